@@ -1,0 +1,2 @@
+/** Types and limits shared by the engine, its clients and its hosts. */
+export {}

@@ -1,0 +1,15 @@
+/** The nearest whole number, halves going up towards positive infinity (-2.5 gives -2). */
+export function roundHalfUp(value: number): number {
+  // Adding 0 turns -0 into 0, which would otherwise show up in stored documents and comparisons.
+  return Math.round(value) + 0
+}
+
+/** The nearest value with `digits` decimals, halves going up. */
+export function roundDecimals(value: number, digits: number): number {
+  const factor = 10 ** digits
+  return Math.round(value * factor) / factor + 0
+}
+
+export function clamp(value: number, low: number, high: number): number {
+  return Math.min(Math.max(value, low), high)
+}

@@ -1,0 +1,2 @@
+/** What needs Node: its cryptography, its file system, or the script parser that only engineers' checks use. */
+export {}

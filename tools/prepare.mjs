@@ -1,0 +1,86 @@
+// Makes a fresh clone ready: the right Node, the locked npm packages and, for the tests, system packages.
+// Runs before any package is installed, so it uses nothing but Node itself.
+import { execFileSync, spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const stampFile = join(root, 'node_modules', '.installed-lock')
+
+/** What the tests need of the system: the Debian package, and how to tell that it is there. */
+const SYSTEM_PACKAGES = [
+  {
+    name: 'postgresql',
+    present: () => existsSync('/usr/lib/postgresql') || onPath('initdb'),
+    usedBy: 'the comparison of the SQL lexer with a real server',
+  },
+]
+
+function onPath(command) {
+  return spawnSync('sh', ['-c', `command -v ${command}`]).status === 0
+}
+
+function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major > 20 || (major === 20 && minor >= 19)) return
+  fail(`Node 20.19 or newer is needed; this is ${process.versions.node}.`)
+}
+
+function installPackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(process.versions.modules)
+    .digest('hex')
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === lock) return
+  console.log('Installing the npm packages (a few minutes when SQLite has to be compiled) ...')
+  // One npm starts another here; the outer one's settings must not steer the inner one.
+  const env = Object.fromEntries(
+    Object.entries(process.env).filter(([name]) => !/^npm_(command|lifecycle|package)/.test(name)),
+  )
+  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    env: { ...env, JOBS: process.env.JOBS ?? String(availableParallelism()) },
+  })
+  if (result.status !== 0) fail('npm ci failed.')
+  mkdirSync(dirname(stampFile), { recursive: true })
+  writeFileSync(stampFile, lock)
+}
+
+function installSystemPackages() {
+  const missing = SYSTEM_PACKAGES.filter((item) => !item.present())
+  if (missing.length === 0) return
+  const names = missing.map((item) => item.name)
+  const prefix = process.getuid?.() === 0 ? [] : ['sudo', '-n']
+  const mayInstall =
+    onPath('apt-get') && (prefix.length === 0 || spawnSync('sudo', ['-n', 'true']).status === 0)
+  if (mayInstall) {
+    console.log(`Installing system packages for the tests: ${names.join(', ')}`)
+    const run = (...args) =>
+      execFileSync('env', ['DEBIAN_FRONTEND=noninteractive', ...args], {
+        stdio: ['ignore', 'ignore', 'inherit'],
+      })
+    try {
+      run(...prefix, 'apt-get', 'update', '-q')
+      run(...prefix, 'apt-get', 'install', '-qy', '--no-install-recommends', ...names)
+    } catch {
+      console.error('The system packages could not be installed.')
+    }
+  }
+  const absent = missing.filter((item) => !item.present())
+  for (const item of absent) console.log(`Missing: ${item.name}. Skipped without it: ${item.usedBy}.`)
+  if (absent.length > 0 && process.env.CI === 'true') fail('In CI every test must run.')
+}
+
+function fail(message) {
+  console.error(message)
+  process.exit(1)
+}
+
+checkNode()
+installPackages()
+if (process.argv.includes('--for-tests')) installSystemPackages()
