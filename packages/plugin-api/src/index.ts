@@ -1,2 +1,4 @@
 /** Types and limits shared by the engine, its clients and its hosts. */
-export {}
+export type * from './databases.ts'
+export type * from './rpc.ts'
+export type * from './session.ts'

@@ -1,0 +1,15 @@
+/**
+ * Two clocks: the wall clock for what is shown or stored, and one that only ever goes forward for what is measured
+ * (holds, silence, token age), so that a time correction neither ends nor prolongs anything.
+ */
+export interface Clock {
+  /** Milliseconds since 1970. */
+  now(): number
+  /** Milliseconds since some fixed moment. */
+  monotonic(): number
+}
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  monotonic: () => performance.now(),
+}

@@ -1,0 +1,67 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import type { Connection, DataType } from '@zelmora/project-schema'
+
+/** One value of a connection, by tag name. */
+export interface DriverItem {
+  id: string
+  address: string
+  dataType: DataType
+}
+
+export interface DriverDiagnostics {
+  status: string
+  reads: number
+  writes: number
+  errors: number
+  lastError?: string | undefined
+  connectedSince?: number | undefined
+  lastLatencyMs?: number | undefined
+  avgLatencyMs?: number | undefined
+}
+
+export interface DriverWriteItem extends DriverItem {
+  value: unknown
+}
+
+export interface DriverWriteResult {
+  id: string
+  ok: boolean
+  error?: string | undefined
+}
+
+export interface DriverEvents {
+  values: [items: (Vqt & { id: string })[]]
+  status: [status: string]
+  /** An unexpected exit, with its cause. */
+  crash: [cause: string]
+  log: [level: 'debug' | 'info' | 'warn' | 'error', message: string]
+  /** The host process runs. */
+  ready: []
+}
+
+/** What the engine needs of the supervisor of one connection's driver process. */
+export interface DriverProcess {
+  readonly status: string
+  readonly lastError?: string | undefined
+  readonly diag: DriverDiagnostics
+  /** How often the process was started again after an unexpected exit. */
+  readonly restarts: number
+  on<E extends keyof DriverEvents>(event: E, listener: (...args: DriverEvents[E]) => void): unknown
+  start(): void
+  /** Completes once the process has exited; never fails. */
+  stop(): Promise<void>
+  /** One result an item; never fails. */
+  write(items: DriverWriteItem[], timeoutMs?: number): Promise<DriverWriteResult[]>
+  browse(nodeId: string): Promise<unknown>
+  /** Settings merged over the connection's own at the next start, such as its password. */
+  setExtra(extra: Record<string, unknown>): void
+  refreshDiag(): void
+}
+
+/** Makes the supervisor of a connection, not yet started. */
+export type DriverFactory = (
+  connection: Connection,
+  items: DriverItem[],
+  hostScript: string,
+  extra?: Record<string, unknown>,
+) => DriverProcess

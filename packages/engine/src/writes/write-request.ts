@@ -1,0 +1,27 @@
+import type { SessionActor } from '../sessions/session.ts'
+
+/** Who or what asks for a write. */
+export interface WriteSource {
+  kind: 'ui' | 'alarm' | 'script' | 'recipe' | 'sim'
+  screenId?: string | undefined
+  elementId?: string | undefined
+  scriptId?: string | undefined
+  /** "<recipe type id>/<recipe name>" */
+  recipe?: string | undefined
+}
+
+/** One tag write as every writer builds it for the one write path. */
+export interface WriteRequest {
+  tag: string
+  value: unknown
+  actor: SessionActor
+  source: WriteSource
+  reason?: string | undefined
+  /** The confirmation that the operator gave, with the value that was on the screen then. */
+  confirm?: { token: string; expectedOld: unknown } | undefined
+  /** Ties the audit rows of one request, script run or recipe load together. */
+  correlationId: string
+}
+
+export type WriteResult =
+  { ok: true; correlationId: string; error?: undefined } | { ok: false; error: string; correlationId: string }
