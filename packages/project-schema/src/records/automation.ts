@@ -1,0 +1,87 @@
+import * as z from 'zod'
+import { RecipeStore } from './databases.ts'
+import { id, Permission, tagName, wholeNumber } from './vocabulary.ts'
+
+export const Role = z.object({
+  id,
+  name: z.string(),
+  permissions: z.array(Permission),
+  /** Plant areas; "*" stands for every area. */
+  areas: z.array(z.string()).default(['*']),
+})
+export type Role = z.infer<typeof Role>
+
+export const ScriptTrigger = z.discriminatedUnion('type', [
+  /** Once after every project load. */
+  z.object({ type: z.literal('startup') }),
+  z.object({ type: z.literal('interval'), ms: wholeNumber.min(100) }),
+  z.object({ type: z.literal('tagChange'), tags: z.array(tagName).min(1) }),
+  /** Started by a "script" action or a Loop-In. */
+  z.object({ type: z.literal('action') }),
+])
+export type ScriptTrigger = z.infer<typeof ScriptTrigger>
+
+export const Script = z.object({
+  id,
+  name: z.string(),
+  enabled: z.boolean().default(true),
+  trigger: ScriptTrigger,
+  code: z.string(),
+  /** Longest time of one run. */
+  timeoutMs: wholeNumber.min(10).max(10_000).default(200),
+  /** MiB. */
+  memoryLimitMb: wholeNumber.min(1).max(256).default(16),
+})
+export type Script = z.infer<typeof Script>
+
+export const RecipeField = z.object({
+  /** Record values and database columns are keyed by it. */
+  id,
+  tag: tagName,
+  label: z.string(),
+  min: z.number().optional(),
+  max: z.number().optional(),
+})
+export type RecipeField = z.infer<typeof RecipeField>
+
+export const RecipeType = z.object({
+  id,
+  name: z.string(),
+  fields: z.array(RecipeField).min(1),
+  /** Recipes that the project brings, their values by field id. Empty when `store` is set. */
+  records: z.array(z.object({ name: z.string(), values: z.record(z.string(), z.number()) })).default([]),
+  /** After loading, read the tags back and compare. */
+  verifyReadback: z.boolean().default(true),
+  /** Absent: the recipes live at the station. */
+  store: RecipeStore.optional(),
+})
+export type RecipeType = z.infer<typeof RecipeType>
+
+export const ReportBlock = z.discriminatedUnion('type', [
+  z.object({
+    type: z.literal('tagStats'),
+    title: z.string().default('Process values'),
+    tags: z.array(tagName),
+  }),
+  z.object({ type: z.literal('alarmSummary'), title: z.string().default('Alarms') }),
+  z.object({
+    type: z.literal('auditExtract'),
+    title: z.string().default('Audit trail'),
+    /** Rows. */
+    limit: wholeNumber.default(50),
+  }),
+])
+export type ReportBlock = z.infer<typeof ReportBlock>
+
+export const ReportDef = z.object({
+  id,
+  name: z.string(),
+  /** The first four end now; the others are calendar spans in the station's time zone. */
+  period: z
+    .enum(['lastHour', 'last24h', 'last7d', 'last30d', 'today', 'yesterday', 'shift', 'lastShift'])
+    .default('last24h'),
+  /** Hours of the station's local time; absent: 6, 14 and 22. */
+  shiftStarts: z.array(wholeNumber.min(0).max(23)).min(1).optional(),
+  blocks: z.array(ReportBlock).min(1),
+})
+export type ReportDef = z.infer<typeof ReportDef>
