@@ -1,0 +1,9 @@
+/** The first `max` characters followed by "…", or the text itself when it is no longer than that. */
+export function clip(text: string, max = 200): string {
+  return text.length > max ? `${text.slice(0, max)}…` : text
+}
+
+/** Reads an optional text from a request: anything but a text with characters in it counts as not given. */
+export function optStr(value: unknown, max = 200): string | undefined {
+  return typeof value === 'string' && value !== '' ? clip(value, max) : undefined
+}

@@ -1,0 +1,137 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { type Migration, migrateSchema } from './schema-migration.ts'
+
+/** The schema of the station's own state. All times are milliseconds since 1970. */
+export const RUNTIME_DB_MIGRATIONS: readonly Migration[] = [
+  (db) =>
+    db.exec(`
+      CREATE TABLE IF NOT EXISTS meta (k TEXT PRIMARY KEY, v TEXT NOT NULL);
+
+      CREATE TABLE IF NOT EXISTS users (
+        username TEXT PRIMARY KEY,
+        display_name TEXT,
+        hash TEXT NOT NULL,
+        roles TEXT NOT NULL,
+        disabled INTEGER NOT NULL DEFAULT 0,
+        failed INTEGER NOT NULL DEFAULT 0,
+        locked_until INTEGER NOT NULL DEFAULT 0,
+        created INTEGER NOT NULL,
+        last_login INTEGER,
+        must_change INTEGER NOT NULL DEFAULT 0
+      );
+
+      CREATE TABLE IF NOT EXISTS audit (
+        id INTEGER PRIMARY KEY AUTOINCREMENT,
+        ts INTEGER NOT NULL,
+        user TEXT NOT NULL,
+        action TEXT NOT NULL,
+        target TEXT NOT NULL,
+        old_value TEXT,
+        new_value TEXT,
+        station TEXT,
+        comment TEXT,
+        prev_hash TEXT NOT NULL,
+        hash TEXT NOT NULL
+      );
+      CREATE TRIGGER IF NOT EXISTS audit_no_update BEFORE UPDATE ON audit
+        BEGIN SELECT RAISE(ABORT, 'audit is append-only'); END;
+      CREATE TRIGGER IF NOT EXISTS audit_no_delete BEFORE DELETE ON audit
+        BEGIN SELECT RAISE(ABORT, 'audit is append-only'); END;
+
+      CREATE TABLE IF NOT EXISTS alarm_events (
+        id INTEGER PRIMARY KEY AUTOINCREMENT,
+        ts INTEGER NOT NULL,
+        akey TEXT NOT NULL,
+        tag TEXT NOT NULL,
+        alarm_id TEXT NOT NULL,
+        class_id TEXT NOT NULL,
+        priority INTEGER NOT NULL,
+        event TEXT NOT NULL,
+        message TEXT NOT NULL,
+        value TEXT,
+        user TEXT,
+        comment TEXT
+      );
+      CREATE INDEX IF NOT EXISTS alarm_events_ts ON alarm_events (ts);
+
+      CREATE TABLE IF NOT EXISTS recipes (
+        type_id TEXT NOT NULL,
+        name TEXT NOT NULL,
+        version INTEGER NOT NULL,
+        values_json TEXT NOT NULL,
+        ts INTEGER NOT NULL,
+        user TEXT NOT NULL,
+        deleted INTEGER NOT NULL DEFAULT 0,
+        PRIMARY KEY (type_id, name, version)
+      );
+    `),
+  (db) => db.exec('ALTER TABLE audit ADD COLUMN meta TEXT'),
+  (db) =>
+    db.exec(`
+      CREATE TABLE IF NOT EXISTS alarm_state (
+        "key" TEXT PRIMARY KEY,
+        acked INTEGER NOT NULL,
+        ackBy TEXT,
+        shelvedUntil INTEGER,
+        shelvedBy TEXT,
+        shelvedReason TEXT
+      );
+    `),
+]
+
+export const RUNTIME_DB_VERSION = RUNTIME_DB_MIGRATIONS.length
+
+const PIN_COLUMNS = {
+  pin_hash: 'TEXT',
+  pin_failed: 'INTEGER NOT NULL DEFAULT 0',
+  pin_level: 'INTEGER NOT NULL DEFAULT 0',
+}
+
+export function runtimeDbPath(dataDir: string): string {
+  return join(dataDir, 'runtime.db')
+}
+
+/** Opens the station's database at the newest schema, or fails and leaves the file for a recovery. */
+export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL'): Database.Database {
+  mkdirSync(dataDir, { recursive: true })
+  const db = new Database(runtimeDbPath(dataDir))
+  try {
+    db.pragma('journal_mode = WAL')
+    db.pragma(`synchronous = ${sync}`)
+    db.pragma('foreign_keys = ON')
+    const integrity = db.pragma('quick_check(1)', { simple: true })
+    if (integrity !== 'ok') throw new Error(`runtime.db integrity check failed: ${integrity}`)
+    prepareRuntimeDb(db)
+    return db
+  } catch (error) {
+    // A recovery moves the file away next, which an open handle would prevent on some systems.
+    db.close()
+    throw error
+  }
+}
+
+/** Gives an open database, which may live in memory, all tables, columns and indexes of the newest schema. */
+export function prepareRuntimeDb(db: Database.Database): void {
+  migrateSchema(db, 'runtime.db', RUNTIME_DB_MIGRATIONS)
+  ensurePinColumns(db)
+  // Outside the schema version, like the PIN columns, so that an older build still opens the file.
+  db.exec('CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts)')
+}
+
+export function ensurePinColumns(db: Database.Database): void {
+  const columns = db.pragma('table_info(users)') as { name: string }[]
+  const present = new Set(columns.map((column) => column.name))
+  for (const [name, type] of Object.entries(PIN_COLUMNS)) {
+    if (!present.has(name)) db.exec(`ALTER TABLE users ADD COLUMN ${name} ${type}`)
+  }
+}
+
+export function metaGet(db: Database.Database, k: string): string | undefined {
+  return db.prepare<[string], string>('SELECT v FROM meta WHERE k = ?').pluck().get(k)
+}
+
+export function metaSet(db: Database.Database, k: string, v: string): void {
+  db.prepare('INSERT INTO meta (k, v) VALUES (?, ?) ON CONFLICT (k) DO UPDATE SET v = excluded.v').run(k, v)
+}
