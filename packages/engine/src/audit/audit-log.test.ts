@@ -1,0 +1,112 @@
+import Database from 'better-sqlite3'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { clip } from '../base/text.ts'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import { type AuditEntry, AuditLog, GENESIS } from './audit-log.ts'
+
+let db: Database.Database
+let audit: AuditLog
+
+beforeEach(() => {
+  db = new Database(':memory:')
+  prepareRuntimeDb(db)
+  audit = new AuditLog(db)
+})
+
+const write = (fields: Partial<AuditEntry> = {}) =>
+  audit.log({ user: 'ann', action: 'tag.write', target: 'Pump', ...fields })
+
+/** What someone with a tool of their own can do to the file. */
+function tamper(sql: string) {
+  db.exec('DROP TRIGGER audit_no_update; DROP TRIGGER audit_no_delete')
+  db.exec(sql)
+}
+
+test('chains rows from the genesis hash on, also over a restart', () => {
+  write({ ts: 1 })
+  const stored = audit.lastHash
+  new AuditLog(db).log({ ts: 2, user: 'ann', action: 'tag.write', target: 'Pump' })
+  const [second, first] = audit.query()
+  expect(first!.prevHash).toBe(GENESIS)
+  expect(second!.prevHash).toBe(stored)
+  expect(audit.verify()).toEqual({ ok: true, rows: 2 })
+})
+
+test('the hash of stored trails never changes', () => {
+  write({ ts: 1700000000000, oldValue: 1, newValue: { a: true }, comment: 'x' })
+  expect(audit.lastHash).toBe('a90aaac2a74e3f5cf8b7819f22989dfec8d59e47e6c8fae1ece75127a72a8320')
+  write({ ts: 1700000000001, meta: { cid: 'c1' } })
+  expect(audit.lastHash).toBe('37667c55323d11d8cbbaf2c233c443de588aafc2585668c1d02c2fe100086748')
+})
+
+test('returns values as texts and leaves out what a row does not have', () => {
+  write({ ts: 5, oldValue: 5, newValue: true, meta: { cid: 'c', outcome: 'ok' } })
+  write({ ts: 6, oldValue: 'text', newValue: { a: [1] }, station: 'panel 2' })
+  const [second, first] = audit.query()
+  expect(first).toMatchObject({ oldValue: '5', newValue: 'true', station: 'local', meta: { cid: 'c' } })
+  expect(second).toMatchObject({ oldValue: 'text', newValue: '{"a":[1]}', station: 'panel 2' })
+  expect(second).not.toHaveProperty('meta')
+  expect(second).not.toHaveProperty('comment')
+})
+
+test('a text cut inside an emoji does not break the chain', () => {
+  const cut = clip(`${'x'.repeat(499)}😀`, 500)
+  write({ user: cut, target: cut, comment: cut, newValue: cut, meta: { code: cut }, oldValue: { cut } })
+  write({ comment: '😀 stays\u0000as it is' })
+  expect(audit.verify()).toEqual({ ok: true, rows: 2 })
+  expect(audit.query()[0]!.comment).toBe('😀 stays\u0000as it is')
+})
+
+test('a row that the database refuses does not advance the chain', () => {
+  write()
+  expect(() => write({ target: undefined as unknown as string })).toThrow('NOT NULL')
+  write()
+  expect(audit.verify()).toEqual({ ok: true, rows: 2 })
+})
+
+describe('finds a trail that was changed from outside', () => {
+  test.each([
+    ["UPDATE audit SET comment = 'never' WHERE id = 2", { rows: 2, brokenAt: 2 }],
+    ["UPDATE audit SET prev_hash = '' WHERE id = 1", { rows: 1, brokenAt: 1 }],
+    ['DELETE FROM audit WHERE id = 2', { rows: 2, brokenAt: 3 }],
+    ['UPDATE audit SET id = id + 10 WHERE id = 1', { rows: 1, brokenAt: 2 }],
+  ])('%s', (sql, found) => {
+    for (let row = 1; row <= 4; row++) write()
+    tamper(sql)
+    expect(audit.verify()).toEqual({ ok: false, ...found })
+  })
+})
+
+test('verifies in slices while rows are written, and finds the same', async () => {
+  db.transaction(() => {
+    for (let row = 1; row <= 4500; row++) write()
+  })()
+  const check = audit.verifyInSlices()
+  write()
+  expect(await check).toEqual({ ok: true, rows: 4501 })
+  tamper("UPDATE audit SET user = 'eve' WHERE id = 4321")
+  expect(await audit.verifyInSlices()).toEqual({ ok: false, rows: 4321, brokenAt: 4321 })
+  expect(audit.verify()).toEqual({ ok: false, rows: 4321, brokenAt: 4321 })
+})
+
+describe('query', () => {
+  beforeEach(() => {
+    write({ ts: 10, user: 'ann', action: 'auth.login' })
+    write({ ts: 30, user: 'bob', action: 'auth.login_failed' })
+    // The clock was set back here: the order stays that of the rows.
+    write({ ts: 20, user: 'ann', action: 'AUTH.LOGIN' })
+    for (let ts = 100; ts < 120; ts++) write({ ts })
+  })
+
+  test.each([
+    ['part of an action in any letter case', { action: 'login' }, [20, 30, 10]],
+    ['a wildcard', { action: 'auth_login%fail' }, [30]],
+    ['an exact user', { user: 'ann', to: 99 }, [20, 10]],
+    ['both ends of the span', { from: 10, to: 20 }, [20, 10]],
+    ['a span with few rows', { to: 99, limit: 2 }, [20, 30]],
+    ['a span with many rows', { limit: 1, to: 118 }, [118]],
+    ['empty filters', { user: '', action: '', limit: 2 }, [119, 118]],
+  ])('%s', (_name, query, times) => {
+    expect(audit.query(query).map((row) => row.ts)).toEqual(times)
+  })
+})

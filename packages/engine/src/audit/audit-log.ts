@@ -1,0 +1,225 @@
+/// <reference lib="es2024.string" />
+import { hash as digest } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugin-api'
+import { isRecord } from '@zelmora/project-schema'
+import type { Database } from 'better-sqlite3'
+
+/** What the first row has in place of the hash of a row before it. */
+export const GENESIS = '0'.repeat(64)
+const FIELD_SEPARATOR = '\u001f'
+/** Rows read between two turns of the event loop: some milliseconds of work. */
+const VERIFY_PAGE = 2000
+const LATEST_TIME = 8_640_000_000_000_000
+
+export interface AuditEntry {
+  /** Milliseconds since 1970; now when absent. */
+  ts?: number | undefined
+  user: string
+  action: string
+  target: string
+  oldValue?: unknown
+  newValue?: unknown
+  /** The log's own station when absent. */
+  station?: string | null | undefined
+  comment?: string | null | undefined
+  meta?: AuditMeta | undefined
+}
+
+/** The hashed columns, as stored. */
+interface Content {
+  ts: number
+  user: string | null
+  action: string | null
+  target: string | null
+  old_value: string | null
+  new_value: string | null
+  station: string | null
+  comment: string | null
+  meta: string | null
+}
+
+interface StoredRow extends Content {
+  id: number
+  user: string
+  action: string
+  target: string
+  prev_hash: string
+  hash: string
+}
+
+/**
+ * The station's audit trail. Each row carries a hash over its content and the hash of the row before it, so that a
+ * changed, removed or inserted row shows. Never log inside a transaction that may roll back: the next row would be
+ * chained to one that does not exist.
+ */
+export class AuditLog {
+  readonly #station: string
+  readonly #now: () => number
+  readonly #statements: ReturnType<typeof prepareStatements>
+  #lastHash: string
+
+  constructor(db: Database, station = 'local', now: () => number = Date.now) {
+    this.#station = station
+    this.#now = now
+    this.#statements = prepareStatements(db)
+    this.#lastHash =
+      db.prepare<[], string>('SELECT hash FROM audit ORDER BY id DESC LIMIT 1').pluck().get() ?? GENESIS
+  }
+
+  /** The hash of the newest row. */
+  get lastHash(): string {
+    return this.#lastHash
+  }
+
+  log(entry: AuditEntry): void {
+    const content: Content = {
+      ts: entry.ts ?? this.#now(),
+      user: storedText(entry.user),
+      action: storedText(entry.action),
+      target: storedText(entry.target),
+      old_value: storedValue(entry.oldValue),
+      new_value: storedValue(entry.newValue),
+      station: storedText(entry.station ?? this.#station),
+      comment: storedText(entry.comment),
+      meta: entry.meta ? JSON.stringify(entry.meta) : null,
+    }
+    const hash = rowHash(this.#lastHash, content)
+    this.#statements.insert.run({ ...content, prev_hash: this.#lastHash, hash })
+    this.#lastHash = hash
+  }
+
+  /** The newest rows first. */
+  query({ from = 0, to = LATEST_TIME, user = '', action = '', limit = 500 }: AuditQuery = {}): AuditRow[] {
+    const { countUpTo, selectByTime, selectById } = this.#statements
+    // Few rows in the time span are found by their time and then sorted; among many, the newest are soon met.
+    const many = 4 * limit
+    const select = countUpTo.get(from, to, many)! < many ? selectByTime : selectById
+    return select.all({ from, to, user, action, limit }).map(auditRow)
+  }
+
+  /** Checks every row in one go. A running station uses `verifyInSlices`. */
+  verify(): AuditCheck {
+    const walk = this.#walkChain()
+    for (;;) {
+      const step = walk.next()
+      if (step.done) return step.value
+    }
+  }
+
+  /** The same check with a turn of the event loop after each page, so that it holds nothing up. */
+  async verifyInSlices(): Promise<AuditCheck> {
+    const walk = this.#walkChain()
+    for (;;) {
+      const step = walk.next()
+      if (step.done) return step.value
+      await nextTurn()
+    }
+  }
+
+  /** Pauses after each page. No statement stays open meanwhile, so rows may be written during a pause. */
+  *#walkChain(): Generator<undefined, AuditCheck> {
+    let expected = GENESIS
+    let rows = 0
+    let lastId = Number.MIN_SAFE_INTEGER
+    for (;;) {
+      const page = this.#statements.selectPage.all(lastId, VERIFY_PAGE)
+      for (const row of page) {
+        rows++
+        if (row.prev_hash !== expected || rowHash(expected, row) !== row.hash) {
+          return { ok: false, rows, brokenAt: row.id }
+        }
+        expected = row.hash
+        lastId = row.id
+      }
+      if (page.length < VERIFY_PAGE) return { ok: true, rows }
+      yield
+    }
+  }
+}
+
+/** The hash of a row's content, exactly as stored, chained to the hash of the row before it. */
+export function rowHash(prev: string, row: Content): string {
+  const fields = [
+    prev,
+    row.ts,
+    row.user,
+    row.action,
+    row.target,
+    row.old_value ?? '',
+    row.new_value ?? '',
+    row.station ?? '',
+    row.comment ?? '',
+  ]
+  // Rows from before this column existed stay valid.
+  if (row.meta !== null) fields.push(row.meta)
+  return digest('sha256', fields.join(FIELD_SEPARATOR))
+}
+
+function prepareStatements(db: Database) {
+  // A "+" keeps the time's index out of the plan, which then walks the rows from the newest.
+  const select = (time: 'ts' | '+ts') =>
+    db.prepare<[Required<AuditQuery>], StoredRow>(`
+      SELECT * FROM audit
+      WHERE ${time} BETWEEN @from AND @to
+        AND (@user = '' OR user = @user)
+        AND (@action = '' OR action LIKE '%' || @action || '%')
+      ORDER BY id DESC LIMIT @limit`)
+  return {
+    insert: db.prepare(`
+      INSERT INTO audit
+        (ts, user, action, target, old_value, new_value, station, comment, prev_hash, hash, meta)
+      VALUES
+        (@ts, @user, @action, @target, @old_value, @new_value, @station, @comment, @prev_hash, @hash, @meta)`),
+    countUpTo: db
+      .prepare<[number, number, number], number>(
+        'SELECT COUNT(*) FROM (SELECT 1 FROM audit WHERE ts BETWEEN ? AND ? LIMIT ?)',
+      )
+      .pluck(),
+    selectByTime: select('ts'),
+    selectById: select('+ts'),
+    selectPage: db.prepare<[number, number], StoredRow>(
+      'SELECT * FROM audit WHERE id > ? ORDER BY id LIMIT ?',
+    ),
+  }
+}
+
+/**
+ * Half a surrogate pair, as a text cut inside an emoji ends with, would be read back as other characters than were
+ * hashed, and the chain would count as broken from there on.
+ */
+function storedText(text: string | null | undefined): string | null {
+  return text?.toWellFormed() ?? null
+}
+
+function storedValue(value: unknown): string | null {
+  if (value === undefined || value === null) return null
+  return typeof value === 'string' ? storedText(value) : (JSON.stringify(value) ?? null)
+}
+
+function auditRow(row: StoredRow): AuditRow {
+  const meta = row.meta === null ? undefined : parseMeta(row.meta)
+  return {
+    id: row.id,
+    ts: row.ts,
+    user: row.user,
+    action: row.action,
+    target: row.target,
+    ...(row.old_value !== null && { oldValue: row.old_value }),
+    ...(row.new_value !== null && { newValue: row.new_value }),
+    ...(row.station !== null && { station: row.station }),
+    ...(row.comment !== null && { comment: row.comment }),
+    ...(meta && { meta }),
+    hash: row.hash,
+    prevHash: row.prev_hash,
+  }
+}
+
+function parseMeta(text: string): AuditMeta | undefined {
+  try {
+    const meta: unknown = JSON.parse(text)
+    return isRecord(meta) ? meta : undefined
+  } catch {
+    return undefined
+  }
+}
