@@ -1,0 +1,135 @@
+import type { Action } from './records/actions.ts'
+import type { Element } from './records/elements.ts'
+import type { Project } from './records/project.ts'
+import type { ConfirmMode, RiskClass, Tag } from './records/tags.ts'
+import type { Permission } from './records/vocabulary.ts'
+
+/**
+ * Whether an operator may write a tag, and whether the write has to be confirmed. The engine decides by these rules
+ * when it writes, and the window asks them first, so that an operator is told before the attempt.
+ */
+
+/** What the rules read of a tag. */
+type WrittenTag = Partial<
+  Pick<Tag, 'name' | 'dataType' | 'area' | 'riskClass' | 'confirmMode' | 'confirmWrite'>
+>
+
+/** Empty while no project is loaded. */
+type PolicyProject = { settings?: Pick<Project['settings'], 'writePolicy'> }
+
+export interface OperatorRights {
+  perms: ReadonlySet<Permission>
+  /** Plant areas, "*" for every one. Without a set, areas are not checked. */
+  areas?: ReadonlySet<string> | undefined
+}
+
+export interface RightsRefusal {
+  code: 'forbidden'
+  error: string
+}
+
+export interface ConfirmDecision {
+  mode: ConfirmMode
+  /** What set the mode. */
+  layer: 'widget' | 'tag' | 'policy'
+}
+
+/** A critical tag written from one of these is confirmed when the operator lets go. */
+export const RELEASE_CONFIRM_WIDGETS: readonly string[] = ['core.slider', 'core.toggle']
+
+export function writePolicyMode(project: PolicyProject): 'none' | 'riskClasses' | 'custom' {
+  return project.settings?.writePolicy?.mode ?? 'none'
+}
+
+/** The tag's own confirmation mode, if it has one: "none" is one, too. */
+export function tagConfirmMode(tag: WrittenTag): ConfirmMode | undefined {
+  return tag.confirmMode ?? (tag.confirmWrite ? 'afterEntry' : undefined)
+}
+
+export function riskClassDefault(riskClass: RiskClass | undefined, widgetType?: string): ConfirmMode {
+  if (riskClass !== 'critical') return 'none'
+  return widgetType !== undefined && RELEASE_CONFIRM_WIDGETS.includes(widgetType) ? 'onRelease' : 'afterEntry'
+}
+
+export function confirmDecision(
+  project: PolicyProject,
+  tag: WrittenTag,
+  element?: Pick<Element, 'type' | 'confirmOverride'>,
+): ConfirmDecision {
+  const override = element?.confirmOverride
+  if (override && override !== 'inherit') return { mode: override, layer: 'widget' }
+  const ownMode = tagConfirmMode(tag)
+  if (ownMode) return { mode: ownMode, layer: 'tag' }
+  const byRisk = writePolicyMode(project) === 'riskClasses'
+  return { mode: byRisk ? riskClassDefault(tag.riskClass, element?.type) : 'none', layer: 'policy' }
+}
+
+export function effectiveConfirm(...write: Parameters<typeof confirmDecision>): ConfirmMode {
+  return confirmDecision(...write).mode
+}
+
+/** A monitor tag is for looking at only. */
+export function writeRefusedByRisk(tag: WrittenTag): boolean {
+  return tag.riskClass === 'monitor'
+}
+
+export function writePermissionFor(tag: WrittenTag): Permission {
+  return tag.dataType === 'bool' ? 'operate' : 'setpoint'
+}
+
+export function inWriteArea({ areas }: OperatorRights, area: string | undefined): boolean {
+  return !areas || !area || areas.has('*') || areas.has(area)
+}
+
+/** Why the operator may not write the tag, or `undefined`. */
+export function operatorRightsRefusal(
+  tag: WrittenTag,
+  rights: OperatorRights,
+  elementPermission?: Permission,
+): RightsRefusal | undefined {
+  const tagPermission = writePermissionFor(tag)
+  if (!rights.perms.has(tagPermission)) return permissionRefusal(tagPermission, tag)
+  if (!inWriteArea(rights, tag.area)) {
+    return { code: 'forbidden', error: `Area "${tag.area}" is not assigned to your role (${shownName(tag)})` }
+  }
+  if (elementPermission && !rights.perms.has(elementPermission))
+    return permissionRefusal(elementPermission, tag)
+  return undefined
+}
+
+function permissionRefusal(permission: Permission, tag: WrittenTag): RightsRefusal {
+  return { code: 'forbidden', error: `Permission "${permission}" required to write ${shownName(tag)}` }
+}
+
+function shownName(tag: WrittenTag): string {
+  return tag.name || 'tag'
+}
+
+export function isOperatorWritable(tag: Pick<Tag, 'access' | 'source'>): boolean {
+  return tag.access === 'RW' && tag.source.type !== 'expression'
+}
+
+/** Under the policy "custom", the tags whose confirmation nobody has decided on yet. */
+export function unsetConfirmTags(project: Pick<Project, 'settings' | 'tags'>): string[] {
+  if (writePolicyMode(project) !== 'custom') return []
+  return project.tags
+    .filter((tag) => isOperatorWritable(tag) && !writeRefusedByRisk(tag) && !tagConfirmMode(tag))
+    .map((tag) => tag.name)
+}
+
+export interface MomentaryParams {
+  /** Written when the hold ends. */
+  safeValue: number | boolean | string
+  /** The shortest on-time, in milliseconds. */
+  pulseMs: number
+  /** After so many milliseconds the engine ends the hold; null for no limit. */
+  maxHoldMs: number | null
+}
+
+export function momentaryParams(action: Extract<Action, { type: 'momentary' }>): MomentaryParams {
+  return {
+    safeValue: action.safeValue ?? false,
+    pulseMs: action.pulseMs ?? 0,
+    maxHoldMs: action.maxHoldMs ?? null,
+  }
+}
