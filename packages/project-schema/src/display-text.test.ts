@@ -1,0 +1,30 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { fmtLocalDateTime, selectedAlarmListStates, slugify } from './display-text.ts'
+
+afterEach(() => vi.unstubAllEnvs())
+
+test.each([
+  ['Ölpumpe Süd', 'Olpumpe-Sud'],
+  ['.. Line 7 ..', 'Line-7'],
+  ['***', 'station'],
+  [`-${'a'.repeat(79)}.b`, `${'a'.repeat(79)}.`],
+])('slug of %s', (text, slug) => {
+  expect(slugify(text)).toBe(slug)
+})
+
+test.each([
+  ['Asia/Kolkata', '2026-01-05 08:34:09 +05:30'],
+  ['UTC', '2026-01-05 03:04:09 +00:00'],
+  ['America/Sao_Paulo', '2026-01-05 00:04:09 -03:00'],
+])('local time in %s', (zone, text) => {
+  vi.stubEnv('TZ', zone)
+  const timestamp = Date.UTC(2026, 0, 5, 3, 4, 9)
+  expect(fmtLocalDateTime(timestamp, true)).toBe(text)
+  expect(fmtLocalDateTime(timestamp)).toBe(text.slice(0, 19))
+})
+
+test('an alarm list selects known states once each', () => {
+  const filter = ['NORMAL', { state: 'shelved' }, 'NORMAL', 'unack_active', 3, null, ['NORMAL']]
+  expect(selectedAlarmListStates(filter)).toEqual(['NORMAL', 'shelved'])
+  expect([[], 'NORMAL', ['nothing']].map(selectedAlarmListStates)).toEqual([null, null, null])
+})

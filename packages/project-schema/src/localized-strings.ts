@@ -1,0 +1,99 @@
+import type { Project, StringEntry } from './records/project.ts'
+import { isRecord, ownValue } from './shared/json.ts'
+
+/** What the texts of a project are resolved against; a window may have none yet. */
+type TextProject = { settings?: Partial<Project['settings']>; strings?: Project['strings'] } | undefined
+
+/** A text, or a string id with the text to show when the project has no such string. */
+export type TextReference = string | { key?: string | undefined; fallback?: string | undefined }
+
+export const STRING_REF_PREFIX = 'string:'
+
+const STRING_REFERENCE = /^string:([A-Za-z_][A-Za-z0-9_.-]*)$/
+
+/** The string id of a text like "string:greeting"; any other text stands for itself. */
+export function stringRefId(value: unknown): string | undefined {
+  if (typeof value !== 'string' || !value.startsWith(STRING_REF_PREFIX)) return undefined
+  return STRING_REFERENCE.exec(value)?.[1]
+}
+
+// Documents are never changed in place, so neither index can grow stale. Both are asked for every text drawn.
+const languagesOfSettings = new WeakMap<object, readonly string[]>()
+const entriesOfTable = new WeakMap<readonly StringEntry[], Map<string, StringEntry>>()
+
+/** The project's languages, never none; the first one stands in for a missing translation. */
+export function projectLanguages(project: TextProject): readonly string[] {
+  const settings = project?.settings
+  if (!settings) return ['en']
+  let languages = languagesOfSettings.get(settings)
+  if (!languages) {
+    languages = (settings.languages ?? []).filter((language) => language.trim() !== '')
+    if (languages.length === 0) languages = [settings.locale?.trim() || 'en']
+    languagesOfSettings.set(settings, languages)
+  }
+  return languages
+}
+
+export function findString(project: TextProject, id: string): StringEntry | undefined {
+  const table = project?.strings
+  if (!table) return undefined
+  let entries = entriesOfTable.get(table)
+  if (!entries) {
+    // The first of two entries with one id counts; a map keeps the last.
+    entries = new Map(table.toReversed().map((entry) => [entry.id, entry]))
+    entriesOfTable.set(table, entries)
+  }
+  return entries.get(id)
+}
+
+/** The text to show. Without a language, the project's `locale` applies. What is no text comes back as it is. */
+export function resolveString(project: TextProject, text: string | undefined, language?: string): string
+export function resolveString(project: TextProject, text: unknown, language?: string): unknown
+export function resolveString(project: TextProject, text: unknown, language?: string): unknown {
+  const id = stringRefId(text)
+  return id === undefined ? (text ?? '') : (translation(project, id, language) ?? id)
+}
+
+/** The reference as text: "string:<key>" for a record, and nothing for one without a key. */
+export function textRefSource(reference: TextReference | undefined): string {
+  if (!isRecord(reference)) return reference ?? ''
+  const key = typeof reference.key === 'string' ? reference.key.trim() : ''
+  return key && STRING_REF_PREFIX + key
+}
+
+/** As `resolveString`, and a record's fallback is shown when the project has no text for its key. */
+export function resolveLocalizedText(
+  project: TextProject,
+  reference: TextReference | undefined,
+  language?: string,
+): string
+export function resolveLocalizedText(project: TextProject, reference: unknown, language?: string): unknown
+export function resolveLocalizedText(project: TextProject, reference: unknown, language?: string): unknown {
+  if (!isRecord(reference)) return resolveString(project, reference, language)
+  const source = textRefSource(reference)
+  const id = stringRefId(source)
+  if (id === undefined) return source
+  const { fallback } = reference
+  return translation(project, id, language) ?? (typeof fallback === 'string' && fallback ? fallback : id)
+}
+
+/** The entry's text in the wanted language, else in the project's languages, else in any. */
+function translation(project: TextProject, id: string, language: string | undefined): string | undefined {
+  const values = findString(project, id)?.values
+  if (!values) return undefined
+  const languages = projectLanguages(project)
+  const wanted = (language ?? project?.settings?.locale ?? '').trim() || languages[0]!
+  const translated = ownValue(values, wanted)
+  if (translated) return translated
+  for (const other of languages) {
+    const text = ownValue(values, other)
+    if (text) return text
+  }
+  return Object.values(values).find((text) => text !== '')
+}
+
+/** The language that a switch goes to next. */
+export function nextLanguage(languages: readonly string[], current: string | undefined): string {
+  if (languages.length === 0) return current || 'en'
+  return languages[(languages.indexOf(current ?? '') + 1) % languages.length]!
+}
