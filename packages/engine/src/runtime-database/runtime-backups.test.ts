@@ -1,0 +1,154 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import Database from 'better-sqlite3'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import {
+  BACKUP_DIR,
+  backupDue,
+  backupRuntimeDb,
+  listBackups,
+  rotateBackups,
+  scheduleBackups,
+} from './runtime-backups.ts'
+import { metaGet, metaSet, openRuntimeDb } from './runtime-database.ts'
+
+let dataDir: string
+let db: Database.Database
+
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'backups-'))
+  db = openRuntimeDb(dataDir)
+})
+afterEach(() => {
+  db.close()
+  rmSync(dataDir, { recursive: true, force: true })
+})
+
+const at = (text: string) => new Date(text).getTime()
+const names = () => listBackups(dataDir).map((file) => basename(file))
+
+function existing(...files: string[]) {
+  mkdirSync(join(dataDir, BACKUP_DIR), { recursive: true })
+  for (const file of files) writeFileSync(join(dataDir, BACKUP_DIR, file), '')
+}
+
+/** A schedule whose clock and checks the test drives. */
+function schedule(start: string) {
+  let time = at(start)
+  let check = async () => {}
+  const lines: string[] = []
+  const timer = scheduleBackups(db, dataDir, (level, message) => lines.push(`${level}: ${message}`), {
+    now: () => time,
+    repeat: ((callback: () => Promise<void>) => {
+      check = callback
+      return setInterval(() => {}, 1e9)
+    }) as unknown as typeof setInterval,
+  })
+  clearInterval(timer)
+  return {
+    lines,
+    checkAt(text: string) {
+      time = at(text)
+      return check()
+    },
+  }
+}
+
+test('a copy holds what the database held, the write-ahead log included', () => {
+  metaSet(db, 'currentDeployment', 'a.zmproj')
+  const file = backupRuntimeDb(db, dataDir, at('2024-05-01T03:00:12'))
+  expect(basename(file)).toBe('runtime-20240501-030012.db')
+  const copy = new Database(file, { readonly: true })
+  expect(metaGet(copy, 'currentDeployment')).toBe('a.zmproj')
+  expect(copy.pragma('user_version', { simple: true })).toBe(3)
+  copy.close()
+})
+
+test('copies of one second get numbers, and the first of them is listed first', () => {
+  for (let copy = 0; copy < 3; copy++) backupRuntimeDb(db, dataDir, at('2024-05-01T03:00:12'))
+  expect(names()).toEqual([
+    'runtime-20240501-030012.db',
+    'runtime-20240501-030012-2.db',
+    'runtime-20240501-030012-1.db',
+  ])
+})
+
+test('keeps the seven newest copies, leaves other files and clears unfinished copies', () => {
+  const week = [1, 2, 3, 4, 5, 6, 7].map((day) => `runtime-2024050${day}-030000.db`)
+  existing(...week, 'notes.txt', 'runtime-old.db', 'runtime-20240430-030000.db.tmp')
+  backupRuntimeDb(db, dataDir, at('2024-05-08T03:00:00'))
+  expect(names()).toEqual(['runtime-20240508-030000.db', ...week.slice(1).reverse()])
+  expect(readdirSync(join(dataDir, BACKUP_DIR))).toEqual(
+    expect.arrayContaining(['notes.txt', 'runtime-old.db']),
+  )
+  expect(readdirSync(join(dataDir, BACKUP_DIR))).toHaveLength(9)
+})
+
+describe('due', () => {
+  test.each([
+    ['startup', '2024-05-01T10:00:00', [], true],
+    ['startup', '2024-05-01T10:00:00', ['runtime-20240501-093000.db'], false],
+    ['startup', '2024-05-01T10:00:00', ['runtime-20240501-090000.db'], true],
+    ['nightly', '2024-05-01T02:59:59', ['runtime-20240430-150000.db'], false],
+    ['nightly', '2024-05-01T03:00:00', ['runtime-20240430-150000.db'], true],
+    ['nightly', '2024-05-01T10:00:00', ['runtime-20240501-030500.db'], false],
+    // The clock was once a year ahead.
+    ['nightly', '2024-05-01T03:00:00', ['runtime-20250430-150000.db', 'runtime-20240430-150000.db'], true],
+    ['startup', '2024-05-01T10:00:00', ['runtime-20250430-150000.db'], true],
+  ] as const)('%s at %s with %j: %s', (kind, now, files, due) => {
+    existing(...files)
+    expect(backupDue(dataDir, at(now), kind)).toBe(due)
+  })
+})
+
+test('copies named in the future are deleted before real ones', () => {
+  existing('runtime-20250101-000000.db', 'runtime-20240501-030000.db', 'runtime-20240430-030000.db')
+  const deleted = rotateBackups(dataDir, 2, at('2024-05-01T03:00:01'))
+  expect(deleted.map((file) => basename(file))).toEqual(['runtime-20250101-000000.db'])
+})
+
+test('one copy at the start and one a night, while writes go on', async () => {
+  const { lines, checkAt } = schedule('2024-05-01T15:00:00')
+  await checkAt('2024-05-02T02:50:00')
+  const running = checkAt('2024-05-02T03:05:00')
+  // Another check comes while the copy runs.
+  await checkAt('2024-05-02T03:20:00')
+  metaSet(db, 'currentDeployment', 'written meanwhile')
+  await running
+  await checkAt('2024-05-02T03:35:00')
+  expect(lines).toEqual([
+    'info: runtime.db startup backup: runtime-20240501-150000.db',
+    'info: runtime.db nightly backup: runtime-20240502-030500.db',
+  ])
+  const copy = new Database(listBackups(dataDir)[0]!, { readonly: true })
+  expect(copy.pragma('quick_check', { simple: true })).toBe('ok')
+  copy.close()
+})
+
+test('a large copy is flushed on its way and comes out whole', async () => {
+  const { checkAt } = schedule('2024-05-01T15:00:00')
+  db.exec('CREATE TABLE bulk (data BLOB)')
+  const insert = db.prepare('INSERT INTO bulk VALUES (randomblob(1000000))')
+  for (let row = 0; row < 20; row++) insert.run()
+  await checkAt('2024-05-02T03:05:00')
+  const copy = new Database(listBackups(dataDir)[0]!, { readonly: true })
+  expect(copy.pragma('integrity_check', { simple: true })).toBe('ok')
+  expect(copy.prepare('SELECT SUM(length(data)) FROM bulk').pluck().get()).toBe(20_000_000)
+  copy.close()
+})
+
+test('a failure is logged and tried again; closing the database under a copy is no failure', async () => {
+  writeFileSync(join(dataDir, BACKUP_DIR), 'a file where the folder belongs')
+  const { lines, checkAt } = schedule('2024-05-01T15:00:00')
+  expect(lines).toEqual([expect.stringMatching(/^warn: runtime\.db backup failed: .*(EEXIST|ENOTDIR)/)])
+  rmSync(join(dataDir, BACKUP_DIR))
+  await checkAt('2024-05-01T15:15:00')
+  expect(names()).toEqual(['runtime-20240501-151500.db'])
+
+  const running = checkAt('2024-05-02T03:05:00')
+  db.close()
+  await running
+  expect(names()).toEqual(['runtime-20240501-151500.db'])
+  expect(lines).toHaveLength(2)
+})

@@ -1,0 +1,94 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { AuditLog } from '../audit/audit-log.ts'
+import { metaGet, metaSet, openRuntimeDb, RUNTIME_DB_MIGRATIONS, runtimeDbPath } from './runtime-database.ts'
+import { migrateSchema } from './schema-migration.ts'
+
+let folder: string
+let dataDir: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'runtime-db-'))
+  dataDir = join(folder, 'not', 'there', 'yet')
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const version = (db: Database.Database) => db.pragma('user_version', { simple: true })
+const columns = (db: Database.Database, table: string) =>
+  (db.pragma(`table_info(${table})`) as { name: string }[]).map((column) => column.name)
+
+/** A file as an older build left it. */
+function olderFile(steps: number, sql = ''): void {
+  mkdirSync(dataDir, { recursive: true })
+  const db = new Database(runtimeDbPath(dataDir))
+  migrateSchema(db, 'runtime.db', RUNTIME_DB_MIGRATIONS.slice(0, steps))
+  db.exec(sql)
+  db.close()
+}
+
+test('creates the folder and the file at the newest schema, and opens it again unchanged', () => {
+  const db = openRuntimeDb(dataDir)
+  expect(version(db)).toBe(3)
+  expect(columns(db, 'users')).toEqual(expect.arrayContaining(['pin_hash', 'pin_failed', 'pin_level']))
+  expect(db.pragma('journal_mode', { simple: true })).toBe('wal')
+  metaSet(db, 'currentDeployment', 'a.zmproj')
+  metaSet(db, 'currentDeployment', 'b.zmproj')
+  const schema = db.pragma('schema_version', { simple: true })
+  db.close()
+
+  const again = openRuntimeDb(dataDir)
+  expect(again.pragma('schema_version', { simple: true })).toBe(schema)
+  expect(metaGet(again, 'currentDeployment')).toBe('b.zmproj')
+  expect(metaGet(again, 'lastKnownGood')).toBeUndefined()
+  again.close()
+})
+
+test('an audit trail from the first schema still verifies', () => {
+  // SHA-256 over the genesis hash and the nine fields, joined by U+001F.
+  olderFile(
+    1,
+    `INSERT INTO audit (ts, user, action, target, station, prev_hash, hash)
+     VALUES (1, 'ann', 'auth.login', 'ann', 'local', '${'0'.repeat(64)}', '5993b80f7c3e3a3233316dd65f3aed570ac3b7bb2ab7a27ebad986d0332e4471')`,
+  )
+  const db = openRuntimeDb(dataDir)
+  expect(version(db)).toBe(3)
+  const audit = new AuditLog(db)
+  audit.log({ user: 'ann', action: 'auth.logout', target: 'ann', meta: { sessionId: 1 } })
+  expect(audit.verify()).toEqual({ ok: true, rows: 2 })
+  db.close()
+})
+
+test('a failing step keeps the version before it and runs no later step', () => {
+  olderFile(1, 'ALTER TABLE audit ADD COLUMN meta TEXT')
+  expect(() => openRuntimeDb(dataDir)).toThrow('duplicate column name: meta')
+  const db = new Database(runtimeDbPath(dataDir))
+  expect(version(db)).toBe(1)
+  expect(columns(db, 'alarm_state')).toEqual([])
+  db.close()
+})
+
+test('refuses a file that a newer build wrote', () => {
+  olderFile(3, 'PRAGMA user_version = 4')
+  expect(() => openRuntimeDb(dataDir)).toThrow(
+    'runtime.db has schema version 4, but this Zelmora build only knows up to version 3. It was written by a newer ' +
+      'Zelmora; update Zelmora or restore a backup made by this version.',
+  )
+})
+
+test('refuses a damaged file', () => {
+  olderFile(3)
+  const bytes = readFileSync(runtimeDbPath(dataDir))
+  writeFileSync(runtimeDbPath(dataDir), bytes.fill(0, bytes.length - 4096))
+  expect(() => openRuntimeDb(dataDir)).toThrow(/^runtime\.db integrity check failed: /)
+})
+
+test('audit rows can be neither changed nor deleted', () => {
+  const db = openRuntimeDb(dataDir)
+  new AuditLog(db).log({ user: 'ann', action: 'auth.login', target: 'ann' })
+  expect(() => db.exec("UPDATE audit SET user = 'bob'")).toThrow('audit is append-only')
+  expect(() => db.exec('DELETE FROM audit')).toThrow('audit is append-only')
+  db.close()
+})
