@@ -1,0 +1,297 @@
+import type { AlarmEvent, Quality, TagValue } from '@zelmora/plugin-api'
+import { AlarmClass, type AlarmDef, Tag } from '@zelmora/project-schema'
+import Database from 'better-sqlite3'
+import { beforeEach, expect, test } from 'vitest'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import { AlarmEngine } from './alarm-engine.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+
+const CLASSES = [
+  AlarmClass.parse({ id: 'high', name: 'High', kind: 'alarm', priority: 1, color: '#f00' }),
+  AlarmClass.parse({ id: 'info', name: 'Info', kind: 'info', priority: 9, color: '#00f', requireAck: false }),
+]
+
+let db: Database.Database
+let now: number
+let alarms: AlarmEngine
+/** What listeners heard, in order: "ACTIVE T:HI", "changed". */
+let heard: string[]
+let events: AlarmEvent[]
+let logged: string[]
+
+beforeEach(() => {
+  db = new Database(':memory:')
+  prepareRuntimeDb(db)
+  now = Date.UTC(2025, 5, 1)
+  heard = []
+  events = []
+  logged = []
+  alarms = new AlarmEngine(db, {
+    now: () => now,
+    evaluate: (expression) => suppressing.has(expression),
+    log: (_, message) => logged.push(message),
+  })
+  alarms.on('changed', () => heard.push('changed'))
+  alarms.on('event', (event) => {
+    heard.push(`${event.event} ${event.key}`)
+    events.push(event)
+  })
+})
+
+const suppressing = new Set<string>()
+
+const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
+  Tag.parse({
+    name,
+    dataType: 'float64',
+    source: { type: 'memory' },
+    alarms: defs.map((def) => ({
+      id: 'HI',
+      type: 'HI',
+      limit: 100,
+      classId: 'high',
+      message: 'at {value}',
+      ...def,
+    })),
+  })
+
+function configure(...tags: Tag[]) {
+  alarms.configure(tags, CLASSES)
+  heard.length = 0
+}
+
+const set = (name: string, v: TagValue, q: Quality = 'good') => alarms.onValue(name, { v, q, ts: now })
+const states = () => Object.fromEntries(alarms.active().map((alarm) => [alarm.key, alarm.state]))
+
+test('an alarm rises, returns and is acknowledged', () => {
+  configure(tag('T', {}))
+  set('T', 99)
+  expect(heard).toEqual([])
+  set('T', 120)
+  expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
+  set('T', 130)
+  expect(alarms.active()[0]!.message).toBe('at 130')
+  set('T', 5, 'bad')
+  expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
+  set('T', 50)
+  expect(states()).toEqual({ 'T:HI': 'UNACK_RTN' })
+  expect(alarms.ack(['x', 'T:HI', 'T:HI'], 'ann', 'seen')).toEqual(['T:HI'])
+  expect(alarms.active()).toEqual([])
+  expect(alarms.ack(['T:HI'], 'ann')).toEqual([])
+  expect(heard).toEqual(['ACTIVE T:HI', 'changed', 'RTN T:HI', 'changed', 'ACK T:HI', 'changed'])
+  expect(alarms.history().map(({ event, value, user, comment }) => [event, value, user, comment])).toEqual([
+    ['ACK', '50', 'ann', 'seen'],
+    ['RTN', '50', undefined, undefined],
+    ['ACTIVE', '120', undefined, undefined],
+  ])
+  expect(events.map((event) => event.id)).toEqual([1, 2, 3])
+})
+
+test('a class without acknowledgement leaves the list on its own', () => {
+  configure(tag('T', { classId: 'info' }))
+  set('T', 120)
+  expect(states()).toEqual({ 'T:HI': 'ACK_ACTIVE' })
+  expect(alarms.isSounding()).toBe(false)
+  set('T', 0)
+  expect(states()).toEqual({})
+})
+
+test('delays run from the first value and start anew when interrupted', () => {
+  configure(tag('T', { onDelayMs: 2000, offDelayMs: 1000 }))
+  const at = (time: number, v?: number) => {
+    now = time
+    if (v === undefined) alarms.tick()
+    else set('T', v)
+    return states()['T:HI']
+  }
+  expect(at(0, 120)).toBeUndefined()
+  expect(at(1000, 0)).toBeUndefined()
+  expect(at(1500, 120)).toBeUndefined()
+  expect(at(3499)).toBeUndefined()
+  expect(at(3500)).toBe('UNACK_ACTIVE')
+  expect(at(4000, 0)).toBe('UNACK_ACTIVE')
+  expect(at(4500, 120)).toBe('UNACK_ACTIVE')
+  expect(at(5500, 0)).toBe('UNACK_ACTIVE')
+  expect(at(6499)).toBe('UNACK_ACTIVE')
+  expect(at(6500, 0)).toBe('UNACK_RTN')
+})
+
+test('a short loss of quality raises nothing', () => {
+  configure(tag('T', { type: 'quality' }))
+  set('T', 1, 'bad')
+  now += 2900
+  alarms.tick()
+  set('T', 1)
+  set('T', 1, 'bad')
+  now += 2999
+  alarms.tick()
+  expect(states()).toEqual({})
+  now += 1
+  alarms.tick()
+  expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
+  set('T', null, 'uncertain')
+  expect(states()).toEqual({ 'T:HI': 'UNACK_RTN' })
+})
+
+test('a clock set back by an hour delays alarms by no more than their own delay', () => {
+  configure(tag('T', { onDelayMs: 2000, offDelayMs: 2000 }))
+  for (const [value, state] of [
+    [120, 'UNACK_ACTIVE'],
+    [0, 'UNACK_RTN'],
+  ] as const) {
+    set('T', value)
+    now -= HOUR
+    alarms.tick()
+    now += 2000
+    alarms.tick()
+    expect(states()).toEqual({ 'T:HI': state })
+  }
+})
+
+test('shelving hides an alarm for its time', () => {
+  configure(tag('T', {}))
+  set('T', 120)
+  alarms.shelve('T:HI', 1.5, ' noisy ', 'ann')
+  expect(alarms.active()[0]!.shelved).toEqual({ until: now + 90_000, by: 'ann', reason: ' noisy ' })
+  expect([alarms.annunciated(), alarms.isShelved('T:HI'), alarms.isSounding()]).toEqual([[], true, false])
+  now += 90_000 - 1
+  alarms.tick()
+  expect(alarms.isShelved('T:HI')).toBe(true)
+  now += 1
+  alarms.tick()
+  expect([alarms.isShelved('T:HI'), alarms.isSounding()]).toEqual([false, true])
+  expect(events.slice(1)).toMatchObject([
+    { event: 'SHELVE', user: 'ann', comment: '1.5 min:  noisy ' },
+    { event: 'UNSHELVE', user: 'system', comment: 'shelve expired' },
+  ])
+  alarms.unshelve('T:HI', 'ann')
+  expect(events).toHaveLength(3)
+})
+
+test('refuses a shelve that nobody could explain or that never ends', () => {
+  configure(tag('T', {}, { id: 'off', enabled: false }))
+  const shelve = (minutes: unknown, reason = 'r', key = 'T:HI') =>
+    alarms.shelve(key, minutes as number, reason, 'ann')
+  for (const minutes of [0.5, 10081, Number.NaN, '30']) {
+    expect(() => shelve(minutes)).toThrow('Shelve duration must be 1 min .. 7 days')
+  }
+  expect(() => shelve(5, '  ')).toThrow('Shelving requires a reason')
+  expect(() => shelve(5, ' ', 'T:off')).toThrow('Unknown alarm')
+  expect(heard).toEqual([])
+  shelve(10080)
+  alarms.tick()
+  expect(states()).toEqual({ 'T:HI': 'NORMAL' })
+})
+
+test('a shelve made while the clock was a year ahead ends with the correction', () => {
+  configure(tag('T', {}))
+  now += 365 * 24 * HOUR
+  alarms.shelve('T:HI', 5, 'r', 'ann')
+  now -= 365 * 24 * HOUR
+  const restarted = new AlarmEngine(db, { now: () => now })
+  restarted.configure([tag('T', {})], CLASSES)
+  expect(restarted.isShelved('T:HI')).toBe(false)
+  alarms.tick()
+  expect(alarms.isShelved('T:HI')).toBe(false)
+})
+
+test('suppressed and out-of-service alarms go on but are not annunciated', () => {
+  configure(tag('A', { suppressWhen: 'off' }), tag('B', {}))
+  suppressing.add('off')
+  alarms.tick()
+  set('A', 120)
+  alarms.setOutOfService('B:HI', true, 'ann', 'repair')
+  alarms.setOutOfService('B:HI', true, 'ann')
+  expect(states()).toEqual({ 'A:HI': 'UNACK_ACTIVE', 'B:HI': 'NORMAL' })
+  expect(alarms.annunciated()).toEqual([])
+  expect(alarms.isSounding()).toBe(true)
+  suppressing.clear()
+  alarms.tick()
+  alarms.tick()
+  expect(alarms.annunciated().map((alarm) => alarm.key)).toEqual(['A:HI'])
+  expect(events.map((event) => event.event)).toEqual(['SUPPRESS', 'ACTIVE', 'OOS', 'OOS', 'UNSUPPRESS'])
+})
+
+test('lists by priority, then the newest, then as configured', () => {
+  configure(
+    tag('A', { classId: 'info' }),
+    tag('B', {}),
+    tag('C', {}),
+    tag('D', { classId: 'gone' }),
+    tag('E', {}),
+  )
+  for (const name of ['A', 'D', 'C', 'B']) set(name, 120)
+  now += 1
+  set('E', 120)
+  expect(alarms.active().map((alarm) => alarm.key)).toEqual(['E:HI', 'B:HI', 'C:HI', 'D:HI', 'A:HI'])
+  expect(alarms.active()[3]).toMatchObject({ classId: 'default', priority: 3, kind: 'alarm' })
+})
+
+test('a new configuration keeps the state of the alarms it shares with the last', () => {
+  configure(tag('A', {}), tag('B', {}))
+  set('A', 120)
+  set('B', 120)
+  alarms.ack(['A:HI'], 'ann')
+  configure({ ...tag('A', { limit: 500, area: 'north' }), area: 'plant' })
+  expect(alarms.active()).toMatchObject([{ key: 'A:HI', limit: 500, state: 'ACK_ACTIVE', area: 'north' }])
+  expect(alarms.isSounding()).toBe(false)
+  expect([alarms.areaOf('A:HI'), alarms.areaOf('B:HI')]).toEqual(['north', null])
+  expect(alarms.definitions()).toMatchObject([{ key: 'A:HI', tag: 'A', classId: 'high' }])
+  expect(events.filter((event) => event.event === 'RTN')).toEqual([])
+})
+
+test('a database that refuses writes hides no alarm', () => {
+  configure(tag('A', {}), tag('B', {}))
+  set('B', 120)
+  heard.length = 0
+  db.pragma('query_only = 1')
+  set('A', 120)
+  expect(heard).toEqual(['ACTIVE A:HI', 'changed'])
+  expect(events.at(-1)!.id).toBe(0)
+  expect(states()).toEqual({ 'A:HI': 'UNACK_ACTIVE', 'B:HI': 'UNACK_ACTIVE' })
+  expect(logged).toEqual([expect.stringContaining('A:HI')])
+  set('A', 0)
+
+  heard.length = 0
+  expect(() => alarms.ack(['B:HI'], 'ann')).toThrow('readonly')
+  expect(() => alarms.shelve('B:HI', 5, 'r', 'ann')).toThrow('readonly')
+  expect(heard).toEqual(['changed', 'changed'])
+
+  // Once the disk has room again, the next transition also saves what could not be saved before.
+  db.pragma('query_only = 0')
+  alarms.unshelve('B:HI', 'ann')
+  const restarted = new AlarmEngine(db, { now: () => now })
+  restarted.configure([tag('A', {}), tag('B', {})], CLASSES)
+  expect(restarted.active().map((alarm) => [alarm.key, alarm.state])).toEqual([['A:HI', 'UNACK_RTN']])
+})
+
+test('a listener that fails does not silence the next alarm of the same moment', () => {
+  configure(tag('A', { onDelayMs: 1 }), tag('B', { onDelayMs: 1 }))
+  alarms.prependListener('event', ({ key }) => {
+    if (key === 'A:HI') throw new Error('no horn')
+  })
+  set('A', 120)
+  set('B', 120)
+  now += 1
+  alarms.tick()
+  expect(heard).toEqual(['changed', 'ACTIVE B:HI', 'changed'])
+  expect(logged).toEqual(['alarm listener: no horn'])
+})
+
+test('a batch stores and announces everything at its end, in order', () => {
+  configure(tag('A', {}), tag('B', {}))
+  alarms.batch(() => {
+    set('A', 120)
+    set('B', 120)
+    set('A', 0)
+    expect(heard).toEqual([])
+  })
+  expect(heard.filter((entry) => entry !== 'changed')).toEqual(['ACTIVE A:HI', 'ACTIVE B:HI', 'RTN A:HI'])
+  expect(events.map((event) => [event.id, event.value])).toEqual([
+    [1, 120],
+    [2, 120],
+    [3, 0],
+  ])
+})

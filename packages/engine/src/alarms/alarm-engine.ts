@@ -1,0 +1,440 @@
+import { EventEmitter } from 'node:events'
+import type {
+  ActiveAlarm,
+  AlarmEvent,
+  AlarmEventKind,
+  AlarmHistoryFilter,
+  AlarmKpis,
+  Vqt,
+} from '@zelmora/plugin-api'
+import type { AlarmClass, AlarmDef, Tag } from '@zelmora/project-schema'
+import type { Database } from 'better-sqlite3'
+import type { Log } from '../base/log.ts'
+import { AlarmJournal } from './alarm-journal.ts'
+import {
+  type AlarmRuntime,
+  alarmArea,
+  alarmKey,
+  condition,
+  FALLBACK_CLASS,
+  formatAlarmMessage,
+  isShown,
+  newAlarm,
+  onDelay,
+  sounds,
+  toActiveAlarm,
+} from './alarm-record.ts'
+
+const MINUTE = 60_000
+const DAY = 86_400_000
+const MAX_SHELVE_MINUTES = 7 * 24 * 60
+
+export interface AlarmEngineOptions {
+  /** Evaluates a `suppressWhen` expression. */
+  evaluate?: (expression: string) => boolean
+  log?: Log
+  /** Milliseconds since 1970. */
+  now?: () => number
+}
+
+/**
+ * Turns tag values into alarms. `event` tells of one transition, `changed` that the active list may have changed; both
+ * come after the transition was stored. A database that refuses writes never keeps an alarm from being announced.
+ */
+export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: AlarmEvent] }> {
+  readonly #journal: AlarmJournal
+  readonly #evaluate: (expression: string) => boolean
+  readonly #log: Log
+  readonly #now: () => number
+
+  /** In configuration order. */
+  #alarms = new Map<string, AlarmRuntime>()
+  #byTag = new Map<string, AlarmRuntime[]>()
+  readonly #sounding = new Set<AlarmRuntime>()
+  /** Alarms that change with time: a delay or a shelve runs, or an expression may suppress them. */
+  readonly #timed = new Set<AlarmRuntime>()
+  /** The active list until the next change. */
+  #activeList: readonly ActiveAlarm[] | undefined
+
+  #persistState = true
+  /** Transitions that are neither stored nor announced yet. */
+  #transitions: AlarmEvent[] = []
+  /** States to save. They stay here while the database refuses them. */
+  readonly #unsaved = new Set<AlarmRuntime>()
+  #batching = false
+
+  constructor(db: Database, options: AlarmEngineOptions = {}) {
+    super()
+    this.#journal = new AlarmJournal(db)
+    this.#evaluate = options.evaluate ?? (() => false)
+    this.#log = options.log ?? (() => {})
+    this.#now = options.now ?? Date.now
+  }
+
+  /** Takes over the alarms of a project. One that was configured before keeps its state. */
+  configure(tags: readonly Tag[], classes: readonly AlarmClass[]): void {
+    const classById = new Map(classes.map((cls) => [cls.id, cls]))
+    const previous = this.#alarms
+    this.#alarms = new Map()
+    this.#byTag = new Map()
+    const added = new Set<string>()
+    for (const tag of tags) {
+      const ofTag: AlarmRuntime[] = []
+      for (const def of tag.alarms) {
+        if (!def.enabled) continue
+        const cls = classById.get(def.classId) ?? FALLBACK_CLASS
+        const order = this.#alarms.size
+        const known = previous.get(alarmKey(tag, def))
+        const alarm = known ? Object.assign(known, { tag, def, cls, order }) : newAlarm(tag, def, cls, order)
+        if (!known) added.add(alarm.key)
+        this.#alarms.set(alarm.key, alarm)
+        ofTag.push(alarm)
+      }
+      if (ofTag.length > 0) this.#byTag.set(tag.name, ofTag)
+    }
+    if (added.size > 0) this.#applyPersisted(this.#now(), added)
+    this.#sounding.clear()
+    this.#timed.clear()
+    for (const alarm of this.#alarms.values()) this.#touch(alarm)
+    this.#announce(() => this.emit('changed'))
+  }
+
+  /**
+   * Stores what happens inside `work` in one transaction and announces it afterwards. A driver's message can raise
+   * thousands of alarms at once; a transaction for each would hold up the engine.
+   */
+  batch(work: () => void): void {
+    if (this.#batching) {
+      work()
+      return
+    }
+    this.#batching = true
+    try {
+      work()
+    } finally {
+      this.#batching = false
+      this.#settle()
+    }
+  }
+
+  onValue(tag: string, value: Vqt, now = this.#now()): void {
+    const alarms = this.#byTag.get(tag)
+    if (!alarms) return
+    for (const alarm of alarms) {
+      const holds = condition(alarm.def, alarm.cond, value)
+      if (alarm.value !== value.v) {
+        alarm.value = value.v
+        if (isShown(alarm)) this.#activeList = undefined
+      }
+      if (holds === undefined) continue
+      alarm.cond = holds
+      this.#step(alarm, now)
+    }
+    if (!this.#batching) this.#settle()
+  }
+
+  /** Ends delays and shelves, and evaluates suppressions. */
+  tick(now = this.#now()): void {
+    if (this.#timed.size === 0) return
+    const due = [...this.#timed].sort((a, b) => a.order - b.order)
+    this.batch(() => {
+      for (const alarm of due) {
+        if (alarm.pendingOn !== undefined || alarm.pendingOff !== undefined) this.#step(alarm, now)
+        if (alarm.shelved && shelveOver(alarm.shelved.until, now)) {
+          alarm.shelved = undefined
+          this.#record(alarm, 'UNSHELVE', now, 'system', 'shelve expired')
+          this.#unsaved.add(alarm)
+        }
+        this.#suppress(alarm, now)
+        if (!isTimed(alarm)) this.#timed.delete(alarm)
+      }
+    })
+  }
+
+  /** Moves an alarm towards its condition. */
+  #step(alarm: AlarmRuntime, now: number): void {
+    if (alarm.cond === alarm.active) {
+      alarm.pendingOn = undefined
+      alarm.pendingOff = undefined
+    } else if (alarm.cond) {
+      alarm.pendingOff = undefined
+      alarm.pendingOn = delayStart(alarm.pendingOn, now)
+      if (now - alarm.pendingOn >= onDelay(alarm.def)) this.#activate(alarm, now)
+      else this.#timed.add(alarm)
+    } else {
+      alarm.pendingOn = undefined
+      alarm.pendingOff = delayStart(alarm.pendingOff, now)
+      if (now - alarm.pendingOff >= alarm.def.offDelayMs) this.#return(alarm, now)
+      else this.#timed.add(alarm)
+    }
+  }
+
+  #activate(alarm: AlarmRuntime, now: number): void {
+    alarm.pendingOn = undefined
+    alarm.active = true
+    alarm.acked = !alarm.cls.requireAck
+    alarm.activeTs = now
+    alarm.ackTs = undefined
+    alarm.ackBy = undefined
+    alarm.rtnTs = undefined
+    this.#record(alarm, 'ACTIVE', now)
+    this.#unsaved.add(alarm)
+  }
+
+  #return(alarm: AlarmRuntime, now: number): void {
+    alarm.pendingOff = undefined
+    alarm.active = false
+    alarm.rtnTs = now
+    this.#record(alarm, 'RTN', now)
+  }
+
+  #suppress(alarm: AlarmRuntime, now: number): void {
+    const { suppressWhen } = alarm.def
+    if (!suppressWhen) return
+    const suppressed = this.#holds(suppressWhen)
+    if (suppressed === (alarm.suppressed ?? false)) return
+    alarm.suppressed = suppressed
+    this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
+  }
+
+  #holds(expression: string): boolean {
+    try {
+      return this.#evaluate(expression)
+    } catch {
+      return false
+    }
+  }
+
+  /** Returns the keys that were acknowledged; those with nothing to acknowledge are passed over. */
+  ack(keys: readonly string[], user: string, comment?: string, now = this.#now()): string[] {
+    const acknowledged: string[] = []
+    this.#operate(() => {
+      for (const key of keys) {
+        const alarm = this.#alarms.get(key)
+        if (!alarm || alarm.acked) continue
+        alarm.acked = true
+        alarm.ackTs = now
+        alarm.ackBy = user
+        this.#record(alarm, 'ACK', now, user, comment)
+        this.#unsaved.add(alarm)
+        acknowledged.push(key)
+      }
+    })
+    return acknowledged
+  }
+
+  shelve(key: string, minutes: number, reason: string, user: string, now = this.#now()): void {
+    const alarm = this.#known(key)
+    if (!reason?.trim()) throw new Error('Shelving requires a reason')
+    if (!Number.isFinite(minutes) || minutes < 1 || minutes > MAX_SHELVE_MINUTES) {
+      throw new Error('Shelve duration must be 1 min .. 7 days')
+    }
+    this.#operate(() => {
+      alarm.shelved = { until: now + minutes * MINUTE, by: user, reason }
+      this.#record(alarm, 'SHELVE', now, user, `${minutes} min: ${reason}`)
+      this.#unsaved.add(alarm)
+    })
+  }
+
+  unshelve(key: string, user: string, now = this.#now()): void {
+    const alarm = this.#alarms.get(key)
+    if (!alarm?.shelved) return
+    this.#operate(() => {
+      alarm.shelved = undefined
+      this.#record(alarm, 'UNSHELVE', now, user)
+      this.#unsaved.add(alarm)
+    })
+  }
+
+  setOutOfService(
+    key: string,
+    outOfService: boolean,
+    user: string,
+    comment?: string,
+    now = this.#now(),
+  ): void {
+    const alarm = this.#known(key)
+    this.#operate(() => {
+      alarm.outOfService = outOfService
+      this.#record(alarm, outOfService ? 'OOS' : 'IS', now, user, comment)
+    })
+  }
+
+  #known(key: string): AlarmRuntime {
+    const alarm = this.#alarms.get(key)
+    if (!alarm) throw new Error('Unknown alarm')
+    return alarm
+  }
+
+  /** Highest priority first, then the newest; it is made anew only after a change. */
+  active(): readonly ActiveAlarm[] {
+    this.#activeList ??= [...this.#alarms.values()]
+      .filter(isShown)
+      .sort((a, b) => a.cls.priority - b.cls.priority || b.activeTs - a.activeTs)
+      .map(toActiveAlarm)
+    return this.#activeList
+  }
+
+  /** What operators have to deal with now. */
+  annunciated(): ActiveAlarm[] {
+    return this.active().filter(
+      (alarm) => alarm.state !== 'NORMAL' && !alarm.shelved && !alarm.suppressed && !alarm.outOfService,
+    )
+  }
+
+  isShelved(key: string): boolean {
+    return this.#alarms.get(key)?.shelved !== undefined
+  }
+
+  /** Whether some alarm is active, unacknowledged and not shelved. */
+  isSounding(): boolean {
+    return this.#sounding.size > 0
+  }
+
+  /** `null` when there is no such alarm, `undefined` when it belongs to no area. */
+  areaOf(key: string): string | undefined | null {
+    const alarm = this.#alarms.get(key)
+    return alarm ? alarmArea(alarm) : null
+  }
+
+  definitions(): { key: string; tag: string; def: AlarmDef; classId: string }[] {
+    return Array.from(this.#alarms.values(), ({ key, tag, def, cls }) => ({
+      key,
+      tag: tag.name,
+      def,
+      classId: cls.id,
+    }))
+  }
+
+  history(filter: AlarmHistoryFilter = {}): AlarmEvent[] {
+    return this.#journal.history(filter)
+  }
+
+  kpis(now = this.#now()): AlarmKpis {
+    const stale = this.active().filter((alarm) => alarm.active && now - alarm.activeTs > DAY).length
+    return { ...this.#journal.kpis(now), stale }
+  }
+
+  /** Whether acknowledgements and shelves survive a restart. The journal is kept in any case. */
+  setPersistState(persist: boolean): void {
+    this.#persistState = persist
+  }
+
+  reloadState(now = this.#now()): void {
+    if (!this.#persistState) return
+    this.#applyPersisted(now, new Set(this.#alarms.keys()))
+    this.#announce(() => this.emit('changed'))
+  }
+
+  #applyPersisted(now: number, keys: ReadonlySet<string>): void {
+    if (!this.#persistState) return
+    for (const row of this.#journal.savedStates()) {
+      const alarm = keys.has(row.key) && this.#alarms.get(row.key)
+      if (!alarm) continue
+      const { shelvedUntil: until } = row
+      alarm.acked = row.acked === 1
+      alarm.ackBy = row.ackBy ?? undefined
+      alarm.shelved =
+        until === null || shelveOver(until, now)
+          ? undefined
+          : { until, by: row.shelvedBy ?? '', reason: row.shelvedReason ?? '' }
+      this.#touch(alarm)
+    }
+  }
+
+  /** Notes a transition that was just made, with the alarm's text and value of this moment. */
+  #record(alarm: AlarmRuntime, event: AlarmEventKind, ts: number, user?: string, comment?: string): void {
+    this.#touch(alarm)
+    this.#transitions.push({
+      id: 0,
+      ts,
+      key: alarm.key,
+      tag: alarm.tag.name,
+      alarmId: alarm.def.id,
+      classId: alarm.cls.id,
+      priority: alarm.cls.priority,
+      event,
+      message: formatAlarmMessage(alarm.def.message, alarm.value),
+      value: alarm.value,
+      user,
+      comment,
+    })
+  }
+
+  /** Brings everything derived from an alarm up to date with it. */
+  #touch(alarm: AlarmRuntime): void {
+    if (sounds(alarm)) this.#sounding.add(alarm)
+    else this.#sounding.delete(alarm)
+    if (isTimed(alarm)) this.#timed.add(alarm)
+    this.#activeList = undefined
+  }
+
+  /** Stores and announces what values and time have done. Nobody waits for an answer, so a failure is logged. */
+  #settle(): void {
+    const transitions = this.#transitions
+    if (transitions.length === 0) return
+    this.#transitions = []
+    try {
+      this.#store(transitions)
+    } catch (error) {
+      const first = transitions[0]!
+      this.#log(
+        'error',
+        `alarm journal: ${error instanceof Error ? error.message : error}; ` +
+          `${transitions.length} event(s) not stored, the first ${first.event} ${first.key}`,
+      )
+    }
+    for (const event of transitions) {
+      this.#announce(() => this.emit('event', event))
+      this.#announce(() => this.emit('changed'))
+    }
+  }
+
+  /** An operator's change. When it cannot be stored the operator is told so, though it holds until a restart. */
+  #operate(change: () => void): void {
+    this.#settle()
+    change()
+    const transitions = this.#transitions
+    if (transitions.length === 0) return
+    this.#transitions = []
+    try {
+      this.#store(transitions)
+      for (const event of transitions) this.#announce(() => this.emit('event', event))
+    } finally {
+      this.#announce(() => this.emit('changed'))
+    }
+  }
+
+  #store(transitions: readonly AlarmEvent[]): void {
+    this.#journal.store(transitions, this.#persistState ? this.#unsaved : [])
+    this.#unsaved.clear()
+  }
+
+  /** A listener that fails must not silence the alarms after this one. */
+  #announce(emit: () => void): void {
+    try {
+      emit()
+    } catch (error) {
+      this.#log('error', `alarm listener: ${error instanceof Error ? error.message : error}`)
+    }
+  }
+}
+
+function isTimed(alarm: AlarmRuntime): boolean {
+  return (
+    alarm.pendingOn !== undefined ||
+    alarm.pendingOff !== undefined ||
+    alarm.shelved !== undefined ||
+    Boolean(alarm.def.suppressWhen)
+  )
+}
+
+/** A clock that was set back would prolong the delay by as much: it starts anew instead. */
+function delayStart(pending: number | undefined, now: number): number {
+  return Math.min(pending ?? now, now)
+}
+
+/** No shelve lasts longer than the longest allowed: such an end comes from a clock that was wrong. */
+function shelveOver(until: number, now: number): boolean {
+  return until <= now || until > now + MAX_SHELVE_MINUTES * MINUTE
+}

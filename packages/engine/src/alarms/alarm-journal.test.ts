@@ -1,0 +1,231 @@
+import type { ActiveAlarm, AlarmShelve } from '@zelmora/plugin-api'
+import { AlarmClass, type AlarmDef, Tag } from '@zelmora/project-schema'
+import { hornState } from '@zelmora/widgets/alarm-horn'
+import Database from 'better-sqlite3'
+import { beforeEach, expect, test } from 'vitest'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import { AlarmEngine } from './alarm-engine.ts'
+
+const DAY = 86_400_000
+const START = Date.UTC(2025, 5, 1)
+
+let db: Database.Database
+
+beforeEach(() => {
+  db = new Database(':memory:')
+  prepareRuntimeDb(db)
+})
+
+const CLASSES = [
+  AlarmClass.parse({ id: 'high', name: 'High', kind: 'alarm', priority: 1, color: '#f00' }),
+  AlarmClass.parse({ id: 'info', name: 'Info', kind: 'info', priority: 9, color: '#00f', requireAck: false }),
+]
+
+const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
+  Tag.parse({
+    name,
+    dataType: 'float64',
+    source: { type: 'memory' },
+    alarms: defs.map((def) => ({ id: 'HI', type: 'HI', limit: 100, classId: 'high', message: 'm', ...def })),
+  })
+
+function start(now: number, tags: Tag[], persist = true) {
+  const alarms = new AlarmEngine(db, { now: () => now })
+  alarms.setPersistState(persist)
+  alarms.configure(tags, CLASSES)
+  return alarms
+}
+
+const raise = (alarms: AlarmEngine, name: string, ts: number) => {
+  alarms.onValue(name, { v: 120, q: 'good', ts }, ts)
+  alarms.onValue(name, { v: 0, q: 'good', ts }, ts)
+}
+
+test('acknowledgements and shelves survive a restart', () => {
+  const tags = ['A', 'B', 'C', 'D'].map((name) => tag(name, {}))
+  const before = start(START, tags)
+  for (const name of ['A', 'B']) raise(before, name, START)
+  before.ack(['B:HI'], 'ann')
+  before.shelve('C:HI', 60, 'r', 'ann')
+  before.shelve('D:HI', 5, 'r', 'ann')
+
+  const later = START + 600_000
+  const after = start(later, tags)
+  expect(after.active()).toMatchObject([
+    { key: 'A:HI', state: 'UNACK_RTN', activeTs: 0 },
+    { key: 'C:HI', state: 'NORMAL', shelved: { until: START + 3_600_000, by: 'ann', reason: 'r' } },
+  ])
+  const rows = after.history().length
+  expect(start(later, tags, false).active()).toEqual([])
+  expect(after.history()).toHaveLength(rows)
+
+  // The condition still holds after the restart: the alarm is raised anew.
+  after.onValue('B', { v: 120, q: 'good', ts: later })
+  expect(after.active().find((alarm) => alarm.key === 'B:HI')!.state).toBe('UNACK_ACTIVE')
+})
+
+test('a damaged saved row does not stop the others', () => {
+  const insert = db.prepare('INSERT INTO alarm_state VALUES (?, ?, ?, ?, ?, ?)')
+  insert.run('A:HI', 2, null, null, null, null)
+  insert.run('B:HI', 0, null, 'soon', null, null)
+  insert.run('C:HI', 0, null, null, null, null)
+  const alarms = start(
+    START,
+    ['A', 'B', 'C'].map((name) => tag(name, {})),
+  )
+  expect(alarms.active().map((alarm) => alarm.key)).toEqual(['C:HI'])
+})
+
+test('history reads the latest rows of a span, however many there are', () => {
+  const alarms = start(START, [tag('A', {}), tag('B', {})])
+  for (let n = 0; n < 300; n++) raise(alarms, n % 3 ? 'A' : 'B', START + n)
+  const ids = (filter: Parameters<AlarmEngine['history']>[0]) =>
+    alarms.history(filter).map((event) => event.id)
+  expect(ids({})).toHaveLength(500)
+  expect(ids({ limit: 3 })).toEqual([600, 599, 598])
+  expect(ids({ from: START + 1, to: START + 2 })).toEqual([6, 5, 4, 3])
+  expect(ids({ to: START + 299, tag: '', limit: 2 })).toEqual([600, 599])
+  expect(ids({ tag: 'B', limit: 3 })).toEqual([596, 595, 590])
+  expect(ids({ tag: 'B', from: START + 3, to: START + 3 })).toEqual([8, 7])
+})
+
+test('the key figures count activations and standing alarms', () => {
+  const alarms = start(START, [tag('A', {}), tag('B', {}), tag('C', {})])
+  for (let n = 0; n < 10; n++) raise(alarms, n < 7 ? 'A' : 'B', START)
+  expect(alarms.kpis(START + 599_999)).toEqual({
+    alarmsLast10Min: 10,
+    flood: false,
+    top10Last24h: [
+      { akey: 'A:HI', message: 'm', n: 7 },
+      { akey: 'B:HI', message: 'm', n: 3 },
+    ],
+    stale: 0,
+  })
+  alarms.onValue('C', { v: 120, q: 'good', ts: START }, START)
+  expect(alarms.kpis(START + 599_999)).toMatchObject({ alarmsLast10Min: 11, flood: true })
+  expect(alarms.kpis(START + 600_000)).toMatchObject({ alarmsLast10Min: 0, flood: false })
+  expect(alarms.kpis(START + DAY).stale).toBe(0)
+  expect(alarms.kpis(START + DAY + 1).stale).toBe(1)
+})
+
+/** What the journal alone says about one alarm. */
+interface Replayed {
+  active: boolean
+  acked: boolean
+  activeTs: number
+  ackTs?: number | undefined
+  ackBy?: string | undefined
+  rtnTs?: number | undefined
+  shelved?: AlarmShelve | undefined
+  suppressed: boolean
+  outOfService: boolean
+}
+
+function replay(alarms: AlarmEngine): [string, Replayed][] {
+  const classes = new Map(CLASSES.map((cls) => [cls.id, cls]))
+  const definitions = alarms.definitions()
+  const priority = new Map(definitions.map(({ key, classId }) => [key, classes.get(classId)!.priority]))
+  const states = new Map<string, Replayed>(
+    definitions.map(({ key }) => [
+      key,
+      { active: false, acked: true, activeTs: 0, suppressed: false, outOfService: false },
+    ]),
+  )
+  for (const { key, ts, event, user, comment, classId } of alarms.history({ limit: 1e6 }).reverse()) {
+    const state = states.get(key)!
+    if (event === 'ACTIVE') {
+      const acked = !classes.get(classId)!.requireAck
+      Object.assign(state, {
+        active: true,
+        acked,
+        activeTs: ts,
+        ackTs: undefined,
+        ackBy: undefined,
+        rtnTs: undefined,
+      })
+    } else if (event === 'RTN') Object.assign(state, { active: false, rtnTs: ts })
+    else if (event === 'ACK') Object.assign(state, { acked: true, ackTs: ts, ackBy: user })
+    else if (event === 'SHELVE') {
+      const [, minutes, reason] = /^(\d+) min: (.*)$/.exec(comment!)!
+      state.shelved = { until: ts + Number(minutes) * 60_000, by: user!, reason: reason! }
+    } else if (event === 'UNSHELVE') state.shelved = undefined
+    else if (event === 'SUPPRESS' || event === 'UNSUPPRESS') state.suppressed = event === 'SUPPRESS'
+    else state.outOfService = event === 'OOS'
+  }
+  return [...states]
+    .filter(([, state]) => state.active || !state.acked || state.shelved || state.outOfService)
+    .sort(([a, x], [b, y]) => priority.get(a)! - priority.get(b)! || y.activeTs - x.activeTs)
+}
+
+const stateOf = (alarm: ActiveAlarm): [string, Replayed] => [
+  alarm.key,
+  {
+    active: alarm.active,
+    acked: alarm.acked,
+    activeTs: alarm.activeTs,
+    ackTs: alarm.ackTs,
+    ackBy: alarm.ackBy,
+    rtnTs: alarm.rtnTs,
+    shelved: alarm.shelved,
+    suppressed: alarm.suppressed ?? false,
+    outOfService: alarm.outOfService ?? false,
+  },
+]
+
+/** A small generator of repeatable random numbers from 0 to 1. */
+function seeded(seed: number) {
+  let state = seed
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
+    return state / 2 ** 32
+  }
+}
+
+test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i', (seed) => {
+  const random = seeded(seed)
+  const below = (limit: number) => Math.floor(random() * limit)
+  let now = START
+  let suppressing = false
+  const alarms = new AlarmEngine(db, { now: () => now, evaluate: () => suppressing })
+  const tags = Array.from({ length: 6 }, (_, index) =>
+    tag(
+      `T${index}`,
+      { deadband: index, onDelayMs: index % 2 ? 1500 : 0 },
+      { id: 'LO', type: 'LO', limit: 20, classId: 'info', offDelayMs: 2000 },
+      { id: 'Q', type: 'quality', suppressWhen: 'x' },
+    ),
+  )
+  alarms.configure(tags, CLASSES)
+  const keys = alarms.definitions().map((definition) => definition.key)
+  const anyKey = () => keys[below(keys.length)]!
+
+  const steps = [
+    () => alarms.onValue(`T${below(6)}`, { v: below(130), q: below(5) ? 'good' : 'bad', ts: now }),
+    () => alarms.onValue(`T${below(6)}`, { v: below(2) ? 120 : 10, q: 'good', ts: now }),
+    () => alarms.tick(),
+    () => alarms.tick(),
+    () => alarms.ack([anyKey(), anyKey(), anyKey()], 'ann'),
+    () => alarms.shelve(anyKey(), 1 + below(90), 'r', 'bob'),
+    () => alarms.unshelve(anyKey(), 'bob'),
+    () => alarms.setOutOfService(anyKey(), below(2) === 1, 'eve'),
+    () => {
+      suppressing = below(2) === 1
+    },
+    () => alarms.configure(tags, CLASSES),
+  ]
+  for (let step = 0; step < 1500; step++) {
+    steps[below(steps.length)]!()
+    now += below(50) ? below(1500) : (below(2) ? 1 : -1) * 3_600_000
+    if (step % 10) continue
+    expect(alarms.active().map(stateOf)).toEqual(replay(alarms))
+    expect(alarms.isSounding()).toBe(hornState(alarms.active()))
+  }
+
+  alarms.tick()
+  const waiting = alarms.active().filter((alarm) => !alarm.acked || alarm.shelved)
+  const restarted = new AlarmEngine(db, { now: () => now })
+  restarted.configure(tags, CLASSES)
+  const kept = (list: readonly ActiveAlarm[]) =>
+    list.map(({ key, acked, shelved }) => ({ key, acked, shelved })).sort((a, b) => (a.key < b.key ? -1 : 1))
+  expect(kept(restarted.active())).toEqual(kept(waiting))
+})

@@ -1,0 +1,180 @@
+import type { AlarmEvent, AlarmHistoryFilter, AlarmKpis, TagValue } from '@zelmora/plugin-api'
+import type { Database, Statement } from 'better-sqlite3'
+import type { AlarmRuntime } from './alarm-record.ts'
+
+/** A row of `alarm_state`: what survives a restart of the engine. */
+export interface SavedAlarmState {
+  key: string
+  acked: 0 | 1
+  ackBy: string | null
+  shelvedUntil: number | null
+  shelvedBy: string | null
+  shelvedReason: string | null
+}
+
+/** A row of `alarm_events`. */
+interface JournalRow {
+  id: number
+  ts: number
+  akey: string
+  tag: string
+  alarm_id: string
+  class_id: string
+  priority: number
+  event: AlarmEvent['event']
+  message: string
+  value: string | null
+  user: string | null
+  comment: string | null
+}
+
+const LATEST_DATE = 8_640_000_000_000_000
+const TEN_MINUTES = 600_000
+const DAY = 86_400_000
+/** More activations than this in ten minutes are more than one operator can follow. */
+const FLOOD_LIMIT = 10
+
+/** The alarm tables of the runtime database: every transition, and the state that survives a restart. */
+export class AlarmJournal {
+  readonly #db: Database
+  readonly #insertEvent: Statement
+  readonly #saveState: Statement
+  readonly #readStates: Statement
+
+  constructor(db: Database) {
+    this.#db = db
+    this.#insertEvent = db.prepare(
+      `INSERT INTO alarm_events
+         (ts, akey, tag, alarm_id, class_id, priority, event, message, value, user, comment)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    this.#saveState = db.prepare(
+      `INSERT OR REPLACE INTO alarm_state ("key", acked, ackBy, shelvedUntil, shelvedBy, shelvedReason)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+    )
+    this.#readStates = db.prepare('SELECT * FROM alarm_state')
+  }
+
+  /** Stores all of it or, failing, nothing; the events then carry their row ids. */
+  store(events: readonly AlarmEvent[], states: Iterable<AlarmRuntime>): void {
+    const ids = this.#db.transaction(() => {
+      const stored = events.map((event) => this.#insert(event))
+      for (const alarm of states) this.#save(alarm)
+      return stored
+    })()
+    events.forEach((event, index) => {
+      event.id = ids[index]!
+    })
+  }
+
+  #insert(event: AlarmEvent): number {
+    const { lastInsertRowid } = this.#insertEvent.run(
+      event.ts,
+      event.key,
+      event.tag,
+      event.alarmId,
+      event.classId,
+      event.priority,
+      event.event,
+      event.message,
+      valueText(event.value),
+      event.user ?? null,
+      event.comment ?? null,
+    )
+    return Number(lastInsertRowid)
+  }
+
+  #save(alarm: AlarmRuntime): void {
+    const { shelved } = alarm
+    this.#saveState.run(
+      alarm.key,
+      alarm.acked ? 1 : 0,
+      alarm.ackBy ?? null,
+      shelved?.until ?? null,
+      shelved?.by ?? null,
+      shelved?.reason ?? null,
+    )
+  }
+
+  /** The saved states; a damaged row is left out and does not stop the others. */
+  savedStates(): SavedAlarmState[] {
+    return this.#readStates.all().filter(rowSane)
+  }
+
+  /** The latest first. */
+  history(filter: AlarmHistoryFilter): AlarmEvent[] {
+    const { from, to, tag, limit } = filter
+    const range = [from ?? 0, to ?? LATEST_DATE]
+    const wanted = limit ?? 500
+    // Reading backwards by id is quick when many rows qualify, sorting the rows of the time index when few do.
+    // The planner always takes the index; the "+" keeps it from that.
+    const cap = wanted * 4
+    const { n } = this.#db
+      .prepare<unknown[], { n: number }>(
+        'SELECT COUNT(*) AS n FROM (SELECT 1 FROM alarm_events WHERE ts >= ? AND ts <= ? LIMIT ?)',
+      )
+      .get(...range, cap)!
+    const ts = n < cap ? 'ts' : '+ts'
+    return this.#db
+      .prepare<unknown[], JournalRow>(
+        `SELECT * FROM alarm_events WHERE ${ts} >= ? AND ${ts} <= ? ${tag ? 'AND tag = ?' : ''}
+         ORDER BY id DESC LIMIT ?`,
+      )
+      .all(...range, ...(tag ? [tag] : []), wanted)
+      .map(toAlarmEvent)
+  }
+
+  /** The figures that the journal knows; stale alarms are in the live list only. */
+  kpis(now: number): Omit<AlarmKpis, 'stale'> {
+    const { n } = this.#db
+      .prepare<unknown[], { n: number }>(
+        "SELECT COUNT(*) AS n FROM alarm_events WHERE event = 'ACTIVE' AND ts > ?",
+      )
+      .get(now - TEN_MINUTES)!
+    // With MAX(id) beside it, SQLite takes `message` from that latest row of the group.
+    const frequent = this.#db
+      .prepare<unknown[], { akey: string; message: string; n: number }>(
+        `SELECT akey, message, COUNT(*) AS n, MAX(id) AS latest FROM alarm_events
+         WHERE event = 'ACTIVE' AND ts > ? GROUP BY akey ORDER BY n DESC, latest DESC LIMIT 10`,
+      )
+      .all(now - DAY)
+    return {
+      alarmsLast10Min: n,
+      flood: n > FLOOD_LIMIT,
+      top10Last24h: frequent.map(({ akey, message, n }) => ({ akey, message, n })),
+    }
+  }
+}
+
+function valueText(value: TagValue): string | null {
+  return value === null ? null : String(value)
+}
+
+function toAlarmEvent(row: JournalRow): AlarmEvent {
+  return {
+    id: row.id,
+    ts: row.ts,
+    key: row.akey,
+    tag: row.tag,
+    alarmId: row.alarm_id,
+    classId: row.class_id,
+    priority: row.priority,
+    event: row.event,
+    message: row.message,
+    value: row.value,
+    user: row.user ?? undefined,
+    comment: row.comment ?? undefined,
+  }
+}
+
+function rowSane(row: unknown): row is SavedAlarmState {
+  if (typeof row !== 'object' || row === null) return false
+  const { key, acked, ackBy, shelvedUntil, shelvedBy, shelvedReason } = row as Record<string, unknown>
+  return (
+    typeof key === 'string' &&
+    key !== '' &&
+    (acked === 0 || acked === 1) &&
+    (shelvedUntil === null || Number.isFinite(shelvedUntil)) &&
+    [ackBy, shelvedBy, shelvedReason].every((text) => text === null || typeof text === 'string')
+  )
+}

@@ -1,0 +1,142 @@
+import type { ActiveAlarm, AlarmShelve, AlarmState, TagValue, Vqt } from '@zelmora/plugin-api'
+import type { AlarmClass, AlarmDef, Tag } from '@zelmora/project-schema'
+
+/** One configured alarm of a tag, and where it stands. Times are milliseconds since 1970. */
+export interface AlarmRuntime {
+  readonly key: string
+  tag: Tag
+  def: AlarmDef
+  cls: AlarmClass
+  /** Its place in the configuration. */
+  order: number
+  /** The condition as last evaluated; the alarm follows it once the delays have passed. */
+  cond: boolean
+  active: boolean
+  acked: boolean
+  /** 0: never active. */
+  activeTs: number
+  value: TagValue
+  /** Since when the condition holds, or is gone, while its delay runs. */
+  pendingOn?: number | undefined
+  pendingOff?: number | undefined
+  ackTs?: number | undefined
+  ackBy?: string | undefined
+  rtnTs?: number | undefined
+  shelved?: AlarmShelve | undefined
+  suppressed?: boolean | undefined
+  outOfService?: boolean | undefined
+}
+
+/** Stands in for a class that the project does not have. */
+export const FALLBACK_CLASS: AlarmClass = {
+  id: 'default',
+  name: 'Alarm',
+  kind: 'alarm',
+  priority: 3,
+  color: '#FFC53D',
+  shape: 'square',
+  requireAck: true,
+}
+
+/** A connection that is gone for less than this, in ms, raises no alarm. */
+export const QUALITY_MIN_DELAY_MS = 3000
+
+export function newAlarm(tag: Tag, def: AlarmDef, cls: AlarmClass, order: number): AlarmRuntime {
+  return {
+    key: alarmKey(tag, def),
+    tag,
+    def,
+    cls,
+    order,
+    cond: false,
+    active: false,
+    acked: true,
+    activeTs: 0,
+    value: null,
+  }
+}
+
+export function alarmKey(tag: Tag, def: AlarmDef): string {
+  return `${tag.name}:${def.id}`
+}
+
+/**
+ * Whether a value means alarm; `undefined` when it says nothing and the alarm stays as it is. The deadband counts only
+ * once the condition holds: the value must then move away from the limit by that much.
+ */
+export function condition(def: AlarmDef, holds: boolean, value: Vqt): boolean | undefined {
+  if (def.type === 'quality') return value.q === 'bad'
+  if (value.q === 'bad' || value.v === null) return undefined
+  if (def.type === 'digital') return Boolean(value.v) === (def.alarmState ?? true)
+
+  const number = Number(value.v)
+  if (Number.isNaN(number)) return undefined
+  const limit = def.limit ?? 0
+  if (def.type === 'HI' || def.type === 'HIHI') {
+    return holds ? number > limit - def.deadband : number >= limit
+  }
+  return holds ? number < limit + def.deadband : number <= limit
+}
+
+export function onDelay(def: AlarmDef): number {
+  return def.type === 'quality' ? Math.max(def.onDelayMs, QUALITY_MIN_DELAY_MS) : def.onDelayMs
+}
+
+export function formatAlarmMessage(template: string, value: TagValue): string {
+  return template.replaceAll('{value}', () => (value === null ? '' : String(value)))
+}
+
+/** Something for the operator to see: the alarm stands, or nobody has acknowledged it yet. */
+export function inList(alarm: AlarmRuntime): boolean {
+  return alarm.active || !alarm.acked
+}
+
+/** Shelved and out-of-service alarms are listed even when normal, so that they can be put back. */
+export function isShown(alarm: AlarmRuntime): boolean {
+  return inList(alarm) || alarm.shelved !== undefined || alarm.outOfService === true
+}
+
+export function sounds(alarm: AlarmRuntime): boolean {
+  return alarm.active && !alarm.acked && !alarm.shelved
+}
+
+/** An area of the alarm itself wins over its tag's. */
+export function alarmArea(alarm: AlarmRuntime): string | undefined {
+  return alarm.def.area ?? alarm.tag.area
+}
+
+export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
+  const { def, cls } = alarm
+  return {
+    key: alarm.key,
+    tag: alarm.tag.name,
+    alarmId: def.id,
+    type: def.type,
+    limit: def.limit,
+    classId: cls.id,
+    priority: cls.priority,
+    kind: cls.kind,
+    message: formatAlarmMessage(def.message, alarm.value),
+    cause: def.cause,
+    consequence: def.consequence,
+    action: def.action,
+    loopIn: def.loopIn,
+    state: stateOf(alarm),
+    active: alarm.active,
+    acked: alarm.acked,
+    activeTs: alarm.activeTs,
+    ackTs: alarm.ackTs,
+    ackBy: alarm.ackBy,
+    rtnTs: alarm.rtnTs,
+    value: alarm.value,
+    shelved: alarm.shelved,
+    suppressed: alarm.suppressed,
+    outOfService: alarm.outOfService,
+    area: alarmArea(alarm),
+  }
+}
+
+function stateOf(alarm: AlarmRuntime): AlarmState {
+  if (alarm.active) return alarm.acked ? 'ACK_ACTIVE' : 'UNACK_ACTIVE'
+  return alarm.acked ? 'NORMAL' : 'UNACK_RTN'
+}
