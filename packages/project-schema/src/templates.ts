@@ -1,0 +1,205 @@
+import { mapList, mapValues, withFields } from './basics/keep-identity.ts'
+import { numberFromText, type PlainValue } from './basics/value-text.ts'
+import type { Action } from './records/actions.ts'
+import type { ChannelDriver } from './records/animations.ts'
+import type { Element } from './records/elements.ts'
+import type { AlarmDef, Binding } from './records/tags.ts'
+import { isRecord, ownValue } from './shared/json.ts'
+
+/**
+ * Texts of a project may hold "${NAME}", the value of a site variable, and "{NAME}", an input of the component master
+ * or popup screen that holds the text. A template whose name has no value stays in the text; the checks warn about it.
+ */
+export interface FillContext {
+  /** Values of "${NAME}". */
+  vars?: Readonly<Record<string, PlainValue>> | undefined
+  /** Values of "{NAME}". */
+  params?: Readonly<Record<string, PlainValue>> | undefined
+}
+
+const ANY_TEMPLATE = /\{[A-Za-z_]\w*\}/
+const WHOLE_TEMPLATE = /^(\$?)\{([A-Za-z_]\w*)\}$/
+const VARIABLE_TEMPLATE = /\$\{([A-Za-z_]\w*)\}/g
+const PARAMETER_TEMPLATE = /(?<!\$)\{([A-Za-z_]\w*)\}/g
+
+export function hasTemplate(text: string): boolean {
+  return ANY_TEMPLATE.test(text)
+}
+
+/** The names that a text's templates use, in order of occurrence, repeats included. */
+export function templateNames(text: string): { params: string[]; vars: string[] } {
+  return {
+    params: Array.from(text.matchAll(PARAMETER_TEMPLATE), (match) => match[1]!),
+    vars: Array.from(text.matchAll(VARIABLE_TEMPLATE), (match) => match[1]!),
+  }
+}
+
+export function fillTemplate(text: string, { vars, params }: FillContext): string {
+  if (!text.includes('{')) return text
+  let filled = text
+  if (vars) filled = replaceKnown(filled, VARIABLE_TEMPLATE, vars)
+  // Runs over the filled text: the value of a variable may itself name a parameter.
+  if (params) filled = replaceKnown(filled, PARAMETER_TEMPLATE, params)
+  return filled
+}
+
+function replaceKnown(text: string, pattern: RegExp, values: Readonly<Record<string, PlainValue>>): string {
+  return text.replace(pattern, (template, name: string) => String(ownValue(values, name) ?? template))
+}
+
+/**
+ * Every text inside a value filled. A text that is exactly one template becomes the value itself, with its type: only
+ * for places that may hold any value.
+ */
+export function fillDeep(value: PlainValue, context: FillContext): PlainValue
+export function fillDeep(value: unknown, context: FillContext): unknown
+export function fillDeep(value: unknown, context: FillContext): unknown {
+  if (typeof value === 'string') return fillText(value, context)
+  if (Array.isArray(value)) return mapList(value, (item) => fillDeep(item, context))
+  if (isRecord(value)) return mapValues(value, (item) => fillDeep(item, context))
+  return value
+}
+
+function fillText(text: string, context: FillContext): PlainValue {
+  if (!text.includes('{')) return text
+  const whole = WHOLE_TEMPLATE.exec(text)
+  const values = whole?.[1] ? context.vars : context.params
+  const value = whole && values && ownValue(values, whole[2]!)
+  return value ?? fillTemplate(text, context)
+}
+
+/** What may stand for a character inside each kind of string: the value must stay inside the string that holds it. */
+const ESCAPED_IN_STRING = { "'": /[\\'\n\r]/g, '"': /[\\"\n\r]/g, '`': /[\\`$]/g }
+type Quote = keyof typeof ESCAPED_IN_STRING
+
+const EXPRESSION_PIECE = /\\|['"`]|(\$?)\{([A-Za-z_]\w*)\}/g
+
+/** The templates of an expression filled so that it stays a valid expression: a text becomes a string literal. */
+export function fillExpr(expression: string, { vars, params }: FillContext): string {
+  if (!expression.includes('{')) return expression
+  let filled = ''
+  let copiedTo = 0
+  let quote: Quote | undefined
+  EXPRESSION_PIECE.lastIndex = 0
+  for (let piece = EXPRESSION_PIECE.exec(expression); piece; piece = EXPRESSION_PIECE.exec(expression)) {
+    const [text, dollar = '', name] = piece
+    if (name === undefined) {
+      if (text === '\\') {
+        if (quote) EXPRESSION_PIECE.lastIndex++
+      } else if (!quote) quote = text as Quote
+      else if (text === quote) quote = undefined
+      continue
+    }
+    const variable = dollar && vars ? ownValue(vars, name) : undefined
+    const value = variable ?? (params && ownValue(params, name))
+    if (value === undefined) continue
+    // A parameter filled after a "$" that names no variable leaves the "$" standing.
+    const start = variable === undefined ? piece.index + dollar.length : piece.index
+    const end = EXPRESSION_PIECE.lastIndex
+    filled += expression.slice(copiedTo, start)
+    filled += quote
+      ? String(value).replace(ESCAPED_IN_STRING[quote], '\\$&')
+      : operandText(value, expression, start, end)
+    copiedTo = end
+  }
+  return filled + expression.slice(copiedTo)
+}
+
+/** A number that both the scripts' strict mode and the window's expressions read as it stands. */
+const PLAIN_DECIMAL = /^-?(?:(?:0|[1-9]\d*)(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/
+const POWER_AHEAD = /\s*\*\*/y
+const MEMBER_AHEAD = /\s*\.[A-Za-z_$]/y
+
+/** The value as an operand in place of the expression's characters from `start` to `end`. */
+function operandText(value: PlainValue, expression: string, start: number, end: number): string {
+  if (typeof value === 'boolean') return String(value)
+  const number = typeof value === 'number' ? value : numberFromText(value)
+  if (number === undefined) return JSON.stringify(value)
+  const text = typeof value === 'string' && PLAIN_DECIMAL.test(value) ? value : String(number)
+  const before = expression[start - 1]
+  const signed = text.startsWith('-')
+  const wouldBreak =
+    (signed && (before === '-' || before === '+' || matchesAt(POWER_AHEAD, expression, end))) ||
+    matchesAt(MEMBER_AHEAD, expression, end)
+  return wouldBreak ? `(${text})` : text
+}
+
+function matchesAt(sticky: RegExp, text: string, index: number): boolean {
+  sticky.lastIndex = index
+  return sticky.test(text)
+}
+
+export function fillBinding(binding: Binding, context: FillContext): Binding {
+  return 'tag' in binding
+    ? withFields(binding, { tag: fillTemplate(binding.tag, context) })
+    : withFields(binding, { expr: fillExpr(binding.expr, context) })
+}
+
+/** Only what an action writes or hands on takes a value's type: the tag "101" stays a text. */
+export function fillAction(action: Action, context: FillContext): Action {
+  return mapValues<unknown>(action, (value, key) =>
+    typeof value === 'string' && (key === 'tag' || key === 'locale')
+      ? fillTemplate(value, context)
+      : fillDeep(value, context),
+  ) as Action
+}
+
+/** The event lists other than `click`. */
+export const EXTRA_EVENTS = ['press', 'release', 'screenOpen', 'screenClose', 'valueChange'] as const
+
+export function fillEvents(events: Element['events'], context: FillContext): Element['events'] {
+  const fillList = (actions: Action[]) => mapList(actions, (action) => fillAction(action, context))
+  const filled: Partial<Element['events']> = { click: fillList(events.click) }
+  for (const name of EXTRA_EVENTS) {
+    const actions = events[name]
+    if (actions) filled[name] = fillList(actions)
+  }
+  return withFields(events, filled)
+}
+
+function fillDriver(driver: ChannelDriver, context: FillContext): ChannelDriver {
+  switch (driver.kind) {
+    case 'tag':
+      return withFields(driver, { tag: fillTemplate(driver.tag, context) })
+    case 'expression':
+      return withFields(driver, { expr: fillExpr(driver.expr, context) })
+    case 'list':
+      return withFields(driver, { input: fillBinding(driver.input, context) })
+    case 'flash':
+      return driver.input ? withFields(driver, { input: fillBinding(driver.input, context) }) : driver
+    case 'always':
+      return driver
+  }
+}
+
+export function fillProps(props: Element['props'], context: FillContext): Element['props'] {
+  return mapValues(props, (value) => fillDeep(value, context))
+}
+
+export function fillElement(element: Element, context: FillContext): Element {
+  const filled: Partial<Element> = {
+    props: fillProps(element.props, context),
+    bindings: mapValues(element.bindings, (binding) => fillBinding(binding, context)),
+    events: fillEvents(element.events, context),
+    animations: mapList(element.animations, (animation) =>
+      withFields(animation, { input: fillBinding(animation.input, context) }),
+    ),
+  }
+  if (element.name !== undefined) filled.name = fillTemplate(element.name, context)
+  if (element.drivers)
+    filled.drivers = mapValues(element.drivers, (driver) => driver && fillDriver(driver, context))
+  return withFields(element, filled)
+}
+
+const ALARM_TEXTS = ['message', 'cause', 'consequence', 'action', 'area'] as const
+
+export function fillAlarm(alarm: AlarmDef, context: FillContext): AlarmDef {
+  const filled: Partial<AlarmDef> = {}
+  for (const key of ALARM_TEXTS) {
+    const text = alarm[key]
+    if (text !== undefined) filled[key] = fillTemplate(text, context)
+  }
+  if (alarm.suppressWhen !== undefined) filled.suppressWhen = fillExpr(alarm.suppressWhen, context)
+  if (alarm.loopIn) filled.loopIn = fillAction(alarm.loopIn, context)
+  return withFields(alarm, filled)
+}
