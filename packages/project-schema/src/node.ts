@@ -1,2 +1,4 @@
 /** What needs Node: its cryptography, its file system, or the script parser that only engineers' checks use. */
-export {}
+
+export * from './passwords/seal-keys.ts'
+export * from './passwords/sealed-passwords.ts'
