@@ -1,0 +1,255 @@
+import type { Quality, Series, TagValue, Vqt } from '@zelmora/plugin-api'
+import type { Tag, TagHistorian } from '@zelmora/project-schema'
+import { type HistorianSample, hasMonthFile, MonthFiles, monthKey, monthSpan } from './month-files.ts'
+import { pruneMonths, type RetentionAction } from './retention.ts'
+import { querySeries, type TagStats, tagStats } from './trend-query.ts'
+
+export const DEFAULT_RETENTION_FLOOR_DAYS = 365
+/** While writes fail, older samples than these are lost. */
+export const MAX_BUFFERED_SAMPLES = 200_000
+/** A larger transaction would hold up the engine. */
+const SAMPLES_PER_TRANSACTION = 20_000
+
+/** The quality codes of stored samples. */
+const QUALITY_CODES: Record<Quality, number> = { good: 192, uncertain: 64, bad: 0 }
+
+export interface HistorianStatus {
+  ok: boolean
+  /** Samples that waited when this was set. */
+  buffered: number
+  /** Samples lost, and flushes failed, since the historian was made. */
+  lost: number
+  failures: number
+  /** While writes fail: the latest reason, and since when. */
+  error?: string | undefined
+  since?: number | undefined
+}
+
+/** What is known of a tag that is, or once was, historized. */
+interface RecordedTag {
+  readonly name: string
+  /** Absent while the tag is not historized. */
+  settings: TagHistorian | undefined
+  /** The last recorded sample. */
+  last?: { v: number | null; q: number; ts: number } | undefined
+  /**
+   * When the tag was last recorded, by the engine's clock. Value times can come from a device whose clock is off, and
+   * heartbeats measured by them would come all the time or never.
+   */
+  anchor: number
+}
+
+export interface HistorianOptions {
+  flushMs?: number
+  /** Milliseconds since 1970. */
+  now?: () => number
+  repeat?: typeof setInterval
+}
+
+/** Records tag values in one file a month. */
+export class Historian {
+  onHealth: ((status: HistorianStatus) => void) | undefined
+  onRetention: ((action: RetentionAction) => void) | undefined
+
+  readonly #files: MonthFiles
+  readonly #now: () => number
+  readonly #timer: NodeJS.Timeout
+  readonly #tags = new Map<string, RecordedTag>()
+  #buffer: HistorianSample[] = []
+  /** A flush that gives way to the engine's loop between its transactions. */
+  #flushing: Generator<void> | undefined
+  #status: HistorianStatus = { ok: true, buffered: 0, lost: 0, failures: 0 }
+  #written = 0
+  #retentionFloorDays = DEFAULT_RETENTION_FLOOR_DAYS
+
+  constructor(
+    folder: string,
+    { flushMs = 1000, now = Date.now, repeat = setInterval }: HistorianOptions = {},
+  ) {
+    this.#files = new MonthFiles(folder)
+    this.#now = now
+    this.#timer = repeat(() => {
+      this.heartbeat()
+      this.#flushInTurns()
+    }, flushMs).unref()
+  }
+
+  get status(): HistorianStatus {
+    return this.#status
+  }
+
+  /** Samples written to files since the historian was made. */
+  get written(): number {
+    return this.#written
+  }
+
+  get retentionFloorDays(): number {
+    return this.#retentionFloorDays
+  }
+
+  /** Takes over a project's tags. Their last samples stay known. */
+  configure(tags: readonly Tag[], options: { retentionFloorDays?: number | undefined } = {}): void {
+    if (options.retentionFloorDays !== undefined) {
+      this.#retentionFloorDays = Math.max(1, Math.floor(options.retentionFloorDays))
+    }
+    for (const tag of this.#tags.values()) tag.settings = undefined
+    for (const { name, dataType, historian } of tags) {
+      if (!historian.enabled || dataType === 'string') continue
+      const known = this.#tags.get(name)
+      if (known) known.settings = historian
+      else this.#tags.set(name, { name, settings: historian, anchor: 0 })
+    }
+  }
+
+  isHistorized(tag: string): boolean {
+    return this.#tags.get(tag)?.settings !== undefined
+  }
+
+  /** Buffers a value, unless it is as good as the last recorded one and its heartbeat is not due. */
+  record(name: string, value: Vqt): void {
+    const tag = this.#tags.get(name)
+    // A time without a file would keep everything that is written with it from being written.
+    if (!tag?.settings || !hasMonthFile(value.ts)) return
+    const { deadband, heartbeatMs } = tag.settings
+    const sample = { tag: name, ts: Math.floor(value.ts), v: sampleValue(value.v), q: QUALITY_CODES[value.q] }
+    const { last } = tag
+    const heartbeatDue = last && heartbeatMs > 0 && sample.ts - last.ts >= heartbeatMs
+    if (last?.q === sample.q && !heartbeatDue && withinDeadband(sample.v, last.v, deadband)) return
+
+    tag.last = sample
+    tag.anchor = Math.min(Math.max(tag.anchor, sample.ts), this.#now())
+    this.#buffer.push(sample)
+  }
+
+  /** Repeats the last sample of every tag that was silent for its heartbeat. */
+  heartbeat(): void {
+    const now = this.#now()
+    for (const tag of this.#tags.values()) {
+      if (!tag.settings?.heartbeatMs || !tag.last) continue
+      tag.anchor = Math.min(tag.anchor, now)
+      if (now - tag.anchor < tag.settings.heartbeatMs) continue
+      const sample = { tag: tag.name, ts: now, v: tag.last.v, q: tag.last.q }
+      tag.last = sample
+      tag.anchor = now
+      this.#buffer.push(sample)
+    }
+  }
+
+  /** Writes everything that waits. Samples that cannot be written go on waiting; it never throws. */
+  flush(): void {
+    while (this.#flushing?.next().done === false);
+    this.#flushing = undefined
+    for (const _ of this.#writeBuffer());
+  }
+
+  /** After a long failure there is much to write; the engine's other work has its turn in between. */
+  #flushInTurns(): void {
+    this.#flushing ??= this.#writeBuffer()
+    if (this.#flushing.next().done) this.#flushing = undefined
+    else setImmediate(() => this.#flushInTurns())
+  }
+
+  /** Pauses between two transactions. */
+  *#writeBuffer(): Generator<void> {
+    if (this.#buffer.length === 0) return
+    const samples = this.#buffer
+    this.#buffer = []
+    const waiting: HistorianSample[] = []
+    const errors: unknown[] = []
+    let first = true
+    for (const [month, ofMonth] of groupByMonth(samples)) {
+      for (let done = 0; done < ofMonth.length; done += SAMPLES_PER_TRANSACTION) {
+        if (!first) yield
+        first = false
+        const portion = ofMonth.slice(done, done + SAMPLES_PER_TRANSACTION)
+        try {
+          this.#files.open(month).write(portion)
+        } catch (error) {
+          errors.push(error)
+          this.#files.forget(month)
+          for (const sample of ofMonth.slice(done)) waiting.push(sample)
+          break
+        }
+        this.#written += portion.length
+      }
+    }
+    if (errors.length > 0) this.#keepWaiting(waiting, errors.at(-1))
+    else if (!this.#status.ok) {
+      const { lost, failures } = this.#status
+      this.#status = { ok: true, buffered: this.#buffer.length, lost, failures }
+      this.onHealth?.(this.#status)
+    }
+  }
+
+  #keepWaiting(waiting: HistorianSample[], error: unknown): void {
+    const { ok, since, failures, lost } = this.#status
+    const buffer = waiting.concat(this.#buffer)
+    const surplus = Math.max(0, buffer.length - MAX_BUFFERED_SAMPLES)
+    this.#buffer = surplus > 0 ? buffer.slice(surplus) : buffer
+    this.#status = {
+      ok: false,
+      buffered: this.#buffer.length,
+      lost: lost + surplus,
+      failures: failures + 1,
+      error: error instanceof Error ? error.message : String(error),
+      since: since ?? this.#now(),
+    }
+    if (ok) this.onHealth?.(this.#status)
+  }
+
+  /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */
+  async query(tags: readonly string[], from: number, to: number, maxPoints = 1500): Promise<Series[]> {
+    this.flush()
+    return querySeries(this.#files, tags, from, to, maxPoints)
+  }
+
+  async stats(tag: string, from: number, to: number): Promise<TagStats> {
+    this.flush()
+    return tagStats(this.#files, tag, from, to)
+  }
+
+  /** Deletes expired samples and returns the names of the month files that went as a whole. */
+  async applyRetention(now = this.#now()): Promise<string[]> {
+    const days = new Map<string, number>()
+    for (const { name, settings } of this.#tags.values()) if (settings) days.set(name, settings.retentionDays)
+    // Without a project nothing says what is still wanted.
+    if (days.size === 0) return []
+    this.flush()
+    const floorDays = this.#retentionFloorDays
+    const daysOf = (tag: string) => Math.max(floorDays, days.get(tag) ?? 0)
+    return pruneMonths(this.#files, { floorDays, daysOf }, now, (action) => this.onRetention?.(action))
+  }
+
+  close(): void {
+    clearInterval(this.#timer)
+    this.flush()
+    this.#files.close()
+  }
+}
+
+function sampleValue(value: TagValue): number | null {
+  if (value === null) return null
+  const number = Number(value)
+  return Number.isNaN(number) ? null : number
+}
+
+function withinDeadband(value: number | null, last: number | null, deadband: number): boolean {
+  return value === last || (value !== null && last !== null && Math.abs(value - last) <= deadband)
+}
+
+/** Months in the order in which they first occur. */
+function groupByMonth(samples: readonly HistorianSample[]): Map<string, HistorianSample[]> {
+  const months = new Map<string, HistorianSample[]>()
+  let month: HistorianSample[] = []
+  let span = { start: 0, end: 0 }
+  for (const sample of samples) {
+    if (sample.ts < span.start || sample.ts >= span.end) {
+      const key = monthKey(sample.ts)
+      span = monthSpan(key)
+      month = months.get(key) ?? []
+      months.set(key, month)
+    }
+    month.push(sample)
+  }
+  return months
+}

@@ -1,0 +1,90 @@
+import { setImmediate as loopTurn } from 'node:timers/promises'
+import { type MonthFiles, monthFileName, monthSpan } from './month-files.ts'
+
+const DAY = 86_400_000
+/** Deleting so many samples takes some 20 ms. */
+const ROWS_PER_TURN = 20_000
+
+export interface RetentionAction {
+  /** The name of the month file. */
+  file: string
+  action: 'drop' | 'delete'
+  /** `rows`: how many samples were deleted; absent when the whole file went. */
+  tags: { tag: string; retentionDays: number; rows?: number | undefined }[]
+}
+
+export interface RetentionRules {
+  /** How long every tag is kept at least. */
+  floorDays: number
+  /** How long a tag is kept; never below the floor. */
+  daysOf(tag: string): number
+}
+
+/**
+ * Deletes what has expired at `now` and returns the names of the files that went as a whole. A file that fails does
+ * not keep the others from being pruned, else the disk would fill up; the first failure is thrown at the end.
+ */
+export async function pruneMonths(
+  files: MonthFiles,
+  rules: RetentionRules,
+  now: number,
+  report: (action: RetentionAction) => void,
+): Promise<string[]> {
+  const dropped: string[] = []
+  const failures: unknown[] = []
+  for (const key of files.keys()) {
+    if (monthSpan(key).start >= now - rules.floorDays * DAY) continue
+    try {
+      if (await pruneMonth(files, key, rules, now, report)) dropped.push(monthFileName(key))
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  if (failures.length > 0) throw failures[0]
+  return dropped
+}
+
+/** Returns whether the whole file went. */
+async function pruneMonth(
+  files: MonthFiles,
+  key: string,
+  rules: RetentionRules,
+  now: number,
+  report: (action: RetentionAction) => void,
+): Promise<boolean> {
+  const tags = (files.find(key)?.tags ?? []).map((tag) => {
+    const retentionDays = rules.daysOf(tag)
+    const cutoff = now - retentionDays * DAY
+    return { tag, retentionDays, cutoff, expired: monthSpan(key).end <= cutoff }
+  })
+  const live = tags.filter((tag) => !tag.expired)
+  const expired = tags.filter((tag) => tag.expired)
+  const file = monthFileName(key)
+  if (expired.length > 0 && live.length === 0) {
+    files.drop(key)
+    report({ file, action: 'drop', tags: expired.map(({ tag, retentionDays }) => ({ tag, retentionDays })) })
+    return true
+  }
+
+  const deleted: RetentionAction['tags'] = []
+  try {
+    for (const { tag, retentionDays, cutoff } of [...live, ...expired]) {
+      const rows = await deleteBefore(files, key, tag, cutoff)
+      if (rows > 0) deleted.push({ tag, retentionDays, rows })
+    }
+  } finally {
+    if (deleted.length > 0) report({ file, action: 'delete', tags: deleted })
+  }
+  return false
+}
+
+/** Deletes in portions, with a turn of the engine's loop after each. */
+async function deleteBefore(files: MonthFiles, key: string, tag: string, cutoff: number): Promise<number> {
+  let rows = 0
+  for (;;) {
+    const deleted = files.find(key)?.deleteOldest(tag, cutoff, ROWS_PER_TURN) ?? 0
+    if (deleted === 0) return rows
+    rows += deleted
+    await loopTurn()
+  }
+}

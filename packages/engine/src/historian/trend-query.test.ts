@@ -1,0 +1,127 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type HistorianSample, MonthFiles, monthKey } from './month-files.ts'
+import { querySeries, tagStats } from './trend-query.ts'
+
+const JUNE = Date.UTC(2025, 5, 1)
+
+let folder: string
+let files: MonthFiles
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'trend-'))
+  files = new MonthFiles(folder)
+})
+
+afterEach(() => {
+  files.close()
+  rmSync(folder, { recursive: true })
+})
+
+function store(samples: [ts: number, v: number | null, q?: number][]) {
+  const byMonth = new Map<string, HistorianSample[]>()
+  for (const [ts, v, q = 192] of samples) {
+    const month = byMonth.get(monthKey(ts)) ?? []
+    byMonth.set(monthKey(ts), [...month, { tag: 'T', ts, v, q }])
+  }
+  for (const [key, ofMonth] of byMonth) files.open(key).write(ofMonth)
+}
+
+const query = async (from: number, to: number, maxPoints: number) =>
+  (await querySeries(files, ['T'], from, to, maxPoints))[0]!
+
+test('a span that fits is returned sample by sample, with gaps where values were bad', async () => {
+  store([
+    [JUNE - 1, 1],
+    [JUNE, 2, 0],
+    [JUNE + 1, 3, 64],
+    [JUNE + 2, 4],
+  ])
+  expect(await query(JUNE - 1, JUNE + 1, 3)).toEqual({
+    tag: 'T',
+    ts: [JUNE - 1, JUNE, JUNE + 1],
+    v: [1, null, 3],
+    decimated: false,
+  })
+  expect((await query(JUNE - 1, JUNE + 1, 2)).decimated).toBe(true)
+})
+
+test('a longer span gives the extremes of each bucket, month by month', async () => {
+  store([
+    [JUNE - 7, 5],
+    [JUNE - 6, 1],
+    [JUNE - 5, -9, 0],
+    [JUNE - 1, 7],
+    [JUNE, 3],
+    [JUNE + 3, null],
+    [JUNE + 10, 2],
+  ])
+  // Two buckets of 9 ms; the first spans the turn of the month and the last sample is the end of the second.
+  expect(await query(JUNE - 7, JUNE + 10, 4)).toEqual({
+    tag: 'T',
+    ts: [JUNE - 7, JUNE - 2.5, JUNE - 7, JUNE - 2.5, JUNE + 2, JUNE + 6.5],
+    v: [1, 7, 3, 3, 2, 2],
+    decimated: true,
+  })
+  expect((await query(JUNE - 7, JUNE + 9, 1)).v).toEqual([1, 7, 3, 3])
+})
+
+test('buckets agree with grouping every sample', async () => {
+  const samples = Array.from({ length: 500 }, (_, index): [number, number] => [
+    JUNE + index * 7 + ((index * index) % 5),
+    (index * 7919) % 1000,
+  ])
+  store(samples)
+  for (const [from, to] of [
+    [JUNE, JUNE + 3500],
+    [JUNE + 0.5, JUNE + 3000.25],
+    [JUNE - 1000, JUNE + 1234],
+  ] as const) {
+    const width = Math.ceil((to - from) / 10)
+    const buckets = new Map<number, number[]>()
+    for (const [ts, v] of samples) {
+      if (ts < from || ts > to) continue
+      const bucket = Math.floor((ts - from) / width)
+      buckets.set(bucket, [...(buckets.get(bucket) ?? []), v])
+    }
+    const series = await query(from, to, 20)
+    expect(series.v).toEqual(
+      [...buckets.values()].flatMap((values) => [Math.min(...values), Math.max(...values)]),
+    )
+    expect(series.ts).toEqual(
+      [...buckets.keys()].flatMap((b) => [from + b * width, from + b * width + width / 2]),
+    )
+  }
+})
+
+test('spans without samples give empty series', async () => {
+  store([[JUNE, 1]])
+  const empty = { tag: 'T', ts: [], v: [], decimated: false }
+  expect(await query(JUNE + 1, JUNE - 1, 10)).toEqual(empty)
+  expect(await query(Number.NaN, JUNE, 10)).toEqual(empty)
+  expect(await querySeries(files, ['U', 'T'], 0, JUNE - 1, 10)).toEqual([{ ...empty, tag: 'U' }, empty])
+})
+
+test('figures of a span leave out bad samples and empty values', async () => {
+  store([
+    [JUNE - 86_400_000, 4],
+    [JUNE - 1, 1],
+    [JUNE, 7],
+    [JUNE + 1, null],
+    [JUNE + 2, 100, 0],
+  ])
+  const stats = { tag: 'T', count: 3, min: 1, max: 7, avg: 4 }
+  expect(await tagStats(files, 'T', 0, JUNE + 5)).toEqual({ ...stats, last: null, lastTs: JUNE + 1 })
+  expect(await tagStats(files, 'T', JUNE - 86_400_000, JUNE)).toEqual({ ...stats, last: 7, lastTs: JUNE })
+  expect(await tagStats(files, 'T', JUNE + 2, JUNE + 5)).toEqual({
+    tag: 'T',
+    count: 0,
+    min: null,
+    max: null,
+    avg: null,
+    last: null,
+    lastTs: null,
+  })
+})
