@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { type ElementStep, rewriteElements } from './rewrite-elements.ts'
+import { deepFreeze } from './step-test-support.ts'
+import { withChanges } from './untyped-document.ts'
+
+/** Turns lamps into lights, and marks the changes to what was a lamp. */
+const lampsToLights: ElementStep = {
+  element: (element) => (element.type === 'lamp' ? withChanges(element, { type: 'light' }) : element),
+  override: (override, child) => (child.type === 'lamp' ? withChanges(override, { lit: true }) : override),
+}
+
+const master = {
+  id: 'pump',
+  elements: [{ id: 'box', type: 'core.group', children: [{ id: 'lamp', type: 'lamp' }] }],
+}
+const instance = (component: string) => ({
+  type: 'core.component',
+  component,
+  overrides: { lamp: { hidden: true }, box: { hidden: true }, gone: { hidden: true } },
+})
+
+test('overrides are converted by the type that the child of the master had', () => {
+  const nested = { type: 'core.frame', children: [instance('pump'), instance('unknown')] }
+  const variant = { values: {}, overrides: { lamp: {} } }
+  const project = deepFreeze({
+    screens: [{ elements: [nested] }],
+    components: [{ ...master, variants: [variant, null] }],
+  })
+  const result = rewriteElements(project, lampsToLights)
+  expect(result.screens).toEqual([
+    {
+      elements: [
+        {
+          type: 'core.frame',
+          children: [
+            {
+              ...instance('pump'),
+              overrides: { ...instance('pump').overrides, lamp: { hidden: true, lit: true } },
+            },
+            instance('unknown'),
+          ],
+        },
+      ],
+    },
+  ])
+  expect(result.components).toEqual([
+    {
+      id: 'pump',
+      elements: [{ id: 'box', type: 'core.group', children: [{ id: 'lamp', type: 'light' }] }],
+      variants: [{ values: {}, overrides: { lamp: { lit: true } } }, null],
+    },
+  ])
+})
+
+test('what did not change is shared with the input, up to the whole document', () => {
+  const plain = { elements: [{ type: 'text' }, 'junk'], variants: 'junk' }
+  const lit = { elements: [{ type: 'lamp' }] }
+  const project = { screens: [plain, null, 7], components: { not: 'a list' } }
+  expect(rewriteElements(project, lampsToLights)).toBe(project)
+  const changed = rewriteElements({ screens: [plain, lit] }, lampsToLights).screens as unknown[]
+  expect(changed[0]).toBe(plain)
+})
+
+test('keys such as "__proto__" are ids like any other', () => {
+  const project = JSON.parse(`{
+    "screens": [{ "elements": [{ "type": "core.component", "component": "constructor",
+      "overrides": { "__proto__": { "hidden": true }, "toString": { "hidden": true } } }] }],
+    "components": [{ "id": "constructor", "elements": [{ "id": "__proto__", "type": "lamp" }] }]
+  }`)
+  const result = rewriteElements(project, lampsToLights)
+  const overrides = (result.screens as [{ elements: [{ overrides: object }] }])[0].elements[0].overrides
+  expect(Object.getPrototypeOf(overrides)).toBe(Object.prototype)
+  expect(JSON.stringify(overrides)).toBe(
+    '{"__proto__":{"hidden":true,"lit":true},"toString":{"hidden":true}}',
+  )
+})
