@@ -1,0 +1,75 @@
+import {
+  ALARM_LIST_DEFAULT_STATES,
+  ALARM_LIST_KNOWN_STATES,
+  ALARM_SHELVED_STATE,
+  selectedAlarmListStates,
+} from '../display-text.ts'
+import { isRecord } from '../shared/json.ts'
+import { rewriteElements } from './rewrite-elements.ts'
+import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+
+/** To 1.18: whether an alarm list shows shelved alarms is one of its filter states, no longer a switch. */
+export function migrate27to28(project: JsonRecord): JsonRecord {
+  return rewriteElements(project, {
+    element: (element) =>
+      element.type === 'core.alarmList'
+        ? withChanges(element, { props: shelveProps(element.props) })
+        : element,
+    override: rewriteShelveOverride,
+  })
+}
+
+function shelveProps(props: unknown): unknown {
+  if (!isRecord(props) || !Object.hasOwn(props, 'showShelved')) return props
+  const { showShelved, filterStates } = props
+  return withChanges(props, {
+    showShelved: undefined,
+    filterStates:
+      showShelved === true
+        ? rowsWithShelved(filterStates)
+        : showsShelved(filterStates)
+          ? rowsWithoutShelved(filterStates)
+          : filterStates,
+  })
+}
+
+/** An instance cannot remove the master's filter: an empty list is what brings the default states back. */
+function rewriteShelveOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
+  const { props } = override
+  if (masterChild.type !== 'core.alarmList' || !isRecord(props) || !Object.hasOwn(props, 'showShelved')) {
+    return override
+  }
+  const isShown = props.showShelved === true
+  let { filterStates } = props
+  if (Array.isArray(filterStates)) {
+    filterStates = isShown ? rowsWithShelved(filterStates) : (rowsWithoutShelved(filterStates) ?? [])
+  } else if (isShown !== showsShelved(recordOf(shelveProps(masterChild.props)).filterStates)) {
+    filterStates = isShown ? toRows(ALARM_LIST_KNOWN_STATES) : []
+  }
+  return withChanges(override, { props: withChanges(props, { showShelved: undefined, filterStates }) })
+}
+
+function showsShelved(filterStates: unknown): boolean {
+  return selectedStates(filterStates).includes(ALARM_SHELVED_STATE)
+}
+
+function selectedStates(filterStates: unknown): readonly string[] {
+  return selectedAlarmListStates(filterStates) ?? []
+}
+
+/** Rows in the fixed order of the states. */
+function toRows(states: readonly string[]) {
+  return ALARM_LIST_KNOWN_STATES.filter((state) => states.includes(state)).map((state) => ({ state }))
+}
+
+function rowsWithShelved(filterStates: unknown): unknown {
+  const selected = selectedAlarmListStates(filterStates) ?? ALARM_LIST_DEFAULT_STATES
+  const rows = toRows([...selected, ALARM_SHELVED_STATE])
+  return JSON.stringify(filterStates) === JSON.stringify(rows) ? filterStates : rows
+}
+
+/** `undefined` where the default states are left, which need no filter. */
+function rowsWithoutShelved(filterStates: unknown) {
+  const rows = toRows(selectedStates(filterStates).filter((state) => state !== ALARM_SHELVED_STATE))
+  return rows.length === 0 || rows.length === ALARM_LIST_DEFAULT_STATES.length ? undefined : rows
+}

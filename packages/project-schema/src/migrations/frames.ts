@@ -1,0 +1,29 @@
+import { isRecord } from '../shared/json.ts'
+import { rewriteElements } from './rewrite-elements.ts'
+import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+
+const FRAME_TYPES: unknown[] = ['core.panel', 'core.frame']
+
+/** To 1.16: panels are frames, and every frame says whether it clips its content. */
+export function migrate25to26(project: JsonRecord): JsonRecord {
+  return rewriteElements(project, {
+    element: withFrameClip,
+    override: (override, masterChild) => frameOverride(override, masterChild.type),
+  })
+}
+
+function withFrameClip(element: JsonRecord): JsonRecord {
+  if (!FRAME_TYPES.includes(element.type)) return element
+  return withChanges(element, { type: 'core.frame', style: withClip(recordOf(element.style)) })
+}
+
+function frameOverride(override: JsonRecord, type: unknown): JsonRecord {
+  const { style } = override
+  return FRAME_TYPES.includes(type) && isRecord(style)
+    ? withChanges(override, { style: withClip(style) })
+    : override
+}
+
+function withClip(style: JsonRecord): JsonRecord {
+  return typeof style.clip === 'boolean' ? style : withChanges(style, { clip: true })
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { migrate17to18 } from './level-widgets.ts'
+import { convert } from './step-test-support.ts'
+
+test.each([
+  [
+    { type: 'core.tank', props: { max: 50, look: 'own' }, bindings: { level: { tag: 'L' } } },
+    {
+      type: 'core.level',
+      props: { look: 'own', orientation: 'vertical', direction: 'forward', max: 50 },
+      bindings: { value: { tag: 'L' } },
+    },
+  ],
+  [
+    { type: 'core.gauge', bindings: { level: { tag: 'L' }, value: { tag: 'V' } } },
+    {
+      type: 'core.level',
+      props: { look: 'arc', opening: 'up', direction: 'forward' },
+      bindings: { level: { tag: 'L' }, value: { tag: 'V' } },
+    },
+  ],
+  [
+    { type: 'core.level', bindings: { level: {} } },
+    { type: 'core.level', bindings: { level: {} } },
+  ],
+])('%j', (before, after) => {
+  expect(convert(migrate17to18, { type: 'core.group', children: [before] })).toEqual([
+    { type: 'core.group', children: [after] },
+  ])
+})

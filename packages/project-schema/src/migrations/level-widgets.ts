@@ -1,0 +1,34 @@
+import { isRecord } from '../shared/json.ts'
+import { convertElements } from './rewrite-elements.ts'
+import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+
+/** How the one level widget looks like each of the older ones. */
+const LEVEL_PROPS: ReadonlyMap<unknown, JsonRecord> = new Map([
+  ['core.analogBar', { look: 'bar', orientation: 'horizontal', barStyle: 'pointer', direction: 'forward' }],
+  ['core.analogBarV', { look: 'bar', orientation: 'vertical', barStyle: 'fill', direction: 'forward' }],
+  ['core.tank', { look: 'vessel', orientation: 'vertical', direction: 'forward' }],
+  ['core.vessel', { look: 'vessel', orientation: 'horizontal', direction: 'forward' }],
+  ['core.gauge', { look: 'arc', opening: 'up', direction: 'forward' }],
+])
+
+/** To 1.8: bars, tanks, vessels and gauges become `core.level`. */
+export function migrate17to18(project: JsonRecord): JsonRecord {
+  return convertElements(project, rewriteLevelEl)
+}
+
+function rewriteLevelEl(element: JsonRecord): JsonRecord {
+  const defaults = LEVEL_PROPS.get(element.type)
+  if (!defaults) return element
+  return withChanges(element, {
+    type: 'core.level',
+    props: { ...defaults, ...recordOf(element.props) },
+    bindings: renameLevelBinding(element.bindings),
+  })
+}
+
+/** An element bound under both names keeps both. */
+function renameLevelBinding(bindings: unknown): unknown {
+  if (!isRecord(bindings) || !Object.hasOwn(bindings, 'level') || Object.hasOwn(bindings, 'value'))
+    return bindings
+  return withChanges(bindings, { value: bindings.level, level: undefined })
+}

@@ -1,0 +1,170 @@
+import { roundDecimals } from '../basics/rounding.ts'
+import { isRecord } from '../shared/json.ts'
+import { rewriteElements } from './rewrite-elements.ts'
+import {
+  boxSize,
+  isFiniteNumber,
+  type JsonRecord,
+  recordOf,
+  type Size,
+  textOf,
+  withChanges,
+} from './untyped-document.ts'
+
+/** A pipe through points of the element's own box. */
+interface Run {
+  thickness: number
+  points: { x: number; y: number }[]
+}
+
+interface TakenIds {
+  has(id: string): boolean
+}
+
+interface OlderPipe {
+  size: Size
+  /** The properties that shaped it, besides its box. */
+  shapedBy: string[]
+  runs(size: Size, props: JsonRecord): [Run] | [main: Run, branch: Run]
+}
+
+const OLDER_PIPES: ReadonlyMap<unknown, OlderPipe> = new Map<unknown, OlderPipe>([
+  ['core.pipe', { size: { w: 200, h: 16 }, shapedBy: ['orientation'], runs: straightPipe }],
+  ['core.pipeElbow', { size: { w: 64, h: 64 }, shapedBy: ['corner', 'thickness'], runs: elbow }],
+  ['core.pipeTee', { size: { w: 80, h: 64 }, shapedBy: ['orientation', 'thickness'], runs: tee }],
+])
+
+/** What a tee keeps to itself: its branch is a plain pipe. */
+const MAIN_RUN_ONLY = {
+  children: undefined,
+  overrides: undefined,
+  component: undefined,
+  params: undefined,
+  variant: undefined,
+}
+
+/** To 1.14: straight pipes, elbows and tees are runs through points; the branch of a tee is an element of its own. */
+export function migrate23to24(project: JsonRecord): JsonRecord {
+  return rewriteElements(project, { element: convertPipe, override: pipeOverride })
+}
+
+function convertPipe(element: JsonRecord, takenIds: TakenIds): JsonRecord | [JsonRecord, JsonRecord] {
+  const pipe = OLDER_PIPES.get(element.type)
+  if (!pipe) return element
+  const props = recordOf(element.props)
+  const [main, branch] = runsOf(pipe, element, props)
+  const asRun = (run: Run) => withChanges(element, { type: 'core.pipeRun', props: withRun(props, pipe, run) })
+  if (!branch) return asRun(main)
+  const { name } = element
+  return [
+    asRun(main),
+    withChanges(asRun(branch), {
+      ...MAIN_RUN_ONLY,
+      id: freshBranchId(element.id, takenIds),
+      name: typeof name === 'string' && name !== '' ? `${name} branch` : name,
+    }),
+  ]
+}
+
+/** What a changed child looks like follows from the master's box and, for what is not changed, its properties. */
+function pipeOverride(
+  override: JsonRecord,
+  masterChild: JsonRecord,
+  takenIds: TakenIds,
+): JsonRecord | [JsonRecord, [string, JsonRecord]] {
+  const { props } = override
+  const pipe = OLDER_PIPES.get(masterChild.type)
+  if (!pipe || !isRecord(props)) return override
+  const [main, branch] = runsOf(pipe, masterChild, { ...recordOf(masterChild.props), ...props })
+  const isReshaped = pipe.shapedBy.some((key) => Object.hasOwn(props, key))
+  const converted = isReshaped ? withChanges(override, { props: withRun(props, pipe, main) }) : override
+  if (!branch) return converted
+  const { pipeColor, flowColor } = props
+  const branchProps = withChanges(isReshaped ? { ...branch } : {}, { pipeColor, flowColor })
+  if (Object.keys(branchProps).length === 0) return converted
+  return [converted, [freshBranchId(masterChild.id, takenIds), { props: branchProps }]]
+}
+
+function runsOf(pipe: OlderPipe, element: JsonRecord, props: JsonRecord) {
+  const { w, h } = boxSize(element, pipe.size)
+  return pipe.runs({ w: Math.max(1, w), h: Math.max(1, h) }, props)
+}
+
+function withRun(props: JsonRecord, pipe: OlderPipe, run: Run): JsonRecord {
+  return withChanges(props, { ...Object.fromEntries(pipe.shapedBy.map((key) => [key, undefined])), ...run })
+}
+
+/** An id holds at most 128 characters. */
+const BRANCH_STEM_MAX = 118
+
+function freshBranchId(teeId: unknown, takenIds: TakenIds): string {
+  const base = `${(textOf(teeId) || 'tee').slice(0, BRANCH_STEM_MAX)}-branch`
+  let id = base
+  for (let suffix = 2; takenIds.has(id); suffix++) id = `${base}${suffix}`
+  return id
+}
+
+/** Runs along the longer side; only a square box asks the stored orientation. */
+function straightPipe({ w, h }: Size, { orientation }: JsonRecord): [Run] {
+  const thickness = Math.min(w, h)
+  const inset = thickness / 2
+  const isVertical = h > w || (h === w && orientation === 'v')
+  return [
+    isVertical
+      ? toRun(thickness, [w / 2, inset], [w / 2, h - inset])
+      : toRun(thickness, [inset, h / 2], [w - inset, h / 2]),
+  ]
+}
+
+function elbow(size: Size, { corner, thickness: stored }: JsonRecord): [Run] {
+  const thickness = jointThickness(size, stored)
+  const { left, right, top, bottom } = runEnds(size, thickness)
+  switch (corner) {
+    case 'tl':
+      return [toRun(thickness, [right, top], [left, top], [left, bottom])]
+    case 'tr':
+      return [toRun(thickness, [left, top], [right, top], [right, bottom])]
+    case 'bl':
+      return [toRun(thickness, [right, bottom], [left, bottom], [left, top])]
+    default:
+      return [toRun(thickness, [left, bottom], [right, bottom], [right, top])]
+  }
+}
+
+/** The orientation names the side by which the branch leaves. */
+function tee(size: Size, { orientation, thickness: stored }: JsonRecord): [main: Run, branch: Run] {
+  const thickness = jointThickness(size, stored)
+  const { left, right, top, bottom } = runEnds(size, thickness)
+  const [x, y] = [size.w / 2, size.h / 2]
+  const isUpright = orientation === 'left' || orientation === 'right'
+  const main = isUpright ? toRun(thickness, [x, top], [x, bottom]) : toRun(thickness, [left, y], [right, y])
+  switch (orientation) {
+    case 'up':
+      return [main, toRun(thickness, [x, y], [x, top])]
+    case 'left':
+      return [main, toRun(thickness, [x, y], [left, y])]
+    case 'right':
+      return [main, toRun(thickness, [x, y], [right, y])]
+    default:
+      return [main, toRun(thickness, [x, y], [x, bottom])]
+  }
+}
+
+/** 16 unless stored, at most half the shorter side, but never below 6. */
+function jointThickness({ w, h }: Size, stored: unknown): number {
+  const wanted = isFiniteNumber(stored) ? stored : 16
+  return roundDecimals(Math.max(6, Math.min(wanted, Math.min(w, h) / 2)), 2)
+}
+
+/** Runs end half their thickness from the edge of the box. */
+function runEnds({ w, h }: Size, thickness: number) {
+  const inset = Math.min(thickness / 2, w / 2, h / 2)
+  return { left: inset, right: w - inset, top: inset, bottom: h - inset }
+}
+
+function toRun(thickness: number, ...points: [x: number, y: number][]): Run {
+  return {
+    thickness: roundDecimals(thickness, 2),
+    points: points.map(([x, y]) => ({ x: roundDecimals(x, 2), y: roundDecimals(y, 2) })),
+  }
+}
