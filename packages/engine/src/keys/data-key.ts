@@ -1,0 +1,117 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { KeyState } from '@zelmora/plugin-api'
+import { isRecord } from '@zelmora/project-schema'
+import { keepAsBackup, writePrivateFile } from '../base/private-files.ts'
+
+export const DATA_KEY_FILE = 'data.key'
+export const SEAL_FILE = 'seal-key.json'
+export const SECRETS_FILE = 'secrets.json'
+
+export const KEYCHAIN_UNAVAILABLE =
+  "The OS keychain could not unlock this station's keys. Passwords are not available until it does. " +
+  'Reset only if the keychain was replaced.'
+export const FILE_KEY_WARNING = 'No OS keychain: the private key is protected only by file permissions.'
+
+const FILE_STORAGE = 'file (0600)'
+const KEY_BYTES = 32
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+
+/** The key that seals what the station keeps encrypted in its data folder. */
+export interface DataKeyState {
+  state: KeyState
+  /** Only with the state "ok". */
+  key?: Buffer | undefined
+  /** Where the key lives, in words. */
+  storage: string
+  warning?: string | undefined
+}
+
+/** The data key as the desktop host hands it over, with the key in base64. */
+export interface HostDataKey {
+  state: KeyState
+  key?: string | undefined
+  storage: string
+  warning?: string | undefined
+}
+
+/** Nonce and ciphertext with its tag, both in base64. */
+export interface Wrapped {
+  n: string
+  ct: string
+}
+
+/**
+ * The data key of the host's keychain or, without a host, of the station's own file. A key that cannot be had is
+ * never replaced by a new one: what the old one sealed would be lost.
+ */
+export function resolveDataKey(dataDir: string, host?: HostDataKey): DataKeyState {
+  return host ? hostKey(host) : fileKey(dataDir)
+}
+
+function hostKey({ state, key: text, storage, warning }: HostDataKey): DataKeyState {
+  if (state !== 'ok' || !text) return unavailable(storage, warning ?? KEYCHAIN_UNAVAILABLE)
+  const key = Buffer.from(text, 'base64')
+  return key.length === KEY_BYTES
+    ? { state: 'ok', key, storage, warning }
+    : unavailable(storage, KEYCHAIN_UNAVAILABLE)
+}
+
+function fileKey(dataDir: string): DataKeyState {
+  const file = join(dataDir, DATA_KEY_FILE)
+  if (existsSync(file)) {
+    const key = Buffer.from(readFileSync(file, 'utf8').trim(), 'base64')
+    return key.length === KEY_BYTES
+      ? { state: 'ok', key, storage: FILE_STORAGE, warning: FILE_KEY_WARNING }
+      : unavailable(FILE_STORAGE, `data.key is damaged. ${KEYCHAIN_UNAVAILABLE}`)
+  }
+  if ([SEAL_FILE, SECRETS_FILE].some((name) => sealedUnderAKey(join(dataDir, name)))) {
+    return unavailable(FILE_STORAGE, `data.key is missing. ${KEYCHAIN_UNAVAILABLE}`)
+  }
+  mkdirSync(dataDir, { recursive: true })
+  const key = randomBytes(KEY_BYTES)
+  writePrivateFile(file, key.toString('base64'))
+  return { state: 'ok', key, storage: FILE_STORAGE, warning: FILE_KEY_WARNING }
+}
+
+function unavailable(storage: string, warning: string): DataKeyState {
+  return { state: 'key_unavailable', storage, warning }
+}
+
+/** Whether a key file holds something that only an existing data key opens. */
+export function sealedUnderAKey(file: string): boolean {
+  try {
+    const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    if (!isRecord(content)) return false
+    return basename(file) === SEAL_FILE ? 'wrapped' in content : content.v === 2
+  } catch {
+    return false
+  }
+}
+
+/** Moves the key file aside and makes a new key. The files that the old key sealed must have been moved before. */
+export function resetFileDataKey(dataDir: string, log: (message: string) => void): DataKeyState {
+  keepAsBackup(join(dataDir, DATA_KEY_FILE), log)
+  return resolveDataKey(dataDir)
+}
+
+/** Encrypts with AES-256-GCM. The value opens only with the same `aad`, which names what it is for. */
+export function wrap(key: Buffer, data: Uint8Array, aad: string): Wrapped {
+  const nonce = randomBytes(NONCE_BYTES)
+  const cipher = createCipheriv('aes-256-gcm', key, nonce).setAAD(Buffer.from(aad))
+  const sealed = Buffer.concat([cipher.update(data), cipher.final(), cipher.getAuthTag()])
+  return { n: nonce.toString('base64'), ct: sealed.toString('base64') }
+}
+
+/** Fails when the key, the `aad` or the value is another than when it was wrapped. */
+export function unwrap(key: Buffer, { n, ct }: Wrapped, aad: string): Buffer {
+  const sealed = Buffer.from(ct, 'base64')
+  const decipher = createDecipheriv('aes-256-gcm', key, Buffer.from(n, 'base64'), {
+    authTagLength: TAG_BYTES,
+  })
+    .setAAD(Buffer.from(aad))
+    .setAuthTag(sealed.subarray(-TAG_BYTES))
+  return Buffer.concat([decipher.update(sealed.subarray(0, -TAG_BYTES)), decipher.final()])
+}
