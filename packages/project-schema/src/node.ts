@@ -1,4 +1,6 @@
 /** What needs Node: its cryptography, its file system, or the script parser that only engineers' checks use. */
 
+export * from './folder/save-project-folder.ts'
+export * from './packages/signatures.ts'
 export * from './passwords/seal-keys.ts'
 export * from './passwords/sealed-passwords.ts'

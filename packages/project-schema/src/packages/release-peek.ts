@@ -1,0 +1,50 @@
+import * as z from 'zod'
+import { listZip } from '../shared/zip-reader.ts'
+
+/** The largest passwords file that a kit holds, or that is picked up beside one. */
+export const KIT_SECRETS_MAX_BYTES = 65_536
+
+export const RELEASE_ENTRY = 'release.json'
+const RELEASE_MAX_BYTES = 1_048_576
+
+/** Which release a kit or passwords file says it belongs to. */
+export const ReleaseHeader = z.object({
+  format: z.literal('zmrelease'),
+  v: z.number(),
+  releaseId: z.string(),
+  projectId: z.string(),
+  projectName: z.string(),
+  projectVersion: z.string(),
+})
+export type KitRelease = Omit<z.infer<typeof ReleaseHeader>, 'format'>
+
+const SecretsHeader = z.object({
+  format: z.literal('zmsecrets'),
+  projectId: z.string(),
+  releaseId: z.string(),
+})
+
+/** What a kit says of its release, to find its passwords file by. Nothing is verified. */
+export function peekKitRelease(bytes: Uint8Array): KitRelease | null {
+  try {
+    const entry = listZip(bytes).findLast(({ name }) => name === RELEASE_ENTRY)
+    if (!entry || entry.size > RELEASE_MAX_BYTES) return null
+    const { format: _format, ...release } = ReleaseHeader.parse(
+      JSON.parse(new TextDecoder().decode(entry.read())),
+    )
+    return release
+  } catch {
+    return null
+  }
+}
+
+/** Which release a passwords file says it belongs to. Nothing is verified or decrypted. */
+export function peekSecretsRelease(text: string): { projectId: string; releaseId: string } | null {
+  if (text.length > KIT_SECRETS_MAX_BYTES) return null
+  try {
+    const { projectId, releaseId } = SecretsHeader.parse(JSON.parse(text))
+    return { projectId, releaseId }
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,40 @@
+import { createHash, createPublicKey, generateKeyPairSync, type KeyObject, verify } from 'node:crypto'
+import { canonicalJson } from '../shared/json.ts'
+
+/** 64 lowercase hexadecimal digits; a text is hashed as UTF-8. */
+export function sha256(data: Uint8Array | string): string {
+  return createHash('sha256').update(data).digest('hex')
+}
+
+/** What a manifest's or release's signature is over: all of it but the signature and the key that made it. */
+export function canonical(document: Record<string, unknown>): string {
+  const { signature: _signature, publicKey: _publicKey, ...signed } = document
+  return canonicalJson(signed)
+}
+
+/** Whether a signed document bears the signature of this key. Keys of other kinds than Ed25519 sign nothing here. */
+export function isSignedBy(key: KeyObject, document: Record<string, unknown>): boolean {
+  if (key.asymmetricKeyType !== 'ed25519' || typeof document.signature !== 'string') return false
+  return verify(null, Buffer.from(canonical(document)), key, Buffer.from(document.signature, 'base64'))
+}
+
+/** The public key of a signed document. Throws when it cannot be read. */
+export function signerKey(document: Record<string, unknown>): KeyObject {
+  if (typeof document.publicKey !== 'string') throw new Error('the public key is not a text')
+  return createPublicKey({ key: Buffer.from(document.publicKey, 'base64'), format: 'der', type: 'spki' })
+}
+
+/** The short text by which people compare signing keys. Takes PEM text or a key; of a private key, its public half. */
+export function keyFingerprint(key: string | KeyObject): string {
+  const publicKey = typeof key !== 'string' && key.type === 'public' ? key : createPublicKey(key)
+  const digest = sha256(publicKey.export({ format: 'der', type: 'spki' }))
+  return digest.slice(0, 32).replace(/.{4}(?=.)/g, '$&:')
+}
+
+export function generateSigningKey(): { privateKeyPem: string; publicKeyPem: string } {
+  const { privateKey, publicKey } = generateKeyPairSync('ed25519', {
+    privateKeyEncoding: { format: 'pem', type: 'pkcs8' },
+    publicKeyEncoding: { format: 'pem', type: 'spki' },
+  })
+  return { privateKeyPem: privateKey, publicKeyPem: publicKey }
+}
