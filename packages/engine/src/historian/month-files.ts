@@ -113,17 +113,9 @@ export class MonthFile {
 
   /** Writes all samples or none. After a failure the file must be opened anew: it forgets the ids it just gave. */
   write(samples: readonly HistorianSample[]): void {
-    // All samples of a tag lie side by side in the file, so writing them together touches each page once.
-    const byTag = new Map<string, HistorianSample[]>()
-    for (const sample of samples) {
-      const ofTag = byTag.get(sample.tag)
-      if (ofTag) ofTag.push(sample)
-      else byTag.set(sample.tag, [sample])
-    }
     this.#db.transaction(() => {
-      for (const [tag, ofTag] of byTag) {
-        const id = this.#tagIds.get(tag) ?? this.#addTag(tag)
-        for (const { ts, v, q } of ofTag) this.#insert.run(id, ts, v, q)
+      for (const { tag, ts, v, q } of samples) {
+        this.#insert.run(this.#tagIds.get(tag) ?? this.#addTag(tag), ts, v, q)
       }
     })()
   }

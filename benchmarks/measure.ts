@@ -1,0 +1,62 @@
+export interface Figure {
+  /** The best time of each, in milliseconds. */
+  milliseconds: number
+  baselineMilliseconds: number
+  ratio: number
+}
+
+/**
+ * Runs both functions in turn and compares their best times, so that a busy machine slows both alike. Prints the
+ * figure as one JSON line.
+ */
+export function compareTimes(name: string, run: () => unknown, baseline: () => unknown, rounds = 10): Figure {
+  run()
+  baseline()
+  let best = Number.POSITIVE_INFINITY
+  let baselineBest = Number.POSITIVE_INFINITY
+  for (let round = 0; round < rounds; round += 1) {
+    baselineBest = Math.min(baselineBest, timeOf(baseline))
+    best = Math.min(best, timeOf(run))
+  }
+  return printFigure(name, best, baselineBest)
+}
+
+/** The same for work that gives way to the event loop. */
+export async function compareAsyncTimes(
+  name: string,
+  run: () => Promise<unknown>,
+  baseline: () => unknown,
+  rounds = 10,
+): Promise<Figure> {
+  await run()
+  baseline()
+  let best = Number.POSITIVE_INFINITY
+  let baselineBest = Number.POSITIVE_INFINITY
+  for (let round = 0; round < rounds; round += 1) {
+    baselineBest = Math.min(baselineBest, timeOf(baseline))
+    const start = performance.now()
+    await run()
+    best = Math.min(best, performance.now() - start)
+  }
+  return printFigure(name, best, baselineBest)
+}
+
+function printFigure(name: string, best: number, baselineBest: number): Figure {
+  const figure = {
+    milliseconds: rounded(best),
+    baselineMilliseconds: rounded(baselineBest),
+    ratio: rounded(best / baselineBest),
+  }
+  console.log(JSON.stringify({ name, ...figure }))
+  return figure
+}
+
+function timeOf(run: () => unknown): number {
+  const start = performance.now()
+  run()
+  return performance.now() - start
+}
+
+function rounded(value: number): number {
+  return Number(value.toPrecision(3))
+}
