@@ -8,8 +8,9 @@ import type { Database } from 'better-sqlite3'
 /** What the first row has in place of the hash of a row before it. */
 export const GENESIS = '0'.repeat(64)
 const FIELD_SEPARATOR = '\u001f'
-/** Rows read between two turns of the event loop: some milliseconds of work. */
+/** Rows checked, and rows searched, between two turns of the event loop: some ten milliseconds of work. */
 const VERIFY_PAGE = 2000
+const SEARCH_PAGE = 50_000
 const LATEST_TIME = 8_640_000_000_000_000
 
 export interface AuditEntry {
@@ -90,31 +91,48 @@ export class AuditLog {
   }
 
   /** The newest rows first. */
-  query({ from = 0, to = LATEST_TIME, user = '', action = '', limit = 500 }: AuditQuery = {}): AuditRow[] {
-    const { countUpTo, selectByTime, selectById } = this.#statements
-    // Few rows in the time span are found by their time and then sorted; among many, the newest are soon met.
-    const many = 4 * limit
-    const select = countUpTo.get(from, to, many)! < many ? selectByTime : selectById
-    return select.all({ from, to, user, action, limit }).map(auditRow)
+  query(query: AuditQuery = {}): AuditRow[] {
+    return atOnce(this.#search(query))
   }
 
-  /** Checks every row in one go. A running station uses `verifyInSlices`. */
+  /** The same, for a running station: a filter that few rows match has to look at all of them. */
+  queryInSlices(query: AuditQuery = {}): Promise<AuditRow[]> {
+    return inSlices(this.#search(query))
+  }
+
+  /** Checks every row. */
   verify(): AuditCheck {
-    const walk = this.#walkChain()
-    for (;;) {
-      const step = walk.next()
-      if (step.done) return step.value
-    }
+    return atOnce(this.#walkChain())
   }
 
-  /** The same check with a turn of the event loop after each page, so that it holds nothing up. */
-  async verifyInSlices(): Promise<AuditCheck> {
-    const walk = this.#walkChain()
-    for (;;) {
-      const step = walk.next()
-      if (step.done) return step.value
-      await nextTurn()
+  /** The same, for a running station: a long trail takes seconds. */
+  verifyInSlices(): Promise<AuditCheck> {
+    return inSlices(this.#walkChain())
+  }
+
+  *#search({
+    from = 0,
+    to = LATEST_TIME,
+    user = '',
+    action = '',
+    limit = 500,
+  }: AuditQuery): Generator<undefined, AuditRow[]> {
+    const { countUpTo, newestId, newestIdInSpan, selectByTime, selectById } = this.#statements
+    const filter = { from, to, user, action }
+    // Few rows in the time span are found by their time and then sorted.
+    const many = 4 * limit
+    if (countUpTo.get(from, to, many)! < many) return selectByTime.all({ ...filter, limit }).map(auditRow)
+
+    // Among many, the newest are soon met on the way back from the end of the span.
+    const rows: StoredRow[] = []
+    let newest = (to < this.#now() ? newestIdInSpan.get(from, to) : newestId.get()) ?? 0
+    while (newest > 0 && rows.length < limit) {
+      const before = newest - SEARCH_PAGE
+      rows.push(...selectById.all({ ...filter, before, newest, limit: limit - rows.length }))
+      newest = before
+      yield
     }
+    return rows.map(auditRow)
   }
 
   /** Pauses after each page. No statement stays open meanwhile, so rows may be written during a pause. */
@@ -138,6 +156,22 @@ export class AuditLog {
   }
 }
 
+function atOnce<Result>(work: Generator<undefined, Result>): Result {
+  for (;;) {
+    const step = work.next()
+    if (step.done) return step.value
+  }
+}
+
+/** Gives the event loop a turn at each pause of the work, so that it holds nothing up. */
+async function inSlices<Result>(work: Generator<undefined, Result>): Promise<Result> {
+  for (;;) {
+    const step = work.next()
+    if (step.done) return step.value
+    await nextTurn()
+  }
+}
+
 /** The hash of a row's content, exactly as stored, chained to the hash of the row before it. */
 export function rowHash(prev: string, row: Content): string {
   const fields = [
@@ -157,14 +191,10 @@ export function rowHash(prev: string, row: Content): string {
 }
 
 function prepareStatements(db: Database) {
-  // A "+" keeps the time's index out of the plan, which then walks the rows from the newest.
-  const select = (time: 'ts' | '+ts') =>
-    db.prepare<[Required<AuditQuery>], StoredRow>(`
-      SELECT * FROM audit
-      WHERE ${time} BETWEEN @from AND @to
-        AND (@user = '' OR user = @user)
-        AND (@action = '' OR action LIKE '%' || @action || '%')
-      ORDER BY id DESC LIMIT @limit`)
+  const filter = `
+    AND (@user = '' OR user = @user)
+    AND (@action = '' OR action LIKE '%' || @action || '%')
+    ORDER BY id DESC LIMIT @limit`
   return {
     insert: db.prepare(`
       INSERT INTO audit
@@ -176,8 +206,17 @@ function prepareStatements(db: Database) {
         'SELECT COUNT(*) FROM (SELECT 1 FROM audit WHERE ts BETWEEN ? AND ? LIMIT ?)',
       )
       .pluck(),
-    selectByTime: select('ts'),
-    selectById: select('+ts'),
+    newestId: db.prepare<[], number | null>('SELECT MAX(id) FROM audit').pluck(),
+    newestIdInSpan: db
+      .prepare<[number, number], number | null>('SELECT MAX(id) FROM audit WHERE ts BETWEEN ? AND ?')
+      .pluck(),
+    selectByTime: db.prepare<[Required<AuditQuery>], StoredRow>(
+      `SELECT * FROM audit WHERE ts BETWEEN @from AND @to ${filter}`,
+    ),
+    // The "+" keeps the index on the time out of the plan.
+    selectById: db.prepare<[Required<AuditQuery> & { before: number; newest: number }], StoredRow>(
+      `SELECT * FROM audit WHERE id > @before AND id <= @newest AND +ts BETWEEN @from AND @to ${filter}`,
+    ),
     selectPage: db.prepare<[number, number], StoredRow>(
       'SELECT * FROM audit WHERE id > ? ORDER BY id LIMIT ?',
     ),
