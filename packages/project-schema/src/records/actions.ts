@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { id, ident, ParamValue, tagRef, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, ParamValue, tagRef, wholeNumber } from './vocabulary.ts'
 
 /**
  * One step that an element event or an alarm's Loop-In runs. A `target` names a screen slot of the layout screen in
@@ -39,7 +39,7 @@ export const Action = z.discriminatedUnion('type', [
   z.object({ type: z.literal('openStationConsole') }),
   z.object({ type: z.literal('setTheme'), theme: z.enum(['light', 'dark', 'toggle']) }),
   /** A language of the project, or "toggle" for the next one. */
-  z.object({ type: z.literal('setLocale'), locale: z.string().min(1).max(16) }),
+  z.object({ type: z.literal('setLocale'), locale: limitedText(1, 16) }),
 ])
 export type Action = z.infer<typeof Action>
 

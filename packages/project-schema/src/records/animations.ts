@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { anyJson, tagRef } from './vocabulary.ts'
+import { anyJson, limitedText, tagRef } from './vocabulary.ts'
 
 export const AnimationKind = z.enum([
   'color',
@@ -31,7 +31,7 @@ export type AnimationRange = z.infer<typeof AnimationRange>
 export const AnimationState = z.object({ match: anyJson, value: anyJson })
 export type AnimationState = z.infer<typeof AnimationState>
 
-const animationId = z.string().min(1).max(128)
+const animationId = limitedText(1, 128)
 
 /** A live change of one property. Of several animations of one kind on an element, the last one counts. */
 export const Animation = z.object({

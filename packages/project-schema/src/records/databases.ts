@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { id, ident, tagName, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, tagName, wholeNumber } from './vocabulary.ts'
 
 export const DATABASES_MAX = 16
 export const DB_QUERIES_MAX = 256
@@ -21,21 +21,21 @@ export const SQLITE_FILE_RE = /^(?!.*\.\.)[A-Za-z0-9_][A-Za-z0-9_.-]{0,99}\.(?:d
 
 const columnName = z.string().regex(DB_IDENT_RE)
 const tableName = z.string().regex(DB_TABLE_RE)
-const displayName = z.string().min(1).max(120)
-const description = z.string().max(500).optional()
+const displayName = limitedText(1, 120)
+const description = limitedText(0, 500).optional()
 
 const networkParams = {
-  host: z.string().min(1).max(255),
+  host: limitedText(1, 255),
   /** Absent: the standard port of the kind. */
   port: wholeNumber.min(1).max(65_535).optional(),
-  database: z.string().min(1).max(128),
-  user: z.string().min(1).max(128),
+  database: limitedText(1, 128),
+  user: limitedText(1, 128),
   /** The name of the password in the station's password store; absent or empty: "database:<id>". */
   secretRef: z.string().optional(),
   /** "on" encrypts without checking the server's certificate. */
   tls: DbTls.default('verify'),
   /** The certificate of a private certificate authority, in PEM form. */
-  caCert: z.string().max(16_384).optional(),
+  caCert: limitedText(0, 16_384).optional(),
 }
 
 const everyDatabase = {
@@ -62,7 +62,7 @@ export const Database = z.discriminatedUnion('kind', [
     ...everyDatabase,
     kind: z.literal('mssql'),
     /** A named instance is found by its name; the port is then not used. */
-    params: z.object({ ...networkParams, instanceName: z.string().max(128).optional() }),
+    params: z.object({ ...networkParams, instanceName: limitedText(0, 128).optional() }),
   }),
   z.object({
     ...everyDatabase,
@@ -79,7 +79,7 @@ export const DbQuery = z.object({
   description,
   databaseId: id,
   /** One statement; values enter only as named parameters ":name". */
-  sql: z.string().min(1).max(65_536),
+  sql: limitedText(1, 65_536),
   /** Each parameter takes the current value of its tag. */
   params: z
     .array(z.object({ name: ident, tag: tagName }))
@@ -101,7 +101,7 @@ export const DbLogColumn = z.discriminatedUnion('source', [
   z.object({
     column: columnName,
     source: z.literal('const'),
-    value: z.union([z.string().max(1024), z.number(), z.boolean()]),
+    value: z.union([limitedText(0, 1024), z.number(), z.boolean()]),
   }),
 ])
 export type DbLogColumn = z.infer<typeof DbLogColumn>

@@ -3,7 +3,7 @@ import { Action } from './actions.ts'
 import { Animation, DriverConflictRecord, DriversSchema } from './animations.ts'
 import { ElementStyle, Sides4, TextStyle } from './paint-and-text-style.ts'
 import { Binding, ConfirmOverride } from './tags.ts'
-import { id, ParamDef, ParamValue, Permission, wholeNumber } from './vocabulary.ts'
+import { id, limitedText, ParamDef, ParamValue, Permission, wholeNumber } from './vocabulary.ts'
 
 /** The events of an element, each with the actions that it runs in order. */
 export const ElementEvents = z.object({
@@ -156,7 +156,7 @@ export const Element: z.ZodType<Element> = z.object({
   textScale,
 })
 
-const axisText = z.string().min(1).max(64)
+const axisText = limitedText(1, 64)
 
 /** A choice that a master offers, for example a state or a size. The first value is the default. */
 export const ComponentVariantAxis = z.object({ name: axisText, values: z.array(axisText).min(1).max(32) })
@@ -176,7 +176,7 @@ export const Component = z.object({
   name: z.string().min(1),
   description: z.string().optional(),
   /** The library folder in the editor. */
-  folder: z.string().min(1).max(64).optional(),
+  folder: limitedText(1, 64).optional(),
   width: z.number().min(1),
   height: z.number().min(1),
   params: z.array(ParamDef).default([]),

@@ -1,8 +1,8 @@
 import * as z from 'zod'
-import { id, ident, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, wholeNumber } from './vocabulary.ts'
 
 /** A colour as style sheets write it, or "token:<name>" for a colour token. */
-export const ColorValue = z.string().min(1).max(200)
+export const ColorValue = limitedText(1, 200)
 export type ColorValue = z.infer<typeof ColorValue>
 
 /** Padding and stroke widths: top, right, bottom, left. Radii: top-left, top-right, bottom-right, bottom-left. */
@@ -130,7 +130,7 @@ export const LineHeight = z.union([
 export type LineHeight = z.infer<typeof LineHeight>
 
 export const TextStyle = z.object({
-  fontFamily: z.string().min(1).max(200).optional(),
+  fontFamily: limitedText(1, 200).optional(),
   fontWeight: wholeNumber.min(100).max(900).optional(),
   fontSize: z.number().min(4).max(512).optional(),
   fontStyle: z.enum(['normal', 'italic']).optional(),

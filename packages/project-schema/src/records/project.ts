@@ -16,7 +16,7 @@ import {
 import { Asset, StyleTokens } from './styles-and-assets.ts'
 import { AlarmClass, Tag } from './tags.ts'
 import { TypeDef, TypeInstance } from './type-definitions.ts'
-import { id, stringId, Variable, wholeNumber } from './vocabulary.ts'
+import { id, limitedText, stringId, Variable, wholeNumber } from './vocabulary.ts'
 
 export const ProjectSettings = z.object({
   /** The screen that opens first. */
@@ -27,7 +27,7 @@ export const ProjectSettings = z.object({
   /** The active language. */
   locale: z.string().default('en'),
   /** The first one stands in for missing translations; empty: `locale` alone. */
-  languages: z.array(z.string().min(1).max(16)).default([]),
+  languages: z.array(limitedText(1, 16)).default([]),
   historianSync: z.enum(['NORMAL', 'FULL']).default('NORMAL'),
   /** A user is signed out after that long without activity. */
   sessionTimeoutMin: wholeNumber.min(1).max(1440).default(30),
@@ -59,15 +59,21 @@ export type StringEntry = z.infer<typeof StringEntry>
 /** A plant rule, kept for the editor. */
 export const ProjectRule = z.object({
   id,
-  name: z.string().min(1).max(120),
-  body: z.string().min(1).max(8000),
+  name: limitedText(1, 120),
+  body: limitedText(1, 8000),
   apply: z.enum(['always', 'manual']).default('always'),
   enabled: z.boolean().default(true),
-  globs: z.array(z.string().min(1).max(120)).optional(),
+  globs: z.array(limitedText(1, 120)).optional(),
 })
 export type ProjectRule = z.infer<typeof ProjectRule>
 
-const groupNames = z.array(z.string().min(1).max(64)).optional()
+/**
+ * Tags are by far the most numerous records: a reader compiled for them, on first use, makes reading a large document a
+ * third faster. Where code must not be made at run time, `jitless` is set.
+ */
+const compiledTag = z.lazy(() => (z.config().jitless ? Tag : z.compile(Tag)))
+
+const groupNames = z.array(limitedText(1, 64)).optional()
 
 /** The project document that the editor saves. */
 export const Project = z.object({
@@ -78,11 +84,11 @@ export const Project = z.object({
   createdWith: z.string().default('Zelmora Studio 1.0.0'),
   /** The lowest contract version of the runtime that the project needs. */
   minRuntime: z.string().default('1.0.0'),
-  version: z.string().max(64).optional(),
+  version: limitedText(0, 64).optional(),
   modified: z.string().optional(),
   settings: ProjectSettings.prefault({}),
   connections: z.array(Connection).default([]),
-  tags: z.array(Tag).default([]),
+  tags: z.array(compiledTag).default([]),
   alarmClasses: z.array(AlarmClass).default([]),
   screens: z.array(Screen).default([]),
   components: z.array(Component).default([]),

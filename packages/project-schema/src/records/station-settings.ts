@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { ColorValue } from './paint-and-text-style.ts'
 import { Anchor, ScaleMode, ScreenSize } from './screens.ts'
-import { id, wholeNumber } from './vocabulary.ts'
+import { id, limitedText, wholeNumber } from './vocabulary.ts'
 
 /** The target display. */
 export const DisplaySettings = z.object({
@@ -31,7 +31,7 @@ export type LoginSettings = z.infer<typeof LoginSettings>
 
 /** How operators open the station console. */
 export const ConsoleSettings = z.object({
-  hotkey: z.string().min(1).max(64).default('Ctrl+Alt+Shift+F10'),
+  hotkey: limitedText(1, 64).default('Ctrl+Alt+Shift+F10'),
   /** The corner-tap gesture. */
   gesture: z.boolean().default(true),
 })
@@ -91,8 +91,8 @@ export type RuntimeSettings = z.infer<typeof RuntimeSettings>
  * credentials come only from the package's users file.
  */
 export const SeedUser = z.strictObject({
-  username: z.string().min(1).max(64),
-  displayName: z.string().max(128).optional(),
+  username: limitedText(1, 64),
+  displayName: limitedText(0, 128).optional(),
   roles: z.array(id).default([]),
 })
 export type SeedUser = z.infer<typeof SeedUser>
@@ -102,7 +102,7 @@ export const WritePolicy = z.object({ mode: z.enum(['none', 'riskClasses', 'cust
 export type WritePolicy = z.infer<typeof WritePolicy>
 
 export const PaletteRef = z.object({
-  id: z.string().min(1).max(64),
+  id: limitedText(1, 64),
   source: z.enum(['preset', 'custom']).default('custom'),
 })
 export type PaletteRef = z.infer<typeof PaletteRef>

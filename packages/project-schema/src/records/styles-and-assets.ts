@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { Effect, Paint, TextStyle } from './paint-and-text-style.ts'
-import { id, ident, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, wholeNumber } from './vocabulary.ts'
 
 /** The colour slots that widgets draw with. An unset or empty slot leaves the theme's own colour. */
 export const StateColors = z.object({
@@ -69,7 +69,7 @@ export const ASSET_MAX_BYTES = 8_388_608
 
 export const Asset = z.object({
   id,
-  name: z.string().min(1).max(200),
+  name: limitedText(1, 200),
   mime: AssetMime,
   /** Of the asset's bytes. */
   sha256: z.string().regex(/^[0-9a-f]{64}$/, 'sha256 hex'),

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { Action } from './actions.ts'
-import { DataType, id, ParamValue, tagName, tagRef, wholeNumber } from './vocabulary.ts'
+import { DataType, id, limitedText, ParamValue, tagName, tagRef, wholeNumber } from './vocabulary.ts'
 
 export const AlarmKind = z.enum(['alarm', 'warning', 'info'])
 export type AlarmKind = z.infer<typeof AlarmKind>
@@ -92,7 +92,7 @@ export const Scaling = z.object({
 export type Scaling = z.infer<typeof Scaling>
 
 /** The label of one value of an integer tag. */
-export const TagState = z.object({ value: wholeNumber, label: z.string().min(1).max(64) })
+export const TagState = z.object({ value: wholeNumber, label: limitedText(1, 64) })
 export type TagState = z.infer<typeof TagState>
 
 export const TagHistorian = z.object({
@@ -108,7 +108,7 @@ export type TagHistorian = z.infer<typeof TagHistorian>
 export const Tag = z.object({
   name: tagName,
   /** An identity that survives renames. */
-  uid: z.string().min(1).max(64).optional(),
+  uid: limitedText(1, 64).optional(),
   description: z.string().optional(),
   dataType: DataType,
   source: TagSource,

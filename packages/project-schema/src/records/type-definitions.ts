@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { DataType, id, ident, ParamValue, tagName, wholeNumber } from './vocabulary.ts'
+import { DataType, id, ident, limitedText, ParamValue, tagName, wholeNumber } from './vocabulary.ts'
 
 export interface TypeDefField {
   name: string
@@ -37,13 +37,13 @@ export const TypeDefField: z.ZodType<TypeDefField> = z.object({
   decimals: wholeNumber.min(0).max(10).optional(),
   initial: ParamValue.optional(),
   offset: wholeNumber.min(0).max(65_535).optional(),
-  address: z.string().min(1).max(240).optional(),
+  address: limitedText(1, 240).optional(),
 })
 
 /** A user data type, from which the editor generates groups of tags. */
 export const TypeDef = z.object({
   id,
-  name: z.string().min(1).max(128),
+  name: limitedText(1, 128),
   description: z.string().optional(),
   fields: z.array(TypeDefField).min(1),
   /** Registers between consecutive instances of a series. */
@@ -60,10 +60,10 @@ export const TypeInstance = z.object({
   /** The connection of its device tags; absent: memory tags. */
   connectionId: id.optional(),
   /** A number, or "unit:address". */
-  baseAddress: z.string().min(1).max(80).optional(),
+  baseAddress: limitedText(1, 80).optional(),
   /** The position in a series, from 0. */
   index: wholeNumber.min(0).max(10_000).optional(),
   /** From a field path to the field's address. */
-  addressOverrides: z.record(z.string().min(1).max(200), z.string().min(1).max(240)).optional(),
+  addressOverrides: z.record(limitedText(1, 200), limitedText(1, 240)).optional(),
 })
 export type TypeInstance = z.infer<typeof TypeInstance>

@@ -10,6 +10,14 @@ import * as z from 'zod'
 /** Any JSON value, null included. The key that holds it may be absent as well. */
 export const anyJson = z.unknown().optional()
 
+/** A free text of limited length, counted in UTF-16 code units (the validator's own `max` counts whole characters). */
+export function limitedText(min: number, max: number) {
+  return z
+    .string()
+    .min(min)
+    .refine((value) => value.length <= max, `Too big: expected string to have <=${max} characters`)
+}
+
 /** A text of a grammar: a wrong length is one issue, with the validator's wording, before any wrong character. */
 function grammar(length: { min: number; max: number }, pattern: RegExp, message: string) {
   return z.string().min(length.min, { abort: true }).max(length.max, { abort: true }).regex(pattern, message)
