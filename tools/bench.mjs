@@ -1,0 +1,48 @@
+// Runs the benchmarks one after the other: `npm run bench`, or `npm run bench -- project` for those whose file name
+// holds "project".
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { buildSync } from 'esbuild'
+
+const HELPERS = ['make-project.ts', 'measure.ts']
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const filter = process.argv[2] ?? ''
+const files = readdirSync(join(root, 'benchmarks'))
+  .filter((name) => name.endsWith('.ts') && !HELPERS.includes(name) && name.includes(filter))
+  .sort()
+if (files.length === 0) {
+  console.error(`No benchmark is named like "${filter}".`)
+  process.exit(1)
+}
+
+const outdir = join(root, 'node_modules', '.cache', 'benchmarks')
+mkdirSync(outdir, { recursive: true })
+buildSync({
+  entryPoints: files.map((name) => join(root, 'benchmarks', name)),
+  outdir,
+  outExtension: { '.js': '.mjs' },
+  bundle: true,
+  platform: 'node',
+  target: 'node20',
+  format: 'esm',
+  // Packages with binary parts must be loaded from where they are installed.
+  external: ['better-sqlite3'],
+  // CommonJS packages in the bundle ask for Node's own modules with it.
+  banner: {
+    js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
+  },
+  logLevel: 'warning',
+})
+
+let failed = false
+for (const name of files) {
+  console.log(`\n${name}`)
+  const result = spawnSync(process.execPath, ['--expose-gc', join(outdir, name.replace(/\.ts$/, '.mjs'))], {
+    stdio: 'inherit',
+  })
+  if (result.status !== 0) failed = true
+}
+process.exit(failed ? 1 : 0)
