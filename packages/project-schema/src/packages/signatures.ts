@@ -14,14 +14,23 @@ export function canonical(document: Record<string, unknown>): string {
 
 /** Whether a signed document bears the signature of this key. Keys of other kinds than Ed25519 sign nothing here. */
 export function isSignedBy(key: KeyObject, document: Record<string, unknown>): boolean {
-  if (key.asymmetricKeyType !== 'ed25519' || typeof document.signature !== 'string') return false
-  return verify(null, Buffer.from(canonical(document)), key, Buffer.from(document.signature, 'base64'))
+  const signature = exactBase64(document.signature)
+  if (key.asymmetricKeyType !== 'ed25519' || !signature) return false
+  return verify(null, Buffer.from(canonical(document)), key, signature)
 }
 
 /** The public key of a signed document. Throws when it cannot be read. */
 export function signerKey(document: Record<string, unknown>): KeyObject {
-  if (typeof document.publicKey !== 'string') throw new Error('the public key is not a text')
-  return createPublicKey({ key: Buffer.from(document.publicKey, 'base64'), format: 'der', type: 'spki' })
+  const key = exactBase64(document.publicKey)
+  if (!key) throw new Error('the public key is not base64')
+  return createPublicKey({ key, format: 'der', type: 'spki' })
+}
+
+/** Null for every text but the one that the bytes are written as: keys are compared as texts. */
+function exactBase64(text: unknown): Buffer | null {
+  if (typeof text !== 'string') return null
+  const bytes = Buffer.from(text, 'base64')
+  return bytes.toString('base64') === text ? bytes : null
 }
 
 /** The short text by which people compare signing keys. Takes PEM text or a key; of a private key, its public half. */
