@@ -10,7 +10,7 @@ export function migrate26to27(project: JsonRecord): JsonRecord {
 function normalizeRecipeType(recipeType: JsonRecord): JsonRecord {
   const stored = recipeType.fields
   if (!Array.isArray(stored)) return recipeType
-  const typeId = textOf(recipeType.id) ?? ''
+  const typeId = textOf(recipeType.id)
   const used = new Set(
     recordsOf(stored)
       .map(({ id }) => id)
@@ -18,7 +18,7 @@ function normalizeRecipeType(recipeType: JsonRecord): JsonRecord {
   )
   const fields = mapRecords(stored, (field, index) => {
     if (isId(field.id)) return field
-    const id = allocRecipeFieldId(typeId, index, textOf(field.tag) ?? '', used)
+    const id = allocRecipeFieldId(typeId, index, textOf(field.tag), used)
     used.add(id)
     return withChanges(field, { id })
   })
