@@ -1,0 +1,67 @@
+import { componentById } from './project-index.ts'
+import type { Action } from './records/actions.ts'
+import { type Component, type Element, EVENT_NAMES } from './records/elements.ts'
+import type { Project } from './records/project.ts'
+import type { Screen } from './records/screens.ts'
+import type { Binding } from './records/tags.ts'
+
+/** Visits every element of every screen, then of every component master, each one before its children. */
+export function allElements(
+  project: { screens: readonly Screen[]; components?: readonly Component[] | undefined },
+  visit: (element: Element, owner: Screen | Component) => void,
+): void {
+  const visitList = (elements: readonly Element[], owner: Screen | Component) => {
+    for (const element of elements) {
+      visit(element, owner)
+      if (element.children) visitList(element.children, owner)
+    }
+  }
+  for (const owner of [...project.screens, ...(project.components ?? [])]) visitList(owner.elements, owner)
+}
+
+/** Adds the ids of the components that the elements use, directly and through masters, hidden elements included. */
+export function componentsUsed(
+  project: Pick<Project, 'components'>,
+  elements: readonly Element[],
+  used: Set<string> = new Set(),
+): Set<string> {
+  // A stack in place of recursion: masters may form a chain as long as the document.
+  const pending: Element[] = []
+  const addFirst = (list: readonly Element[] = []) => {
+    for (let index = list.length - 1; index >= 0; index -= 1) pending.push(list[index]!)
+  }
+  addFirst(elements)
+  for (let element = pending.pop(); element; element = pending.pop()) {
+    addFirst(element.children)
+    const { type, component } = element
+    if (type !== 'core.component' || component === undefined || used.has(component)) continue
+    used.add(component)
+    addFirst(componentById(project.components, component)?.elements)
+  }
+  return used
+}
+
+type TagUser = Pick<Element, 'bindings' | 'events' | 'children'>
+
+/** The tags that the bindings and actions of the elements name, in order, repeats included. */
+export function tagRefsOf(elements: readonly TagUser[]): string[] {
+  const tags: string[] = []
+  const collect = ({ bindings, events, children }: TagUser) => {
+    for (const binding of Object.values(bindings)) addBindingTags(binding, tags)
+    for (const name of EVENT_NAMES) for (const action of events[name] ?? []) addActionTag(action, tags)
+    children?.forEach(collect)
+  }
+  elements.forEach(collect)
+  return tags
+}
+
+const TAG_CALL = /tag\(\s*['"]([^'"]+)['"]\s*\)/g
+
+function addBindingTags(binding: Binding, tags: string[]): void {
+  if ('tag' in binding) tags.push(binding.tag)
+  else for (const [, tag] of binding.expr.matchAll(TAG_CALL)) tags.push(tag!)
+}
+
+function addActionTag(action: Action, tags: string[]): void {
+  if ('tag' in action) tags.push(action.tag)
+}
