@@ -1,3 +1,4 @@
+import { stringById } from './project-index.ts'
 import type { Project, StringEntry } from './records/project.ts'
 import { isRecord, ownValue } from './shared/json.ts'
 
@@ -17,9 +18,8 @@ export function stringRefId(value: unknown): string | undefined {
   return STRING_REFERENCE.exec(value)?.[1]
 }
 
-// Documents are never changed in place, so neither index can grow stale. Both are asked for every text drawn.
+// Documents are never changed in place, so this cannot grow stale. It is asked for every text drawn.
 const languagesOfSettings = new WeakMap<object, readonly string[]>()
-const entriesOfTable = new WeakMap<readonly StringEntry[], Map<string, StringEntry>>()
 
 /** The project's languages, never none; the first one stands in for a missing translation. */
 export function projectLanguages(project: TextProject): readonly string[] {
@@ -35,15 +35,7 @@ export function projectLanguages(project: TextProject): readonly string[] {
 }
 
 export function findString(project: TextProject, id: string): StringEntry | undefined {
-  const table = project?.strings
-  if (!table) return undefined
-  let entries = entriesOfTable.get(table)
-  if (!entries) {
-    // The first of two entries with one id counts; a map keeps the last.
-    entries = new Map(table.toReversed().map((entry) => [entry.id, entry]))
-    entriesOfTable.set(table, entries)
-  }
-  return entries.get(id)
+  return stringById(project?.strings, id)
 }
 
 /** The text to show. Without a language, the project's `locale` applies. What is no text comes back as it is. */

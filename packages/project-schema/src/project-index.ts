@@ -1,4 +1,5 @@
 import type { Component } from './records/elements.ts'
+import type { StringEntry } from './records/project.ts'
 import type { Screen } from './records/screens.ts'
 import type { Asset } from './records/styles-and-assets.ts'
 
@@ -24,3 +25,4 @@ function finderById<Item extends { id: string }>() {
 export const componentById = finderById<Component>()
 export const screenById = finderById<Screen>()
 export const assetById = finderById<Asset>()
+export const stringById = finderById<StringEntry>()
