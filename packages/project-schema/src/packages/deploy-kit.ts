@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import type { Project } from '../records/project.ts'
 import { isRecord } from '../shared/json.ts'
 import { listZip, unpackZip } from '../shared/zip-reader.ts'
 import { parseSiteConfig, type SiteConfig } from '../site/site-file.ts'
@@ -114,13 +115,12 @@ export function openDeployKit(bytes: Uint8Array): OpenedDeployKit {
   if (!Array.isArray(document.stations)) return refused('release.json has no station list', { release })
   const sites: KitSite[] = []
   for (const station of document.stations as unknown[]) {
-    const path = listedPath(station, listed)
-    const { site, path: givenPath } = isRecord(station) ? station : {}
-    if (!path?.startsWith('sites/') || typeof site !== 'string') {
-      return refused(`Station entry ${JSON.stringify(givenPath)} does not match the kit`, { release })
+    const site = readSite(station, files, listed, project)
+    if (!site) {
+      const path = JSON.stringify(isRecord(station) ? station.path : undefined)
+      return refused(`Station entry ${path} does not match the kit`, { release })
     }
-    const json = textOf(files.get(path)!)
-    sites.push({ site, path, json, config: parseSiteConfig(json, project, path) })
+    sites.push(site)
   }
   const secrets = files.get(KIT_SECRETS_ENTRY)
   return { ok: true, release, pkg, packageBytes, sites, ...(secrets && { secretsText: textOf(secrets) }) }
@@ -174,6 +174,19 @@ function filesProblem(files: KitFiles, listed: ReadonlyMap<string, unknown>): st
     if (sha256(content) !== hash) return `File modified after export: ${name}`
   }
   return null
+}
+
+/** Null when the entry of the station does not match the kit. Faults of the site file itself stay in its `config`. */
+function readSite(
+  station: unknown,
+  files: KitFiles,
+  listed: ReadonlyMap<string, unknown>,
+  project: Project,
+): KitSite | null {
+  const path = listedPath(station, listed)
+  if (!isRecord(station) || typeof station.site !== 'string' || !path?.startsWith('sites/')) return null
+  const json = textOf(files.get(path)!)
+  return { site: station.site, path, json, config: parseSiteConfig(json, project, path) }
 }
 
 /** The path of an entry {path, sha256} when the kit lists that file with that hash, else null. */
