@@ -1,0 +1,106 @@
+import type { DbStatus, ScriptUiAction, Vqt } from '@zelmora/plugin-api'
+import type { ScriptDbRequest } from '../project-databases/database-manager.ts'
+
+/**
+ * All that script code can reach of the engine. Each operation may be missing: the script is then answered as if the
+ * station had no such thing. `scriptId` is the id of the calling sandbox.
+ */
+export interface ScriptHostApi {
+  read?(tag: string): Vqt | undefined
+  /** Writes later and reports a refusal by itself. */
+  write?(tag: string, value: unknown, scriptId: string): void
+  log?(level: ScriptLogLevel, message: string, scriptId: string): void
+  activeAlarmCount?(): number
+  listAlarms?(): ScriptAlarm[]
+  /** Answers the keys that it acknowledged. */
+  ackAlarms?(keys: 'all' | string[], scriptId: string): string[]
+  /** Starts the load; how it ends is logged. */
+  loadRecipe?(typeId: string, name: string, scriptId: string): ScriptRecipeAnswer
+  projectInfo?(): ScriptProjectInfo | null
+  getVar?(name: string): unknown
+  setVar?(name: string, value: unknown, scriptId: string): void
+  emitUi?(action: ScriptUiAction, scriptId: string): void
+  /** Throws to refuse; the message reaches the script. */
+  ui?(request: ScriptUiRequest, scriptId: string, mode: 'live' | 'dryrun'): ScriptUiAnswer
+  dbCall?(request: ScriptDbRequest, scriptId: string): Promise<unknown>
+  /** Leaves the audit row of a write that the sandbox refused. */
+  dbRefused?(request: ScriptDbRequest, scriptId: string, code: string, message: string): void
+  /** Throws for a database that does not exist. */
+  dbStatus?(databaseId: string): DbStatus
+  captureContext?(): ScriptRunContext
+  runInContext?(context: ScriptRunContext, callback: () => void): void
+}
+
+/** Captured when a script sets a timer or calls a database, and in force again while that callback runs. */
+export interface ScriptRunContext {
+  /** The operator who started the run; absent: the engine itself. */
+  caller?: ScriptCaller | undefined
+  /** The correlation id of everything the run does. */
+  cid?: string | undefined
+  /** The scripts that set off one another up to this run. */
+  cascade?: Set<string> | undefined
+}
+
+export interface ScriptCaller {
+  user: string
+  sessionId: number
+  station: string
+  /** Why writes of the run were refused. */
+  denied: string[]
+}
+
+export type ScriptLogLevel = 'info' | 'warn' | 'error'
+
+export interface ScriptAlarm {
+  key: string
+  message: string
+  acked: boolean
+  priority: number
+  area?: string | undefined
+}
+
+export type ScriptRecipeAnswer = { ok: true } | { ok: false; error: string }
+
+export interface ScriptProjectInfo {
+  name: string
+  id: string
+  /** How many there are. */
+  screens: number
+  tags: number
+  startScreen?: string | undefined
+}
+
+/** A value that a script gave a widget; anything but a scalar arrives as a marker that names its type. */
+export type ScriptUiValue = string | number | boolean | undefined | NotScalar
+
+export interface NotScalar {
+  __zmNotScalar: string
+}
+
+/** One widget call of a script, as the script made it: the engine checks every field. */
+export type ScriptUiRequest = { scope: 'global' | 'session' } & (
+  | { op: 'element'; screenId: string; elementId: string }
+  | { op: 'get' | 'reset'; screenId: string; elementId: string; key?: string | undefined }
+  | { op: 'text'; screenId: string; elementId: string; value: ScriptUiValue }
+  | {
+      op: 'set' | 'style'
+      screenId: string
+      elementId: string
+      values: [key: string, value: ScriptUiValue][]
+    }
+  /** Without a screen: every screen that the run may reach. */
+  | { op: 'resetAll'; screenId?: string | undefined }
+)
+
+/**
+ * "element" answers null, "get" the value, "set", "text" and "style" the checked values by key, "reset" and "resetAll"
+ * how many keys they removed.
+ */
+export type ScriptUiAnswer =
+  | string
+  | number
+  | boolean
+  | null
+  | undefined
+  | { values: Map<string, string | number | boolean> }
+  | { cleared: number }
