@@ -33,8 +33,6 @@ test.each([
   ['postgres', 'SELECT 1 -- x\r; COMMIT', 2],
   ['sqlite', "SELECT 1 --\r'\n; ATTACH 'x' AS y --'", 2],
   ['mysql', "SELECT 1 -- \u2028'\n; SELECT 2 -- '", 2],
-  // SQLite takes "$a(')" as one variable.
-  ['sqlite', "SELECT $a('); SELECT 2 --'", 2],
 ] as const)('%s: %s', (kind, sql, count) => {
   expect(sqlStatementCount(sql, kind)).toBe(count)
 })

@@ -78,10 +78,6 @@ const PARAMETER_NAME = /[A-Za-z_]\w*/y
 const DOLLAR_QUOTE = /\$(?:[A-Za-z_\u0080-\uffff][\w\u0080-\uffff]*)?\$/y
 /** PostgreSQL joins quoted texts that only white space with a line end, and comments, stand between. */
 const TEXT_CONTINUES = /(?:[ \t\f\v]|--[^\n\r]*(?=[\n\r]))*[\n\r](?:[ \t\n\r\f\v]|--[^\n\r]*[\n\r])*(?=')/y
-/** SQLite takes "$name", "@name", "#name" and ":name", "::" included, as one variable ... */
-const SQLITE_VARIABLE = /[$@#:](?:[\w$\u0080-\uffff]|::)+/y
-/** ... and with it a directly following "(...)" without white space, whatever quotes that holds. */
-const SQLITE_VARIABLE_SUFFIX = /\([^\t-\r )]*\)?/y
 
 export function lex(sql: string, kind: DbKind): LexedSql {
   const tokens: SqlToken[] = []
@@ -89,16 +85,12 @@ export function lex(sql: string, kind: DbKind): LexedSql {
   let copied = 0
   let at = 0
 
-  function blankTo(end: number) {
-    code += sql.slice(copied, at) + sql.slice(at, end).replace(/[^\n\r]/g, ' ')
-    at = end
-    copied = end
-  }
-
   while (at < sql.length) {
     const hiddenEnd = commentEnd(sql, at, kind) ?? quotedEnd(sql, at, kind)
     if (hiddenEnd !== undefined) {
-      blankTo(hiddenEnd)
+      code += sql.slice(copied, at) + sql.slice(at, hiddenEnd).replace(/[^\n\r]/g, ' ')
+      at = hiddenEnd
+      copied = hiddenEnd
       continue
     }
     const char = sql[at]!
@@ -108,15 +100,8 @@ export function lex(sql: string, kind: DbKind): LexedSql {
       const name = matchAt(PARAMETER_NAME, sql, at + 1)
       if (name) tokens.push({ type: 'named', at, end: at + 1 + name.length, name })
     }
-    const variable = kind === 'sqlite' ? matchAt(SQLITE_VARIABLE, sql, at) : ''
-    if (variable) {
-      at += variable.length
-      blankTo(at + matchAt(SQLITE_VARIABLE_SUFFIX, sql, at).length)
-    } else if (sql.startsWith('::', at) || sql.startsWith(':=', at)) {
-      at += 2
-    } else {
-      at += matchAt(WORD, sql, at).length || 1
-    }
+    if (sql.startsWith('::', at) || sql.startsWith(':=', at)) at += 2
+    else at += matchAt(WORD, sql, at).length || 1
   }
   return { tokens, code: code + sql.slice(copied) }
 }

@@ -49,22 +49,22 @@ export function sqlPlaceholder(kind: DbKind, n: number): string {
   return '?'
 }
 
-/** Why a value cannot be a parameter, or `undefined`. `index` counts from 0. */
-export function sqlParamProblem(value: unknown, index: number): string | undefined {
+/** Why a value cannot be a parameter, or `null`. `index` counts from 0. */
+export function sqlParamProblem(value: unknown, index: number): string | null {
   const name = `Parameter ${index + 1}`
-  if (value === null || typeof value === 'boolean') return undefined
-  if (typeof value === 'number') return Number.isFinite(value) ? undefined : `${name} is not a finite number`
+  if (value === null || typeof value === 'boolean') return null
+  if (typeof value === 'number') return Number.isFinite(value) ? null : `${name} is not a finite number`
   if (typeof value === 'string') {
     return value.length <= SQL_PARAM_MAX_CHARS
-      ? undefined
+      ? null
       : `${name} has more than ${SQL_PARAM_MAX_CHARS} characters`
   }
   const what = Array.isArray(value) ? 'an array' : typeof value
   return `${name} is ${what}; use text, a number, true/false or null`
 }
 
-/** Why a text is not one statement of a bearable length, or `undefined`. */
-export function checkText(sql: unknown, kind: DbKind): SqlRefusal | undefined {
+/** Why a text is not one statement of a bearable length, or `null`. */
+export function checkText(sql: unknown, kind: DbKind): SqlRefusal | null {
   if (typeof sql !== 'string') return refusal('param_type', 'The SQL must be text')
   if (sql.length > SQL_MAX_CHARS) {
     return refusal('sql_too_long', `The SQL has more than ${SQL_MAX_CHARS} characters`)
@@ -135,9 +135,9 @@ function rewrite(
   return severalStatements(text, kind) ?? { text, values }
 }
 
-function severalStatements(sql: string, kind: DbKind): SqlRefusal | undefined {
+function severalStatements(sql: string, kind: DbKind): SqlRefusal | null {
   const count = sqlStatementCount(sql, kind)
-  if (count <= 1) return undefined
+  if (count <= 1) return null
   return refusal('multi_statement', `One statement per call (found ${count}); use db.batch for several`)
 }
 

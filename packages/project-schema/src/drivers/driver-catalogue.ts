@@ -1,0 +1,52 @@
+import type { DataType } from '../records/vocabulary.ts'
+import { addressError } from './modbus-address.ts'
+
+/** How a driver describes itself. */
+export interface DriverManifest {
+  id: string
+  version: string
+  apiVersion: string
+  displayName: string
+  capabilities: { browse: boolean; subscribe: boolean; write: boolean }
+  /** A hint shown where an address is entered. */
+  addressHelp: string
+}
+
+export interface DriverInfo {
+  manifest: DriverManifest
+  /** Why an address cannot serve a tag of this type, or `null`. */
+  validateAddress(address: string, dataType: DataType): string | null
+}
+
+const MODBUS_TCP: DriverManifest = {
+  id: 'modbus-tcp',
+  version: '1.0.0',
+  apiVersion: '1',
+  displayName: 'Modbus TCP',
+  capabilities: { browse: false, subscribe: false, write: true },
+  addressHelp: 'hr:100, ir:5, coil:3, di:7, hr:100.3 (bit) or 40001-style. 32-bit types use 2 registers.',
+}
+
+const MODBUS_RTU: DriverManifest = { ...MODBUS_TCP, id: 'modbus-rtu', displayName: 'Modbus RTU (serial)' }
+
+const OPCUA: DriverManifest = {
+  id: 'opcua',
+  version: '1.0.0',
+  apiVersion: '1',
+  displayName: 'OPC UA client',
+  capabilities: { browse: true, subscribe: true, write: true },
+  addressHelp: 'NodeId, e.g. ns=1;s=Pump1.Speed or ns=2;i=1001',
+}
+
+/** Every driver of this runtime, by id. */
+export const DRIVER_INFO = {
+  'modbus-tcp': { manifest: MODBUS_TCP, validateAddress: addressError },
+  'modbus-rtu': { manifest: MODBUS_RTU, validateAddress: addressError },
+  opcua: { manifest: OPCUA, validateAddress: validateNodeId },
+} as const satisfies Record<string, DriverInfo>
+
+/** Why a text is no OPC UA NodeId, or `null`. */
+export function validateNodeId(address: string): string | null {
+  const isNodeId = /^(?:ns=\d+;)?[isgb]=./s.test(address.trim())
+  return isNodeId ? null : `"${address}" is not a NodeId (e.g. ns=1;s=Name)`
+}
