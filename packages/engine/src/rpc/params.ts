@@ -1,0 +1,30 @@
+import { isRecord } from '@zelmora/project-schema'
+
+/** The parameters of a request, as a client sent them: nothing about them is known. */
+export type Params = Record<string, unknown>
+
+/** The text form of whatever was sent; empty when nothing was. */
+export function textOf(value: unknown): string {
+  return String(value ?? '')
+}
+
+export function textIf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined
+}
+
+/** NaN for anything that is no number and no text of one. */
+export function numberOf(value: unknown): number {
+  return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN
+}
+
+/** Empty for anything but a record. */
+export function recordOf(value: unknown): Params {
+  return isRecord(value) ? value : {}
+}
+
+/** A list that the method cannot do without. */
+export function listOf(params: Params, name: string): unknown[] {
+  const value = params[name]
+  if (!Array.isArray(value)) throw new Error(`Parameter "${name}" must be a list`)
+  return value
+}

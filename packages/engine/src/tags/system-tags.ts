@@ -1,0 +1,67 @@
+import type { AlarmClass, Tag } from '@zelmora/project-schema'
+
+/** The engine's own tags tell of faults of the station itself. Every load appends them to the project's tags. */
+export const SYSTEM_TAG_PREFIX = '$System.'
+export const DATABASE_ERROR = '$System.DatabaseError'
+export const HELD_RELEASE_FAILED = '$System.HeldReleaseFailed'
+export const HISTORIAN_ERROR = '$System.HistorianError'
+
+export const SYSTEM_ALARM_CLASS: AlarmClass = {
+  id: '$system',
+  name: 'System',
+  kind: 'alarm',
+  priority: 1,
+  color: '#E5484D',
+  shape: 'diamond',
+  requireAck: true,
+}
+
+export function systemTags(): Tag[] {
+  return [
+    systemTag(
+      DATABASE_ERROR,
+      'A database has been unreachable for more than 30 s, or a logger queue is above 80 % of its cap or dropping rows',
+      'DB',
+      'Database or logger problem: see System > Databases',
+    ),
+    systemTag(
+      HELD_RELEASE_FAILED,
+      'A held (momentary) output could not be returned to its safe value (R9 P0-17a); the engine retries',
+      'HELD',
+      'A held output could not be returned to its safe value: check the device (the output may still be on)',
+    ),
+    systemTag(
+      HISTORIAN_ERROR,
+      'Historian cannot write to disk (samples are buffered and retried)',
+      'HIST',
+      'Historian write failure: data is buffered in memory',
+    ),
+  ]
+}
+
+function systemTag(name: string, description: string, alarmId: string, message: string): Tag {
+  return {
+    name,
+    description,
+    dataType: 'bool',
+    access: 'R',
+    source: { type: 'memory', initial: false },
+    decimals: 0,
+    deadband: 0,
+    confirmWrite: false,
+    historian: { enabled: false, deadband: 0, heartbeatMs: 0, retentionDays: 1 },
+    alarms: [
+      {
+        id: alarmId,
+        type: 'digital',
+        alarmState: true,
+        deadband: 0,
+        onDelayMs: 0,
+        offDelayMs: 0,
+        classId: SYSTEM_ALARM_CLASS.id,
+        message,
+        enabled: true,
+      },
+    ],
+  }
+}

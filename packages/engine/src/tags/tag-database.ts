@@ -1,0 +1,117 @@
+import type { Quality, TagValue, Vqt } from '@zelmora/plugin-api'
+import type { Tag } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { scaleToEu, startValueOf } from './value-conversion.ts'
+
+export type TagListener = (name: string, value: Vqt, previous: Vqt) => void
+
+interface TagEntry {
+  readonly definition: Tag
+  value: Vqt
+  /** Monotonic time of the last value from the driver, changed or not. */
+  arrivedAt: number | undefined
+}
+
+/** What `configure` replaced. Handing it back lets a restored project go on with its own memory values. */
+export type EarlierTags = ReadonlyMap<string, { readonly value: Vqt }>
+
+/** The definition and current value of every tag of the running project. Nothing here outlives the engine. */
+export class TagDB {
+  readonly #clock: Clock
+  readonly #listeners = new Set<TagListener>()
+  #entries = new Map<string, TagEntry>()
+  /** Accepted changes since the engine started. */
+  changes = 0
+
+  constructor({ clock }: { clock: Clock }) {
+    this.#clock = clock
+  }
+
+  /**
+   * Replaces all tags. A memory tag goes on with the good value that `earlier` holds under its name. When an initial
+   * value does not fit its tag this throws, and nothing has changed. No listener is told.
+   */
+  configure(definitions: readonly Tag[], earlier: EarlierTags = this.#entries): EarlierTags {
+    const ts = this.#clock.now()
+    const entries = new Map<string, TagEntry>()
+    for (const definition of definitions) {
+      const value = startRecord(definition, earlier.get(definition.name)?.value, ts)
+      entries.set(definition.name, { definition, value, arrivedAt: undefined })
+    }
+    const replaced = this.#entries
+    this.#entries = entries
+    return replaced
+  }
+
+  get(name: string): Vqt | undefined {
+    return this.#entries.get(name)?.value
+  }
+
+  definition(name: string): Tag | undefined {
+    return this.#entries.get(name)?.definition
+  }
+
+  /** In the order in which they were configured. */
+  list(): Tag[] {
+    return Array.from(this.#entries.values(), (entry) => entry.definition)
+  }
+
+  /** When the driver last delivered the tag, by the monotonic clock. */
+  arrivedAt(name: string): number | undefined {
+    return this.#entries.get(name)?.arrivedAt
+  }
+
+  /** Calls the listener during each accepted change, after the value is stored. The answer ends that. */
+  subscribe(listener: TagListener): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** Takes a value in device units from a driver. */
+  applyRaw(name: string, { v, q, ts, sub }: Vqt): void {
+    const entry = this.#entries.get(name)
+    if (!entry) return
+    entry.arrivedAt = this.#clock.monotonic()
+    this.#set(entry, q === 'bad' ? entry.value.v : scaleToEu(entry.definition, v), q, ts, sub)
+  }
+
+  /** Answers whether the value was a change. */
+  set(name: string, { v, q, ts, sub }: Vqt): boolean {
+    const entry = this.#entries.get(name)
+    return entry !== undefined && this.#set(entry, v, q, ts, sub)
+  }
+
+  /** The tags keep their last value. */
+  markBad(names: Iterable<string>, sub: string): void {
+    const ts = this.#clock.now()
+    for (const name of names) {
+      const entry = this.#entries.get(name)
+      if (entry) this.#set(entry, entry.value.v, 'bad', ts, sub)
+    }
+  }
+
+  #set(entry: TagEntry, v: TagValue, q: Quality, ts: number, sub: string | undefined): boolean {
+    const previous = entry.value
+    if (previous.q === q && previous.sub === sub && isSame(previous.v, v, entry.definition.deadband))
+      return false
+    const value: Vqt = sub === undefined ? { v, q, ts } : { v, q, ts, sub }
+    entry.value = value
+    this.changes += 1
+    for (const listener of this.#listeners) listener(entry.definition.name, value, previous)
+    return true
+  }
+}
+
+function startRecord(definition: Tag, earlier: Vqt | undefined, ts: number): Vqt {
+  if (definition.source.type !== 'memory') {
+    return { v: null, q: 'uncertain', ts, sub: 'WaitingForInitialData' }
+  }
+  return earlier?.q === 'good' ? earlier : { v: startValueOf(definition), q: 'good', ts }
+}
+
+/** The deadband counts from the last accepted value, so that a slow drift passes once it is a full deadband away. */
+function isSame(previous: TagValue, next: TagValue, deadband: number): boolean {
+  if (previous === next) return true
+  if (typeof previous !== 'number' || typeof next !== 'number') return false
+  return Math.abs(next - previous) < deadband || (Number.isNaN(previous) && Number.isNaN(next))
+}
