@@ -19,3 +19,11 @@ export interface SecretStatus {
   /** When it was stored, ISO 8601, UTC. */
   at?: string | undefined
 }
+
+/** The data key as the desktop host hands it over, with the key in base64. */
+export interface HostDataKey {
+  state: KeyState
+  key?: string | undefined
+  storage: string
+  warning?: string | undefined
+}

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import type { KeyState } from '@zelmora/plugin-api'
+import type { HostDataKey, KeyState } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
 import { keepAsBackup, writePrivateFile } from '../base/private-files.ts'
 
@@ -25,14 +25,6 @@ export interface DataKeyState {
   /** Only with the state "ok". */
   key?: Buffer | undefined
   /** Where the key lives, in words. */
-  storage: string
-  warning?: string | undefined
-}
-
-/** The data key as the desktop host hands it over, with the key in base64. */
-export interface HostDataKey {
-  state: KeyState
-  key?: string | undefined
   storage: string
   warning?: string | undefined
 }

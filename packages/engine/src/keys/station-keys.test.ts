@@ -1,11 +1,11 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { HostDataKey } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { keepAsBackup } from '../base/private-files.ts'
 import {
   FILE_KEY_WARNING,
-  type HostDataKey,
   KEYCHAIN_UNAVAILABLE,
   resetFileDataKey,
   resolveDataKey,

@@ -1,0 +1,39 @@
+import type { HostDataKey } from './keys.ts'
+
+/** How the process that hosts the engine sets it up. */
+export interface EngineInitOptions {
+  dataDir: string
+  /** The station's label in audit rows. */
+  station?: string | undefined
+  /** For the project editor: every session has every right, passwords stay in memory, no site file is read. */
+  previewMode?: boolean | undefined
+  /** The data key that the host keeps; without it the engine uses a key file of its own. */
+  dataKey?: HostDataKey | undefined
+  /** The one site file to read. Without it, `siteDirs` and then the data folder are searched for "site.json". */
+  sitePath?: string | undefined
+  siteDirs?: string[] | undefined
+  driverHostPath?: string | undefined
+  dbHostPath?: string | undefined
+}
+
+/** What the desktop host's main process sends to its engine process. */
+export type HostToEngineMessage =
+  | { type: 'init'; options: EngineInitOptions }
+  /** Travels with one message port, which becomes a session. `clientId` names the window in "sessionPerms". */
+  | { type: 'connect'; station?: string | undefined; clientId?: number | undefined }
+  /** Answered by one "callResult" with the same id. */
+  | { type: 'call'; id: number; method: string; params?: Record<string, unknown> | null | undefined }
+  | { type: 'stop' }
+
+/** What the engine process reports back. */
+export type EngineToHostMessage =
+  | { type: 'ready' }
+  /** The start failed; the stack trace. */
+  | { type: 'fatal'; error: string }
+  | { type: 'log'; level: 'debug' | 'info' | 'warn' | 'error'; msg: string }
+  /** A project was loaded, so what the station policy is made of may have changed. */
+  | { type: 'policyChanged' }
+  | { type: 'callResult'; id: number; result?: unknown; error?: undefined }
+  | { type: 'callResult'; id: number; error: string; code?: string | undefined }
+
+export type EngineUtilityMessage = HostToEngineMessage | EngineToHostMessage
