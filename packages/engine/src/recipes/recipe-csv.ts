@@ -1,0 +1,75 @@
+import type { RecipeRecord } from '@zelmora/plugin-api'
+import { ownValue, type RecipeType } from '@zelmora/project-schema'
+
+const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?$/
+
+/** One line per record; a value that the record lacks is an empty cell. */
+export function recipesToCsv(type: RecipeType, records: readonly RecipeRecord[]): string {
+  const lines = [
+    ['name', ...type.fields.map(({ tag }) => tag)],
+    ...records.map(({ name, values }) => [
+      csvCell(name),
+      ...type.fields.map(({ id }) => String(ownValue(values, id) ?? '')),
+    ]),
+  ]
+  return lines.map((cells) => `${cells.join(',')}\n`).join('')
+}
+
+/**
+ * The records of a table whose columns are named by the fields' tags or ids. An empty or unreadable cell gives no
+ * number, which the checks of a save refuse: read as zero it would reach the process with the next load.
+ */
+export function recipesFromCsv(
+  type: RecipeType,
+  csv: string,
+): { name: string; values: Record<string, number> }[] {
+  const [header, ...lines] = csv.trim().split(/\r?\n/).map(parseCsvLine)
+  if (header?.[0] !== 'name') throw new Error('CSV must start with a "name" column')
+  const columns = header.map((title, index) =>
+    index === 0 ? undefined : type.fields.find(({ tag, id }) => title === tag || title === id),
+  )
+  return lines.map((cells) => {
+    const values = columns.flatMap((field, index) =>
+      field ? [[field.id, decimalNumber(cells[index] ?? '')] as const] : [],
+    )
+    return { name: cells[0]!, values: Object.fromEntries(values) }
+  })
+}
+
+/** The cells of one line. A quoted cell cannot go on in the next line. */
+export function parseCsvLine(line: string): string[] {
+  const cells: string[] = []
+  let cell = ''
+  let quoted = false
+  for (let index = 0; index < line.length; index += 1) {
+    const character = line[index]!
+    if (character === '"') {
+      if (quoted && line[index + 1] === '"') {
+        cell += '"'
+        index += 1
+      } else {
+        quoted = !quoted
+      }
+    } else if (character === ',' && !quoted) {
+      cells.push(cell)
+      cell = ''
+    } else {
+      cell += character
+    }
+  }
+  return [...cells, cell]
+}
+
+export function csvCell(text: string): string {
+  return /[",\n]/.test(text) ? quotedCell(text) : text
+}
+
+export function quotedCell(text: string): string {
+  return `"${text.replaceAll('"', '""')}"`
+}
+
+/** The value of a plain decimal text, blanks around it ignored; any other text, "0x10" and "1,5" too, is not a number. */
+export function decimalNumber(text: string): number {
+  const trimmed = text.trim()
+  return DECIMAL.test(trimmed) ? Number(trimmed) : Number.NaN
+}

@@ -1,0 +1,162 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type {
+  AuditMeta,
+  CompareField,
+  CompareResult,
+  RecipeLoadField,
+  RecipeLoadResult,
+  RecipeRecord,
+  TagValue,
+} from '@zelmora/plugin-api'
+import { ownValue, type RecipeType } from '@zelmora/project-schema'
+import type { AuditLog } from '../audit/audit-log.ts'
+import type { Log } from '../base/log.ts'
+
+/** What a device needs to show a new value before it is read back. */
+export const READBACK_DELAY_MS = 1500
+
+/** The process as recipes see it. */
+export interface RecipeIo {
+  /** The tag's value whatever its quality; nothing for an unknown tag. */
+  read(tag: string): TagValue | undefined
+  /** Never rejects: a write that is refused or fails says why in `error`. */
+  write(
+    tag: string,
+    value: number,
+    user: string,
+  ): Promise<{ ok: boolean; error?: string | undefined; correlationId?: string | undefined }>
+}
+
+/** What the audit row of a load says beside its outcome. */
+export interface RecipeLoadContext {
+  meta?: AuditMeta | undefined
+  station?: string | undefined
+  /** Told when that row cannot be written. The process has its values by then, so the load does not fail for it. */
+  log?: Log | undefined
+}
+
+/** What is wrong with values that may come from anywhere; nothing when the type takes them. */
+export function recipeProblems(type: RecipeType, values: Readonly<Record<string, unknown>>): string[] {
+  return type.fields.flatMap(({ id, label, min, max }) => {
+    const value = ownValue(values, id)
+    if (!isNumber(value)) return [`${label}: missing value`]
+    return [
+      ...(min !== undefined && value < min ? [`${label}: ${value} < min ${min}`] : []),
+      ...(max !== undefined && value > max ? [`${label}: ${value} > max ${max}`] : []),
+    ]
+  })
+}
+
+/** The values of the type's fields alone, in field order, or an error that names every problem. */
+export function acceptedValues(
+  type: RecipeType,
+  values: Readonly<Record<string, unknown>>,
+): Record<string, number> {
+  failOn(recipeProblems(type, values))
+  return Object.fromEntries(type.fields.map(({ id }) => [id, values[id] as number]))
+}
+
+/** A recipe of what the process holds now. One missing value refuses it: a zero in its place would be loaded later. */
+export function liveValues(type: RecipeType, io: Pick<RecipeIo, 'read'>): Record<string, number> {
+  const live = type.fields.map((field) => ({ ...field, value: io.read(field.tag) }))
+  const missing = live.filter(({ value }) => !isNumber(value))
+  failOn(missing.map(({ label, tag }) => `${label} (${tag}): missing or non-numeric live value`))
+  return acceptedValues(type, Object.fromEntries(live.map(({ id, value }) => [id, value])))
+}
+
+export function requireName(name: string, what = 'Recipe name'): void {
+  if (!name.trim()) throw new Error(`${what} required`)
+}
+
+export function compareRecord(
+  type: RecipeType,
+  record: RecipeRecord,
+  io: Pick<RecipeIo, 'read'>,
+): CompareResult {
+  const fields = type.fields.map(({ id, tag, label }): CompareField => {
+    const recipe = ownValue(record.values, id)
+    const live = io.read(tag)
+    if (!isNumber(live)) {
+      return { tag, label, recipe, ok: false, error: 'missing or non-numeric live value' }
+    }
+    const delta = live - (recipe ?? Number.NaN)
+    const compared = { tag, label, recipe, live, delta }
+    return matches(live, recipe)
+      ? { ...compared, ok: true }
+      : { ...compared, ok: false, error: `delta ${delta}` }
+  })
+  return { name: record.name, version: record.version, ok: fields.every(({ ok }) => ok), fields }
+}
+
+/**
+ * Writes the record's values one after another. What goes wrong from here on is told field by field, never as a
+ * failure of the whole: some values are in the process.
+ */
+export async function loadRecord(
+  type: RecipeType,
+  record: RecipeRecord,
+  user: string,
+  io: RecipeIo,
+  auditLog: Pick<AuditLog, 'log'>,
+  readbackDelayMs = READBACK_DELAY_MS,
+  { meta, station, log }: RecipeLoadContext = {},
+): Promise<RecipeLoadResult> {
+  let results: RecipeLoadField[] = []
+  for (const { id, tag } of type.fields) {
+    const { ok, error, correlationId } = await io.write(tag, record.values[id]!, user)
+    results.push({ tag, ok, error, correlationId })
+  }
+
+  if (type.verifyReadback) {
+    await wait(readbackDelayMs)
+    results = type.fields.map(({ id, tag }, index) => {
+      const written = results[index]!
+      const wanted = record.values[id]!
+      const readback = io.read(tag) ?? null
+      if (!written.ok || matches(readback, wanted)) return { ...written, readback }
+      return { ...written, ok: false, error: `read-back ${readback} != ${wanted}`, readback }
+    })
+  }
+
+  const failed = results.filter(({ ok }) => !ok)
+  const ok = failed.length === 0
+  const verified = ok || !type.verifyReadback
+  const { version } = record
+  const target = recipeTarget(type.id, record.name)
+  try {
+    auditLog.log({
+      user,
+      action: 'recipe.load',
+      target,
+      newValue: { version, ok, verified },
+      comment: failed.map(({ tag, error }) => `${tag}: ${error}`).join('; ') || undefined,
+      meta,
+      station,
+    })
+  } catch (error) {
+    log?.(
+      'error',
+      `recipe load ${target} has no audit row: ${error instanceof Error ? error.message : error}`,
+    )
+  }
+  return { ok, verified, results, version }
+}
+
+/** How audit rows and writes name a recipe. */
+export function recipeTarget(typeId: string, name: string): string {
+  return `${typeId}/${name}`
+}
+
+function failOn(problems: readonly string[]): void {
+  if (problems.length > 0) throw new Error(problems.join('; '))
+}
+
+function isNumber(value: unknown): value is number {
+  return Number.isFinite(value)
+}
+
+/** Devices round what they take, many to single precision. */
+function matches(value: TagValue, wanted: number | undefined): boolean {
+  if (!isNumber(value) || wanted === undefined) return false
+  return Math.abs(value - wanted) <= Math.max(0.001, Math.abs(wanted) * 0.0001)
+}

@@ -1,0 +1,234 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import { RecipeType } from '@zelmora/project-schema'
+import Database from 'better-sqlite3'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { AuditLog } from '../audit/audit-log.ts'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import type { RecipeIo } from './recipe-values.ts'
+import { Recipes } from './station-recipes.ts'
+
+const mix = RecipeType.parse({
+  id: 'mix',
+  name: 'Mix',
+  fields: [
+    { id: 'water', tag: 'Tank.Water', label: 'Water', min: 0, max: 100 },
+    { id: 'constructor', tag: 'Tank.Salt', label: 'Salt' },
+  ],
+  records: [
+    {
+      name: 'Brine',
+      values: { water: 80, constructor: 20 },
+    },
+  ],
+})
+const values = (water: number, salt: number) => ({ water, constructor: salt })
+
+let audit: AuditLog
+let recipes: Recipes
+let process: Map<string, TagValue>
+let refused: string[]
+let io: RecipeIo
+
+beforeEach(() => {
+  const db = new Database(':memory:')
+  prepareRuntimeDb(db)
+  audit = new AuditLog(db)
+  recipes = new Recipes(db, audit, () => 1000)
+  recipes.configure([mix])
+  process = new Map([
+    ['Tank.Water', 10],
+    ['Tank.Salt', 1],
+  ])
+  refused = []
+  io = {
+    read: (tag) => process.get(tag),
+    write: async (tag, value) => {
+      if (refused.includes(tag)) return { ok: false, error: 'device offline', correlationId: 'c' }
+      process.set(tag, value)
+      return { ok: true, correlationId: 'c' }
+    },
+  }
+})
+
+/** Oldest first. */
+const audited = () => audit.query().reverse()
+const actions = () => audited().map(({ action, target }) => `${action} ${target}`)
+
+describe('versions', () => {
+  test('count every change of a name, over its deletion too', () => {
+    recipes.save('mix', 'A', values(1, 1), 'ann')
+    recipes.save('mix', 'A', values(2, 2), 'ann')
+    recipes.delete('mix', 'A', 'bob')
+    expect(recipes.list('mix').map(({ name }) => name)).toEqual(['Brine'])
+    expect(recipes.versions('mix', 'A').map(({ version, values }) => [version, values.water])).toEqual([
+      [3, 2],
+      [2, 2],
+      [1, 1],
+    ])
+    expect(recipes.save('mix', 'A', values(3, 3), 'ann')).toEqual({
+      typeId: 'mix',
+      name: 'A',
+      version: 4,
+      values: values(3, 3),
+      ts: 1000,
+      user: 'ann',
+    })
+  })
+
+  test("a project's records come once and never again over what the station made of them", () => {
+    expect(recipes.get('mix', 'Brine')).toMatchObject({ version: 1, user: 'project', values: values(80, 20) })
+    recipes.delete('mix', 'Brine', 'ann')
+    recipes.configure([mix])
+    expect(recipes.list('mix')).toEqual([])
+  })
+})
+
+test.each([
+  [' ', values(1, 1), 'Recipe name required'],
+  ['A', {}, 'Water: missing value; Salt: missing value'],
+  ['A', values(100.5, Number.NaN), 'Water: 100.5 > max 100; Salt: missing value'],
+  ['A', { ...values(-1, 1), water: -1e-7 }, 'Water: -1e-7 < min 0'],
+])('refuses to save %j as %j', (name, given, problem) => {
+  expect(() => recipes.save('mix', name, given, 'ann')).toThrow(new Error(problem))
+  expect(recipes.list('mix')).toHaveLength(1)
+  expect(audited()).toEqual([])
+})
+
+test('teach-in takes the live values, all or none', () => {
+  expect(recipes.teachIn('mix', 'Live', 'ann', io).values).toEqual(values(10, 1))
+  process.set('Tank.Salt', true)
+  process.delete('Tank.Water')
+  expect(() => recipes.teachIn('mix', 'Live', 'ann', io)).toThrow(
+    'Water (Tank.Water): missing or non-numeric live value; Salt (Tank.Salt): missing or non-numeric live value',
+  )
+  expect(recipes.versions('mix', 'Live')).toHaveLength(1)
+  expect(actions()).toEqual(['recipe.teachIn mix/Live'])
+})
+
+test('rename moves the values and leaves its trail', () => {
+  recipes.save('mix', 'A', values(1, 1), 'ann')
+  expect(() => recipes.rename('mix', 'A', 'Brine', 'ann')).toThrow('Recipe Brine already exists')
+  expect(recipes.rename('mix', 'A', 'A', 'ann').version).toBe(1)
+  expect(actions()).toEqual(['recipe.save mix/A'])
+
+  recipes.rename('mix', 'A', 'B', 'ann')
+  expect(recipes.get('mix', 'A')).toBeUndefined()
+  expect(recipes.get('mix', 'B')).toMatchObject({ version: 1, values: values(1, 1) })
+  expect(actions().slice(1)).toEqual(['recipe.save mix/B', 'recipe.delete mix/A', 'recipe.rename mix/B'])
+})
+
+test('duplicate keeps the source and checks the copy against the limits of today', () => {
+  recipes.duplicate('mix', 'Brine', 'Copy', 'ann')
+  expect(recipes.list('mix').map(({ name }) => name)).toEqual(['Brine', 'Copy'])
+  expect(audited()[1]).toMatchObject({
+    action: 'recipe.duplicate',
+    oldValue: '{"from":"Brine","version":1}',
+    newValue: '{"version":1,"values":{"water":80,"constructor":20}}',
+  })
+  recipes.configure([{ ...mix, fields: [{ ...mix.fields[0]!, max: 50 }] }])
+  expect(() => recipes.duplicate('mix', 'Brine', 'Other', 'ann')).toThrow('Water: 80 > max 50')
+})
+
+test.each([
+  [100, 100.005, true],
+  [10, 10.0011, false],
+  [0, 0.0009, true],
+  [0, null, false],
+])('compares a recipe value %d with a live value %d', (wanted, live, ok) => {
+  recipes.save('mix', 'A', values(wanted, 1), 'ann')
+  process.set('Tank.Water', live)
+  expect(recipes.compare('mix', 'A', io)).toMatchObject({
+    ok,
+    fields: [{ ok, recipe: wanted }, { ok: true }],
+  })
+})
+
+describe('load', () => {
+  test('writes every field and reads it back', async () => {
+    expect(await recipes.load('mix', 'Brine', 'ann', io, 0)).toEqual({
+      ok: true,
+      verified: true,
+      version: 1,
+      results: [
+        { tag: 'Tank.Water', ok: true, correlationId: 'c', readback: 80 },
+        { tag: 'Tank.Salt', ok: true, correlationId: 'c', readback: 20 },
+      ],
+    })
+  })
+
+  test('goes on after a refused write and names what failed', async () => {
+    refused = ['Tank.Water']
+    const load = recipes.load('mix', 'Brine', 'ann', io, 0, { meta: { cid: 'c' }, station: 'panel 2' })
+    expect(await load).toMatchObject({ ok: false, verified: false, results: [{ ok: false }, { ok: true }] })
+    expect(process.get('Tank.Salt')).toBe(20)
+    expect(audited()).toMatchObject([
+      {
+        action: 'recipe.load',
+        comment: 'Tank.Water: device offline',
+        newValue: '{"version":1,"ok":false,"verified":false}',
+        station: 'panel 2',
+        meta: { cid: 'c' },
+      },
+    ])
+  })
+
+  test.each([
+    [
+      true,
+      { ok: false, verified: false, results: [{ ok: false, error: 'read-back 10 != 80' }, { ok: true }] },
+    ],
+    [false, { ok: true, verified: true, results: [{ ok: true }, { ok: true }] }],
+  ])(
+    'a device that keeps its old value shows only when the values are read back (%s)',
+    async (verify, result) => {
+      recipes.configure([{ ...mix, verifyReadback: verify }])
+      const { write } = io
+      io.write = async (tag, value, user) => (tag === 'Tank.Water' ? { ok: true } : write(tag, value, user))
+      expect(await recipes.load('mix', 'Brine', 'ann', io, 0)).toMatchObject(result)
+    },
+  )
+
+  test('writes nothing when the record no longer fits its type', async () => {
+    recipes.configure([{ ...mix, fields: [...mix.fields, { id: 'new', tag: 'Tank.New', label: 'New' }] }])
+    await expect(recipes.load('mix', 'Brine', 'ann', io, 0)).rejects.toThrow('New: missing value')
+    expect(process.get('Tank.Water')).toBe(10)
+  })
+
+  test('tells what it did although its audit row cannot be written', async () => {
+    const lines: string[] = []
+    audit.log = () => {
+      throw new Error('disk full')
+    }
+    const log = (_level: string, message: string) => lines.push(message)
+    expect(await recipes.load('mix', 'Brine', 'ann', io, 0, { log })).toMatchObject({ ok: true })
+    expect(lines).toEqual(['recipe load mix/Brine has no audit row: disk full'])
+  })
+})
+
+describe('CSV', () => {
+  test('gives back every name and value that it was given', () => {
+    recipes.save('mix', 'a "b", c', values(0.1 + 0.2, 1e21), 'ann')
+    const csv = recipes.exportCsv('mix')
+    expect(csv).toBe('name,Tank.Water,Tank.Salt\nBrine,80,20\n"a ""b"", c",0.30000000000000004,1e+21\n')
+    const before = recipes.list('mix').map(({ name, values }) => ({ name, values }))
+    expect(recipes.importCsv('mix', `\ufeff${csv.replaceAll('\n', '\r\n')}`, 'ann')).toBe(2)
+    expect(recipes.list('mix')).toMatchObject(before)
+  })
+
+  test('finds columns by tag or field id and ignores others', () => {
+    recipes.importCsv('mix', 'name,note,constructor,Tank.Water\n A ,x, 5 ,.5\n', 'ann')
+    expect(recipes.get('mix', ' A ')!.values).toEqual(values(0.5, 5))
+  })
+
+  test.each([
+    ['', 'CSV must start with a "name" column', 0],
+    ['Name,Tank.Water,Tank.Salt\nA,1,1', 'CSV must start with a "name" column', 0],
+    ['name,Tank.Water,Tank.Salt\nA,1,1\n\nB,1,1', 'Recipe name required', 1],
+    // Read as 0, an empty cell would be written to the process with the next load.
+    ['name,Tank.Water,Tank.Salt\nA,1,', 'Salt: missing value', 0],
+    ['name,Tank.Water,Tank.Salt\nA,"1,5",0x10', 'Water: missing value; Salt: missing value', 0],
+  ])('refuses %j and keeps the lines before', (csv, problem, saved) => {
+    expect(() => recipes.importCsv('mix', csv, 'ann')).toThrow(new Error(problem))
+    expect(recipes.list('mix')).toHaveLength(1 + saved)
+  })
+})
