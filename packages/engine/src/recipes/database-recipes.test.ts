@@ -1,0 +1,119 @@
+import type { DbCell } from '@zelmora/plugin-api'
+import { type Database as ProjectDatabase, RecipeType } from '@zelmora/project-schema'
+import Database from 'better-sqlite3'
+import { beforeEach, expect, test } from 'vitest'
+import { AuditLog } from '../audit/audit-log.ts'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import type { RecipeDatabases } from './database-recipes.ts'
+import { RecipeService } from './recipe-service.ts'
+import { Recipes } from './station-recipes.ts'
+
+const mix = RecipeType.parse({
+  id: 'mix',
+  name: 'Mix',
+  fields: [
+    { id: 'water', tag: 'Water', label: 'Water', max: 100 },
+    { id: 'salt', tag: 'Salt', label: 'Salt' },
+  ],
+  verifyReadback: false,
+  store: { databaseId: 'plant', table: 'recipes', nameColumn: 'select', columns: { water: 'w', salt: 's' } },
+})
+
+let plant: Database.Database
+let databases: RecipeDatabases | undefined
+let access: ProjectDatabase['access']
+let audit: AuditLog
+let recipes: RecipeService
+
+beforeEach(() => {
+  plant = new Database(':memory:')
+  plant.exec('CREATE TABLE recipes ("select" TEXT PRIMARY KEY, w, s)')
+  access = 'readwrite'
+  databases = {
+    database: (id) => (id === 'plant' ? ({ id, kind: 'sqlite', access } as ProjectDatabase) : undefined),
+    query: async (_id, text, values) => {
+      const statement = plant.prepare(text).raw()
+      const columns = statement.columns().map(({ name }) => name)
+      return { columns, rows: statement.all(values) as DbCell[][], truncated: false, ms: 0 }
+    },
+    exec: async (_id, [first, second], options) => {
+      let rowsAffected = plant.prepare(first!.text).run(first!.values).changes
+      if (options?.upsert && rowsAffected === 0) {
+        rowsAffected = plant.prepare(second!.text).run(second!.values).changes
+      }
+      return { rowsAffected, ms: 0 }
+    },
+  }
+  const db = new Database(':memory:')
+  prepareRuntimeDb(db)
+  audit = new AuditLog(db)
+  recipes = new RecipeService(new Recipes(db, audit), () => databases, audit)
+  recipes.configure([mix])
+})
+
+const rows = () => plant.prepare('SELECT * FROM recipes ORDER BY 1').raw().all()
+const actions = () => audit.query().map(({ action }) => action)
+
+test('a save updates the row of its name or adds one', async () => {
+  const name = `x'); DROP TABLE recipes; --`
+  await recipes.save('mix', name, { water: 1, salt: 2 }, 'ann')
+  expect(await recipes.save('mix', name, { water: 3, salt: 4, other: 5 }, 'ann')).toEqual({
+    typeId: 'mix',
+    name,
+    version: 1,
+    values: { water: 3, salt: 4 },
+    ts: 0,
+    user: '',
+  })
+  expect(rows()).toEqual([[name, 3, 4]])
+  expect(audit.query({ limit: 1 })).toMatchObject([
+    {
+      target: `mix/${name}`,
+      newValue: '{"version":1,"values":{"water":3,"salt":4}}',
+      meta: { store: 'database', databaseId: 'plant' },
+    },
+  ])
+  expect(await recipes.versions('mix', name)).toHaveLength(1)
+  expect(await recipes.versions('mix', 'other')).toEqual([])
+})
+
+test('cells without a number leave their field out, and such a record does not load', async () => {
+  plant.exec(`INSERT INTO recipes VALUES ('a', ' 12.50 ', NULL), ('b', '', 'n/a')`)
+  expect((await recipes.list('mix')).map(({ values }) => values)).toEqual([{ water: 12.5 }, {}])
+  expect(await recipes.exportCsv('mix')).toBe('name,Water,Salt\na,12.5,\nb,,\n')
+  const io = { read: () => 1, write: () => Promise.reject(new Error('must not write')) }
+  await expect(recipes.load('mix', 'a', 'ann', io)).rejects.toThrow('Salt: missing value')
+})
+
+test('rename changes the name in place', async () => {
+  await recipes.importCsv('mix', 'name,Water,Salt\na,1,1\nb,2,2', 'ann')
+  await expect(recipes.rename('mix', 'a', 'b', 'ann')).rejects.toThrow('Recipe b already exists')
+  await recipes.rename('mix', 'a', 'a', 'ann')
+  expect(await recipes.rename('mix', 'a', 'c', 'ann')).toMatchObject({ name: 'c', values: { water: 1 } })
+  await recipes.delete('mix', 'b', 'ann')
+  expect(rows()).toEqual([['c', 1, 1]])
+  expect(actions()).toEqual(['recipe.delete', 'recipe.rename', 'recipe.save', 'recipe.save'])
+})
+
+test('a load says in its audit row where the recipe came from', async () => {
+  await recipes.teachIn('mix', 'a', 'ann', { read: () => 7 })
+  const io = { read: () => 7, write: async () => ({ ok: true }) }
+  access = 'read'
+  expect(await recipes.load('mix', 'a', 'ann', io, 0, { meta: { cid: 'c' } })).toMatchObject({ ok: true })
+  expect(audit.query({ limit: 1 })).toMatchObject([
+    { action: 'recipe.load', meta: { cid: 'c', store: 'database', databaseId: 'plant' } },
+  ])
+})
+
+test('tells a read-only database before anything else, a missing one too', async () => {
+  access = 'read'
+  await expect(recipes.save('mix', '', {}, 'ann')).rejects.toMatchObject({
+    code: 'read_only',
+    message: 'Recipes of Mix are kept in a read-only database: they load but cannot be changed',
+  })
+  recipes.configure([{ ...mix, store: { ...mix.store!, databaseId: 'gone' } }])
+  await expect(recipes.list('mix')).rejects.toMatchObject({ code: 'not_found' })
+  databases = undefined
+  await expect(recipes.list('mix')).rejects.toMatchObject({ code: 'unavailable' })
+  await expect(recipes.list('other')).rejects.toThrow('Unknown recipe type other')
+})

@@ -1,0 +1,279 @@
+import type { AuditMeta, CompareResult, DbCell, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
+import {
+  type DbKind,
+  ownValue,
+  quoteIdent,
+  type RecipeStore,
+  type RecipeType,
+  sqlPlaceholder,
+} from '@zelmora/project-schema'
+import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import { DbCallError } from '../base/errors.ts'
+import type { DatabaseManager } from '../project-databases/database-manager.ts'
+import { decimalNumber, recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
+import {
+  acceptedValues,
+  compareRecord,
+  liveValues,
+  loadRecord,
+  type RecipeIo,
+  type RecipeLoadContext,
+  recipeTarget,
+  requireName,
+} from './recipe-values.ts'
+import type { Recipes } from './station-recipes.ts'
+
+const MAX_ROWS = 10_000
+
+export type RecipeDatabases = Pick<DatabaseManager, 'database' | 'query' | 'exec'>
+
+/** A recipe type with the database that keeps its records. */
+interface RecipeTable {
+  type: RecipeType
+  databaseId: string
+  databases: RecipeDatabases
+  writable: boolean
+  sql: ReturnType<typeof recipeSql>
+}
+
+/**
+ * The recipes that a plant keeps in database tables of its own: one row per name, without versions. Nothing is
+ * remembered between calls, since others write to the tables too.
+ */
+export class DatabaseRecipes {
+  readonly #types: Pick<Recipes, 'type'>
+  readonly #databases: () => RecipeDatabases | undefined
+  readonly #audit: AuditLog
+
+  constructor(types: Pick<Recipes, 'type'>, databases: () => RecipeDatabases | undefined, audit: AuditLog) {
+    this.#types = types
+    this.#databases = databases
+    this.#audit = audit
+  }
+
+  list(typeId: string): Promise<RecipeRecord[]> {
+    return readRows(this.#table(typeId))
+  }
+
+  get(typeId: string, name: string): Promise<RecipeRecord | undefined> {
+    return readRow(this.#table(typeId), name)
+  }
+
+  /** The present record alone, if there is one. */
+  async versions(typeId: string, name: string): Promise<RecipeRecord[]> {
+    const record = await this.get(typeId, name)
+    return record ? [record] : []
+  }
+
+  async save(
+    typeId: string,
+    name: string,
+    values: Readonly<Record<string, unknown>>,
+    user: string,
+  ): Promise<RecipeRecord> {
+    const table = this.#writableTable(typeId)
+    requireName(name)
+    const accepted = acceptedValues(table.type, values)
+    await this.#write('recipe.save', table, name, accepted, user)
+    const saved = await readRow(table, name)
+    return saved ?? { typeId, name, version: 1, values: accepted, ts: Date.now(), user }
+  }
+
+  /** Saves what the process holds now. */
+  async teachIn(
+    typeId: string,
+    name: string,
+    user: string,
+    io: Pick<RecipeIo, 'read'>,
+  ): Promise<RecipeRecord | undefined> {
+    const table = this.#writableTable(typeId)
+    requireName(name)
+    await this.#write('recipe.teachIn', table, name, liveValues(table.type, io), user)
+    return readRow(table, name)
+  }
+
+  async duplicate(typeId: string, name: string, newName: string, user: string): Promise<RecipeRecord> {
+    const table = this.#writableTable(typeId)
+    const source = await existingRow(table, name)
+    requireName(newName, 'New recipe name')
+    await requireFree(table, newName)
+    const copy = await this.save(typeId, newName, source.values, user)
+    this.#log('recipe.duplicate', table, newName, user, {
+      oldValue: { from: name, version: 1 },
+      newValue: { version: 1, values: copy.values },
+    })
+    return copy
+  }
+
+  async rename(
+    typeId: string,
+    name: string,
+    newName: string,
+    user: string,
+  ): Promise<RecipeRecord | undefined> {
+    const table = this.#writableTable(typeId)
+    const source = await existingRow(table, name)
+    requireName(newName, 'New recipe name')
+    if (newName === name) return source
+    await requireFree(table, newName)
+    await table.databases.exec(table.databaseId, [{ text: table.sql.rename, values: [newName, name] }])
+    this.#log('recipe.rename', table, newName, user, {
+      oldValue: { name, version: 1 },
+      newValue: { name: newName, version: 1 },
+    })
+    return readRow(table, newName)
+  }
+
+  async delete(typeId: string, name: string, user: string): Promise<void> {
+    const table = this.#writableTable(typeId)
+    if (!(await readRow(table, name))) throw new Error('Not found')
+    await table.databases.exec(table.databaseId, [{ text: table.sql.delete, values: [name] }])
+    this.#log('recipe.delete', table, name, user)
+  }
+
+  async compare(typeId: string, name: string, io: Pick<RecipeIo, 'read'>): Promise<CompareResult> {
+    const table = this.#table(typeId)
+    return compareRecord(table.type, await existingRow(table, name), io)
+  }
+
+  async load(
+    typeId: string,
+    name: string,
+    user: string,
+    io: RecipeIo,
+    readbackDelayMs?: number,
+    context?: RecipeLoadContext,
+  ): Promise<RecipeLoadResult> {
+    const table = this.#table(typeId)
+    const record = await existingRow(table, name)
+    acceptedValues(table.type, record.values)
+    return loadRecord(table.type, record, user, io, this.#audit, readbackDelayMs, {
+      ...context,
+      meta: { ...context?.meta, ...auditMeta(table) },
+    })
+  }
+
+  async exportCsv(typeId: string): Promise<string> {
+    const table = this.#table(typeId)
+    return recipesToCsv(table.type, await readRows(table))
+  }
+
+  /** Saves line by line up to the first that is refused, and returns how many there were. */
+  async importCsv(typeId: string, csv: string, user: string): Promise<number> {
+    const records = recipesFromCsv(this.#writableTable(typeId).type, csv)
+    for (const { name, values } of records) await this.save(typeId, name, values, user)
+    return records.length
+  }
+
+  #table(typeId: string): RecipeTable {
+    const type = this.#types.type(typeId)
+    const { store } = type
+    if (!store) throw new Error(`Recipes of ${type.name} are kept by the station`)
+    const databases = this.#databases()
+    if (!databases) throw new DbCallError('unavailable', 'Databases are not running')
+    const { databaseId } = store
+    const database = databases.database(databaseId)
+    if (!database) throw new DbCallError('not_found', `Unknown database ${databaseId}`)
+    const writable = database.access === 'readwrite'
+    return { type, databaseId, databases, writable, sql: recipeSql(type, store, database.kind) }
+  }
+
+  #writableTable(typeId: string): RecipeTable {
+    const table = this.#table(typeId)
+    if (table.writable) return table
+    throw new DbCallError(
+      'read_only',
+      `Recipes of ${table.type.name} are kept in a read-only database: they load but cannot be changed`,
+    )
+  }
+
+  async #write(
+    action: 'recipe.save' | 'recipe.teachIn',
+    table: RecipeTable,
+    name: string,
+    values: Record<string, number>,
+    user: string,
+  ): Promise<void> {
+    const { databases, databaseId, type, sql } = table
+    const cells = type.fields.map(({ id }) => values[id]!)
+    const statements = [
+      { text: sql.update, values: [...cells, name] },
+      { text: sql.insert, values: [name, ...cells] },
+    ]
+    await databases.exec(databaseId, statements, { upsert: true })
+    this.#log(action, table, name, user, { newValue: { version: 1, values } })
+  }
+
+  #log(
+    action: string,
+    table: RecipeTable,
+    name: string,
+    user: string,
+    values?: Pick<AuditEntry, 'oldValue' | 'newValue'>,
+  ): void {
+    const target = recipeTarget(table.type.id, name)
+    this.#audit.log({ user, action, target, ...values, meta: auditMeta(table) })
+  }
+}
+
+/** Names are quoted; values travel beside the text. */
+function recipeSql(type: RecipeType, store: RecipeStore, kind: DbKind) {
+  const table = quoteIdent(kind, store.table)
+  const name = quoteIdent(kind, store.nameColumn)
+  const columns = type.fields.map(({ id }) => quoteIdent(kind, ownValue(store.columns, id) ?? ''))
+  const all = [name, ...columns]
+  const placeholder = (n: number) => sqlPlaceholder(kind, n)
+  const assignments = columns.map((column, index) => `${column} = ${placeholder(index + 1)}`)
+  const select = `SELECT ${all.join(', ')} FROM ${table}`
+  return {
+    selectAll: `${select} ORDER BY ${name}`,
+    selectOne: `${select} WHERE ${name} = ${placeholder(1)} ORDER BY ${name}`,
+    update: `UPDATE ${table} SET ${assignments.join(', ')} WHERE ${name} = ${placeholder(all.length)}`,
+    insert: `INSERT INTO ${table} (${all.join(', ')}) VALUES (${all.map((_, index) => placeholder(index + 1)).join(', ')})`,
+    rename: `UPDATE ${table} SET ${name} = ${placeholder(1)} WHERE ${name} = ${placeholder(2)}`,
+    delete: `DELETE FROM ${table} WHERE ${name} = ${placeholder(1)}`,
+  }
+}
+
+/** Every record, or those that the database finds by the name: it may tell names apart less strictly than we do. */
+async function readRows(table: RecipeTable, name?: string): Promise<RecipeRecord[]> {
+  const { databases, databaseId, type, sql } = table
+  const { rows } = await (name === undefined
+    ? databases.query(databaseId, sql.selectAll, [], MAX_ROWS)
+    : databases.query(databaseId, sql.selectOne, [name], MAX_ROWS))
+  return rows.map(([storedName, ...cells]) => {
+    const values = type.fields.map(({ id }, index) => [id, cellNumber(cells[index])] as const)
+    return {
+      typeId: type.id,
+      name: String(storedName ?? ''),
+      version: 1,
+      values: Object.fromEntries(values.filter(([, value]) => Number.isFinite(value))),
+      ts: 0,
+      user: '',
+    }
+  })
+}
+
+async function readRow(table: RecipeTable, name: string): Promise<RecipeRecord | undefined> {
+  return (await readRows(table, name))[0]
+}
+
+async function existingRow(table: RecipeTable, name: string): Promise<RecipeRecord> {
+  const record = await readRow(table, name)
+  if (!record) throw new Error(`Recipe ${name} not found`)
+  return record
+}
+
+async function requireFree(table: RecipeTable, newName: string): Promise<void> {
+  if (await readRow(table, newName)) throw new Error(`Recipe ${newName} already exists`)
+}
+
+/** Exact decimal columns arrive as text. */
+function cellNumber(cell: DbCell | undefined): number {
+  if (typeof cell === 'number') return cell
+  return typeof cell === 'string' ? decimalNumber(cell) : Number.NaN
+}
+
+function auditMeta({ databaseId }: RecipeTable): AuditMeta {
+  return { store: 'database', databaseId }
+}
