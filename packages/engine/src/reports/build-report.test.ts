@@ -1,0 +1,122 @@
+import type { AlarmEvent } from '@zelmora/plugin-api'
+import { type Project, ReportDef } from '@zelmora/project-schema'
+import Database from 'better-sqlite3'
+import { beforeEach, expect, test } from 'vitest'
+import { AlarmEngine } from '../alarms/alarm-engine.ts'
+import { AuditLog } from '../audit/audit-log.ts'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import { buildReport, type ReportSources } from './build-report.ts'
+import { reportToCsv, reportToHtml } from './report-output.ts'
+
+const NOW = Date.parse('2024-05-01T10:00:00Z')
+
+const project = {
+  name: 'Plant <1>',
+  tags: [{ name: 'Level', units: '%', decimals: 1 }],
+  strings: [{ id: 'pump_trip', values: { en: 'Pump tripped' } }],
+} as unknown as Project
+
+const definition = ReportDef.parse({
+  id: 'daily',
+  name: 'Daily, all',
+  blocks: [
+    { type: 'tagStats', tags: ['Level', 'Gone'] },
+    { type: 'alarmSummary' },
+    { type: 'auditExtract', limit: 2 },
+  ],
+})
+
+let db: Database.Database
+let audit: AuditLog
+let sources: ReportSources
+
+beforeEach(() => {
+  db = new Database(':memory:')
+  prepareRuntimeDb(db)
+  audit = new AuditLog(db)
+  const figures = { count: 3, min: 12.25, max: 12, avg: -0.04, last: 1.005, lastTs: 1 }
+  const none = { count: 0, min: null, max: null, avg: null, last: null, lastTs: null }
+  sources = {
+    historian: { stats: async (tag) => ({ tag, ...(tag === 'Level' ? figures : none) }) },
+    alarms: new AlarmEngine(db),
+    audit,
+  }
+})
+
+function journal(hoursAgo: number, key: string, event: AlarmEvent['event'], message = key) {
+  db.prepare(
+    `INSERT INTO alarm_events (ts, akey, tag, alarm_id, class_id, priority, event, message)
+     VALUES (?, ?, 'Pump', 'a', 'c', 1, ?, ?)`,
+  ).run(NOW - hoursAgo * 3_600_000, key, event, message)
+}
+
+const run = () => buildReport(definition, project, sources, NOW, 'UTC')
+
+test('tag figures have the decimals of their tag', async () => {
+  const [stats] = (await run()).sections
+  expect(stats!.rows).toEqual([
+    ['Level', '%', 12.3, 12, 0, 1, 3],
+    ['Gone', '', null, null, null, null, 0],
+  ])
+})
+
+test('counts the alarms of the whole period, the most frequent and then the latest first', async () => {
+  journal(25, 'rare', 'ACTIVE')
+  journal(24, 'old', 'ACTIVE')
+  journal(23, 'old', 'ACTIVE', 'earlier text')
+  journal(5, 'string:pump_trip', 'ACTIVE')
+  journal(4, 'string:pump_trip', 'ACTIVE')
+  journal(2, 'old', 'ACK', 'old')
+  journal(1, 'string:pump_trip', 'RTN')
+  journal(0, 'acked only', 'ACK')
+  const [, alarms] = (await run()).sections
+  expect(alarms!.columns.at(-1)).toBe('Last event · Local time (UTC+00:00)')
+  expect(alarms!.rows).toEqual([
+    ['Pump tripped', 'Pump', 2, 0, '2024-05-01 09:00:00 +00:00'],
+    ['old', 'Pump', 2, 1, '2024-05-01 08:00:00 +00:00'],
+    ['acked only', 'Pump', 0, 1, '2024-05-01 10:00:00 +00:00'],
+  ])
+})
+
+test('writes the report as CSV', async () => {
+  audit.log({ ts: NOW, user: 'ann', action: 'tag.write', target: 'Level', oldValue: -5, newValue: 'a "b"' })
+  expect(reportToCsv(await run())).toBe(`# Daily, all
+# Project: Plant <1>
+# Period: 2024-04-30 10:00:00 +00:00 .. 2024-05-01 10:00:00 +00:00
+# Times: Local time (UTC+00:00), UTC
+
+# Process values
+Tag,Units,Min,Max,Average,Last,Samples
+Level,%,12.3,12,0,1,3
+Gone,,,,,,0
+
+# Alarms
+Alarm,Tag,Occurrences,Acks,Last event · Local time (UTC+00:00)
+
+# Audit trail
+Time · Local time (UTC+00:00),User,Action,Target,Old,New
+2024-05-01 10:00:00 +00:00,ann,tag.write,Level,-5,"a ""b"""
+`)
+})
+
+test.each([
+  ['=HYPERLINK("http://x")', `"'=HYPERLINK(""http://x"")"`],
+  ['@SUM(1)', `'@SUM(1)`],
+  ['-1+cmd', `'-1+cmd`],
+  ['\tx', `'\tx`],
+  ['+49.5', '+49.5'],
+  ['ann\r=1+1', '"ann\r=1+1"'],
+])('a name typed at the sign-in does not run in a spreadsheet: %j', async (user, cell) => {
+  audit.log({ ts: NOW, user, action: 'auth.login_failed', target: 'x' })
+  expect(reportToCsv(await run())).toContain(`+00:00,${cell},auth.login_failed`)
+})
+
+test('the page escapes what it shows and says where there is nothing', async () => {
+  audit.log({ ts: NOW, user: '<script>"&', action: 'a', target: 'x' })
+  const html = reportToHtml(await run())
+  expect(html).toContain('Plant &lt;1&gt;')
+  expect(html).toContain('<td>&lt;script&gt;&quot;&amp;</td>')
+  expect(html).toContain('<td class="number">12.3</td>')
+  expect(html).toContain('<td class="none" colspan="5">No data in period</td>')
+  expect(html).not.toContain('<script')
+})

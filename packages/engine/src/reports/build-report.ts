@@ -1,0 +1,147 @@
+import { setImmediate as loopTurn } from 'node:timers/promises'
+import type { AlarmEvent, ReportData, ReportSection } from '@zelmora/plugin-api'
+import { type Project, type ReportBlock, type ReportDef, resolveString } from '@zelmora/project-schema'
+import type { AlarmEngine } from '../alarms/alarm-engine.ts'
+import type { AuditLog } from '../audit/audit-log.ts'
+import type { Historian } from '../historian/historian.ts'
+import { reportPeriod } from './report-period.ts'
+import { fmtZoned, osTimeZone, timeLabel } from './zoned-time.ts'
+
+/** Older events of a period are left out. */
+const MAX_ALARM_EVENTS = 100_000
+const HOUR = 3_600_000
+
+export interface ReportSources {
+  historian: Pick<Historian, 'stats'>
+  alarms: Pick<AlarmEngine, 'history'>
+  audit: Pick<AuditLog, 'queryInSlices'>
+}
+
+/** What every section of one report shares. */
+interface Frame {
+  project: Project
+  sources: ReportSources
+  from: number
+  to: number
+  zone: string
+  /** Says in a column's heading how its times are written. */
+  label: string
+}
+
+export async function buildReport(
+  definition: ReportDef,
+  project: Project,
+  sources: ReportSources,
+  now = Date.now(),
+  zone = osTimeZone(),
+): Promise<ReportData> {
+  const { from, to } = reportPeriod(definition, now, zone)
+  const frame = { project, sources, from, to, zone, label: timeLabel(from, to, zone) }
+  const sections: ReportSection[] = []
+  for (const block of definition.blocks) sections.push(await buildSection(block, frame))
+  return {
+    id: definition.id,
+    title: definition.name,
+    project: project.name,
+    from,
+    to,
+    generated: now,
+    sections,
+    timezone: zone,
+  }
+}
+
+function buildSection(block: ReportBlock, frame: Frame): Promise<ReportSection> {
+  switch (block.type) {
+    case 'tagStats':
+      return tagStats(block, frame)
+    case 'alarmSummary':
+      return alarmSummary(block, frame)
+    case 'auditExtract':
+      return auditExtract(block, frame)
+  }
+}
+
+async function tagStats(
+  { title, tags }: Extract<ReportBlock, { type: 'tagStats' }>,
+  { project, sources, from, to }: Frame,
+): Promise<ReportSection> {
+  const definitions = new Map(project.tags.map((tag) => [tag.name, tag]))
+  const rows: ReportSection['rows'] = []
+  for (const name of tags) {
+    const { units = '', decimals = 2 } = definitions.get(name) ?? {}
+    const { min, max, avg, last, count } = await sources.historian.stats(name, from, to)
+    const figures = [min, max, avg, last].map((value) => (value === null ? null : rounded(value, decimals)))
+    rows.push([name, units, ...figures, count])
+  }
+  return { title, columns: ['Tag', 'Units', 'Min', 'Max', 'Average', 'Last', 'Samples'], rows }
+}
+
+/** One row per alarm, the most frequent first. */
+async function alarmSummary(
+  { title }: Extract<ReportBlock, { type: 'alarmSummary' }>,
+  frame: Frame,
+): Promise<ReportSection> {
+  const { project, zone, label } = frame
+  const alarms = new Map<string, { newest: AlarmEvent; lastTs: number; occurrences: number; acks: number }>()
+  for await (const event of alarmEvents(frame)) {
+    let alarm = alarms.get(event.key)
+    if (!alarm) {
+      alarm = { newest: event, lastTs: event.ts, occurrences: 0, acks: 0 }
+      alarms.set(event.key, alarm)
+    }
+    // After a time correction the newest event need not have the latest time.
+    alarm.lastTs = Math.max(alarm.lastTs, event.ts)
+    if (event.event === 'ACTIVE') alarm.occurrences += 1
+    if (event.event === 'ACK') alarm.acks += 1
+  }
+  const rows = [...alarms.values()]
+    .sort((a, b) => b.occurrences - a.occurrences)
+    .map(({ newest, lastTs, occurrences, acks }) => [
+      resolveString(project, newest.message),
+      newest.tag,
+      occurrences,
+      acks,
+      timeCell(lastTs, zone),
+    ])
+  return { title, columns: ['Alarm', 'Tag', 'Occurrences', 'Acks', `Last event · ${label}`], rows }
+}
+
+/** Newest first, read hour by hour: a month of them in one go would hold up the engine for the better part of a second. */
+async function* alarmEvents({ sources, from, to }: Frame): AsyncGenerator<AlarmEvent> {
+  let left = MAX_ALARM_EVENTS
+  for (let end = to; end >= from && left > 0; end -= HOUR) {
+    const events = sources.alarms.history({ from: Math.max(from, end - HOUR + 1), to: end, limit: left })
+    left -= events.length
+    yield* events
+    await loopTurn()
+  }
+}
+
+async function auditExtract(
+  { title, limit }: Extract<ReportBlock, { type: 'auditExtract' }>,
+  { sources, from, to, zone, label }: Frame,
+): Promise<ReportSection> {
+  const rows = await sources.audit.queryInSlices({ from, to, limit })
+  return {
+    title,
+    columns: [`Time · ${label}`, 'User', 'Action', 'Target', 'Old', 'New'],
+    rows: rows.map(({ ts, user, action, target, oldValue = '', newValue = '' }) => [
+      timeCell(ts, zone),
+      user,
+      action,
+      target,
+      oldValue,
+      newValue,
+    ]),
+  }
+}
+
+function timeCell(instant: number, zone: string): string {
+  return instant === 0 ? '' : fmtZoned(instant, zone)
+}
+
+/** The nearest value with so many decimals, halves away from zero, worked out on the exact value of the number. */
+function rounded(value: number, decimals: number): number {
+  return Number(value.toFixed(decimals)) + 0
+}
