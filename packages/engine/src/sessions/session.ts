@@ -1,9 +1,11 @@
-import type { EngineEvent, RpcReply } from '@zelmora/plugin-api'
-import type { Permission } from '@zelmora/project-schema'
+import type { EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
+import { isRecord, type Permission } from '@zelmora/project-schema'
 
 /** What a transport hands over for one client. */
 export interface SessionLink {
   send(frame: RpcReply | EngineEvent): void
+  /** Takes an event as finished JSON text: a transport that writes text has it, so that shared data is written once. */
+  sendText?(event: string): void
   /** The client's label in audit rows: "local" for a window of this station, else its network address. */
   station: string
 }
@@ -19,8 +21,10 @@ export interface Session {
   perms: Set<Permission>
   /** "*" stands for every area. */
   areas: Set<string>
-  /** Wall time of the last request that counts as activity; a sign-in ends when it is too long ago. */
+  /** Wall time of the last request that counts as activity, from which clients are told when the sign-in ends. */
   lastActivity: number
+  /** The same moment in monotonic time, by which the sign-in does end. */
+  idleSince: number
   /** Monotonic time of the last request of any kind; held outputs end when it is too long ago. */
   lastSeen: number
   /** Subscribed tags, and those of them that changed since the last flush. */
@@ -28,6 +32,19 @@ export interface Session {
   dirty: Set<string>
   /** The session is owed the active alarm list. */
   alarmsDirty: boolean
+}
+
+/** What a transport needs of the engine. */
+export interface SessionHost {
+  attach(link: SessionLink): Session
+  /** Answers through the link; never fails. */
+  handle(session: Session, request: RpcRequest): Promise<void>
+  detach(session: Session): void
+}
+
+/** Whether what a client sent can be handled at all; anything else gets no answer. */
+export function isRequest(frame: unknown): frame is RpcRequest {
+  return isRecord(frame) && typeof frame.method === 'string'
 }
 
 /** The user for whom a script, a recipe load or a timer acts, and where that user sits. */

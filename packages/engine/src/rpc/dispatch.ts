@@ -1,0 +1,67 @@
+import type { RpcRequest } from '@zelmora/plugin-api'
+import type { Clock } from '../base/clock.ts'
+import { AuthError, RpcError } from '../base/errors.ts'
+import type { Session } from '../sessions/session.ts'
+import type { MethodTable } from './method-table.ts'
+import { recordOf } from './params.ts'
+
+export interface DispatcherParts {
+  clock: Clock
+  methods: Pick<MethodTable, 'find'>
+}
+
+/** Runs the requests of clients: who may do what, what counts as activity, and what a failure looks like. */
+export class Dispatcher {
+  readonly #parts: DispatcherParts
+
+  constructor(parts: DispatcherParts) {
+    this.#parts = parts
+  }
+
+  /** Answers one request frame with one reply. Never fails. */
+  async handle(session: Session, request: RpcRequest): Promise<void> {
+    const { id } = request
+    try {
+      session.link.send({ id, result: (await this.#run(session, request)) ?? null })
+    } catch (error) {
+      try {
+        session.link.send({ id, error: failureOf(error) })
+      } catch {
+        // Not even the client's own id can be sent back, such as a list nested a million deep.
+      }
+    }
+  }
+
+  /** Runs a request of this process on behalf of a session; a failure carries the code of the reply. */
+  async call(session: Session, method: string, params?: Record<string, unknown>): Promise<unknown> {
+    try {
+      return (await this.#run(session, { method, params })) ?? null
+    } catch (error) {
+      const { code, message } = failureOf(error)
+      throw new RpcError(code, message)
+    }
+  }
+
+  #run(
+    session: Session,
+    { method: name, params, background }: Omit<RpcRequest, 'id' | 'params'> & { params?: unknown },
+  ) {
+    const { clock, methods } = this.#parts
+    session.lastSeen = clock.monotonic()
+    const method = methods.find(name)
+    if (!method) throw new RpcError('unknown_method', `Unknown method ${name}`)
+    if (method.permission && !session.perms.has(method.permission)) {
+      throw new RpcError('forbidden', `Permission "${method.permission}" required`)
+    }
+    if (name !== 'session.ping' && background !== true) {
+      session.lastActivity = clock.now()
+      session.idleSince = session.lastSeen
+    }
+    return method.run(session, recordOf(params))
+  }
+}
+
+function failureOf(error: unknown): { code: string; message: string } {
+  const code = error instanceof RpcError || error instanceof AuthError ? error.code : 'error'
+  return { code, message: error instanceof Error ? error.message : String(error) }
+}

@@ -1,0 +1,94 @@
+import type { SiteInfo } from '@zelmora/plugin-api'
+import type { Connection, Database, Project, RecipeType } from '@zelmora/project-schema'
+import { redactProjectSecrets } from '../redaction.ts'
+import { coversArea, type Session } from './session.ts'
+
+/**
+ * What a session reads of the project and the site's values. Engineers read everything; everyone else what the screens
+ * of their areas need, and nothing of how the plant is reached.
+ */
+
+type Reader = Pick<Session, 'perms' | 'areas'>
+
+interface Views {
+  /** Names of the variables that screens and components use. */
+  variables: Set<string>
+  /** The reduced copies, by the areas they are for. */
+  byAreas: Map<string, Project>
+}
+
+/** All clients ask again after a load, so the work is done once for each set of areas. */
+const viewsOf = new WeakMap<Project, Views>()
+
+export function projectFor(session: Reader, project: Project | undefined): Project | null {
+  if (!project) return null
+  if (session.perms.has('engineer')) return project
+  const { byAreas, variables } = views(project)
+  const key = JSON.stringify([...session.areas].sort())
+  const known = byAreas.get(key)
+  if (known) return known
+  const reduced = reducedProject(project, session.areas, variables)
+  byAreas.set(key, reduced)
+  return reduced
+}
+
+export function siteInfoFor(session: Reader, info: SiteInfo, project: Project | undefined): SiteInfo {
+  if (!project || session.perms.has('engineer')) return info
+  const { variables } = views(project)
+  const used = <Value>(values: Readonly<Record<string, Value>>) =>
+    Object.fromEntries(Object.entries(values).filter(([name]) => variables.has(name)))
+  return {
+    ...info,
+    values: used(info.values),
+    effective: used(info.effective),
+    variables: info.variables.filter(({ name }) => variables.has(name)),
+    issues: info.issues.map(({ severity }) => ({
+      severity,
+      path: '',
+      message: 'Site configuration problem (sign in as an engineer for details).',
+    })),
+  }
+}
+
+function views(project: Project): Views {
+  const known = viewsOf.get(project)
+  if (known) return known
+  const made = { variables: renderVariables(project), byAreas: new Map() }
+  viewsOf.set(project, made)
+  return made
+}
+
+function renderVariables({ screens, components }: Project): Set<string> {
+  const text = JSON.stringify([screens, components])
+  return new Set(Array.from(text.matchAll(/\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g), ([, name]) => name!))
+}
+
+function reducedProject(project: Project, areas: ReadonlySet<string>, variables: Set<string>): Project {
+  const screens = project.screens.filter(({ area }) => coversArea(areas, area))
+  const { startScreen } = project.settings
+  const firstScreen = screens.some(({ id }) => id === startScreen)
+    ? startScreen
+    : (screens.find(({ kind }) => kind !== 'popup' && kind !== 'layout')?.id ?? startScreen)
+  return redactProjectSecrets({
+    ...project,
+    screens,
+    settings: { ...project.settings, startScreen: firstScreen },
+    scripts: project.scripts.map((script) => ({ ...script, code: '' })),
+    connections: project.connections.map(withoutParams),
+    recipeTypes: project.recipeTypes.map(withoutStoreLayout),
+    variables: project.variables.filter(({ name }) => variables.has(name)),
+    ...(project.databases && { databases: project.databases.map(withoutParams) }),
+    ...(project.dbQueries && { dbQueries: project.dbQueries.map((query) => ({ ...query, sql: '' })) }),
+    ...(project.dbLoggers && { dbLoggers: [] }),
+  })
+}
+
+/** Of a connection or a database: how to reach it is nothing that a screen needs. */
+function withoutParams<Target extends Connection | Database>(target: Target): Target {
+  return { ...target, params: {} }
+}
+
+export function withoutStoreLayout(type: RecipeType): RecipeType {
+  if (!type.store) return type
+  return { ...type, store: { databaseId: type.store.databaseId, table: '', nameColumn: '', columns: {} } }
+}
