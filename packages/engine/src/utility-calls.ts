@@ -1,0 +1,80 @@
+import type { DeployResult, HostDataKey, Inspect, SealIdentity } from '@zelmora/plugin-api'
+import type { Permission } from '@zelmora/project-schema'
+import { numberOf, type Params, textIf, textOf } from './rpc/params.ts'
+import type { Session } from './sessions/session.ts'
+
+/** What the desktop host's main process asks the engine itself, past all sessions. */
+export interface UtilityEngine {
+  runtimePolicyInputs(): unknown
+  isFresh(): boolean
+  inspectKit(bytes: Buffer, passwordsFile?: string): Inspect
+  deployKit(
+    bytes: Buffer,
+    station: string | undefined,
+    actor: string,
+    comment?: string,
+    options?: { secrets?: string | undefined; requireFresh?: boolean | undefined },
+  ): Promise<DeployResult>
+  sealIdentity(): SealIdentity
+  resetSealKey(actor: string, dataKey: HostDataKey): SealIdentity
+}
+
+/** Answers one call. A method that does not exist has no result. */
+export async function utilityCall(
+  engine: UtilityEngine,
+  clients: ReadonlyMap<number, Session>,
+  method: string,
+  params: Params,
+): Promise<unknown> {
+  switch (method) {
+    case 'runtimePolicyInputs':
+      return engine.runtimePolicyInputs()
+    case 'stationState':
+      return { fresh: engine.isFresh() }
+    case 'inspectKit':
+      return kitVerdict(engine.inspectKit(bytesOf(params), textIf(params.secrets)))
+    case 'installKit': {
+      const { release, site, secrets } = await engine.deployKit(
+        bytesOf(params),
+        textIf(params.station),
+        textIf(params.actor) ?? 'remote',
+        textIf(params.comment),
+        { secrets: textIf(params.secrets), requireFresh: params.requireFresh === true },
+      )
+      return { release, site, secrets }
+    }
+    case 'stationIdentity':
+      return engine.sealIdentity()
+    case 'resetSealKey':
+      return engine.resetSealKey(textIf(params.actor) ?? 'engineer', params.dataKey as HostDataKey)
+    case 'sessionPerms':
+      return userOf(clients.get(numberOf(params.clientId)))
+  }
+}
+
+/** How a failed call is reported. */
+export function callError(failure: unknown): { error: string; code?: string } {
+  const error = failure instanceof Error && failure.message ? failure.message : String(failure)
+  const code = failure instanceof Error && 'code' in failure ? failure.code : undefined
+  return { error, ...(typeof code === 'string' && { code }) }
+}
+
+function bytesOf({ data }: Params): Buffer {
+  return Buffer.from(textOf(data), 'base64')
+}
+
+function kitVerdict({ kit, deployable, problems }: Inspect) {
+  const firstError = problems.find(({ severity }) => severity === 'error')?.message
+  return {
+    ok: kit?.ok === true && deployable,
+    reason: kit?.reason ?? (deployable ? undefined : firstError),
+    version: kit?.version,
+    stations: kit?.stations.map(({ path, site, errors }) => ({ path, site, errors })) ?? [],
+    secrets: kit?.secrets ?? null,
+    secretsSource: kit?.secretsSource ?? null,
+  }
+}
+
+function userOf(session: Session | undefined): { user: string | null; permissions: Permission[] } {
+  return session ? { user: session.user, permissions: [...session.perms] } : { user: null, permissions: [] }
+}

@@ -1,0 +1,105 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import { afterEach, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import type { Session, SessionHost, SessionLink } from './sessions/session.ts'
+import { startWsServer, type WsServer } from './websocket-server.ts'
+
+let server: WsServer | undefined
+afterEach(() => server?.close())
+
+/** Answers "slow" after the next request and everything else at once. */
+class FakeEngine implements SessionHost {
+  readonly links: SessionLink[] = []
+  readonly detached: unknown[] = []
+  #waiting: (() => void) | undefined
+
+  attach(link: SessionLink): Session {
+    this.links.push(link)
+    return { link } as Session
+  }
+
+  async handle(session: Session, { id, method }: Parameters<SessionHost['handle']>[1]): Promise<void> {
+    if (method === 'slow') await new Promise<void>((resolve) => (this.#waiting = resolve))
+    session.link.send({ id, result: method })
+    this.#waiting?.()
+  }
+
+  detach(session: Session): void {
+    this.detached.push(session.link)
+  }
+}
+
+const open = (query: string) => new WebSocket(`ws://127.0.0.1:${server!.port}/${query}`)
+
+test.each(['', '?token=', '?token=x', '?other=secret', '?token=sécret', '//?token=secre%'])(
+  'turns away "%s"',
+  async (query) => {
+    const engine = new FakeEngine()
+    server = await startWsServer(engine, { token: 'secret' })
+    const [code, reason] = await once(open(query), 'close')
+    expect([code, String(reason), engine.links]).toEqual([4401, 'unauthorized', []])
+  },
+)
+
+test('an empty token, as of an unset shell variable, admits nobody', async () => {
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: '' })
+  expect(server.token).toMatch(/^[0-9a-f]{32}$/)
+  expect((await once(open('?token='), 'close'))[0]).toBe(4401)
+})
+
+test('carries requests, replies and events, drops garbage, and detaches', async () => {
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 'a b&c' })
+  const client = open(`?token=${encodeURIComponent('a b&c')}`)
+  const frames: unknown[] = []
+  client.on('message', (data) => frames.push(JSON.parse(String(data))))
+  await once(client, 'open')
+  for (const garbage of ['', '{', 'null', '[]', '{"id":1}', '{"id":1,"method":5}']) client.send(garbage)
+  client.send(JSON.stringify({ id: 'a', method: 'slow' }))
+  client.send(Buffer.from(JSON.stringify({ id: 'b', method: 'fast' })))
+  await vi.waitFor(() => expect(frames).toHaveLength(2))
+  expect(frames).toEqual([
+    { id: 'b', result: 'fast' },
+    { id: 'a', result: 'slow' },
+  ])
+
+  const [link] = engine.links
+  expect(link!.station).toBe('127.0.0.1')
+  link!.sendText!('{"event":"tags","data":{}}')
+  await vi.waitFor(() => expect(frames).toHaveLength(3))
+  client.close()
+  await vi.waitFor(() => expect(engine.detached).toEqual([link]))
+  link!.send({ event: 'late', data: {} })
+})
+
+test('ends a client that stopped reading before its events fill the memory', async () => {
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  client.pause()
+  client.on('error', () => {})
+  const text = 'x'.repeat(16 * 1024 * 1024)
+  for (let sent = 0; sent < 10; sent++) engine.links[0]!.sendText!(text)
+  await vi.waitFor(() => expect(engine.detached).toHaveLength(1))
+})
+
+test('stops although a client is connected and another never finished its request', async () => {
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 't' })
+  await once(open('?token=t'), 'open')
+  const halfOpen = connect(server.port, '127.0.0.1')
+  halfOpen.on('error', () => {})
+  await once(halfOpen, 'connect')
+  halfOpen.write('GET / HT')
+  await server.close()
+  await server.close()
+  await vi.waitFor(() => expect(engine.detached).toHaveLength(1))
+})
+
+test('a port that is taken is told', async () => {
+  server = await startWsServer(new FakeEngine())
+  await expect(startWsServer(new FakeEngine(), { port: server.port })).rejects.toThrow('EADDRINUSE')
+})

@@ -1,0 +1,92 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { RpcRequest } from '@zelmora/plugin-api'
+import { type WebSocket, WebSocketServer } from 'ws'
+import { isRequest, type SessionHost } from './sessions/session.ts'
+
+/** The largest message that is accepted, and the most that waits for a client that does not read. */
+const MAX_BYTES = 64 * 1024 * 1024
+const UNAUTHORIZED = 4401
+
+export interface WsServerOptions {
+  /** 0 or absent: any free port. */
+  port?: number | undefined
+  host?: string | undefined
+  /** What clients show in the address; a random one when absent or empty. */
+  token?: string | undefined
+}
+
+export interface WsServer {
+  port: number
+  token: string
+  /** Ends every connection; completes when the server has stopped. */
+  close(): Promise<void>
+}
+
+/** Serves clients of a headless engine: each connection whose address carries the token is one session. */
+export async function startWsServer(engine: SessionHost, options: WsServerOptions = {}): Promise<WsServer> {
+  const { port = 0, host = '127.0.0.1' } = options
+  // An empty token would let in any web page that is open on this machine.
+  const token = options.token || randomBytes(16).toString('hex')
+  const http = createServer((_request, response) => response.writeHead(426).end())
+  const server = new WebSocketServer({ server: http, maxPayload: MAX_BYTES })
+  // Passed on from the HTTP server: while it listens, an error means that one client could not be accepted.
+  server.on('error', () => {})
+  http.listen(port, host)
+  await once(http, 'listening')
+  server.on('connection', (socket, { url = '', socket: { remoteAddress } }) => {
+    // The socket is closed after an error; without a listener the error would end the process.
+    socket.on('error', () => {})
+    if (isToken(tokenIn(url), token)) serve(engine, socket, remoteAddress || 'ws')
+    else socket.close(UNAUTHORIZED, 'unauthorized')
+  })
+
+  const closed = new Promise((resolve) => http.once('close', resolve))
+  return {
+    port: (http.address() as AddressInfo).port,
+    token,
+    async close() {
+      http.close()
+      // These would otherwise be waited for, also one that never finishes its first request.
+      http.closeAllConnections()
+      for (const client of server.clients) client.terminate()
+      await closed
+    },
+  }
+}
+
+function tokenIn(url: string): string {
+  const query = url.indexOf('?')
+  return query < 0 ? '' : (new URLSearchParams(url.slice(query + 1)).get('token') ?? '')
+}
+
+function isToken(given: string, token: string): boolean {
+  const [a, b] = [Buffer.from(given), Buffer.from(token)]
+  return a.length === b.length && timingSafeEqual(a, b)
+}
+
+function serve(engine: SessionHost, socket: WebSocket, station: string): void {
+  const sendText = (text: string) => {
+    if (socket.readyState !== socket.OPEN) return
+    // A suspended client would otherwise fill the memory with events within minutes.
+    if (socket.bufferedAmount > MAX_BYTES) socket.terminate()
+    else socket.send(text)
+  }
+  const session = engine.attach({ station, sendText, send: (frame) => sendText(JSON.stringify(frame)) })
+  socket.on('message', (data) => {
+    const request = parseRequest(data.toString())
+    if (request) void engine.handle(session, request)
+  })
+  socket.on('close', () => engine.detach(session))
+}
+
+function parseRequest(text: string): RpcRequest | undefined {
+  try {
+    const frame: unknown = JSON.parse(text)
+    return isRequest(frame) ? frame : undefined
+  } catch {
+    return undefined
+  }
+}
