@@ -260,8 +260,10 @@ function tableProblems(project: Project): ProjectProblem[] {
     for (const [index, element] of elements.entries()) {
       const at = `${path}.${index}`
       if (element.type === 'core.table') {
-        const texts = tableWarnings(element.props, queryIds)
-        problems.push(...texts.map((text) => warning(at, `${owner}/${element.name || element.id}: ${text}`)))
+        const where = `${owner}/${element.name || element.id}`
+        for (const text of tableWarnings(element.props, queryIds)) {
+          problems.push(warning(at, `${where}: ${text}`))
+        }
       }
       checkTables(element.children ?? [], `${at}.children`, owner)
     }

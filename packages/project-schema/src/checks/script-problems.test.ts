@@ -39,6 +39,10 @@ test.each([
   expect(findings(code)).toEqual(expected)
 })
 
+test('a script of nothing but open brackets is a list of findings, not a crash', () => {
+  expect(scriptProblems('('.repeat(200_000), tags)).toHaveLength(200_000)
+})
+
 test('without a list of databases their ids are not checked', () => {
   expect(scriptProblems("db.execute('other', 'SELECT 1')", tags)).toEqual([])
 })

@@ -28,12 +28,12 @@ export function scriptProblems(
   databases?: readonly Pick<Database, 'id' | 'access'>[],
 ): Finding[] {
   const script = parseScriptBody(code)
-  const findings: Finding[] = []
+  let findings: Finding[] = []
   let { tagCalls } = script
   let isEmpty = script.statements === 0
   if (script.error) {
     const scanned = scanScript(code)
-    findings.push(...syntaxFindings(script.error, scanned.problems))
+    findings = syntaxFindings(script.error, scanned.problems)
     tagCalls = tagCallsInText(scanned.masked)
     isEmpty = scanned.masked.trim() === ''
   }
@@ -139,7 +139,7 @@ function scanScript(code: string): { problems: Finding[]; masked: string } {
     }
   }
   if (quote) problems.push(error('Unterminated string', line))
-  problems.push(...open.map(({ char, line: opened }) => error(`Unclosed “${char}”`, opened)))
+  for (const opener of open) problems.push(error(`Unclosed “${opener.char}”`, opener.line))
   return { problems, masked }
 }
 

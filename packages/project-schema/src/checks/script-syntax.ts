@@ -1,12 +1,10 @@
 import {
   type AnyNode,
   type CallExpression,
-  type Expression,
   type FunctionExpression,
   type Options,
   type Program,
   parse,
-  type SpreadElement,
   tokenizer,
 } from 'acorn'
 
@@ -152,7 +150,7 @@ function callsIn(root: AnyNode): Pick<ParsedScript, 'tagCalls' | 'dbCalls'> {
     if (node.type === 'CallExpression') {
       const tagCall = tagCallOf(node)
       if (tagCall) tagCalls.push(tagCall)
-      dbCalls.push(...dbCallsOf(node))
+      for (const dbCall of dbCallsOf(node)) dbCalls.push(dbCall)
     }
     for (const child of children(node)) pending.push(child)
   }
@@ -186,11 +184,10 @@ function methodOf<Name extends string>(
   object: string,
   methods: readonly Name[],
 ): Name | undefined {
-  if (callee.type !== 'MemberExpression' || callee.computed || callee.property.type !== 'Identifier')
-    return undefined
+  if (callee.type !== 'MemberExpression' || callee.computed) return undefined
   if (callee.object.type !== 'Identifier' || callee.object.name !== object) return undefined
-  const { name } = callee.property
-  return methods.find((method) => method === name)
+  const { property } = callee
+  return property.type === 'Identifier' ? methods.find((method) => method === property.name) : undefined
 }
 
 /** A batch gives one record for each of its statements. */
@@ -222,12 +219,12 @@ function dbCallsOf(call: CallExpression): DbCall[] {
   })
 }
 
-function keyOf({ key, computed }: { key: Expression | AnyNode; computed: boolean }): string | undefined {
+function keyOf({ key, computed }: { key: AnyNode; computed: boolean }): string | undefined {
   if (computed) return undefined
   return key.type === 'Identifier' ? key.name : literalString(key)
 }
 
-type Argument = AnyNode | SpreadElement | undefined
+type Argument = AnyNode | undefined
 
 function sqlKind(node: Argument): DbCall['sql'] {
   if (!node) return 'absent'
