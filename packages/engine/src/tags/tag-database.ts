@@ -1,6 +1,8 @@
 import type { Quality, TagValue, Vqt } from '@zelmora/plugin-api'
 import type { Tag } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
+import { FailureLog } from '../base/failure-log.ts'
+import type { SystemLog } from '../base/system-log.ts'
 import { scaleToEu, startValueOf } from './value-conversion.ts'
 
 export type TagListener = (name: string, value: Vqt, previous: Vqt) => void
@@ -18,13 +20,15 @@ export type EarlierTags = ReadonlyMap<string, { readonly value: Vqt }>
 /** The definition and current value of every tag of the running project. Nothing here outlives the engine. */
 export class TagDB {
   readonly #clock: Clock
-  readonly #listeners = new Set<TagListener>()
+  readonly #failures: FailureLog
+  readonly #listeners = new Map<TagListener, string>()
   #entries = new Map<string, TagEntry>()
   /** Accepted changes since the engine started. */
   changes = 0
 
-  constructor({ clock }: { clock: Clock }) {
-    this.#clock = clock
+  constructor(parts: { clock: Clock; log: Pick<SystemLog, 'log'> }) {
+    this.#clock = parts.clock
+    this.#failures = new FailureLog(parts)
   }
 
   /**
@@ -61,9 +65,12 @@ export class TagDB {
     return this.#entries.get(name)?.arrivedAt
   }
 
-  /** Calls the listener during each accepted change, after the value is stored. The answer ends that. */
-  subscribe(listener: TagListener): () => void {
-    this.#listeners.add(listener)
+  /**
+   * Calls the listener during each accepted change, after the value is stored; the listeners in the order in which they
+   * came. One that throws is logged under its name and keeps the value from nobody else. The answer ends the calls.
+   */
+  subscribe(listener: TagListener, name: string): () => void {
+    this.#listeners.set(listener, name)
     return () => this.#listeners.delete(listener)
   }
 
@@ -97,7 +104,13 @@ export class TagDB {
     const value: Vqt = sub === undefined ? { v, q, ts } : { v, q, ts, sub }
     entry.value = value
     this.changes += 1
-    for (const listener of this.#listeners) listener(entry.definition.name, value, previous)
+    for (const [listener, name] of this.#listeners) {
+      try {
+        listener(entry.definition.name, value, previous)
+      } catch (error) {
+        this.#failures.report(`${name}: change of a tag`, error)
+      }
+    }
     return true
   }
 }

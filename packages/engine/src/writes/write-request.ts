@@ -25,3 +25,9 @@ export interface WriteRequest {
 
 export type WriteResult =
   { ok: true; correlationId: string; error?: undefined } | { ok: false; error: string; correlationId: string }
+
+/** Why a write is not attempted: the code and the text that its caller gets. */
+export interface WriteRefusal {
+  code: string
+  error: string
+}

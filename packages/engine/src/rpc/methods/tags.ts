@@ -1,0 +1,190 @@
+import type {
+  ConfirmRequestResult,
+  HoldResult,
+  PulseResult,
+  ReleaseReason,
+  TagView,
+} from '@zelmora/plugin-api'
+import { clamp, momentaryParams, roundHalfUp, type Tag, tagConfirmMode } from '@zelmora/project-schema'
+import { RpcError } from '../../base/errors.ts'
+import { optStr } from '../../base/text.ts'
+import type { ClientEvents } from '../../sessions/client-events.ts'
+import type { ClientSessions } from '../../sessions/client-sessions.ts'
+import type { Session } from '../../sessions/session.ts'
+import type { TagDB } from '../../tags/tag-database.ts'
+import { newCorrelationId } from '../../writes/audit-meta.ts'
+import { CONFIRM_TTL_MS, type ConfirmTokens } from '../../writes/confirmation-tokens.ts'
+import type { HeldOutputs } from '../../writes/held-outputs.ts'
+import { clickActionOf, startHold } from '../../writes/start-hold.ts'
+import type { WritePath } from '../../writes/write-path.ts'
+import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
+import type { Method } from '../method-table.ts'
+import { listOf, numberOf, type Params, recordOf, textIf, textOf } from '../params.ts'
+
+export interface TagMethodsParts {
+  tags: TagDB
+  sessions: Pick<ClientSessions, 'sessionActor'>
+  events: Pick<ClientEvents, 'subscribe' | 'unsubscribe'>
+  tokens: Pick<ConfirmTokens, 'issue'>
+  writes: WritePath
+  holds: HeldOutputs
+}
+
+/** The length of a pulse whose button does not give one. */
+const PULSE_MS = { min: 50, max: 60_000, default: 500 }
+
+/** What a window says when it lets go of everything. */
+const CLIENT_REASONS: readonly ReleaseReason[] = ['screen', 'blur', 'hidden', 'unmount']
+
+/**
+ * Reading tags and writing them. Whoever may look at the station may call the writing methods: the write itself is
+ * checked against the rights for its tag.
+ */
+export function tagMethods(parts: TagMethodsParts): Record<string, Method> {
+  const { events, holds, tags } = parts
+  return {
+    'tags.list': {
+      permission: 'view',
+      run: () => tags.list().map((tag) => tagView(tag, tags)),
+    },
+    'tags.subscribe': {
+      permission: 'view',
+      run: (session, params) => {
+        const names = namesOf(params)
+        // Also names that no tag has yet: the next project may define them.
+        events.subscribe(session, names)
+        const values = names.map((name) => [name, tags.get(name)] as const)
+        return Object.fromEntries(values.filter(([, value]) => value))
+      },
+    },
+    'tags.unsubscribe': {
+      permission: 'view',
+      run: (session, params) => {
+        events.unsubscribe(session, namesOf(params))
+        return true
+      },
+    },
+    'tags.read': {
+      permission: 'view',
+      run: (_session, params) => namesOf(params).map((name) => ({ name, ...tags.get(name) })),
+    },
+    'tags.write': { permission: 'view', run: (session, params) => write(parts, session, params) },
+    'confirm.request': {
+      permission: 'view',
+      run: (session, params) => requestConfirmation(parts, session, params),
+    },
+    'tags.hold': { permission: 'view', run: (session, params) => hold(parts, session, params) },
+    'tags.pulse': { permission: 'view', run: (session, params) => pulse(parts, session, params) },
+    'tags.release': {
+      run: (session, { holdId, name }) => {
+        const id = textIf(holdId)
+        return { released: holds.release(session.id, id ? { holdId: id } : { tag: textOf(name) }) }
+      },
+    },
+    'tags.releaseAll': {
+      run: (session, params) => {
+        const reason = CLIENT_REASONS.find((known) => known === params.reason) ?? 'client'
+        return { released: holds.releaseHolds(session, reason) }
+      },
+    },
+    'tags.holds': { run: (session) => holds.list(session.id) },
+  }
+}
+
+function namesOf(params: Params): string[] {
+  return listOf(params, 'names').map(textOf)
+}
+
+function tagView(tag: Tag, tags: Pick<TagDB, 'get'>): TagView {
+  const { name, description, dataType, access, units, decimals, min, max, confirmWrite, riskClass, area } =
+    tag
+  return {
+    name,
+    description,
+    dataType,
+    access,
+    units,
+    decimals,
+    min,
+    max,
+    confirmWrite,
+    confirmMode: tagConfirmMode(tag),
+    riskClass,
+    area,
+    historized: tag.historian.enabled,
+    source: tag.source.type,
+    value: tags.get(name),
+  }
+}
+
+async function write({ sessions, writes }: TagMethodsParts, session: Session, params: Params): Promise<true> {
+  const result = await writes.writeTag({
+    ...writeOf(params),
+    value: params.value,
+    actor: sessions.sessionActor(session),
+    reason: optStr(params.comment, 500),
+  })
+  if (!result.ok) throw new RpcError('write_failed', result.error)
+  return true
+}
+
+/** What the parameters of every method that writes have in common. */
+function writeOf(params: Params): Pick<WriteRequest, 'tag' | 'source' | 'confirm' | 'correlationId'> {
+  const { token, expectedOld = null } = recordOf(params.confirm)
+  return {
+    tag: textOf(params.name),
+    source: sourceOf(params, params.source === 'alarm' ? 'alarm' : 'ui'),
+    confirm: typeof token === 'string' ? { token, expectedOld } : undefined,
+    correlationId: optStr(params.cid) ?? newCorrelationId(),
+  }
+}
+
+function sourceOf({ screenId, elementId }: Params, kind: 'ui' | 'alarm'): WriteSource {
+  return { kind, screenId: optStr(screenId), elementId: optStr(elementId) }
+}
+
+/** Tells the operator's window whether the write needs a confirmation, and hands out the token for it. */
+function requestConfirmation(
+  { sessions, tags, tokens, writes }: TagMethodsParts,
+  session: Session,
+  params: Params,
+): ConfirmRequestResult {
+  const name = textOf(params.name)
+  const actor = sessions.sessionActor(session)
+  const source = sourceOf(params, 'ui')
+  const request: WriteRequest = { tag: name, value: params.value, actor, source, correlationId: '' }
+  const check = writes.checkWrite(request, 'issuing')
+  if (check.refusal) throw new RpcError(check.refusal.code, check.refusal.error)
+
+  const { mode, old, tag, v } = check
+  const { q, ts } = tags.get(name)!
+  const { units, decimals, description } = tag
+  const asked = { value: v, old, q, ts, ageMs: writes.valueAgeMs(name), units, decimals, description }
+  if (mode === 'none') return { ...asked, mode }
+  const { user } = actor
+  const issued = tokens.issue({ sessionId: session.id, user, tag: name, value: v, expectedOld: old })
+  return { ...asked, mode, ...issued, expectedOld: old, ttlMs: CONFIRM_TTL_MS }
+}
+
+async function hold(parts: TagMethodsParts, session: Session, params: Params): Promise<HoldResult> {
+  const request = writeOf(params)
+  const { tag, source } = request
+  const action = clickActionOf(parts.writes, source, tag, 'momentary')
+  const settings = momentaryParams(action ?? { type: 'momentary', tag })
+  const started = await startHold(parts, session, { ...request, ...settings, kind: 'hold' })
+  const { pulseMs, maxHoldMs } = settings
+  return { ...started, tag, pulseMs, maxHoldMs, heartbeatMs: parts.holds.heartbeatMs }
+}
+
+async function pulse(parts: TagMethodsParts, session: Session, params: Params): Promise<PulseResult> {
+  const request = writeOf(params)
+  const { tag, source } = request
+  const ms = clickActionOf(parts.writes, source, tag, 'pulse')?.ms ?? pulseLength(numberOf(params.ms))
+  const settings = { kind: 'pulse', safeValue: false, pulseMs: ms, maxHoldMs: null } as const
+  const { holdId, since } = await startHold(parts, session, { ...request, ...settings })
+  return { holdId, tag, ms, resetAt: since + ms }
+}
+
+function pulseLength(ms: number): number {
+  return Number.isFinite(ms) ? clamp(roundHalfUp(ms), PULSE_MS.min, PULSE_MS.max) : PULSE_MS.default
+}

@@ -1,0 +1,243 @@
+import type { TagValue, Vqt } from '@zelmora/plugin-api'
+import {
+  type ConfirmMode,
+  effectiveConfirm,
+  isSystemTag,
+  operatorRightsRefusal,
+  type Permission,
+  type ResolvedElement,
+  type Tag,
+  tagRefsOf,
+  templateNames,
+  writeRefusedByRisk,
+} from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { messageOf } from '../base/errors.ts'
+import { clip } from '../base/text.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import type { ProjectState } from '../projects/project-state.ts'
+import type { RenderedElements } from '../screens/rendered-elements.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import { coerce, scaleToRaw } from '../tags/value-conversion.ts'
+import type { ConfirmTokens } from './confirmation-tokens.ts'
+import { type WriteAuthority, type WriteAuthorityParts, writeAuthority } from './write-authority.ts'
+import type { WriteRefusal, WriteRequest, WriteSource } from './write-request.ts'
+
+/** A device value counts as stale after so many polls of its connection, and never before the floor. */
+const STALE_POLLS = 3
+const STALE_FLOOR_MS = 2000
+
+export interface WriteChecksParts extends WriteAuthorityParts {
+  options: Pick<EngineOptions, 'previewMode' | 'confirmStaleMs'>
+  clock: Clock
+  state: Pick<ProjectState, 'project' | 'running'>
+  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt'>
+  screens: Pick<RenderedElements, 'resolvedElement' | 'tableRowsOf'>
+  tokens: Pick<ConfirmTokens, 'refusalOf'>
+}
+
+export interface AcceptedWrite {
+  refusal?: undefined
+  tag: Tag
+  /** In engineering units and the tag's data type. */
+  v: TagValue
+  /** What the device gets; the same as `v` for a memory tag. */
+  raw: TagValue
+  old: TagValue
+  /** The operator's confirmation was verified. */
+  confirmed: boolean
+  mode: ConfirmMode
+}
+
+export interface RefusedWrite {
+  refusal: WriteRefusal
+  /** Absent for a tag that does not exist. */
+  old?: TagValue | undefined
+}
+
+/**
+ * "issuing" asks whether the write could be done once it is confirmed. "release" ends a held output: nobody's missing
+ * right, and no bad value, may keep an output on.
+ */
+export type CheckPurpose = 'write' | 'issuing' | 'release'
+
+/** Decides whether a write may be done now. Asking changes nothing and leaves no trace. */
+export class WriteChecks {
+  readonly #parts: WriteChecksParts
+
+  constructor(parts: WriteChecksParts) {
+    this.#parts = parts
+  }
+
+  checkWrite(request: WriteRequest, purpose: CheckPurpose = 'write'): AcceptedWrite | RefusedWrite {
+    const { tag: name, source } = request
+    const tag = this.#parts.tags.definition(name)
+    const current = this.#parts.tags.get(name)
+    if (!tag || !current) return { refusal: { code: 'not_found', error: `Unknown tag ${clip(name)}` } }
+    const refused = (refusal: WriteRefusal): RefusedWrite => ({ refusal, old: current.v })
+
+    const readOnly = computedTagRefusal(tag)
+    if (readOnly) return refused(readOnly)
+    const authority: WriteAuthority | WriteRefusal =
+      purpose === 'release' ? { kind: 'release' } : writeAuthority(this.#parts, request)
+    if ('code' in authority) return refused(authority)
+    const element = source.kind === 'ui' ? this.widgetOf(source, name) : undefined
+    const notAllowed =
+      accessRefusal(tag, authority, source) ?? rightsRefusal(tag, authority, element?.permission)
+    if (notAllowed) return refused(notAllowed)
+
+    const converted = convertedValue(tag, request)
+    if ('code' in converted) return refused(converted)
+
+    const mode = effectiveConfirm(this.#parts.state.project ?? {}, tag, element)
+    const write = { ...converted, tag, old: current.v, mode }
+    const byOperator = authority.kind === 'session' && (source.kind === 'ui' || source.kind === 'alarm')
+    if (!byOperator) return { ...write, confirmed: false }
+
+    const notConfirmable =
+      this.#currentValueRefusal(tag, current, mode) ??
+      (purpose === 'issuing' ? undefined : this.#confirmationRefusal(request, write))
+    if (notConfirmable) return refused(notConfirmable)
+    return { ...write, confirmed: purpose !== 'issuing' && request.confirm !== undefined }
+  }
+
+  /**
+   * The element that a screen write names. It counts only when it refers to the tag: no client borrows the settings of
+   * another element for a tag of its choice.
+   */
+  widgetOf({ screenId, elementId }: WriteSource, tag: string): ResolvedElement | undefined {
+    if (!screenId || !elementId) return undefined
+    const { screens } = this.#parts
+    const element = screens.resolvedElement(screenId, elementId)
+    if (!element) return undefined
+    const refersToTag = tagRefsOf([element]).some((ref) => ref === tag || hasOpenParameter(ref))
+    return refersToTag || screens.tableRowsOf(element).has(tag) ? element : undefined
+  }
+
+  /** How old the value may be when an operator confirms a write to it; `undefined` for any age. */
+  staleLimitMs({ source }: Tag): number | undefined {
+    if (source.type !== 'device') return undefined
+    const { options, state } = this.#parts
+    const connections = (state.running ?? state.project)?.connections
+    const connection = connections?.find(({ id }) => id === source.connectionId)
+    // An OPC UA server reports changes alone, so an old value is a value that has not changed.
+    if (!connection || connection.driver === 'opcua') return undefined
+    return options.confirmStaleMs ?? Math.max(STALE_POLLS * connection.pollMs, STALE_FLOOR_MS)
+  }
+
+  /** Since the driver last delivered the tag, changed or not. */
+  valueAgeMs(tag: string): number {
+    const { clock, tags } = this.#parts
+    const arrivedAt = tags.arrivedAt(tag)
+    const age =
+      arrivedAt === undefined ? clock.now() - (tags.get(tag)?.ts ?? 0) : clock.monotonic() - arrivedAt
+    return Math.max(0, age)
+  }
+
+  #currentValueRefusal(tag: Tag, { q, sub }: Vqt, mode: ConfirmMode): WriteRefusal | undefined {
+    const badQuality = (need: string) => ({
+      code: 'bad_quality',
+      error: `${tag.name}: the current value is ${q}${sub ? ` (${sub})` : ''}; ${need} needs a good value`,
+    })
+    if (q === 'bad') return badQuality('an operator write')
+    if (mode === 'none') return undefined
+    if (q !== 'good') return badQuality('a confirmed write')
+
+    const limit = this.staleLimitMs(tag)
+    const age = this.valueAgeMs(tag.name)
+    if (limit === undefined || age <= limit) return undefined
+    const seconds = (ms: number) => (ms / 1000).toFixed(1)
+    return {
+      code: 'stale',
+      error:
+        `${tag.name}: the value is ${seconds(age)} s old (limit ${seconds(limit)} s); ` +
+        'wait for fresh data and confirm again',
+    }
+  }
+
+  /** A confirmation that was sent must hold, also where none is needed. */
+  #confirmationRefusal(
+    { actor, confirm }: WriteRequest,
+    { tag, v, old, mode }: Pick<AcceptedWrite, 'tag' | 'v' | 'old' | 'mode'>,
+  ): WriteRefusal | undefined {
+    if (!confirm) {
+      if (mode === 'none') return undefined
+      const when = mode === 'onRelease' ? 'on release' : 'after entry'
+      return { code: 'confirm_required', error: `${tag.name} needs a confirmation (${when})` }
+    }
+    return this.#parts.tokens.refusalOf(confirm.token, {
+      sessionId: actor.sessionId!,
+      user: actor.user,
+      tag: tag.name,
+      value: v,
+      expectedOld: confirm.expectedOld,
+      current: old,
+      deadband: tag.deadband,
+    })
+  }
+}
+
+/** Nobody writes what the engine itself works out. */
+function computedTagRefusal({ name, source }: Tag): WriteRefusal | undefined {
+  if (isSystemTag(name)) return { code: 'read_only', error: `${name} is a system tag` }
+  if (source.type === 'expression') return { code: 'read_only', error: `${name} is an expression tag` }
+  return undefined
+}
+
+function accessRefusal(tag: Tag, authority: WriteAuthority, source: WriteSource): WriteRefusal | undefined {
+  if (tag.access === 'RW') return undefined
+  // Scripts keep results in memory tags that operators only read.
+  const byProject = authority.kind === 'engine' || source.kind === 'script'
+  if (tag.source.type === 'memory' && byProject) return undefined
+  return { code: 'read_only', error: `${tag.name} is read-only` }
+}
+
+function rightsRefusal(
+  tag: Tag,
+  authority: WriteAuthority,
+  elementPermission: Permission | undefined,
+): WriteRefusal | undefined {
+  if (authority.kind !== 'session') return undefined
+  if (writeRefusedByRisk(tag)) {
+    return { code: 'forbidden', error: `${tag.name} is a monitor tag: operator writes are refused` }
+  }
+  return operatorRightsRefusal(tag, authority, elementPermission)
+}
+
+function convertedValue(
+  tag: Tag,
+  { value, source }: WriteRequest,
+): Pick<AcceptedWrite, 'v' | 'raw'> | WriteRefusal {
+  const refused = (code: string, reason: string): WriteRefusal => ({ code, error: `${tag.name}: ${reason}` })
+  const empty = refused('invalid', 'an empty value cannot be written')
+
+  if (value === null || value === undefined) return empty
+  if (typeof value === 'number' && !Number.isFinite(value)) {
+    return refused('invalid', `${value} is not a finite number`)
+  }
+  if (typeof value === 'object') return refused('invalid', 'only scalar values can be written')
+  let v: TagValue
+  try {
+    v = coerce(tag, value)
+  } catch (error) {
+    return refused('invalid', messageOf(error))
+  }
+  if (v === null) return empty
+
+  if (typeof v === 'number' && source.kind !== 'sim') {
+    const { min, max } = tag
+    if (min !== undefined && v < min) return refused('limit', `${v} is below the minimum ${min}`)
+    if (max !== undefined && v > max) return refused('limit', `${v} is above the maximum ${max}`)
+  }
+  if (tag.source.type !== 'device') return { v, raw: v }
+  try {
+    return { v, raw: scaleToRaw(tag, v) }
+  } catch (error) {
+    return refused('limit', messageOf(error))
+  }
+}
+
+/** "{name}" stands for an input that only the window has filled in. */
+export function hasOpenParameter(ref: string): boolean {
+  return templateNames(ref).params.length > 0
+}

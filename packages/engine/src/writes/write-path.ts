@@ -1,0 +1,116 @@
+import type { AuditMeta } from '@zelmora/plugin-api'
+import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import { messageOf, RpcError } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import { clip } from '../base/text.ts'
+import type { DriverProcess } from '../connections/driver-process.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import { auditMetaOf, auditValue, newCorrelationId } from './audit-meta.ts'
+import type { ConfirmTokens } from './confirmation-tokens.ts'
+import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
+import type { WriteRequest, WriteResult } from './write-request.ts'
+
+export interface WritePathParts extends WriteChecksParts {
+  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'set'>
+  tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
+  stores: { audit: Pick<AuditLog, 'log'> }
+  drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
+  holds: { noteWriteOk(tag: string): void }
+  log: Pick<SystemLog, 'log'>
+}
+
+export type ReleaseInfo = NonNullable<AuditMeta['release']>
+
+/**
+ * The one road on which tags are written, whoever asks. Each attempt is checked at the moment it is made, and leaves
+ * one audit row: written, failed or refused.
+ */
+export class WritePath extends WriteChecks {
+  readonly #parts: WritePathParts
+
+  constructor(parts: WritePathParts) {
+    super(parts)
+    this.#parts = parts
+  }
+
+  /** A refusal is thrown as an `RpcError`, and only a refusal: a device that fails is a result. */
+  writeTag(request: WriteRequest): Promise<WriteResult> {
+    return this.#write(request)
+  }
+
+  /** Writes the safe value of a held output. No client reaches this, so none can claim to be releasing. */
+  releaseWrite(request: WriteRequest, release: ReleaseInfo): Promise<WriteResult> {
+    return this.#write(request, release)
+  }
+
+  /** Records a refusal and throws it. A confirmation that came along is used up. */
+  refuseWrite(request: WriteRequest, { refusal, old }: RefusedWrite, release?: ReleaseInfo): never {
+    const { actor, confirm, correlationId, source, value } = request
+    if (confirm) this.#parts.tokens.take(confirm.token)
+    const { code, error } = refusal
+    const meta = auditMetaOf(actor, source, correlationId || newCorrelationId())
+    this.#record(request, {
+      action: 'tag.write_refused',
+      oldValue: old,
+      newValue: auditValue(value),
+      comment: error,
+      meta: { ...meta, confirmed: false, outcome: 'refused', code, release },
+    })
+    throw new RpcError(code, error)
+  }
+
+  async #write(request: WriteRequest, release?: ReleaseInfo): Promise<WriteResult> {
+    const check = this.checkWrite(request, release ? 'release' : 'write')
+    if (check.refusal) return this.refuseWrite(request, check, release)
+    const { actor, confirm, reason, source, tag } = request
+    if (confirm) this.#parts.tokens.take(confirm.token)
+
+    const failure = await this.#send(check)
+    const failed = failure !== undefined
+    const correlationId = request.correlationId || newCorrelationId()
+    const meta = auditMetaOf(actor, source, correlationId)
+    this.#record(request, {
+      action: failed ? 'tag.write_failed' : 'tag.write',
+      oldValue: check.old,
+      newValue: check.v,
+      comment: failed ? failure : reason,
+      meta: { ...meta, confirmed: check.confirmed, outcome: failed ? 'failed' : 'ok', release },
+    })
+    if (failed) return { ok: false, error: failure, correlationId }
+    this.#parts.holds.noteWriteOk(tag)
+    return { ok: true, correlationId }
+  }
+
+  /** Answers why the value was not written, or `undefined`. A device's new value comes back with its next reading. */
+  async #send({ tag, v, raw }: AcceptedWrite): Promise<string | undefined> {
+    const { clock, drivers, tags } = this.#parts
+    const { name, dataType, source } = tag
+    if (source.type !== 'device') {
+      tags.set(name, { v, q: 'good', ts: clock.now() })
+      return undefined
+    }
+    const driver = drivers.get(source.connectionId)
+    if (!driver) return 'connection disabled'
+    try {
+      const [result] = await driver.write([{ id: name, address: source.address, dataType, value: raw }])
+      if (!result) return 'no write result'
+      return result.ok ? undefined : result.error || 'write failed'
+    } catch (error) {
+      return messageOf(error)
+    }
+  }
+
+  /**
+   * Never throws: when the trail cannot be written, a value that the device took has still been written, and a refusal
+   * is still one. The log then says what the trail lacks.
+   */
+  #record({ tag, actor }: WriteRequest, entry: Omit<AuditEntry, 'user' | 'target'>): void {
+    const target = clip(tag)
+    try {
+      this.#parts.stores.audit.log({ ...entry, user: actor.user, target, station: actor.station })
+    } catch (error) {
+      const lost = `${entry.action} of ${target} by ${actor.user}`
+      this.#parts.log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)
+    }
+  }
+}
