@@ -36,10 +36,11 @@ export async function startWsServer(engine: SessionHost, options: WsServerOption
   server.on('error', () => {})
   http.listen(port, host)
   await once(http, 'listening')
+  const encode = textEncoder()
   server.on('connection', (socket, { url = '', socket: { remoteAddress } }) => {
     // The socket is closed after an error; without a listener the error would end the process.
     socket.on('error', () => {})
-    if (isToken(tokenIn(url), token)) serve(engine, socket, remoteAddress || 'ws')
+    if (isToken(tokenIn(url), token)) serve(engine, socket, remoteAddress || 'ws', encode)
     else socket.close(UNAUTHORIZED, 'unauthorized')
   })
 
@@ -67,12 +68,27 @@ function isToken(given: string, token: string): boolean {
   return a.length === b.length && timingSafeEqual(a, b)
 }
 
-function serve(engine: SessionHost, socket: WebSocket, station: string): void {
+type Encode = (text: string) => Buffer
+
+/** Remembers the last text: an event for all clients, such as a long alarm list, comes once for each. */
+function textEncoder(): Encode {
+  let last = ''
+  let bytes = Buffer.alloc(0)
+  return (text) => {
+    if (text !== last) {
+      last = text
+      bytes = Buffer.from(text)
+    }
+    return bytes
+  }
+}
+
+function serve(engine: SessionHost, socket: WebSocket, station: string, encode: Encode): void {
   const sendText = (text: string) => {
     if (socket.readyState !== socket.OPEN) return
     // A suspended client would otherwise fill the memory with events within minutes.
     if (socket.bufferedAmount > MAX_BYTES) socket.terminate()
-    else socket.send(text)
+    else socket.send(encode(text), { binary: false })
   }
   const session = engine.attach({ station, sendText, send: (frame) => sendText(JSON.stringify(frame)) })
   socket.on('message', (data) => {

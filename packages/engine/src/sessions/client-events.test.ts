@@ -15,7 +15,7 @@ function station() {
     overrides: { takeGlobal: () => null, patchFor: (session) => patches.get(session) },
   })
   const attach = (link: Omit<SessionLink, 'station'>, perms: Permission[] = []) => {
-    const session = { link, perms: new Set(perms), subs: new Set(), dirty: new Set(), alarmsDirty: true }
+    const session = { link, perms: new Set(perms), subs: new Set(), alarmsDirty: true }
     sessions.push(session as unknown as Session)
     return session as unknown as Session
   }

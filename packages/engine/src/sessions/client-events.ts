@@ -4,6 +4,7 @@ import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import { scrubNotifyText } from '../redaction.ts'
 import type { ClientSessions } from './client-sessions.ts'
 import type { Session } from './session.ts'
+import { TagSubscriptions } from './tag-subscriptions.ts'
 
 export interface Notice {
   kind: string
@@ -24,9 +25,8 @@ export interface ClientEventsParts<GlobalChanges = unknown> {
 /** What the engine tells its clients unasked. Changes are collected and sent together, ten times a second. */
 export class ClientEvents {
   readonly #parts: ClientEventsParts
-  /** The sessions that subscribed to a tag, by its name. */
-  readonly #subscribers = new Map<string, Set<Session>>()
-  /** The JSON text of event data that several clients get. Nobody changes data that was sent. */
+  readonly #subscriptions = new TagSubscriptions()
+  /** The text of an event that several clients get, by its data. Nobody changes data that was sent. */
   readonly #texts = new WeakMap<object, string>()
   #alarmsChanged = false
 
@@ -42,10 +42,10 @@ export class ClientEvents {
     }
     let text = this.#texts.get(data)
     if (text === undefined) {
-      text = JSON.stringify(data)
+      text = eventText(event, JSON.stringify(data))
       this.#texts.set(data, text)
     }
-    link.sendText(eventText(event, text))
+    link.sendText(text)
   }
 
   broadcast(event: string, data: object): void {
@@ -62,32 +62,20 @@ export class ClientEvents {
   }
 
   subscribe(session: Session, names: Iterable<string>): void {
-    for (const name of names) {
-      session.subs.add(name)
-      const subscribers = this.#subscribers.get(name)
-      if (subscribers) subscribers.add(session)
-      else this.#subscribers.set(name, new Set([session]))
-    }
+    this.#subscriptions.add(session, names)
   }
 
   unsubscribe(session: Session, names: Iterable<string>): void {
-    for (const name of names) {
-      session.subs.delete(name)
-      session.dirty.delete(name)
-      const subscribers = this.#subscribers.get(name)
-      if (subscribers?.delete(session) && subscribers.size === 0) this.#subscribers.delete(name)
-    }
+    this.#subscriptions.remove(session, names)
   }
 
   /** A client has gone. */
   forget(session: Session): void {
-    this.unsubscribe(session, session.subs)
+    this.#subscriptions.remove(session, session.subs)
   }
 
   tagChanged(name: string): void {
-    const subscribers = this.#subscribers.get(name)
-    if (!subscribers) return
-    for (const session of subscribers) session.dirty.add(name)
+    this.#subscriptions.changed(name)
   }
 
   alarmsChanged(): void {
@@ -96,52 +84,30 @@ export class ClientEvents {
 
   /** After a project load every client gets all that it watches again. */
   resendAll(): void {
-    for (const session of this.#parts.sessions.all()) {
-      session.dirty = new Set(session.subs)
-      session.alarmsDirty = true
-    }
+    this.#subscriptions.changedAll()
+    this.#alarmsChanged = true
   }
 
   /** Sends each client what changed since the last flush. */
   flushClients(): void {
-    const { overrides, sessions, stores } = this.#parts
+    const { overrides, sessions, stores, tags } = this.#parts
     const alarmsChanged = this.#alarmsChanged
     this.#alarmsChanged = false
     const globalChanges = overrides.takeGlobal()
-    const tagTexts = new Map<string, string>()
+    const tagChanges = this.#subscriptions.takeChanges((name) => tags.get(name))
     let alarms: { active: readonly ActiveAlarm[] } | undefined
     for (const session of sessions.all()) {
       const patch = overrides.patchFor(session, globalChanges)
       if (patch) this.send(session, 'ui', patch)
-      if (session.dirty.size > 0) this.#sendTags(session, tagTexts)
+      const watched = tagChanges.get(session)
+      if (watched && session.link.sendText) session.link.sendText(eventText('tags', watched.toJson()))
+      else if (watched) session.link.send({ event: 'tags', data: watched.toRecord() })
       if (alarmsChanged || session.alarmsDirty) {
         session.alarmsDirty = false
         alarms ??= { active: stores.alarms.active() }
         this.send(session, 'alarms', alarms)
       }
     }
-  }
-
-  /** `texts` keeps what was written for the sessions before, by tag name; empty for a tag without a value. */
-  #sendTags({ dirty, link }: Session, texts: Map<string, string>): void {
-    const names = [...dirty]
-    dirty.clear()
-    if (!link.sendText) {
-      const values = names.map((name) => [name, this.#parts.tags.get(name)] as const)
-      link.send({ event: 'tags', data: Object.fromEntries(values.filter(([, value]) => value)) })
-      return
-    }
-    const entries: string[] = []
-    for (const name of names) {
-      let text = texts.get(name)
-      if (text === undefined) {
-        const value = this.#parts.tags.get(name)
-        text = value ? `${JSON.stringify(name)}:${JSON.stringify(value)}` : ''
-        texts.set(name, text)
-      }
-      if (text) entries.push(text)
-    }
-    link.sendText(eventText('tags', `{${entries.join(',')}}`))
   }
 }
 

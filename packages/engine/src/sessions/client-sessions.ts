@@ -79,7 +79,6 @@ export class ClientSessions {
       idleSince: clock.monotonic(),
       lastSeen: clock.monotonic(),
       subs: new Set(),
-      dirty: new Set(),
       alarmsDirty: true,
     }
     this.refreshSessionPerms(session)

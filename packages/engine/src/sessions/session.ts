@@ -27,9 +27,8 @@ export interface Session {
   idleSince: number
   /** Monotonic time of the last request of any kind; held outputs end when it is too long ago. */
   lastSeen: number
-  /** Subscribed tags, and those of them that changed since the last flush. */
+  /** Subscribed tags. */
   subs: Set<string>
-  dirty: Set<string>
   /** The session is owed the active alarm list. */
   alarmsDirty: boolean
 }

@@ -1,0 +1,110 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import type { Session } from './session.ts'
+
+/** Which client watches which tag, and which of these tags changed since the last flush. */
+export class TagSubscriptions {
+  readonly #sessions = new Map<string, Set<Session>>()
+  #changed = new Set<string>()
+
+  add(session: Session, names: Iterable<string>): void {
+    for (const name of names) {
+      session.subs.add(name)
+      const sessions = this.#sessions.get(name)
+      if (sessions) sessions.add(session)
+      else this.#sessions.set(name, new Set([session]))
+    }
+  }
+
+  remove(session: Session, names: Iterable<string>): void {
+    for (const name of names) {
+      session.subs.delete(name)
+      const sessions = this.#sessions.get(name)
+      if (sessions?.delete(session) && sessions.size === 0) this.#sessions.delete(name)
+    }
+  }
+
+  changed(name: string): void {
+    if (this.#sessions.has(name)) this.#changed.add(name)
+  }
+
+  /** Every client gets all that it watches again. */
+  changedAll(): void {
+    this.#changed = new Set(this.#sessions.keys())
+  }
+
+  /** The latest values of what changed, for each client that watches some of it. */
+  takeChanges(currentValue: (name: string) => Vqt | undefined): Map<Session, WatchedChanges> {
+    const values = new ChangedValues()
+    const changes = new Map<Session, WatchedChanges>()
+    for (const name of this.#changed) {
+      const sessions = this.#sessions.get(name)
+      if (!sessions) continue
+      const value = currentValue(name)
+      const index = value && values.add(name, value)
+      for (const session of sessions) {
+        let watched = changes.get(session)
+        if (!watched) {
+          watched = new WatchedChanges(values)
+          changes.set(session, watched)
+        }
+        if (index !== undefined) watched.add(index)
+      }
+    }
+    this.#changed.clear()
+    return changes
+  }
+}
+
+/** The values of one flush, written as text once for all clients. */
+class ChangedValues {
+  readonly entries: [name: string, value: Vqt][] = []
+  #text = ''
+  /** Where each entry begins in the text, and where one more would. */
+  #starts: number[] = []
+
+  add(name: string, value: Vqt): number {
+    return this.entries.push([name, value]) - 1
+  }
+
+  /** The entries from one index up to another, without braces. */
+  textOf(from: number, to: number): string {
+    if (this.#starts.length === 0) this.#write()
+    return this.#text.slice(this.#starts[from], this.#starts[to]! - 1)
+  }
+
+  #write(): void {
+    const texts = this.entries.map(([name, value]) => `${JSON.stringify(name)}:${JSON.stringify(value)}`)
+    this.#text = texts.join(',')
+    let start = 0
+    for (const text of texts) {
+      this.#starts.push(start)
+      start += text.length + 1
+    }
+    this.#starts.push(start)
+  }
+}
+
+/** What one client watches of the values of a flush. It has no entries when the tags have no values any more. */
+class WatchedChanges {
+  readonly #values: ChangedValues
+  /** Neighbours, which clients mostly watch together, are kept and copied as one run: first index, and end. */
+  readonly #runs: [from: number, to: number][] = []
+
+  constructor(values: ChangedValues) {
+    this.#values = values
+  }
+
+  add(index: number): void {
+    const last = this.#runs.at(-1)
+    if (last?.[1] === index) last[1] = index + 1
+    else this.#runs.push([index, index + 1])
+  }
+
+  toRecord(): Record<string, Vqt> {
+    return Object.fromEntries(this.#runs.flatMap(([from, to]) => this.#values.entries.slice(from, to)))
+  }
+
+  toJson(): string {
+    return `{${this.#runs.map(([from, to]) => this.#values.textOf(from, to)).join(',')}}`
+  }
+}
