@@ -56,9 +56,10 @@ test('SQLite runs no statement that is not counted', () => {
   expect(several).toBeGreaterThan(1000)
 })
 
-test('PostgreSQL runs no statement that is not counted', async ({ skip }) => {
+test('PostgreSQL runs no statement that is not counted', async ({ skip, onTestFinished }) => {
   if (!postgresPrograms() && process.env.CI !== 'true') skip('no PostgreSQL server is installed')
   const server = await startPostgres()
+  onTestFinished(server.stop)
   const client = new pg.Client(server.connection)
   await client.connect()
   const pieces = [...SHARED, "E'", "E'a'", '$$', '$$', '$é$', '$é$', '$a$', '$']
@@ -75,6 +76,5 @@ test('PostgreSQL runs no statement that is not counted', async ({ skip }) => {
     if (ran > sqlStatementCount(sql, 'postgres')) expect.fail(`Hidden in ${JSON.stringify(sql)}`)
   }
   await client.end()
-  await server.stop()
   expect(several).toBeGreaterThan(500)
 })
