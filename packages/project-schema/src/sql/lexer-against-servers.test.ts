@@ -61,6 +61,7 @@ test('PostgreSQL runs no statement that is not counted', async ({ skip, onTestFi
   const server = await startPostgres()
   onTestFinished(server.stop)
   const client = new pg.Client(server.connection)
+  onTestFinished(() => client.end())
   await client.connect()
   const pieces = [...SHARED, "E'", "E'a'", '$$', '$$', '$é$', '$é$', '$a$', '$']
   const random = seededRandom(1)
@@ -75,6 +76,5 @@ test('PostgreSQL runs no statement that is not counted', async ({ skip, onTestFi
     if (ran > 1) several += 1
     if (ran > sqlStatementCount(sql, 'postgres')) expect.fail(`Hidden in ${JSON.stringify(sql)}`)
   }
-  await client.end()
   expect(several).toBeGreaterThan(500)
 })
