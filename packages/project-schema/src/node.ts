@@ -1,6 +1,7 @@
 /** What needs Node: its cryptography, its file system, or the script parser that only engineers' checks use. */
 
 export * from './checks/expression-tags.ts'
+export * from './checks/parse-project.ts'
 export * from './folder/save-project-folder.ts'
 export * from './packages/signatures.ts'
 export * from './passwords/seal-keys.ts'

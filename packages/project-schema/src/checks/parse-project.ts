@@ -1,0 +1,64 @@
+import { minRuntimeProblem } from '../basics/versions.ts'
+import { migrateProject } from '../migrations/migrate-project.ts'
+import { Project } from '../records/project.ts'
+import type { ProjectProblem } from '../shared/json.ts'
+import { repairDuplicateElementIds } from './duplicate-element-ids.ts'
+
+export interface ParsedProject {
+  /** Present when the document follows the schema, whatever the checks say against it. */
+  project?: Project
+  problems: ProjectProblem[]
+}
+
+/**
+ * The one way by which a stored document becomes a project that a station may run. Takes any JSON value and never
+ * throws: what is wrong with the document is in the problems.
+ */
+export function parseProject(raw: unknown): ParsedProject {
+  const refused = (path: string, message: string): ParsedProject => ({
+    problems: [{ severity: 'error', path, message }],
+  })
+  if (nestsTooDeep(raw)) return refused('', `The document is nested more than ${NESTING_MAX} levels deep`)
+  let document: unknown
+  try {
+    document = migrateProject(raw)
+  } catch (error) {
+    return refused('schemaVersion', (error as Error).message)
+  }
+  const read = Project.safeParse(document)
+  if (!read.success) {
+    const problems = read.error.issues.map(({ path, message }) => ({
+      severity: 'error' as const,
+      path: path.join('.'),
+      message,
+    }))
+    return { problems }
+  }
+
+  const { project, repairs } = repairDuplicateElementIds(read.data)
+  const problems: ProjectProblem[] = repairs.map(({ path, where, from, to }) => ({
+    severity: 'warning',
+    path,
+    message: `Repaired duplicate element id "${from}" on ${where}: the copy is now "${to}"`,
+  }))
+  const runtimeProblem = minRuntimeProblem(project.minRuntime)
+  if (runtimeProblem) problems.push({ severity: 'error', path: 'minRuntime', message: runtimeProblem })
+  return { project, problems }
+}
+
+/**
+ * Elements, data types and widget properties nest freely, and everything that reads them calls itself for each level. No
+ * drawn screen comes near this bound; a file made to exhaust the call stack does.
+ */
+const NESTING_MAX = 256
+
+function nestsTooDeep(document: unknown): boolean {
+  // Goes deep first, with a stack of its own.
+  const pending = [{ value: document, level: 1 }]
+  for (let next = pending.pop(); next; next = pending.pop()) {
+    if (typeof next.value !== 'object' || next.value === null) continue
+    if (next.level > NESTING_MAX) return true
+    for (const value of Object.values(next.value)) pending.push({ value, level: next.level + 1 })
+  }
+  return false
+}
