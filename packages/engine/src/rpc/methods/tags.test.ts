@@ -1,0 +1,124 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { output, plc, reading, writeStation } from '../../writes/write-test-support.ts'
+import { tagMethods } from './tags.ts'
+
+let station: ReturnType<typeof writeStation>
+let call: (method: string, params?: Record<string, unknown>) => unknown
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  const jog = { type: 'momentary', tag: 'Pump.Run', safeValue: false, pulseMs: 100, maxHoldMs: 5000 }
+  station = writeStation({
+    connections: [plc],
+    tags: [
+      output('Pump.Run', { confirmWrite: true, units: 'on/off' }),
+      output('Pump.Jog'),
+      { name: 'Rate', dataType: 'int16', access: 'RW', source: { type: 'memory' } },
+    ],
+    screens: [
+      {
+        id: 'main',
+        name: 'Main',
+        width: 100,
+        height: 100,
+        elements: [
+          {
+            id: 'jog',
+            type: 'core.button',
+            x: 0,
+            y: 0,
+            w: 9,
+            h: 9,
+            confirmOverride: 'none',
+            events: { click: [jog, { type: 'pulse', tag: 'Pump.Jog', ms: 250 }] },
+          },
+        ],
+      },
+    ],
+  })
+  station.tags.applyRaw('Pump.Run', reading(false))
+  station.tags.applyRaw('Pump.Jog', reading(false))
+  const session = station.signIn('eva')
+  const methods = tagMethods(station)
+  call = (method, params = {}) => methods[method]!.run(session, params)
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+test('lists and reads tags, also names that no tag has', () => {
+  const list = call('tags.list') as { name: string }[]
+  expect(list.map(({ name }) => name)).toEqual([
+    'Pump.Run',
+    'Pump.Jog',
+    'Rate',
+    '$System.DatabaseError',
+    '$System.HeldReleaseFailed',
+    '$System.HistorianError',
+  ])
+  expect(list[0]).toMatchObject({ confirmMode: 'afterEntry', source: 'device', value: { v: false } })
+  expect(list[3]).toMatchObject({ access: 'R', source: 'memory', historized: false })
+
+  const names = ['__proto__', 'Rate']
+  const rate = { v: 0, q: 'good', ts: Date.now() }
+  expect(call('tags.read', { names })).toEqual([{ name: '__proto__' }, { name: 'Rate', ...rate }])
+  expect(call('tags.subscribe', { names })).toEqual({ Rate: rate })
+  expect(() => call('tags.read')).toThrow('"names" must be a list')
+})
+
+test('a confirmed write takes the token that the operator was asked with', async () => {
+  const write = { name: 'Pump.Run', value: 'true' }
+  await expect(call('tags.write', write)).rejects.toMatchObject({ code: 'confirm_required' })
+  const asked = call('confirm.request', write)
+  expect(asked).toMatchObject({
+    mode: 'afterEntry',
+    value: true,
+    old: false,
+    expectedOld: false,
+    units: 'on/off',
+  })
+  const { token, expectedOld } = asked as Record<string, unknown>
+  const comment = 'c'.repeat(600)
+  expect(await call('tags.write', { ...write, comment, cid: 'mine', confirm: { token, expectedOld } })).toBe(
+    true,
+  )
+  expect(station.rows.at(-1)).toMatchObject({
+    comment: `${'c'.repeat(500)}…`,
+    meta: { cid: 'mine', confirmed: true, source: { kind: 'ui' } },
+  })
+  expect(call('confirm.request', { name: 'Rate', value: 2.5 })).toMatchObject({ mode: 'none', value: 3 })
+  expect(() => call('confirm.request', { name: 'Rate', value: 'x' })).toThrow('Rate: "x" is not a number')
+  station.device.respond = () => 'write timeout'
+  await expect(call('tags.write', { name: 'Pump.Jog', value: 1 })).rejects.toMatchObject({
+    code: 'write_failed',
+    message: 'write timeout',
+  })
+})
+
+test('holds and pulses follow the button that they come from', async () => {
+  const where = { screenId: 'main', elementId: 'jog' }
+  const held = (await call('tags.hold', { name: 'Pump.Run', ...where })) as { holdId: string }
+  expect(held).toMatchObject({
+    tag: 'Pump.Run',
+    value: true,
+    safeValue: false,
+    pulseMs: 100,
+    maxHoldMs: 5000,
+    heartbeatMs: 3000,
+  })
+  const since = Date.now()
+  expect(await call('tags.pulse', { name: 'Pump.Jog', ms: 9, ...where })).toMatchObject({
+    ms: 250,
+    resetAt: since + 250,
+  })
+  expect(await call('tags.pulse', { name: 'Pump.Jog', ms: 9 })).toMatchObject({ ms: 50 })
+  expect(await call('tags.pulse', { name: 'Pump.Jog', ms: 'x' })).toMatchObject({ ms: 500 })
+  expect(call('tags.holds')).toMatchObject([{ kind: 'hold' }, { kind: 'pulse', releaseAt: since + 500 }])
+
+  expect(call('tags.release', { name: 'Pump.Jog' })).toEqual({ released: 0 })
+  expect(call('tags.release', { holdId: held.holdId })).toEqual({ released: 1 })
+  expect(call('tags.releaseAll', { reason: 'stop' })).toEqual({ released: 2 })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(station.held.map(({ reason }) => reason)).toEqual(['client', 'client'])
+})

@@ -1,0 +1,118 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import { Tag } from '@zelmora/project-schema'
+import { beforeEach, expect, test } from 'vitest'
+import { TagDB } from './tag-database.ts'
+
+const memory = (name: string, dataType: string, fields: { initial?: unknown } = {}) =>
+  Tag.parse({ name, dataType, source: { type: 'memory', ...fields } })
+const device = (name: string, fields: object = {}) =>
+  Tag.parse({
+    name,
+    dataType: 'float64',
+    source: { type: 'device', connectionId: 'plc', address: 'HR1' },
+    ...fields,
+  })
+const good = (v: Vqt['v'], ts = 1): Vqt => ({ v, q: 'good', ts })
+
+let now: number
+let lines: string[]
+let tags: TagDB
+
+beforeEach(() => {
+  now = 1000
+  lines = []
+  const clock = { now: () => now, monotonic: () => now }
+  tags = new TagDB({ clock, log: { log: (_level, line) => lines.push(line) } })
+})
+
+test('starts memory tags at their initial value or zero, and the others without one', () => {
+  tags.configure([
+    memory('on', 'bool'),
+    memory('text', 'string'),
+    memory('level', 'int16', { initial: '7' }),
+    memory('blank', 'int16', { initial: ' ' }),
+    device('constructor'),
+  ])
+  const waiting = { v: null, q: 'uncertain', ts: 1000, sub: 'WaitingForInitialData' }
+  expect(tags.list().map(({ name }) => tags.get(name))).toEqual([
+    good(false, 1000),
+    good('', 1000),
+    good(7, 1000),
+    good(null, 1000),
+    waiting,
+  ])
+  expect(tags.get('toString')).toBeUndefined()
+})
+
+test('keeps the good values of memory tags for the next project, also when that project is refused', () => {
+  const project = [memory('mode', 'int16', { initial: 1 }), memory('rate', 'int16', { initial: 2 })]
+  tags.configure(project)
+  tags.set('mode', good(5, 1500))
+  tags.set('rate', { v: 9, q: 'bad', ts: 1500 })
+  now = 2000
+  expect(() => tags.configure([memory('mode', 'int16'), memory('x', 'int16', { initial: 'abc' })])).toThrow(
+    '"abc" is not a number',
+  )
+  expect(tags.get('rate')?.v).toBe(9)
+
+  const earlier = tags.configure([memory('other', 'bool')])
+  // A later step of that load failed.
+  tags.configure(project, earlier)
+  expect([tags.get('mode'), tags.get('rate')]).toEqual([good(5, 1500), good(2, 2000)])
+})
+
+test('passes on what leaves the deadband around the last accepted value', () => {
+  tags.configure([device('T', { deadband: 0.5 })])
+  const changes: unknown[] = []
+  const unsubscribe = tags.subscribe(
+    (name, value, previous) => changes.push([name, value.v, previous.v]),
+    'test',
+  )
+  for (const v of [10, 10.4, 10.3, 10.5, 10.9, 11.1]) tags.applyRaw('T', good(v))
+  expect(changes).toEqual([
+    ['T', 10, null],
+    ['T', 10.5, 10],
+    ['T', 11.1, 10.5],
+  ])
+  expect(tags.changes).toBe(3)
+  now = 3000
+  tags.applyRaw('T', good(11.1, 99))
+  expect([tags.get('T')?.ts, tags.arrivedAt('T')]).toEqual([1, 3000])
+  unsubscribe()
+  tags.applyRaw('T', good(50))
+  tags.applyRaw('unknown', good(50))
+  expect([changes.length, tags.changes]).toEqual([3, 4])
+})
+
+test('a change of quality always passes, and a bad value keeps the last known one', () => {
+  tags.configure([device('T', { scaling: { rawMin: 0, rawMax: 10, euMin: 0, euMax: 100 } })])
+  const accepted: Vqt[] = []
+  tags.subscribe((_name, value) => accepted.push(value), 'test')
+  tags.applyRaw('T', good(4))
+  tags.applyRaw('T', { v: 0, q: 'bad', ts: 2, sub: 'Timeout' })
+  tags.applyRaw('T', { v: 1, q: 'bad', ts: 3, sub: 'Timeout' })
+  tags.markBad(['T', 'unknown'], 'CommFailure')
+  tags.markBad(['T'], 'CommFailure')
+  tags.applyRaw('T', good(Number.NaN, 4))
+  tags.applyRaw('T', good(Number.NaN, 5))
+  expect(accepted).toEqual([
+    good(40, 1),
+    { v: 40, q: 'bad', ts: 2, sub: 'Timeout' },
+    { v: 40, q: 'bad', ts: 1000, sub: 'CommFailure' },
+    good(Number.NaN, 4),
+  ])
+})
+
+test('a listener that fails keeps the value from nobody else and is logged once a minute', () => {
+  tags.configure([memory('T', 'int16')])
+  const seen: unknown[] = []
+  tags.subscribe(() => {
+    throw new Error('disk full')
+  }, 'alarms')
+  tags.subscribe((_name, value) => seen.push(value.v), 'clients')
+  for (const v of [1, 2, 3]) expect(tags.set('T', good(v))).toBe(true)
+  now += 60_000
+  tags.set('T', good(4))
+  expect(seen).toEqual([1, 2, 3, 4])
+  expect(lines).toEqual(Array(2).fill('alarms: change of a tag failed: disk full'))
+})

@@ -1,0 +1,384 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Session } from '../sessions/session.ts'
+import { clickActionOf, type HoldRequest, startHold } from './start-hold.ts'
+import { output, plc, reading, writeStation } from './write-test-support.ts'
+
+const button = (id: string, ...click: object[]) => ({
+  id,
+  type: 'core.button',
+  x: 0,
+  y: 0,
+  w: 9,
+  h: 9,
+  events: { click },
+})
+
+const document = {
+  connections: [plc],
+  tags: [output('Motor'), output('Pump'), output('Speed', { dataType: 'int16', max: 100 })],
+  screens: [
+    {
+      id: 'main',
+      name: 'Main',
+      width: 100,
+      height: 100,
+      elements: [
+        button(
+          'jog',
+          { type: 'momentary', tag: 'Motor', maxHoldMs: 2000 },
+          { type: 'momentary', tag: 'Pump', pulseMs: 100 },
+        ),
+        button('any', { type: 'momentary', tag: '{pump}.Run', pulseMs: 300 }),
+      ],
+    },
+  ],
+}
+
+let station: ReturnType<typeof writeStation>
+let eva: Session
+let heartbeats: NodeJS.Timeout
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  station = writeStation(document)
+  for (const tag of ['Motor', 'Pump', 'Speed']) station.tags.applyRaw(tag, reading(0))
+  eva = station.signIn('eva')
+  heartbeats = setInterval(() => station.holds.checkHeartbeats(), 500)
+})
+
+afterEach(() => {
+  clearInterval(heartbeats)
+  vi.useRealTimers()
+})
+
+const start = (session: Session, tag: string, settings: Partial<HoldRequest> = {}) =>
+  startHold(station, session, {
+    tag,
+    kind: 'hold',
+    source: { kind: 'ui' },
+    correlationId: 'cid',
+    safeValue: false,
+    pulseMs: 0,
+    maxHoldMs: null,
+    ...settings,
+  })
+
+/** Lets time pass while the client goes on sending requests. */
+async function passes(ms: number, ...alive: Session[]) {
+  for (let left = ms; left > 0; left -= 50) {
+    for (const session of alive) session.lastSeen = performance.now()
+    await vi.advanceTimersByTimeAsync(Math.min(50, left))
+  }
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(0)
+const motor = () => station.device.written.filter(([tag]) => tag === 'Motor').map(([, value]) => value)
+const reasons = () => station.held.map(({ reason }) => reason)
+const alarm = () => {
+  const { v, sub } = station.tags.get('$System.HeldReleaseFailed')!
+  return sub ?? v
+}
+
+test('an output is on while it is held, and both writes are recorded', async () => {
+  const { holdId, since } = await start(eva, 'Motor')
+  expect(station.holds.list(eva.id)).toEqual([
+    { holdId, tag: 'Motor', kind: 'hold', since, safeValue: false, releaseAt: undefined },
+  ])
+  const other = station.signIn('max')
+  expect(station.holds.release(other.id, { holdId })).toBe(0)
+  await passes(10_000, eva)
+  expect(motor()).toEqual([true])
+
+  expect(station.holds.release(eva.id, { holdId })).toBe(1)
+  await settle()
+  expect(motor()).toEqual([true, false])
+  expect(station.held).toEqual([
+    { holdId, tag: 'Motor', kind: 'hold', state: 'released', reason: 'release', ok: true },
+  ])
+  expect(station.rows).toMatchObject([
+    { user: 'eva', newValue: true, meta: { cid: 'cid' } },
+    {
+      user: 'eva',
+      station: 'panel1',
+      newValue: false,
+      comment: 'release of eva (release)',
+      meta: { release: { reason: 'release', holdId, of: 'eva' } },
+    },
+  ])
+})
+
+test.each<[string, Partial<HoldRequest>, number]>([
+  ['max_hold', { maxHoldMs: 2000 }, 2000],
+  ['pulse', { kind: 'pulse', pulseMs: 700 }, 700],
+])('%s ends an output that nobody lets go', async (reason, settings, afterMs) => {
+  await start(eva, 'Motor', settings)
+  expect(station.holds.list(eva.id)[0]).toMatchObject({ releaseAt: Date.now() + afterMs })
+  // A correction of the time of day neither prolongs nor ends it.
+  vi.setSystemTime(Date.now() - 3_600_000)
+  await passes(afterMs - 1, eva)
+  expect(motor()).toEqual([true])
+  await passes(1, eva)
+  expect([motor(), reasons()]).toEqual([[true, false], [reason]])
+})
+
+test('a short tap stays on for the shortest on-time, but never beyond the limit', async () => {
+  await start(eva, 'Motor', { pulseMs: 500 })
+  await start(eva, 'Pump', { pulseMs: 5000, maxHoldMs: 800 })
+  await passes(100, eva)
+  expect(['Motor', 'Pump'].map((tag) => station.holds.release(eva.id, { tag }))).toEqual([1, 1])
+  await passes(399, eva)
+  expect(reasons()).toEqual([])
+  await passes(1, eva)
+  expect(reasons()).toEqual(['release'])
+  await passes(300, eva)
+  expect(reasons()).toEqual(['release', 'max_hold'])
+})
+
+test('letting go before the device has answered is not forgotten', async () => {
+  let answer = () => {}
+  station.device.respond = (_tag, value) =>
+    value === true ? new Promise((resolve) => (answer = () => resolve(undefined))) : undefined
+  const started = start(eva, 'Motor', { pulseMs: 300, maxHoldMs: 60_000 })
+  await passes(100, eva)
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(100, eva)
+  answer()
+  await started
+  await passes(100, eva)
+  expect([motor(), reasons()]).toEqual([[true, false], ['release']])
+})
+
+test('a client that falls silent or vanishes loses what it holds', async () => {
+  const max = station.signIn('max')
+  const ben = station.signIn('ben')
+  await start(eva, 'Motor')
+  await start(max, 'Pump', { kind: 'pulse', pulseMs: 60_000 })
+  await start(ben, 'Speed', { safeValue: 0 })
+  vi.setSystemTime(Date.now() - 3_600_000)
+  station.disconnect(ben)
+  await passes(3000, max)
+  expect(station.held).toEqual([])
+  expect(station.device.written.slice(3)).toEqual([['Speed', 0]])
+  await passes(500, max)
+  expect([motor(), reasons()]).toEqual([[true, false], ['heartbeat']])
+  expect(station.lines.at(-1)).toEqual([
+    'warn',
+    'session 1: no heartbeat for 3000 ms; 1 held output(s) returned to their safe value',
+  ])
+  expect(station.holds.list(max.id)).toHaveLength(1)
+})
+
+test('an engine that was blocked hears its clients before it judges them', async () => {
+  clearInterval(heartbeats)
+  await start(eva, 'Motor')
+  station.holds.checkHeartbeats()
+  vi.advanceTimersByTime(4000)
+  station.holds.checkHeartbeats()
+  expect(station.holds.list(eva.id)).toHaveLength(1)
+  // Blocked again: there is no second delay.
+  vi.advanceTimersByTime(4000)
+  station.holds.checkHeartbeats()
+  expect(station.holds.list(eva.id)).toEqual([])
+})
+
+test('a sign-out ends holds and pulses at once', async () => {
+  await start(eva, 'Motor', { kind: 'pulse', pulseMs: 1000 })
+  await start(eva, 'Pump', { pulseMs: 1000 })
+  expect(station.holds.releaseHolds(eva, 'logout')).toBe(2)
+  // The rights are gone when the safe values are written.
+  eva.user = null
+  eva.perms = new Set()
+  await settle()
+  expect(station.held).toMatchObject([
+    { tag: 'Motor', reason: 'logout', ok: true },
+    { tag: 'Pump', reason: 'logout', ok: true },
+  ])
+})
+
+test('an output that could not be switched off again is not switched on', async () => {
+  await expect(start(eva, 'Speed', { safeValue: 500 })).rejects.toMatchObject({
+    code: 'invalid',
+    message:
+      "Speed: the safe value cannot be written (Speed: 500 is above the maximum 100); fix the button's safe value",
+  })
+  eva.perms = new Set(['view'])
+  await expect(start(eva, 'Motor')).rejects.toMatchObject({ code: 'forbidden' })
+  expect(station.device.written).toEqual([])
+  expect(station.rows.map(({ action, newValue }) => [action, newValue])).toEqual([
+    ['tag.write_refused', true],
+    ['tag.write_refused', true],
+  ])
+})
+
+test('an on value that the device refuses is followed by the safe value', async () => {
+  station.device.respond = (_tag, value) => (value === true ? 'write timeout' : undefined)
+  await expect(start(eva, 'Motor')).rejects.toMatchObject({ code: 'write_failed', message: 'write timeout' })
+  await settle()
+  expect([motor(), reasons()]).toEqual([[true, false], ['hold_failed']])
+})
+
+test('a safe value that does not get through is tried eight times and raises the alarm', async () => {
+  const tried: number[] = []
+  station.device.respond = (_tag, value) => {
+    if (value === true) return undefined
+    tried.push(performance.now())
+    return 'no route'
+  }
+  await start(eva, 'Motor')
+  const from = performance.now()
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await settle()
+  expect([alarm(), station.held[0]?.ok]).toEqual([false, false])
+  await passes(250)
+  expect(alarm()).toBe('Motor')
+  await passes(30_000)
+  expect(tried.map((at) => at - from)).toEqual([0, 250, 750, 1750, 3750, 7750, 12_750, 17_750])
+  expect(station.held).toHaveLength(1)
+  expect(station.lines.at(-1)).toEqual([
+    'error',
+    'Motor: the safe value false could not be written (release of eva, release; 8 attempt(s)): no route. ' +
+      'Check the device: the output may still be on.',
+  ])
+  station.device.respond = () => undefined
+  await station.writes.writeTag({
+    tag: 'Motor',
+    value: false,
+    actor: { user: 'system' },
+    source: { kind: 'script' },
+    correlationId: '',
+  })
+  expect(alarm()).toBe(false)
+})
+
+test('a second hold takes over the first, and returns the output when it is refused itself', async () => {
+  await start(eva, 'Motor')
+  await start(eva, 'Motor')
+  expect(motor()).toEqual([true, true])
+
+  // The third passes its first check, and waits behind a slow write while the value goes bad.
+  let answer = () => {}
+  station.device.respond = () => new Promise((resolve) => (answer = () => resolve(undefined)))
+  const slow = start(eva, 'Motor')
+  const refused = start(eva, 'Motor')
+  const failure = expect(refused).rejects.toMatchObject({ code: 'bad_quality' })
+  await settle()
+  station.tags.markBad(['Motor'], 'CommFailure')
+  station.device.respond = () => undefined
+  answer()
+  await slow
+  await failure
+  await settle()
+  expect([motor(), reasons()]).toEqual([[true, true, true, false], ['hold_failed']])
+  expect(station.holds.list(eva.id)).toEqual([])
+})
+
+test('a retry that gives way to a new hold leaves the output to it, also when that is refused', async () => {
+  const max = station.signIn('max')
+  const ben = station.signIn('ben')
+  station.device.respond = (_tag, value) => (value === true ? undefined : 'no route')
+  await start(eva, 'Motor')
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await settle()
+
+  // When the retry wakes up, one on value is on its way, and the one that waits behind it will be refused.
+  let answer = () => {}
+  station.device.respond = () => new Promise((resolve) => (answer = () => resolve(undefined)))
+  const first = start(max, 'Motor')
+  const refused = expect(start(ben, 'Motor')).rejects.toMatchObject({ code: 'bad_quality' })
+  await passes(300, max, ben)
+  expect(station.lines.at(-1)).toEqual(['warn', 'Motor: safe-value retry stopped: the tag is held again'])
+  station.tags.markBad(['Motor'], 'CommFailure')
+  station.device.respond = () => undefined
+  answer()
+  await first
+  await refused
+  await settle()
+  expect(station.held.at(-1)).toMatchObject({ reason: 'hold_failed', ok: true })
+  expect(motor().at(-1)).toBe(false)
+})
+
+test('a refused hold of an output that was off writes nothing', async () => {
+  const started = start(eva, 'Motor')
+  // The first check has passed; the one before the write has not been made yet.
+  station.tags.markBad(['Motor'], 'CommFailure')
+  await expect(started).rejects.toMatchObject({ code: 'bad_quality' })
+  await settle()
+  expect([motor(), station.held]).toEqual([[], []])
+})
+
+test('a full disk keeps no output on', async () => {
+  station.audit.full = true
+  const { holdId } = await start(eva, 'Motor')
+  let failures = 2
+  station.device.respond = () => (failures-- > 0 ? 'no route' : undefined)
+  station.holds.release(eva.id, { holdId })
+  await passes(1000)
+  expect(motor()).toEqual([true, false, false, false])
+  expect(alarm()).toBe(false)
+})
+
+test('while the project changes everything goes off once and nothing can be held', async () => {
+  station.device.respond = (tag, value) => (value === false && tag === 'Motor' ? 'no route' : undefined)
+  await start(eva, 'Motor')
+  await start(eva, 'Pump')
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await settle()
+  expect(alarm()).toBe(false)
+
+  const released = station.holds.releaseEverything('unload')
+  const busy = { code: 'busy' }
+  await expect(start(eva, 'Motor')).rejects.toMatchObject(busy)
+  expect(await released).toBe(1)
+  await expect(start(eva, 'Pump', { kind: 'pulse' })).rejects.toMatchObject(busy)
+  expect(station.device.written).toEqual([
+    ['Motor', true],
+    ['Pump', true],
+    ['Motor', false],
+    ['Pump', false],
+  ])
+  // The wait for the second attempt was cut short, and the motor may be running.
+  expect(alarm()).toBe('Motor')
+  expect(station.rows.filter(({ action }) => action === 'tag.write_refused')).toHaveLength(2)
+
+  station.tags.configure(station.tags.list().filter(({ name }) => name !== 'Motor'))
+  station.tags.applyRaw('Pump', reading(0))
+  station.holds.reapply()
+  expect(alarm()).toBe(false)
+  await start(eva, 'Pump')
+})
+
+test('an on value that waits behind a slow write is not written once the project is taken down', async () => {
+  let answer = () => {}
+  station.device.respond = () => new Promise((resolve) => (answer = () => resolve(undefined)))
+  const max = station.signIn('max')
+  const first = start(eva, 'Motor')
+  const second = expect(start(max, 'Motor')).rejects.toMatchObject({ code: 'busy' })
+  await settle()
+  const released = station.holds.releaseEverything('unload')
+  station.device.respond = () => undefined
+  answer()
+  await first
+  await second
+  await released
+  expect(motor()).toEqual([true, false, false])
+})
+
+test('a dead device holds up the stop of the engine for two seconds', async () => {
+  await start(eva, 'Motor')
+  await start(eva, 'Pump')
+  station.device.respond = (tag) => (tag === 'Motor' ? new Promise(() => {}) : undefined)
+  const from = performance.now()
+  const stopped = station.holds.releaseEverything('stop').then(() => performance.now() - from)
+  await passes(3000)
+  expect(await stopped).toBe(2000)
+  expect(reasons()).toEqual(['stop'])
+  expect(station.lines).toMatchObject([['error', expect.stringContaining('Motor: the safe value false')]])
+})
+
+test('a button gives its settings only to its own tags', () => {
+  const settings = (elementId: string, tag: string) =>
+    clickActionOf(station.writes, { kind: 'ui', screenId: 'main', elementId }, tag, 'momentary')
+  expect(settings('jog', 'Pump')).toMatchObject({ pulseMs: 100 })
+  expect(settings('jog', 'Speed')).toBeUndefined()
+  expect(settings('any', 'Motor')).toMatchObject({ pulseMs: 300 })
+})

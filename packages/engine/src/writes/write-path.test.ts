@@ -1,0 +1,237 @@
+import { Tag } from '@zelmora/project-schema'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { newCorrelationId } from './audit-meta.ts'
+import type { WriteRequest } from './write-request.ts'
+import { output, plc, reading, writeStation } from './write-test-support.ts'
+
+const element = (id: string, fields: object) => ({
+  id,
+  type: 'core.button',
+  x: 0,
+  y: 0,
+  w: 9,
+  h: 9,
+  ...fields,
+})
+const clicks = (...actions: object[]) => ({ events: { click: actions } })
+const memory = { source: { type: 'memory' } }
+
+const document = {
+  settings: { writePolicy: { mode: 'riskClasses' } },
+  connections: [plc, { ...plc, id: 'off', enabled: false }, { ...plc, id: 'slow', pollMs: 1000 }],
+  tags: [
+    output('Pump'),
+    output('Level', {
+      dataType: 'int16',
+      min: 5,
+      max: 90,
+      scaling: { rawMin: 0, rawMax: 1000, euMin: 0, euMax: 100, clamp: true },
+    }),
+    output('Tank', {
+      dataType: 'float64',
+      scaling: { rawMin: 0, rawMax: 10, euMin: 0, euMax: 50, clamp: true },
+    }),
+    output('North', { area: 'north' }),
+    output('Watched', { riskClass: 'monitor' }),
+    output('Valve', { riskClass: 'critical' }),
+    output('Unplugged', { source: { type: 'device', connectionId: 'off', address: 'C2' } }),
+    output('Shown', { access: 'R' }),
+    output('Result', { dataType: 'float64', access: 'R', ...memory }),
+    output('Mode', { dataType: 'int16', ...memory }),
+    output('Sum', { source: { type: 'expression', expr: '1' } }),
+  ],
+  screens: [
+    {
+      id: 'main',
+      name: 'Main',
+      width: 100,
+      height: 100,
+      elements: [
+        element('guarded', { permission: 'engineer', ...clicks({ type: 'toggle', tag: 'Pump' }) }),
+        element('asks', { confirmOverride: 'afterEntry', ...clicks({ type: 'toggle', tag: '{pump}.Run' }) }),
+        element('slider', { type: 'core.slider', bindings: { value: { tag: 'Valve' } } }),
+        element('free', { confirmOverride: 'none', bindings: { value: { expr: 'tag("Valve") ? 1 : 0' } } }),
+      ],
+    },
+  ],
+}
+
+let station: ReturnType<typeof writeStation>
+let operator: ReturnType<typeof station.signIn>
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  station = writeStation(document)
+  operator = station.signIn('eva', ['view', 'operate', 'setpoint'], ['south'])
+  for (const { name, dataType, source } of station.tags.list()) {
+    if (source.type === 'device') station.tags.applyRaw(name, reading(dataType === 'bool' ? false : 0))
+  }
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+function request(tag: string, value: unknown, changed: Partial<WriteRequest> = {}): WriteRequest {
+  const actor = station.sessions.sessionActor(operator)
+  return { tag, value, actor, source: { kind: 'ui' }, correlationId: newCorrelationId(), ...changed }
+}
+
+const on = (elementId: string) => ({ source: { kind: 'ui', screenId: 'main', elementId } as const })
+const system = { actor: { user: 'system' }, source: { kind: 'script', scriptId: 's' } } as const
+
+test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
+  ['x'.repeat(300), 1, {}, 'not_found', `Unknown tag ${'x'.repeat(200)}…`],
+  ['$System.DatabaseError', 1, system, 'read_only', '$System.DatabaseError is a system tag'],
+  ['Sum', 1, system, 'read_only', 'Sum is an expression tag'],
+  ['Shown', 1, system, 'read_only', 'Shown is read-only'],
+  ['Result', 1, {}, 'read_only', 'Result is read-only'],
+  ['Result', 1, { source: { kind: 'recipe' } }, 'read_only', 'Result is read-only'],
+  ['Watched', 1, {}, 'forbidden', 'Watched is a monitor tag: operator writes are refused'],
+  ['North', 1, {}, 'forbidden', 'Area "north" is not assigned to your role (North)'],
+  ['Pump', 1, on('guarded'), 'forbidden', 'Permission "engineer" required to write Pump'],
+  ['Pump', null, {}, 'invalid', 'Pump: an empty value cannot be written'],
+  ['Pump', [1], {}, 'invalid', 'Pump: only scalar values can be written'],
+  ['Mode', '', {}, 'invalid', 'Mode: an empty value cannot be written'],
+  ['Mode', Number.NaN, system, 'invalid', 'Mode: NaN is not a finite number'],
+  ['Mode', 'abc', {}, 'invalid', 'Mode: "abc" is not a number'],
+  ['Level', 4, system, 'limit', 'Level: 4 is below the minimum 5'],
+  ['Level', 90.5, {}, 'limit', 'Level: 90.5 is above the maximum 90'],
+  ['Tank', 51, {}, 'limit', 'Tank: 51 is outside the scaled range 0..50'],
+  ['Valve', 1, {}, 'confirm_required', 'Valve needs a confirmation (after entry)'],
+  ['Valve', 1, on('slider'), 'confirm_required', 'Valve needs a confirmation (on release)'],
+  ['Pump', 1, on('asks'), 'confirm_required', 'Pump needs a confirmation (after entry)'],
+  [
+    'Pump',
+    1,
+    { confirm: { token: 'made up', expectedOld: false } },
+    'confirm_invalid',
+    'Pump: the confirmation is unknown or was already used; confirm again',
+  ],
+  ['Mode', 1, { actor: { user: 'eva' } }, 'forbidden', 'Operator writes need a session'],
+  [
+    'Mode',
+    1,
+    { actor: { user: 'x' }, source: { kind: 'sim' } },
+    'forbidden',
+    'Simulation writes only exist in Studio preview',
+  ],
+  ['Mode', 1, { actor: { user: 'eva', sessionId: 9 } }, 'session_ended', 'The session of eva has ended'],
+  [
+    'Mode',
+    1,
+    { actor: { user: 'eva', sessionId: 1, onBehalfOf: 'max' }, source: { kind: 'script' } },
+    'session_ended',
+    'max is no longer signed in on this session',
+  ],
+])('refuses and records %s = %j with %j', async (tag, value, changed, code, message) => {
+  await expect(station.writes.writeTag(request(tag, value, changed))).rejects.toMatchObject({ code, message })
+  expect(station.device.written).toEqual([])
+  expect(station.rows).toMatchObject([
+    { action: 'tag.write_refused', comment: message, meta: { outcome: 'refused', code, confirmed: false } },
+  ])
+})
+
+test('writes what the device takes, and records who wrote what', async () => {
+  const { device, rows, tags, writes } = station
+  const reason = 'more water'
+  const ok = request('Level', '50', { reason, ...on('slider') })
+  expect(await writes.writeTag(ok)).toEqual({ ok: true, correlationId: ok.correlationId })
+  device.respond = () => 'write timeout'
+  expect(await writes.writeTag(request('Pump', 1, { reason }))).toMatchObject({
+    ok: false,
+    error: 'write timeout',
+  })
+  expect(await writes.writeTag(request('Unplugged', 1))).toMatchObject({
+    ok: false,
+    error: 'connection disabled',
+  })
+  expect(await writes.writeTag(request('Result', 1.5, system))).toMatchObject({ ok: true })
+
+  expect(device.written).toEqual([
+    ['Level', 500],
+    ['Pump', true],
+  ])
+  // The device's value comes with its next reading.
+  expect([tags.get('Level')?.v, tags.get('Result')?.v]).toEqual([0, 1.5])
+  expect(rows).toMatchObject([
+    {
+      user: 'eva',
+      station: 'panel1',
+      action: 'tag.write',
+      target: 'Level',
+      oldValue: 0,
+      newValue: 50,
+      comment: reason,
+      meta: { cid: ok.correlationId, source: ok.source, sessionId: 1, outcome: 'ok', confirmed: false },
+    },
+    { action: 'tag.write_failed', comment: 'write timeout', meta: { outcome: 'failed' } },
+    { action: 'tag.write_failed', comment: 'connection disabled' },
+    { user: 'system', action: 'tag.write', target: 'Result' },
+  ])
+})
+
+test('a confirmation serves one attempt, also a refused one', async () => {
+  const { tokens, writes } = station
+  const confirm = () => {
+    const asked = { sessionId: 1, user: 'eva', tag: 'Valve', value: true, expectedOld: false }
+    return { confirm: { token: tokens.issue(asked).token, expectedOld: false } }
+  }
+  const first = confirm()
+  expect(await writes.writeTag(request('Valve', true, first))).toMatchObject({ ok: true })
+  expect(station.rows[0]?.meta?.confirmed).toBe(true)
+  await expect(writes.writeTag(request('Valve', true, first))).rejects.toThrow('already used')
+
+  const second = confirm()
+  await expect(writes.writeTag(request('Valve', [], second))).rejects.toThrow('scalar')
+  await expect(writes.writeTag(request('Valve', true, second))).rejects.toThrow('already used')
+  // The button's own setting counts only for the tag that it refers to.
+  expect(writes.checkWrite(request('Valve', true, on('free'))).refusal).toBeUndefined()
+  expect(writes.checkWrite(request('Pump', true, on('free')))).toMatchObject({ mode: 'none' })
+})
+
+test('an operator sees a fresh good value before confirming', () => {
+  const { tags, writes } = station
+  const check = (tag: string) => writes.checkWrite(request(tag, true), 'issuing').refusal?.error
+  expect(check('Valve')).toBeUndefined()
+  vi.advanceTimersByTime(2000)
+  // The time of day jumps back; the value still grows old.
+  vi.setSystemTime(Date.now() - 3_600_000)
+  expect(check('Valve')).toBeUndefined()
+  vi.advanceTimersByTime(500)
+  expect(check('Valve')).toBe(
+    'Valve: the value is 2.5 s old (limit 2.0 s); wait for fresh data and confirm again',
+  )
+  tags.applyRaw('Valve', reading(false))
+  expect(check('Valve')).toBeUndefined()
+
+  tags.applyRaw('Valve', { v: false, q: 'uncertain', ts: 1 })
+  expect(check('Valve')).toBe('Valve: the current value is uncertain; a confirmed write needs a good value')
+  tags.markBad(['Valve', 'Pump'], 'CommFailure')
+  expect(check('Pump')).toBe(
+    'Pump: the current value is bad (CommFailure); an operator write needs a good value',
+  )
+  expect(writes.checkWrite(request('Pump', true, system)).refusal).toBeUndefined()
+})
+
+test('the stale limit follows the polls of the connection', () => {
+  const { options, writes } = station
+  const onConnection = (connectionId: string) =>
+    Tag.parse(output('T', { source: { type: 'device', connectionId, address: 'C1' } }))
+  const limits = () => ['plc', 'slow', 'gone'].map((id) => writes.staleLimitMs(onConnection(id)))
+  expect(limits()).toEqual([2000, 3000, undefined])
+  options.confirmStaleMs = 700
+  expect(limits()).toEqual([700, 700, undefined])
+})
+
+test('a full disk neither turns a write into a failure nor a refusal into anything else', async () => {
+  const { audit, lines, writes } = station
+  audit.full = true
+  expect(await writes.writeTag(request('Pump', true))).toMatchObject({ ok: true })
+  await expect(writes.writeTag(request('Watched', true))).rejects.toMatchObject({ code: 'forbidden' })
+  const lost = 'by eva could not be written to the audit trail: database or disk is full'
+  expect(lines).toEqual([
+    ['error', `tag.write of Pump ${lost}`],
+    ['error', `tag.write_refused of Watched ${lost}`],
+  ])
+})
