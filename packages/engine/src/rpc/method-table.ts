@@ -23,8 +23,4 @@ export class MethodTable {
   find(name: string): Method | undefined {
     return this.#methods.get(name)
   }
-
-  names(): string[] {
-    return [...this.#methods.keys()]
-  }
 }
