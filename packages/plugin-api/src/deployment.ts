@@ -1,0 +1,127 @@
+import type { ProjectProblem, SiteSummary } from '@zelmora/project-schema'
+
+/** The loaded project in short. */
+export interface ProjectSummary {
+  id: string
+  /** As written by its author: variables in it are not filled in. */
+  name: string
+  hash?: string | undefined
+  /** Milliseconds since 1970. */
+  loadedAt?: number | undefined
+  screens: number
+  tags: number
+  startScreen?: string | undefined
+  theme: string
+}
+
+export interface SiteInfo extends SiteSummary {
+  /** Where the station looks for its site file, in this order. */
+  searched: string[]
+  preview: boolean
+}
+
+/** What a deploy or rollback did to the station's accounts. */
+export interface AccountCounts {
+  created: number
+  updated: number
+  removed: number
+}
+
+export interface ItemDifferences {
+  added: number
+  removed: number
+  changed: number
+}
+
+export type ProjectDifferences = Record<'tags' | 'screens' | 'connections' | 'scripts', ItemDifferences>
+
+interface PackageInspection {
+  name?: string | undefined
+  id?: string | undefined
+  /** SHA-256 of the file. */
+  hash: string
+  integrity: 'ok' | 'mismatch' | 'no-manifest'
+  signature: 'valid' | 'invalid' | 'unsigned'
+  signerFingerprint?: string | undefined
+  created?: string | undefined
+  createdWith?: string | undefined
+  problems: ProjectProblem[]
+  deployable: boolean
+  /** Against the loaded project. */
+  diff: ProjectDifferences
+  /** The very package runs already. */
+  sameAsCurrent: boolean
+  /** Only of a deploy kit. */
+  kit?: KitInspection | undefined
+}
+
+/** What a deploy of a file would do. */
+export interface Inspect extends PackageInspection {
+  /** Numbers only: whoever inspects a file need not know its users. */
+  accounts: { total: number; canSignIn: number; engineers: number }
+}
+
+export interface KitInspection {
+  ok: boolean
+  /** Why the kit was refused. */
+  reason?: string | undefined
+  releaseId?: string | undefined
+  version?: string | undefined
+  notes?: string | undefined
+  created?: string | undefined
+  stations: KitStation[]
+  secrets: SecretsVerdict | null
+  /** "file": one that came beside the kit, which goes before the kit's own. */
+  secretsSource: 'file' | 'kit' | null
+}
+
+export interface KitStation {
+  /** The site file's path in the kit. */
+  path: string
+  /** The station's label. */
+  site: string
+  /** The number of errors in the site file. */
+  errors: number
+}
+
+/** Whether the station can install a passwords file now. */
+export interface SecretsVerdict {
+  ok: boolean
+  code?: string | undefined
+  reason?: string | undefined
+  /** The names of the passwords. */
+  refs: string[]
+  /** How the file opens: by the station itself, with the unlock code, or not at all. */
+  unlock: 'station' | 'code' | 'locked'
+}
+
+export interface DeployResult extends PackageInspection {
+  accounts: AccountCounts
+  /** The name under which the station stored the package. */
+  file: string
+  /** Of a deploy kit only, like the two below. */
+  release?: { releaseId: string; version: string } | undefined
+  /** The path of the site file that was written. */
+  site?: string | undefined
+  secrets?: { refs: string[]; unlock: 'station' | 'code' } | null | undefined
+  /** The deploying user was signed out by it. */
+  signedOut?: boolean | undefined
+}
+
+export interface StoredDeployment {
+  file: string
+  /** The project's name; "?" when the file does not tell. */
+  name: string
+  /** Bytes. */
+  size: number
+  /** Milliseconds since 1970. */
+  ts: number
+  current: boolean
+  lastKnownGood: boolean
+}
+
+export interface RollbackResult {
+  file: string
+  accounts: AccountCounts
+  signedOut?: boolean | undefined
+}
