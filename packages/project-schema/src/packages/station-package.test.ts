@@ -24,6 +24,7 @@ const logo = Buffer.from('not really an image')
 const document = {
   id: 'plant',
   name: 'Plant',
+  roles: [{ id: 'viewer', name: 'Viewer', permissions: ['view' as const] }],
   assets: [
     {
       id: 'logo',
