@@ -10,6 +10,7 @@ import type {
 } from '@zelmora/plugin-api'
 import { ownValue, type RecipeType } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
+import { messageOf } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
 
 /** What a device needs to show a new value before it is read back. */
@@ -134,10 +135,7 @@ export async function loadRecord(
       station,
     })
   } catch (error) {
-    log?.(
-      'error',
-      `recipe load ${target} has no audit row: ${error instanceof Error ? error.message : error}`,
-    )
+    log?.('error', `recipe load ${target} has no audit row: ${messageOf(error)}`)
   }
   return { ok, verified, results, version }
 }

@@ -1,0 +1,115 @@
+import type { Permission } from '@zelmora/project-schema'
+import type { RecipeLoads } from '../../recipes/recipe-load.ts'
+import type { RecipeService } from '../../recipes/recipe-service.ts'
+import type { ClientSessions } from '../../sessions/client-sessions.ts'
+import { withoutStoreLayout } from '../../sessions/project-view.ts'
+import type { Session } from '../../sessions/session.ts'
+import type { TagDB } from '../../tags/tag-database.ts'
+import { newCorrelationId } from '../../writes/audit-meta.ts'
+import type { Method } from '../method-table.ts'
+import { numberOf, type Params, recordOf, textIf } from '../params.ts'
+
+export interface RecipeMethodsParts {
+  stores: { recipes: RecipeService }
+  sessions: Pick<ClientSessions, 'sessionUser' | 'sessionActor'>
+  tags: Pick<TagDB, 'get'>
+  recipeLoads: RecipeLoads
+}
+
+/** What the recipe methods have in common. */
+interface RecipeCall {
+  recipes: RecipeService
+  typeId: string
+  name: string
+  newName: string
+  /** The caller as audit rows name it. */
+  user: string
+  session: Session
+  params: Params
+}
+
+export function recipeMethods(parts: RecipeMethodsParts): Record<string, Method> {
+  const { sessions, tags, recipeLoads } = parts
+
+  const method = (permission: Permission, run: (call: RecipeCall) => Promise<unknown>): Method => ({
+    permission,
+    run: (session, params) => {
+      const call = {
+        recipes: parts.stores.recipes,
+        typeId: textIf(params.typeId) ?? '',
+        name: textIf(params.name) ?? '',
+        newName: textIf(params.newName) ?? '',
+        user: sessions.sessionUser(session),
+        session,
+        params,
+      }
+      return recipeLoads.rpc(session, () => run(call))
+    },
+  })
+
+  /** Only for callers whose plant areas cover the tags of the recipe type. */
+  const inArea = ({ permission, run }: Method): Method => ({
+    permission,
+    run: (session, params) => {
+      recipeLoads.assertArea(session, textIf(params.typeId) ?? '')
+      return run(session, params)
+    },
+  })
+
+  const liveTags = { read: (tag: string) => tags.get(tag)?.v }
+
+  return {
+    'recipes.types': {
+      permission: 'view',
+      run: (session) => {
+        const types = parts.stores.recipes.typesList()
+        return session.perms.has('engineer') ? types : types.map(withoutStoreLayout)
+      },
+    },
+
+    'recipes.list': method('view', ({ recipes, typeId }) => recipes.list(typeId)),
+    'recipes.versions': method('view', ({ recipes, typeId, name }) => recipes.versions(typeId, name)),
+    'recipes.exportCsv': method('view', ({ recipes, typeId }) => recipes.exportCsv(typeId)),
+    'recipes.compare': inArea(
+      method('view', ({ recipes, typeId, name }) => recipes.compare(typeId, name, liveTags)),
+    ),
+
+    'recipes.save': method('recipe.edit', ({ recipes, typeId, name, user, params }) =>
+      recipes.save(typeId, name, recordOf(params.values), user),
+    ),
+    'recipes.delete': method('recipe.edit', ({ recipes, typeId, name, user }) =>
+      recipes.delete(typeId, name, user),
+    ),
+    'recipes.importCsv': method('recipe.edit', ({ recipes, typeId, user, params }) =>
+      recipes.importCsv(typeId, textIf(params.csv) ?? '', user),
+    ),
+    'recipes.teachIn': inArea(
+      method('recipe.edit', ({ recipes, typeId, name, user }) =>
+        recipes.teachIn(typeId, name, user, liveTags),
+      ),
+    ),
+    'recipes.duplicate': inArea(
+      method('recipe.edit', ({ recipes, typeId, name, newName, user }) =>
+        recipes.duplicate(typeId, name, newName, user),
+      ),
+    ),
+    'recipes.rename': inArea(
+      method('recipe.edit', ({ recipes, typeId, name, newName, user }) =>
+        recipes.rename(typeId, name, newName, user),
+      ),
+    ),
+
+    'recipes.load': inArea(
+      method('recipe.load', ({ typeId, name, user, session, params }) => {
+        const readbackDelayMs = numberOf(params.readbackDelayMs)
+        return recipeLoads.load({
+          typeId,
+          name,
+          actor: { ...sessions.sessionActor(session), onBehalfOf: user },
+          correlationId: newCorrelationId(),
+          readbackDelayMs: Number.isFinite(readbackDelayMs) ? readbackDelayMs : undefined,
+        })
+      }),
+    ),
+  }
+}

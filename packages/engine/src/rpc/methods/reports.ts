@@ -1,0 +1,43 @@
+import type { ReportOutput } from '@zelmora/plugin-api'
+import type { AuditLog } from '../../audit/audit-log.ts'
+import type { Clock } from '../../base/clock.ts'
+import { RpcError } from '../../base/errors.ts'
+import type { ProjectState } from '../../projects/project-state.ts'
+import { buildReport, type ReportSources } from '../../reports/build-report.ts'
+import { reportToCsv, reportToHtml } from '../../reports/report-output.ts'
+import type { ClientSessions } from '../../sessions/client-sessions.ts'
+import type { Method } from '../method-table.ts'
+
+export interface ReportMethodsParts {
+  clock: Clock
+  stores: ReportSources & { audit: Pick<AuditLog, 'log'> }
+  state: ProjectState
+  sessions: Pick<ClientSessions, 'sessionUser'>
+}
+
+export function reportMethods(parts: ReportMethodsParts): Record<string, Method> {
+  const { clock, state, sessions } = parts
+  return {
+    'reports.list': {
+      permission: 'view',
+      run: () => state.project?.reports ?? [],
+    },
+    'reports.run': {
+      permission: 'report.run',
+      run: async (session, { reportId }): Promise<ReportOutput> => {
+        const user = sessions.sessionUser(session)
+        // Its name has the site's variables filled in.
+        const project = state.running
+        const definition = project?.reports.find(({ id }) => id === reportId)
+        if (!project || !definition) throw new RpcError('not_found', 'Unknown report')
+
+        const { stores } = parts
+        const timezone = state.site.station?.timezone
+        const data = await buildReport(definition, project, stores, clock.now(), timezone)
+        const output = { data, csv: reportToCsv(data), html: reportToHtml(data) }
+        stores.audit.log({ user, action: 'report.run', target: definition.id })
+        return output
+      },
+    },
+  }
+}
