@@ -1,0 +1,193 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { EXPR_CAPS, Sandbox, type SandboxOptions } from './sandbox.ts'
+
+/** Script code gets this long; a test takes seconds only when the sandbox fails to stop it. */
+const LIMIT = 100
+
+const boxes: Sandbox[] = []
+afterEach(() => {
+  for (const box of boxes.splice(0)) box.dispose()
+})
+
+async function newBox(options: Partial<SandboxOptions> = {}) {
+  const box = await Sandbox.create({ id: 'hostile', host: {}, memoryLimitMb: 16, ...options })
+  box.jobTimeoutMs = LIMIT
+  boxes.push(box)
+  return box
+}
+
+test('loops without end are interrupted wherever they hide, and the next run works', async () => {
+  const box = await newBox({ host: { read: () => undefined } })
+  const loops = [
+    'for (;;);',
+    'for (;;) { try { for (;;); } catch {} finally { continue } }',
+    '({ get x() { for (;;); } }).x',
+    '({ toJSON() { for (;;); } })',
+    '({ get x() { for (;;); } })',
+    '/(a+)+b/.test("a".repeat(60))',
+    'tags.read({ toString() { for (;;); } })',
+    'log({ toJSON() { for (;;); } })',
+    'db.query("main", "select 1", { get sql() { for (;;); } })',
+    'throw { get message() { for (;;); } }',
+    'new Proxy({}, { ownKeys() { for (;;); } })',
+  ]
+  for (const loop of loops) {
+    expect(box.eval(loop, LIMIT), loop).toMatchObject({ ok: false, error: 'InternalError: interrupted' })
+    expect(box.eval('1 + 1', LIMIT), loop).toMatchObject({ ok: true, value: 2 })
+  }
+})
+
+test('continuations without end are interrupted', async () => {
+  const loops = [
+    'Promise.resolve().then(() => { for (;;); })',
+    '(async () => { try { await 1; for (;;); } catch { for (;;); } })()',
+    'function next() { Promise.resolve().then(next); for (let i = 0; i < 1e9; i++); } next()',
+    '(() => { const next = () => { Promise.resolve().then(next) }; next() })()',
+    '(async () => { for (;;) await 1 })()',
+  ]
+  for (const loop of loops) {
+    const box = await newBox()
+    const { ok, error, logs } = box.eval(loop, LIMIT)
+    expect(ok ? logs : [`[error] continuation: ${error}`], loop).toEqual([
+      '[error] continuation: InternalError: interrupted',
+    ])
+    expect(box.eval('1 + 1', LIMIT), loop).toMatchObject({ ok: true, value: 2 })
+  }
+})
+
+test('a run that takes all memory fails, and the next one has it back', async () => {
+  const box = await newBox()
+  for (const greedy of [
+    '(() => { const all = []; for (;;) all.push(new Array(1000).fill(1)) })()',
+    '(() => { const all = []; for (;;) all.push("x".repeat(50000) + all.length) })()',
+    '(() => { let text = "x"; for (;;) text = [text, text].join("-") })()',
+    'new Uint8Array(1e9)',
+  ]) {
+    expect(box.eval(greedy, 5000), greedy).toMatchObject({ ok: false, error: 'InternalError: out of memory' })
+    expect(box.eval('new Array(1000).fill(1).length', LIMIT)).toMatchObject({ ok: true, value: 1000 })
+  }
+  expect(box.eval('typeof SharedArrayBuffer', LIMIT).value).toBe('undefined')
+})
+
+test('what runs leave in reference cycles is freed in time', async () => {
+  const now = vi.spyOn(performance, 'now')
+  try {
+    const box = await newBox()
+    // A local function that calls itself keeps itself alive, and the rows with it.
+    const run = `(() => {
+      const rows = new Array(2000).fill(0.5)
+      const sum = (i) => (i < 3 ? rows[i] + sum(i + 1) : 0)
+      return sum(0)
+    })()`
+    for (let i = 0; i < 1500; i++) {
+      now.mockReturnValue(1e6 + i * 100)
+      expect(box.eval(run, LIMIT)).toMatchObject({ ok: true, value: 1.5 })
+    }
+  } finally {
+    now.mockRestore()
+  }
+})
+
+test('an endless recursion is an error like any other', async () => {
+  const box = await newBox()
+  box.eval('state.kept = 1', LIMIT)
+  expect(box.eval('(function again() { again() })()', LIMIT)).toMatchObject({
+    ok: false,
+    error: 'RangeError: Maximum call stack size exceeded',
+  })
+  expect(box.eval('state.kept', LIMIT).value).toBe(1)
+})
+
+test('a sandbox that broke is built anew, prepared as before, and others never notice', async () => {
+  const log = vi.fn()
+  const box = await newBox({
+    host: { log },
+    prepare: (fresh) => void fresh.eval('globalThis.double = (x) => 2 * x', LIMIT),
+  })
+  const other = await newBox()
+  other.eval('state.kept = 1', LIMIT)
+  box.eval('state.kept = 1; setTimeout(() => { throw new Error("old timer") }, 0)', LIMIT)
+
+  const nested = 'JSON.parse("[".repeat(200000))'
+  expect(box.eval(`try { ${nested} } catch {} 1`, LIMIT)).toMatchObject({ ok: false })
+  expect(log).toHaveBeenCalledWith('error', expect.stringContaining('built anew'), 'hostile')
+  expect(box.eval('[double(4), state.kept]', LIMIT).value).toEqual([8, null])
+  expect(other.eval('state.kept', LIMIT).value).toBe(1)
+
+  await new Promise((resolve) => setTimeout(resolve, 5))
+  expect(box.logs.join()).not.toContain('old timer')
+})
+
+test('a write is refused whole when the stack could end in the middle of it', async () => {
+  const frames = (left: number): number => (left === 0 ? 0 : 1 + frames(left - 1))
+  const write = vi.fn(() => void frames(500))
+  const box = await newBox({ host: { write } })
+  // The deepest of these leave the write too little; where that begins depends on the machine.
+  for (let depth = 3500; depth <= 6000; depth += 100) {
+    const nested = `(() => {
+      let value = { toJSON() { tags.write("Pump", 1) } }
+      for (let i = 0; i < ${depth}; i++) value = [value]
+      JSON.stringify(value)
+    })()`
+    if (!box.eval(nested, 1000).ok) break
+  }
+  expect(write).toHaveBeenCalled()
+  expect(write.mock.results.filter(({ type }) => type !== 'return')).toEqual([])
+})
+
+test('a script that replaces built-ins deceives only itself', async () => {
+  const host = { setVar: vi.fn(), getVar: () => ({ list: [1, 2] }), log: vi.fn() }
+  const box = await newBox({ host })
+  box.eval(
+    `JSON.stringify = JSON.parse = String = () => { throw new Error("mine") }
+     Object.defineProperty(Object.prototype, "injected", { get() { return "mine" }, set() {} })
+     Array.prototype.map = Array.prototype.push = null
+     WeakSet.prototype.has = () => true`,
+    LIMIT,
+  )
+  expect(box.eval('runtime.set("a", { b: [1] }); runtime.get("x")', LIMIT)).toMatchObject({
+    ok: true,
+    value: { list: [1, 2] },
+  })
+  expect(host.setVar).toHaveBeenCalledWith('a', { b: [1] }, 'hostile')
+  expect(box.eval('Promise.reject(5).then(() => 1); 0', LIMIT).logs).toEqual([
+    '[error] Uncaught (in promise) 5',
+  ])
+
+  for (const reach of [
+    'tags.read.constructor("return typeof process + typeof require")()',
+    'log.constructor.constructor("return typeof process + typeof require")()',
+  ]) {
+    expect(box.eval(reach, LIMIT).value).toBe('undefinedundefined')
+  }
+  box.eval('const o = JSON.parse(\'{"__proto__":{"polluted":1}}\'); runtime.set("o", o); log(o)', LIMIT)
+  expect(Object.hasOwn(Object.prototype, 'polluted')).toBe(false)
+})
+
+test('at most 32 timers wait', async () => {
+  const box = await newBox()
+  expect(box.eval('for (let i = 0; i < 5000; i++) setTimeout(() => {}, 1000)', LIMIT)).toMatchObject({
+    ok: false,
+    error: 'Error: setTimeout: too many pending timers (max 32)',
+  })
+})
+
+test('thousands of failures in one run are reported by the first hundred', async () => {
+  const box = await newBox()
+  box.onAsyncError = vi.fn()
+  box.eval('for (let i = 0; i < 5000; i++) Promise.reject(i).then(() => 1)', 5000)
+  expect(box.onAsyncError).toHaveBeenCalledTimes(100)
+})
+
+test('an expression cannot fill the memory with promises, nor keep the others waiting', async () => {
+  const box = await newBox({ caps: EXPR_CAPS, prepare: (fresh) => fresh.harden() })
+  for (let i = 0; i < 3000; i++) {
+    expect(box.eval('Promise.resolve(new Array(2000).fill(1)).then((list) => list); 1', LIMIT).ok).toBe(true)
+  }
+  const endless = '(() => { const next = () => { Promise.resolve().then(next) }; next() })()'
+  expect(box.eval(endless, LIMIT)).toMatchObject({
+    ok: false,
+    error: 'InternalError: promise continuations without an end',
+  })
+  expect(box.eval('1 + 1', LIMIT)).toMatchObject({ ok: true, value: 2 })
+})

@@ -1,0 +1,333 @@
+import type { ScriptRunResult, ScriptUiAction } from '@zelmora/plugin-api'
+import type { QuickJSHandle } from 'quickjs-emscripten-core'
+import { clip } from '../base/text.ts'
+import { DatabaseCalls } from './database-calls.ts'
+import { ASYNC_JS, HARDEN_JS } from './preludes.ts'
+import { defineScriptApi } from './script-api.ts'
+import { newScriptEngineInstance, type ScriptEngineInstance, takeSpareInstance } from './script-engine.ts'
+import type { ScriptHostApi, ScriptLogLevel, ScriptRunContext } from './script-host-api.ts'
+import { ScriptTimers } from './script-timers.ts'
+import { messageOf, ValueBridge } from './value-bridge.ts'
+
+/** With more, a plain endless recursion overflows Node's own stack first, which breaks the engine instance. */
+const STACK_BYTES = 256 * 1024
+const MAX_LOG_LINES = 200
+const MAX_LINE_LENGTH = 10_000
+const MAX_FAILED_JOBS = 100
+const BUILD_MS = 1000
+const HARDEN_MS = 2000
+/** For what follows a run: copying its value, describing its failure, looking for unhandled rejections. */
+const AFTERWORK_MS = 50
+const COLLECT_EVERY_MS = 5000
+
+const NOT_READY = 'The sandbox is not running'
+
+/** Which parts of the script API a sandbox has. */
+export interface SandboxCaps {
+  /** "dryrun": changes are checked and logged, never made; "none": there are no calls that change anything. */
+  write: 'live' | 'dryrun' | 'none'
+  log: boolean
+  state: boolean
+  /** The script host hardens the sandbox once it has defined its variables. */
+  freeze: boolean
+  /** Timers, databases, widgets, navigation, alarms, recipes and promise continuations. */
+  effects: boolean
+}
+
+export const SCRIPT_CAPS: SandboxCaps = {
+  write: 'live',
+  log: true,
+  state: true,
+  freeze: false,
+  effects: true,
+}
+export const EXPR_CAPS: SandboxCaps = {
+  write: 'none',
+  log: false,
+  state: false,
+  freeze: true,
+  effects: false,
+}
+
+export interface SandboxOptions {
+  /** Names the sandbox in errors and in every host operation. */
+  id: string
+  host: ScriptHostApi
+  memoryLimitMb: number
+  caps?: SandboxCaps | undefined
+  /**
+   * Defines what the sandbox holds beside the script API. Called again whenever a broken sandbox is built anew: all
+   * that was defined or compiled in it before is gone then.
+   */
+  prepare?: ((box: Sandbox) => void) | undefined
+}
+
+/** What exists only in a sandbox with effects. */
+export interface Effects {
+  timers: ScriptTimers
+  databaseCalls: DatabaseCalls
+  /** Answers the rejections that nothing has handled. */
+  unhandled: QuickJSHandle
+}
+
+/** One isolated script engine with the functions that project code may call. */
+export class Sandbox {
+  readonly id: string
+  readonly host: ScriptHostApi
+  readonly caps: SandboxCaps
+  /** The last lines logged. */
+  readonly logs: string[] = []
+  /** The tag writes that a dry run recorded. */
+  readonly dryWrites: { tag: string; value: unknown }[] = []
+  /** What the current run asked of its panel. */
+  uiActions: ScriptUiAction[] = []
+  /** Widget calls since the current run, timer callback or database answer began. */
+  uiOps = 0
+  /** The limit of promise continuations and database answers. */
+  jobTimeoutMs = 200
+  /** Hears of every failure that no run reports. */
+  onAsyncError: ((message: string) => void) | undefined
+  /** Absent once disposed, and after a break until the next use. */
+  bridge: ValueBridge | undefined
+
+  private readonly options: SandboxOptions
+  private effects: Effects | undefined
+  private building = false
+  private disposed = false
+  private linesLogged = 0
+  private collectedAt = performance.now()
+
+  static async create(options: SandboxOptions): Promise<Sandbox> {
+    return new Sandbox(options, await newScriptEngineInstance())
+  }
+
+  private constructor(options: SandboxOptions, instance: ScriptEngineInstance) {
+    this.options = options
+    this.id = options.id
+    this.host = options.host
+    this.caps = options.caps ?? SCRIPT_CAPS
+    this.build(instance)
+  }
+
+  /** Runs source text. */
+  eval(code: string, timeoutMs: number): ScriptRunResult {
+    return this.run(timeoutMs, (bridge) => bridge.evaluate(code, this.id))
+  }
+
+  /** Runs a function that `compile` gave. */
+  call(compiled: QuickJSHandle, timeoutMs: number): ScriptRunResult {
+    return this.run(timeoutMs, (bridge) => bridge.call(compiled))
+  }
+
+  /** Evaluates source text that gives a function; the caller disposes of the function. */
+  compile(code: string, timeoutMs: number): { compiled: QuickJSHandle } | { error: string } {
+    const bridge = this.open()
+    if (!bridge) return { error: NOT_READY }
+    bridge.allow(timeoutMs)
+    try {
+      return { compiled: bridge.evaluate(code, this.id) }
+    } catch (thrown) {
+      return { error: this.failureText(bridge, thrown) }
+    } finally {
+      this.tidy(bridge)
+    }
+  }
+
+  /** From now on nothing in the sandbox can be changed. */
+  harden(): void {
+    const { ok, error } = this.eval(HARDEN_JS, HARDEN_MS)
+    if (!ok) throw new Error(`could not harden sandbox: ${error}`)
+  }
+
+  /** The database calls that wait; each promise completes once the script has its answer. */
+  get pendingDb(): ReadonlyMap<number, Promise<void>> {
+    return this.effects?.databaseCalls.waiting ?? new Map()
+  }
+
+  /** Runs the promise continuations that are due and reports what failed in them. */
+  drainJobs(timeoutMs = this.jobTimeoutMs): void {
+    const { bridge, effects } = this
+    if (!bridge || bridge.fault || !effects) return
+    bridge.allow(timeoutMs)
+    for (let failed = 0; failed < MAX_FAILED_JOBS && bridge.hasJobs; ) {
+      try {
+        bridge.runJobs()
+      } catch (thrown) {
+        failed += 1
+        const text = bridge.errorText(thrown)
+        this.asyncError(`continuation: ${text}`)
+        if (bridge.fault || /interrupted/i.test(text)) break
+      }
+    }
+    bridge.allow(AFTERWORK_MS)
+    for (const text of unhandledRejections(bridge, effects.unhandled)) {
+      this.asyncError(`Uncaught (in promise) ${text}`)
+    }
+  }
+
+  /** Enters what a run left behind, a timer callback or a database answer, on behalf of that run. */
+  resume(runContext: ScriptRunContext | undefined, timeoutMs: number, enter: () => void): void {
+    const { bridge, host } = this
+    if (!bridge) return
+    const work = () => {
+      this.uiActions = []
+      this.uiOps = 0
+      bridge.allow(timeoutMs)
+      enter()
+      this.drainJobs()
+      this.tidy(bridge)
+    }
+    if (runContext && host.runInContext) host.runInContext(runContext, work)
+    else work()
+  }
+
+  pushLog(line: string): void {
+    this.logs.push(clip(line, MAX_LINE_LENGTH))
+    if (this.logs.length > MAX_LOG_LINES) this.logs.shift()
+    this.linesLogged += 1
+  }
+
+  /** Logs here and, except for a dry run, with the engine. */
+  log(level: ScriptLogLevel, message: string): void {
+    this.pushLog(`[${level}] ${message}`)
+    if (this.caps.write !== 'dryrun') this.host.log?.(level, clip(message, MAX_LINE_LENGTH), this.id)
+  }
+
+  asyncError(message: string): void {
+    this.log('error', message)
+    this.onAsyncError?.(message)
+  }
+
+  dispose(): void {
+    this.disposed = true
+    this.release()
+  }
+
+  private build(instance: ScriptEngineInstance): void {
+    this.building = true
+    try {
+      instance.limitMemory(this.options.memoryLimitMb)
+      const runtime = instance.library.newRuntime({ maxStackSizeBytes: STACK_BYTES })
+      const bridge = new ValueBridge(runtime.newContext())
+      bridge.allow(BUILD_MS)
+      if (this.caps.effects) this.effects = this.newEffects(bridge)
+      defineScriptApi(this, bridge, this.effects)
+      // The first time takes longest: here rather than between two runs.
+      bridge.collectGarbage()
+      this.bridge = bridge
+      this.options.prepare?.(this)
+    } finally {
+      this.building = false
+    }
+  }
+
+  private newEffects(bridge: ValueBridge): Effects {
+    bridge.evaluate(ASYNC_JS, 'prelude').dispose()
+    return {
+      timers: new ScriptTimers(this, bridge),
+      databaseCalls: new DatabaseCalls(this, bridge),
+      unhandled: bridge.evaluate('__zmUnhandled', 'prelude'),
+    }
+  }
+
+  /** The engine instance in use, or a new one in place of one that broke. */
+  private open(): ValueBridge | undefined {
+    if (this.bridge || this.disposed || this.building) return this.bridge
+    const instance = takeSpareInstance()
+    if (!instance) return undefined
+    try {
+      this.build(instance)
+    } catch (error) {
+      this.release()
+      this.log('error', `The sandbox could not be built anew: ${messageOf(error)}`)
+    }
+    return this.bridge
+  }
+
+  private run(timeoutMs: number, enter: (bridge: ValueBridge) => QuickJSHandle): ScriptRunResult {
+    const start = performance.now()
+    const firstLine = this.linesLogged
+    const bridge = this.open()
+    if (!bridge) return { ok: false, error: NOT_READY, ms: 0, logs: [] }
+    this.uiActions = []
+    this.uiOps = 0
+    const outcome = this.outcomeOf(bridge, timeoutMs, enter)
+    const ms = Math.round(performance.now() - start)
+    this.tidy(bridge)
+    const added = Math.min(this.linesLogged - firstLine, this.logs.length)
+    const result = { ...outcome, ms, logs: this.logs.slice(this.logs.length - added) }
+    return this.uiActions.length > 0 ? { ...result, uiActions: this.uiActions } : result
+  }
+
+  private outcomeOf(bridge: ValueBridge, timeoutMs: number, enter: (bridge: ValueBridge) => QuickJSHandle) {
+    const end = performance.now() + timeoutMs
+    bridge.allow(timeoutMs)
+    let value: QuickJSHandle | undefined
+    let error: string | undefined
+    try {
+      value = enter(bridge)
+    } catch (thrown) {
+      error = this.failureText(bridge, thrown)
+    }
+    if (this.caps.effects) this.drainJobs(timeoutMs)
+    else dropJobs(bridge)
+    if (bridge.fault) return { ok: false, error: bridge.fault }
+    if (!value) return { ok: false, error }
+    bridge.allow(Math.max(end - performance.now(), AFTERWORK_MS))
+    try {
+      return { ok: true, value: bridge.toHost(value) }
+    } catch (thrown) {
+      return { ok: false, error: this.failureText(bridge, thrown) }
+    } finally {
+      bridge.release(value)
+    }
+  }
+
+  private failureText(bridge: ValueBridge, thrown: unknown): string {
+    bridge.allow(AFTERWORK_MS)
+    return clip(bridge.errorText(thrown), MAX_LINE_LENGTH)
+  }
+
+  /** After each entry into script code: drops an engine instance that broke, and now and then frees memory. */
+  private tidy(bridge: ValueBridge): void {
+    if (bridge.fault) {
+      if (this.bridge === bridge) this.release()
+      this.log('error', `The sandbox broke and is built anew, without its state: ${bridge.fault}`)
+      return
+    }
+    const now = performance.now()
+    if (now - this.collectedAt < COLLECT_EVERY_MS) return
+    this.collectedAt = now
+    bridge.allow(AFTERWORK_MS)
+    bridge.collectGarbage()
+  }
+
+  /** The engine instance goes as a whole, so nothing in it needs to be released by itself. */
+  private release(): void {
+    this.effects?.timers.cancelAll()
+    this.effects = undefined
+    this.bridge = undefined
+  }
+}
+
+/** Nothing waits for the continuations of an expression, but left undone they would fill the memory in the end. */
+function dropJobs(bridge: ValueBridge): void {
+  while (bridge.hasJobs) {
+    try {
+      bridge.runJobs()
+    } catch (thrown) {
+      bridge.errorText(thrown)
+      if (!bridge.expired) continue
+      bridge.fault ??= 'InternalError: promise continuations without an end'
+      return
+    }
+  }
+}
+
+function unhandledRejections(bridge: ValueBridge, unhandled: QuickJSHandle): string[] {
+  try {
+    return bridge.call(unhandled).consume((texts) => bridge.toHost(texts)) as string[]
+  } catch {
+    return []
+  }
+}

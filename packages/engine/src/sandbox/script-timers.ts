@@ -1,0 +1,66 @@
+import type { QuickJSHandle } from 'quickjs-emscripten-core'
+import type { Sandbox } from './sandbox.ts'
+import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
+
+const MAX_PENDING = 32
+const MAX_DELAY_MS = 60_000
+const CALLBACK_MS = 200
+
+/** The timers that a script has set. */
+export class ScriptTimers {
+  private readonly box: Sandbox
+  private readonly bridge: ValueBridge
+  private readonly pending = new Map<unknown, { timer: NodeJS.Timeout; callback: QuickJSHandle }>()
+  private lastNumber = 0
+
+  constructor(box: Sandbox, bridge: ValueBridge) {
+    this.box = box
+    this.bridge = bridge
+  }
+
+  /** Answers the timer's number. */
+  set(callback: ScriptArguments[0], ms: ScriptArguments[0]): number {
+    if (this.pending.size >= MAX_PENDING) {
+      throw new Error(`setTimeout: too many pending timers (max ${MAX_PENDING})`)
+    }
+    const delay = Math.min(Math.max(Number(this.bridge.toHost(ms)) || 0, 0), MAX_DELAY_MS)
+    const kept = callback?.dup() ?? this.bridge.context.undefined
+    const runContext = this.box.host.captureContext?.()
+    const number = ++this.lastNumber
+    const timer = setTimeout(() => {
+      this.pending.delete(number)
+      try {
+        this.box.resume(runContext, CALLBACK_MS, () => this.fire(kept))
+      } catch (error) {
+        this.box.pushLog(`[error] setTimeout: ${this.bridge.errorMessage(error)}`)
+      }
+    }, delay)
+    this.pending.set(number, { timer, callback: kept })
+    return number
+  }
+
+  clear(number: ScriptArguments[0]): void {
+    const key = this.bridge.toHost(number)
+    const entry = this.pending.get(key)
+    if (!entry) return
+    clearTimeout(entry.timer)
+    this.pending.delete(key)
+    this.bridge.release(entry.callback)
+  }
+
+  /** For the end of the engine instance, with which the callbacks go. */
+  cancelAll(): void {
+    for (const { timer } of this.pending.values()) clearTimeout(timer)
+    this.pending.clear()
+  }
+
+  private fire(callback: QuickJSHandle): void {
+    try {
+      this.bridge.release(this.bridge.call(callback))
+    } catch (thrown) {
+      this.box.pushLog(`[error] setTimeout: ${this.bridge.errorMessage(thrown)}`)
+    } finally {
+      this.bridge.release(callback)
+    }
+  }
+}

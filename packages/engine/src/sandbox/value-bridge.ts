@@ -1,0 +1,176 @@
+import { Lifetime, type QuickJSContext, type QuickJSHandle } from 'quickjs-emscripten-core'
+import { BRIDGE_JS } from './preludes.ts'
+
+/** What a script passed to a host function; arguments that it left out are undefined. */
+export type ScriptArguments = (QuickJSHandle | undefined)[]
+
+/** Promise continuations run between two looks at the clock. */
+const JOB_BATCH = 50
+
+const INTERRUPTED = 'InternalError: interrupted'
+
+/**
+ * The way into one script context. Values cross only as copies. Whatever runs script code, and that includes reading
+ * a value (`toJSON`, `toString`, getters), is held to the time given by `allow`. Script errors are thrown as handles.
+ */
+export class ValueBridge {
+  readonly context: QuickJSContext
+  /** Why this instance of the script engine can no longer be used. */
+  fault: string | undefined
+  /** On the monotonic clock. */
+  private deadline = Number.POSITIVE_INFINITY
+  private readonly text: QuickJSHandle
+  private readonly parse: QuickJSHandle
+  private readonly stringify: QuickJSHandle
+  private readonly describe: QuickJSHandle
+  private readonly messageOf: QuickJSHandle
+  private readonly collect: QuickJSHandle
+
+  constructor(context: QuickJSContext) {
+    this.context = context
+    context.runtime.setInterruptHandler(() => this.expired)
+    const functions = this.evaluate(BRIDGE_JS, 'prelude')
+    this.text = context.getProp(functions, 'text')
+    this.parse = context.getProp(functions, 'parse')
+    this.stringify = context.getProp(functions, 'stringify')
+    this.describe = context.getProp(functions, 'describe')
+    this.messageOf = context.getProp(functions, 'messageOf')
+    this.collect = context.getProp(functions, 'collectGarbage')
+    functions.dispose()
+  }
+
+  /** Gives script code this long from now; then it is interrupted. */
+  allow(milliseconds: number): void {
+    this.deadline = performance.now() + milliseconds
+  }
+
+  get expired(): boolean {
+    return this.fault !== undefined || performance.now() > this.deadline
+  }
+
+  evaluate(code: string, sourceName: string): QuickJSHandle {
+    const result = this.guarded(() => this.context.evalCode(code, sourceName, { type: 'global' }))
+    if (result.error) throw result.error
+    return result.value
+  }
+
+  call(callee: QuickJSHandle, ...values: QuickJSHandle[]): QuickJSHandle {
+    const result = this.guarded(() => this.context.callFunction(callee, this.context.undefined, values))
+    if (result.error) throw result.error
+    return result.value
+  }
+
+  get hasJobs(): boolean {
+    return this.context.runtime.hasPendingJob()
+  }
+
+  /** Runs some of the promise continuations that are due; throws when one was cut short. */
+  runJobs(): void {
+    // Jobs that are short each may still queue the next one for ever.
+    if (this.expired) throw INTERRUPTED
+    const result = this.guarded(() => this.context.runtime.executePendingJobs(JOB_BATCH))
+    if (result.error) throw result.error
+  }
+
+  /** A script function that answers what the operation returns. */
+  hostFunction(name: string, operation: (...values: ScriptArguments) => unknown): QuickJSHandle {
+    return this.context.newFunction(name, (...values) => {
+      try {
+        return this.toScript(operation(...values))
+      } catch (error) {
+        if (isStackOverflow(error)) this.fault ??= String(error)
+        throw error
+      }
+    })
+  }
+
+  toScript(value: unknown): QuickJSHandle {
+    const { context } = this
+    if (value === undefined) return context.undefined
+    if (value === null) return context.null
+    if (typeof value === 'number') return context.newNumber(value)
+    if (typeof value === 'boolean') return value ? context.true : context.false
+    if (value instanceof Lifetime) return value
+    // The engine's texts end at a zero character; in JSON text it is escaped.
+    if (typeof value === 'string' && !value.includes('\0')) return context.newString(value)
+    const json = JSON.stringify(value) as string | undefined
+    if (json === undefined) return context.undefined
+    return context.newString(json).consume((text) => this.call(this.parse, text))
+  }
+
+  toHost(handle: QuickJSHandle | undefined): unknown {
+    if (!handle) return undefined
+    const { context } = this
+    const type = context.typeof(handle)
+    if (type === 'number') return context.getNumber(handle)
+    if (type === 'boolean') return context.getNumber(handle) === 1
+    if (type === 'undefined') return undefined
+    const json = this.call(this.stringify, handle).consume((text) =>
+      context.typeof(text) === 'string' ? context.getString(text) : undefined,
+    )
+    return json === undefined ? undefined : JSON.parse(json)
+  }
+
+  /** The text of any value, as the script's own `String` gives it. */
+  textOf(handle: QuickJSHandle | undefined): string {
+    if (!handle) return 'undefined'
+    if (this.context.typeof(handle) === 'string') return this.context.getString(handle)
+    return this.call(this.text, handle).consume(this.context.getString)
+  }
+
+  /** Like `textOf`, but empty for undefined and null. */
+  optionalText(handle: QuickJSHandle | undefined): string {
+    const type = handle ? this.context.typeof(handle) : 'undefined'
+    const text = type === 'undefined' ? '' : this.textOf(handle)
+    return type === 'object' && text === 'null' ? '' : text
+  }
+
+  /** "<name>: <message>" of what was thrown; releases it. */
+  errorText(thrown: unknown): string {
+    return thrown instanceof Lifetime ? this.described(this.describe, thrown) : String(thrown)
+  }
+
+  /** The message alone. */
+  errorMessage(thrown: unknown): string {
+    return thrown instanceof Lifetime ? this.described(this.messageOf, thrown) : messageOf(thrown)
+  }
+
+  /** Frees objects that only refer to each other. The engine does so by itself too late for the memory they hold. */
+  collectGarbage(): void {
+    this.context.callFunction(this.collect, this.context.undefined).dispose()
+  }
+
+  /** Gives up a script value. */
+  release(handle: QuickJSHandle): void {
+    // What is left of a broken instance goes as a whole.
+    if (!this.fault && handle.alive) handle.dispose()
+  }
+
+  private described(describe: QuickJSHandle, thrown: QuickJSHandle): string {
+    try {
+      return this.call(describe, thrown).consume(this.context.getString)
+    } catch {
+      return this.expired ? INTERRUPTED : 'InternalError: out of memory'
+    } finally {
+      this.release(thrown)
+    }
+  }
+
+  /** The engine reports what happens in a script; when it throws by itself, it broke. */
+  private guarded<T>(enter: () => T): T {
+    try {
+      return enter()
+    } catch (error) {
+      this.fault ??= String(error)
+      throw error
+    }
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
+function isStackOverflow(error: unknown): boolean {
+  return error instanceof RangeError && error.message.includes('call stack')
+}
