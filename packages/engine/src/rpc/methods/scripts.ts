@@ -1,0 +1,62 @@
+import type { ScriptStats } from '@zelmora/plugin-api'
+import { recordAfterwards } from '../../audit/record-afterwards.ts'
+import { optStr } from '../../base/text.ts'
+import type { EngineParts } from '../../engine-parts.ts'
+import { SCRIPT_LOG_HIDDEN } from '../../scripts/engine-script-api.ts'
+import { runActionScript } from '../../scripts/run-action-script.ts'
+import type { Method } from '../method-table.ts'
+import { numberOf, textOf } from '../params.ts'
+
+const TEST_MS = 500
+const TEST_MS_MAX = 10_000
+
+type ScriptMethodParts = Pick<
+  EngineParts,
+  'log' | 'options' | 'overrides' | 'scripts' | 'sessions' | 'state' | 'stores'
+>
+
+export function scriptMethods(parts: ScriptMethodParts) {
+  const { options, overrides, scripts, sessions } = parts
+  return {
+    'scripts.run': {
+      permission: 'operate',
+      run: (session, { scriptId }) => runActionScript(parts, session, textOf(scriptId)),
+    },
+    'scripts.test': {
+      permission: 'engineer',
+      run(_session, { code, timeoutMs }) {
+        const asked = numberOf(timeoutMs)
+        const limit = asked > 0 ? Math.min(asked, TEST_MS_MAX) : TEST_MS
+        return scripts.test(textOf(code), limit, { live: options.previewMode === true })
+      },
+    },
+    'scripts.stats': {
+      permission: 'view',
+      run(session) {
+        const readsAll = session.perms.has('engineer')
+        const shown = (stats: ScriptStats) =>
+          readsAll || stats.lastError === undefined ? stats : { ...stats, lastError: SCRIPT_LOG_HIDDEN }
+        return Object.fromEntries(Array.from(scripts.stats, ([id, stats]) => [id, shown(stats)]))
+      },
+    },
+    'ui.snapshot': { permission: 'view', run: (session) => overrides.snapshot(session) },
+    'ui.list': { permission: 'engineer', run: () => overrides.list() },
+    'ui.reset': {
+      permission: 'engineer',
+      run(session, params) {
+        const screenId = optStr(params.screenId, 1000)
+        const elementId = screenId && optStr(params.elementId, 1000)
+        const key = elementId && optStr(params.key)
+        const cleared = overrides.resetEverywhere(screenId, elementId, key)
+        recordAfterwards(parts, {
+          user: sessions.sessionUser(session),
+          action: 'ui.reset',
+          target: screenId ?? '*',
+          station: session.link.station,
+          newValue: { elementId: elementId ?? null, key: key ?? null, cleared },
+        })
+        return { cleared }
+      },
+    },
+  } satisfies Record<string, Method>
+}

@@ -1,0 +1,207 @@
+import type { AlarmEngine } from '../alarms/alarm-engine.ts'
+import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
+import { DbCallError, messageOf } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import { clip } from '../base/text.ts'
+import type { ScriptOverrides } from '../overrides/script-overrides.ts'
+import type { DatabaseManager, ScriptDbCaller } from '../project-databases/database-manager.ts'
+import type { ProjectState } from '../projects/project-state.ts'
+import { type RecipeLoads, recipeDbText } from '../recipes/recipe-load.ts'
+import type {
+  ScriptCaller,
+  ScriptHostApi,
+  ScriptLogLevel,
+  ScriptRecipeAnswer,
+} from '../sandbox/script-host-api.ts'
+import type { ClientEvents } from '../sessions/client-events.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
+import { coversArea, type SessionActor } from '../sessions/session.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
+import type { WritePath } from '../writes/write-path.ts'
+import type { WriteRequest, WriteSource } from '../writes/write-request.ts'
+import type { RunContext } from './run-context.ts'
+import type { RuntimeVariables } from './runtime-variables.ts'
+
+/** What everyone but engineers reads in place of what a script said. */
+export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
+
+export interface ScriptApiParts {
+  log: Pick<SystemLog, 'log' | 'sink' | 'event'>
+  clock: { now(): number }
+  state: Pick<ProjectState, 'project'>
+  tags: Pick<TagDB, 'get'>
+  writes: Pick<WritePath, 'checkWrite' | 'writeTag'>
+  stores: {
+    audit: Pick<AuditLog, 'log'>
+    alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
+  }
+  sessions: Pick<ClientSessions, 'all' | 'callerRights'>
+  events: Pick<ClientEvents, 'send'>
+  recipeLoads: Pick<RecipeLoads, 'areaDenied' | 'load'>
+  databases: Pick<DatabaseManager, 'scriptCall' | 'scriptRefused' | 'statusOf'>
+  overrides: Pick<ScriptOverrides, 'scriptUi' | 'routeUiAction'>
+}
+
+/**
+ * What scripts can do to the engine. Each operation acts for the operator whose run it belongs to, with that operator's
+ * rights at this moment, or for the system when nobody started the run.
+ */
+export function engineScriptApi(
+  parts: ScriptApiParts,
+  run: RunContext,
+  variables: RuntimeVariables,
+): ScriptHostApi {
+  return {
+    read: (tag) => parts.tags.get(tag),
+    write: (tag, value, scriptId) => writeTag(parts, run, { tag, value, scriptId }),
+    log: (level, message, scriptId) => logLine(parts, level, message, scriptId),
+    activeAlarmCount: () => parts.stores.alarms.annunciated().length,
+    listAlarms: () =>
+      parts.stores.alarms
+        .annunciated()
+        .map(({ key, message, acked, priority, area }) => ({ key, message, acked, priority, area })),
+    ackAlarms: (keys, scriptId) => ackAlarms(parts, run, keys, scriptId),
+    loadRecipe: (typeId, name, scriptId) => loadRecipe(parts, run, { typeId, name, scriptId }),
+    projectInfo() {
+      const { project } = parts.state
+      if (!project) return null
+      const { id, name, screens, tags, settings } = project
+      return { name, id, screens: screens.length, tags: tags.length, startScreen: settings.startScreen }
+    },
+    getVar: (name) => variables.get(name),
+    setVar: (name, value) => variables.set(name, value),
+    emitUi: (action, scriptId) => parts.overrides.routeUiAction(action, scriptId, run.current),
+    ui: (request, scriptId, mode) => parts.overrides.scriptUi(request, scriptId, mode, run.current),
+    dbCall: (request, scriptId) => parts.databases.scriptCall(request, scriptId, databaseCaller(parts, run)),
+    dbRefused: (request, scriptId, code) =>
+      parts.databases.scriptRefused(request, scriptId, databaseCaller(parts, run), code),
+    dbStatus(databaseId) {
+      const status = parts.databases.statusOf(databaseId)
+      if (status === 'not_found') throw new Error(`Unknown database ${clip(databaseId, 80)}`)
+      return status
+    },
+    captureContext: () => run.current,
+    runInContext({ caller, ...context }, callback) {
+      // The run that set the caller's list has ended: refusals that come now are its business no longer.
+      run.within({ ...context, caller: caller && { ...caller, denied: [] } }, callback)
+    },
+  }
+}
+
+/** The script learns nothing of the outcome: it is in the log and in the audit trail. */
+function writeTag(
+  { log, writes }: ScriptApiParts,
+  { current: { caller, cid = newCorrelationId() } }: RunContext,
+  { tag, value, scriptId }: { tag: string; value: unknown; scriptId: string },
+): void {
+  const source = { kind: 'script', scriptId } as const
+  const request: WriteRequest = { tag, value, actor: actorOf(caller), source, correlationId: cid }
+  const refusal = caller && writes.checkWrite(request).refusal
+  if (refusal) {
+    caller.denied.push(refusal.error)
+    log.log('warn', `script ${scriptId} (run by ${caller.user}) write ${clip(tag)} refused: ${refusal.error}`)
+  }
+  writes.writeTag(request).catch((error) => {
+    if (!refusal) log.log('warn', `script ${scriptId} write ${clip(tag)}: ${messageOf(error)}`)
+  })
+}
+
+function logLine(
+  { clock, events, log, sessions }: ScriptApiParts,
+  level: ScriptLogLevel,
+  msg: string,
+  scriptId: string,
+): void {
+  const prefix = `[script:${scriptId}]`
+  log.sink(level, `${prefix} ${msg}`)
+  log.event('script', level, `${prefix} ${msg}`, `${prefix} ${SCRIPT_LOG_HIDDEN}`)
+  const event = { ts: clock.now(), level, source: `script:${scriptId}`, msg }
+  for (const session of sessions.all()) {
+    if (session.perms.has('engineer')) events.send(session, 'log', event)
+  }
+}
+
+function ackAlarms(
+  parts: ScriptApiParts,
+  { current: { caller, cid = newCorrelationId() } }: RunContext,
+  keys: 'all' | string[],
+  scriptId: string,
+): string[] {
+  const { log, sessions, stores } = parts
+  const rights = caller && sessions.callerRights(caller)
+  const refuse = (reason: string) => {
+    log.log('warn', `script ${scriptId} (run by ${caller?.user}) alarms.ack refused: ${reason}`)
+    return []
+  }
+  if (rights?.error !== undefined) return refuse(rights.error)
+  if (rights && !rights.perms.has('ack')) return refuse('missing ack permission')
+  const inReach = (key: string) => {
+    const area = stores.alarms.areaOf(key)
+    return area !== null && (!rights || coversArea(rights.areas, area))
+  }
+  const asked =
+    keys === 'all' ? stores.alarms.annunciated().flatMap(({ key, acked }) => (acked ? [] : [key])) : keys
+  const actor = actorOf(caller)
+  const acknowledged = stores.alarms.ack(asked.filter(inReach), actor.user)
+  const source: WriteSource = { kind: 'script', scriptId }
+  for (const target of acknowledged) {
+    recordAfterwards(parts, {
+      user: actor.user,
+      action: 'alarm.ack',
+      target,
+      station: actor.station,
+      comment: `script:${scriptId}`,
+      meta: auditMetaOf(actor, source, cid),
+    })
+  }
+  return acknowledged
+}
+
+/** Answers before any value is written; the log tells how the load ended. */
+function loadRecipe(
+  { log, recipeLoads, sessions, state }: ScriptApiParts,
+  { current: { caller, cid = newCorrelationId() } }: RunContext,
+  { typeId, name, scriptId }: { typeId: string; name: string; scriptId: string },
+): ScriptRecipeAnswer {
+  if (!state.project?.recipeTypes.some(({ id }) => id === typeId)) {
+    return { ok: false, error: `Unknown recipe type ${clip(typeId)}` }
+  }
+  const rights = caller && sessions.callerRights(caller)
+  if (rights) {
+    if (rights.error !== undefined) return { ok: false, error: rights.error }
+    if (!rights.perms.has('recipe.load')) return { ok: false, error: 'missing recipe.load permission' }
+    const denied = recipeLoads.areaDenied(rights, typeId)
+    if (denied !== undefined) return { ok: false, error: denied }
+  }
+  const line = `script ${scriptId} recipes.load ${typeId}/${clip(name)}`
+  recipeLoads.load({ typeId, name, actor: actorOf(caller), scriptId, correlationId: cid }).then(
+    ({ ok }) => (ok ? log.log('info', `${line} ok`) : log.log('warn', `${line}: failed`)),
+    (error) => {
+      const failure = `${line}: ${messageOf(error)}`
+      if (!(error instanceof DbCallError)) {
+        log.log('warn', failure)
+        return
+      }
+      log.sink('warn', failure)
+      log.event('script', 'warn', failure, `${line}: ${recipeDbText(error.code)}`)
+    },
+  )
+  return { ok: true }
+}
+
+function databaseCaller(
+  { sessions }: ScriptApiParts,
+  { current: { caller, cid = newCorrelationId() } }: RunContext,
+): ScriptDbCaller {
+  if (!caller) return { cid }
+  const { user, sessionId, station } = caller
+  return { cid, caller: { user, sessionId, station, rights: () => sessions.callerRights(caller) } }
+}
+
+function actorOf(caller: ScriptCaller | undefined): SessionActor {
+  if (!caller) return { user: 'system' }
+  const { user, sessionId, station } = caller
+  return { user, sessionId, station, onBehalfOf: user }
+}

@@ -1,0 +1,58 @@
+import type { ScriptRunResult } from '@zelmora/plugin-api'
+import type { QuickJSHandle } from 'quickjs-emscripten-core'
+import type { Sandbox } from '../sandbox/sandbox.ts'
+
+const EXPR_CACHE_MAX = 5000
+const COMPILE_MS = 200
+const EVALUATE_MS = 50
+
+/** The globals that expressions mostly use: as parameters they are found faster. */
+const EXPR_HELPERS = [
+  ...['tag', 'tags', 'vars', 'now', 'alarms', 'Math', 'JSON', 'Number', 'String', 'Boolean', 'Array'],
+  ...['Object', 'Date', 'isNaN', 'isFinite', 'parseFloat', 'parseInt'],
+].join(', ')
+
+/** Evaluates expressions in a hardened sandbox. Each is compiled once. */
+export class ExprVm {
+  readonly #box: Sandbox
+  /** By the expression's text. */
+  readonly #compiled = new Map<string, QuickJSHandle>()
+
+  constructor(box: Sandbox) {
+    this.#box = box
+  }
+
+  eval(expr: string): ScriptRunResult {
+    // A sandbox that broke is built anew at its next use, and what was compiled in it is gone.
+    if (!this.#box.bridge) this.#compiled.clear()
+    const known = this.#compiled.get(expr)
+    if (known) return this.#box.call(known, EVALUATE_MS)
+
+    const built = this.#box.compile(sourceOf(expr), COMPILE_MS)
+    if ('error' in built) return { ok: false, error: built.error, ms: 0, logs: [] }
+    const { compiled } = built
+    if (this.#compiled.size < EXPR_CACHE_MAX) {
+      this.#compiled.set(expr, compiled)
+      return this.#box.call(compiled, EVALUATE_MS)
+    }
+    const result = this.#box.call(compiled, EVALUATE_MS)
+    this.#box.bridge?.release(compiled)
+    return result
+  }
+
+  dispose(): void {
+    this.#compiled.clear()
+    this.#box.dispose()
+  }
+}
+
+/** The line break keeps a comment at the end of the expression from taking the bracket with it. */
+function sourceOf(expr: string): string {
+  return `(function (${EXPR_HELPERS}) {
+    'use strict'
+    return function () {
+      return (${expr}
+      )
+    }
+  })(${EXPR_HELPERS})`
+}

@@ -1,0 +1,142 @@
+import type { ScriptRunResult, TagValue } from '@zelmora/plugin-api'
+import type { Project, Tag } from '@zelmora/project-schema'
+import { tagReads } from '@zelmora/project-schema/node'
+import type { Clock } from '../base/clock.ts'
+import { messageOf } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import { coerce } from '../tags/value-conversion.ts'
+import { isSteady } from './steady-expressions.ts'
+
+export interface ExpressionTagsParts {
+  clock: Pick<Clock, 'now'>
+  log: Pick<SystemLog, 'log'>
+  tags: Pick<TagDB, 'get' | 'set'>
+  scripts: { evalExpr(expr: string): ScriptRunResult }
+}
+
+interface ExpressionTag {
+  definition: Tag
+  expr: string
+  /** The tags that it names. */
+  reads: readonly string[]
+  /** Its value can change without a change of those tags. */
+  restless: boolean
+  /** The last evaluation failed, perhaps for want of time or memory: it is tried again. */
+  failed: boolean
+  evaluating: boolean
+}
+
+/** A tag that is due, or the end of the evaluation of one whose dependents have all been evaluated. */
+type Step = { tag: ExpressionTag; ends: boolean }
+
+/** Keeps the tags up to date that are worked out from others. */
+export class ExpressionTags {
+  readonly #parts: ExpressionTagsParts
+  /** In project order. */
+  #tags: ExpressionTag[] = []
+  /** Tag name to the expression tags that read it. */
+  #dependents = new Map<string, ExpressionTag[]>()
+  /** What is left to do, the next step last. */
+  readonly #steps: Step[] = []
+  #working = false
+
+  constructor(parts: ExpressionTagsParts) {
+    this.#parts = parts
+  }
+
+  /** Takes the tags with the site's variables filled in. None is evaluated yet. */
+  configure(project: Pick<Project, 'tags'> | undefined): void {
+    this.#tags = []
+    this.#dependents = new Map()
+    for (const definition of project?.tags ?? []) {
+      if (definition.source.type !== 'expression') continue
+      const { expr } = definition.source
+      const reads = tagReads(expr)
+      const tag = { definition, expr, reads, restless: !isSteady(expr), failed: false, evaluating: false }
+      this.#tags.push(tag)
+      for (const name of reads) {
+        const dependents = this.#dependents.get(name)
+        if (dependents) dependents.push(tag)
+        else this.#dependents.set(name, [tag])
+      }
+    }
+  }
+
+  /** Evaluates what reads the tag, and what reads that, before it returns. */
+  tagChanged(name: string): void {
+    const dependents = this.#dependents.get(name)
+    if (dependents) this.#evaluate(dependents)
+  }
+
+  evalAll(): void {
+    for (const tag of this.#tags) this.#evaluate([tag])
+  }
+
+  /** Evaluates what can change without a change of a tag: by the clock, the alarms or the variables of scripts. */
+  evalChanging(): void {
+    for (const tag of this.#tags) if (tag.restless || tag.failed) this.#evaluate([tag])
+  }
+
+  /**
+   * A new value reaches its dependents depth first. The steps are kept in a list: a chain of some thousand tags would
+   * overflow the stack.
+   */
+  #evaluate(tags: readonly ExpressionTag[]): void {
+    const steps = this.#steps
+    for (let index = tags.length - 1; index >= 0; index -= 1) steps.push({ tag: tags[index]!, ends: false })
+    if (this.#working) return
+    this.#working = true
+    try {
+      for (let step = steps.pop(); step; step = steps.pop()) {
+        const { tag, ends } = step
+        if (ends) {
+          tag.evaluating = false
+        } else if (tag.evaluating) {
+          this.#fail(tag)
+        } else {
+          tag.evaluating = true
+          steps.push({ tag, ends: true })
+          this.#update(tag)
+        }
+      }
+    } finally {
+      this.#working = false
+    }
+  }
+
+  #update(tag: ExpressionTag): void {
+    const { clock, log, scripts, tags } = this.#parts
+    const { name } = tag.definition
+    try {
+      let q: 'good' | 'uncertain' | 'bad' = 'good'
+      for (const read of tag.reads) {
+        const quality = tags.get(read)?.q
+        if (quality === 'bad') q = 'bad'
+        else if (quality !== 'good' && q === 'good') q = 'uncertain'
+      }
+      const { ok, value } = scripts.evalExpr(tag.expr)
+      tag.failed = !ok
+      if (ok) tags.set(name, { v: converted(tag.definition, value), q, ts: clock.now() })
+      else this.#fail(tag)
+    } catch (error) {
+      tag.failed = true
+      this.#fail(tag)
+      log.log('warn', `expression ${name}: ${messageOf(error)}`)
+    }
+  }
+
+  #fail({ definition }: ExpressionTag): void {
+    const { clock, tags } = this.#parts
+    tags.set(definition.name, { v: null, q: 'bad', ts: clock.now(), sub: 'ConfigError' })
+  }
+}
+
+/** A result that does not fit the tag's data type is no value. */
+function converted(tag: Tag, value: unknown): TagValue {
+  try {
+    return coerce(tag, value)
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,248 @@
+import type { ScriptRunResult, ScriptStats, ScriptTestResult, Vqt } from '@zelmora/plugin-api'
+import type { Project, Script, VarValues } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { FailureLog } from '../base/failure-log.ts'
+import type { ScriptCaller } from '../sandbox/script-host-api.ts'
+import { newCorrelationId } from '../writes/audit-meta.ts'
+import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './engine-script-api.ts'
+import { RunContext } from './run-context.ts'
+import { RuntimeVariables } from './runtime-variables.ts'
+import { countError, type ExprOwner, type ScriptEvent, ScriptHost } from './script-host.ts'
+import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
+import { ScriptTurns } from './script-turns.ts'
+
+export interface ProjectScriptsParts extends ScriptApiParts, ScriptReachesParts {
+  clock: Clock
+}
+
+/** How many runs tag changes may cause, of all scripts together. */
+const SCRIPT_BUDGET = { windowMs: 100, runs: 200 }
+/** How many scripts may set off one another. */
+const MAX_CASCADE = 16
+/** Node runs a timer with a longer period every millisecond. */
+const LONGEST_PERIOD_MS = 2 ** 31 - 1
+
+export interface ScriptRunOptions {
+  /** The scripts that set off one another up to this run, itself included. */
+  cascade?: Set<string> | undefined
+  caller?: ScriptCaller | undefined
+  cid?: string | undefined
+}
+
+/** Runs the scripts of the project when their triggers say so, and keeps those that run wild in check. */
+export class ProjectScripts {
+  readonly reaches: ScriptReaches
+  readonly #parts: ProjectScriptsParts
+  readonly #failures: FailureLog
+  readonly #context = new RunContext()
+  readonly #variables = new RuntimeVariables()
+  readonly #turns = new ScriptTurns()
+  #host: ScriptHost
+
+  #scripts: readonly Script[] = []
+  /** Tag name to the scripts that run when it changes. */
+  #triggers = new Map<string, string[]>()
+  readonly #timers = new Set<NodeJS.Timeout>()
+  /** Grows when a project is taken down: runs that were due by then never start. */
+  #generation = 0
+  #budget = { start: Number.NEGATIVE_INFINITY, runs: 0, dropped: 0 }
+
+  constructor(parts: ProjectScriptsParts) {
+    this.#parts = parts
+    this.#failures = new FailureLog(parts)
+    this.#host = this.#newHost()
+    this.reaches = new ScriptReaches(parts)
+  }
+
+  #newHost(): ScriptHost {
+    return new ScriptHost(engineScriptApi(this.#parts, this.#context, this.#variables))
+  }
+
+  /** Compiles the scripts of a project while another one may still run. */
+  async prepare({ scripts }: Pick<Project, 'scripts'>, vars: VarValues): Promise<ScriptHost> {
+    const host = this.#newHost()
+    await host.load(scripts, vars)
+    return host
+  }
+
+  /** Ends what the scripts of the running project still have to do, and keeps its tags from starting them. */
+  takeDown(): void {
+    this.#generation += 1
+    this.clearScriptTimers()
+    this.#triggers = new Map()
+    this.#variables.clear()
+  }
+
+  /** Exchanges all sandboxes for prepared ones. */
+  swap(host: ScriptHost): void {
+    const previous = this.#host
+    this.#host = host
+    previous.dispose()
+  }
+
+  /** From now on changes of tags start the project's scripts. */
+  configure(project: Pick<Project, 'scripts'> | undefined): void {
+    this.reaches.clear()
+    this.#scripts = project?.scripts.filter(({ enabled }) => enabled) ?? []
+    this.#triggers = new Map()
+    for (const { id, trigger } of this.#scripts) {
+      if (trigger.type !== 'tagChange') continue
+      for (const tag of new Set(trigger.tags)) {
+        const ids = this.#triggers.get(tag)
+        if (ids) ids.push(id)
+        else this.#triggers.set(tag, [id])
+      }
+    }
+  }
+
+  startTimers(): void {
+    for (const { id, trigger } of this.#scripts) {
+      if (trigger.type !== 'interval') continue
+      const ticksEach = Math.ceil(trigger.ms / LONGEST_PERIOD_MS)
+      let ticks = 0
+      let isDue = false
+      const timer = setInterval(() => {
+        ticks += 1
+        // A run that still waits for its turn stands for those that fall due meanwhile.
+        if (ticks % ticksEach !== 0 || isDue) return
+        isDue = true
+        this.#later(id, () => {
+          isDue = false
+          this.run(id, { type: 'interval' })
+        })
+      }, trigger.ms / ticksEach)
+      this.#timers.add(timer.unref())
+    }
+  }
+
+  clearScriptTimers(): void {
+    for (const timer of this.#timers) clearInterval(timer)
+    this.#timers.clear()
+  }
+
+  runStartup(): void {
+    for (const { id, trigger } of this.#scripts) {
+      if (trigger.type === 'startup') this.#guarded(id, () => this.run(id, { type: 'startup' }))
+    }
+  }
+
+  /** One run with its own context. */
+  run(id: string, event: ScriptEvent, options: ScriptRunOptions = {}): ScriptRunResult {
+    const { caller, cascade = new Set([id]), cid = newCorrelationId() } = options
+    let result = this.#context.within({ caller, cascade, cid }, () => this.#host.run(id, event))
+    if (result.ok && caller && caller.denied.length > 0) {
+      const { value: _, ...rest } = result
+      const error = `${caller.denied.length} write(s) refused: ${caller.denied.join('; ')}`
+      result = { ...rest, ok: false, error }
+    }
+    if (!result.ok) {
+      const failure = `script ${id} (${event.type}) failed:`
+      this.#parts.log.event(
+        'script',
+        'error',
+        `${failure} ${result.error}`,
+        `${failure} ${SCRIPT_LOG_HIDDEN}`,
+      )
+    }
+    return result
+  }
+
+  /** Schedules the scripts that the tag triggers, in the cascade of the script that wrote it, if one did. */
+  tagChanged(tag: string, { v: value, q: quality }: Vqt): void {
+    const ids = this.#triggers.get(tag)
+    if (!ids) return
+    const { cascade = new Set<string>() } = this.#context.current
+    for (const id of ids) {
+      this.#later(id, () => this.#runTriggered(id, { type: 'tagChange', tag, value, quality }, cascade))
+    }
+  }
+
+  #runTriggered(id: string, event: ScriptEvent & { type: 'tagChange' }, cascade: ReadonlySet<string>): void {
+    const chain = [...cascade]
+    if (cascade.has(id)) {
+      const ids = [...chain, id].join(' → ')
+      this.#refuse(
+        id,
+        `re-entrancy limit: script ${id} was re-triggered by its own write to ${event.tag} (cascade ${ids}); run skipped`,
+      )
+    } else if (chain.length >= MAX_CASCADE) {
+      this.#refuse(
+        id,
+        `re-entrancy limit: cascade deeper than ${MAX_CASCADE} scripts (${chain.join(' → ')}); run skipped`,
+      )
+    } else if (this.#withinBudget()) {
+      this.run(id, event, { cascade: new Set([...chain, id]) })
+    } else {
+      const { runs, windowMs } = SCRIPT_BUDGET
+      const message = `budget exceeded: more than ${runs} tag-change runs in ${windowMs} ms; run skipped`
+      this.#refuse(id, message, { quiet: true })
+    }
+  }
+
+  #withinBudget(): boolean {
+    const now = this.#parts.clock.monotonic()
+    const { runs, windowMs } = SCRIPT_BUDGET
+    if (now - this.#budget.start >= windowMs) {
+      const { dropped } = this.#budget
+      if (dropped > 0) {
+        const message = `script budget: ${dropped} tag-change run(s) skipped in ${windowMs} ms`
+        this.#parts.log.event('script', 'warn', message)
+      }
+      this.#budget = { start: now, runs: 0, dropped: 0 }
+    }
+    this.#budget.runs += 1
+    if (this.#budget.runs <= runs) return true
+    this.#budget.dropped += 1
+    return false
+  }
+
+  /** Counts a run that was skipped as an error of its script. The quiet ones are many: one in a thousand is logged. */
+  #refuse(id: string, message: string, { quiet = false } = {}): void {
+    const stats = this.#host.stats.get(id)
+    if (!stats) return
+    countError(stats, message)
+    if (quiet && stats.errors % 1000 !== 1) return
+    this.#parts.log.event('script', 'error', `script ${id}: ${message}`)
+  }
+
+  /** Runs in a later turn of the event loop, unless the project was taken down by then. */
+  #later(id: string, work: () => void): void {
+    const generation = this.#generation
+    this.#turns.add(() => {
+      if (generation === this.#generation) this.#guarded(id, work)
+    })
+  }
+
+  /** Nobody waits for these runs, so whatever goes wrong around them must not end the engine. */
+  #guarded(id: string, work: () => void): void {
+    try {
+      work()
+    } catch (error) {
+      this.#failures.report(`script ${id}`, error)
+    }
+  }
+
+  test(code: string, timeoutMs: number, options: { live: boolean }): Promise<ScriptTestResult> {
+    return this.#host.test(code, timeoutMs, options)
+  }
+
+  get stats(): ReadonlyMap<string, ScriptStats> {
+    return this.#host.stats
+  }
+
+  evalExpr(expr: string, owner?: ExprOwner): ScriptRunResult {
+    return this.#host.evalExpr(expr, owner)
+  }
+
+  /** Whether a condition that suppresses an alarm holds; one that fails does not. */
+  evaluateCondition(expr: string): boolean {
+    const { ok, value } = this.evalExpr(expr, 'alarm')
+    return ok && Boolean(value)
+  }
+
+  /** For the end of the engine. */
+  dispose(): void {
+    this.takeDown()
+    this.#host.dispose()
+  }
+}

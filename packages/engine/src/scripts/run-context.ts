@@ -1,0 +1,22 @@
+import type { ScriptRunContext } from '../sandbox/script-host-api.ts'
+import { newCorrelationId } from '../writes/audit-meta.ts'
+
+/** For whom, and as part of what, script code runs at this moment; empty while none runs. */
+export class RunContext {
+  #current: ScriptRunContext = {}
+
+  get current(): ScriptRunContext {
+    return this.#current
+  }
+
+  /** Runs the work in that context and then returns to the one before, so contexts nest. */
+  within<Result>(context: ScriptRunContext, work: () => Result): Result {
+    const outer = this.#current
+    this.#current = { ...context, cid: context.cid ?? newCorrelationId() }
+    try {
+      return work()
+    } finally {
+      this.#current = outer
+    }
+  }
+}

@@ -1,0 +1,170 @@
+import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue } from '@zelmora/plugin-api'
+import type { Script, VarValues } from '@zelmora/project-schema'
+import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'
+import type { ScriptHostApi } from '../sandbox/script-host-api.ts'
+import { ExprVm } from './expression-evaluator.ts'
+
+const EXPR_MEMORY_MB = 32
+const TEST_MEMORY_MB = 16
+const VARS_MS = 200
+const DEFINE_MS = 1000
+
+/** What an expression is for: tag values, or conditions that suppress alarms. */
+export type ExprOwner = 'tag' | 'alarm'
+
+/** Why a script runs; it gets this as its argument. */
+export type ScriptEvent =
+  | { type: 'startup' | 'interval' }
+  | { type: 'tagChange'; tag: string; value: TagValue; quality: Quality }
+  /** Absent user: nobody is signed in at the panel. */
+  | { type: 'action'; user?: string | undefined }
+
+interface LoadedScript {
+  script: Script
+  box?: Sandbox
+  /** Why its body could not be compiled. */
+  error?: string | undefined
+}
+
+/** The sandboxes of one loaded project: one for each enabled script, and one for each kind of expression. */
+export class ScriptHost {
+  /** By script id, in project order. */
+  readonly stats = new Map<string, ScriptStats>()
+  readonly #api: ScriptHostApi
+  readonly #scripts = new Map<string, LoadedScript>()
+  readonly #evaluators = new Map<ExprOwner, ExprVm>()
+  readonly #tests = new Set<Sandbox>()
+  #varsJs = defineVars({})
+
+  constructor(api: ScriptHostApi) {
+    this.#api = api
+  }
+
+  /** A script that does not compile is loaded all the same; its runs tell why. */
+  async load(scripts: readonly Script[], vars: VarValues): Promise<void> {
+    this.dispose()
+    this.#varsJs = defineVars(vars)
+    try {
+      await this.#addEvaluator('tag', '__expr')
+      await this.#addEvaluator('alarm', '__expr_alarm')
+      for (const script of scripts) if (script.enabled) await this.#addScript(script)
+    } catch (error) {
+      this.dispose()
+      throw error
+    }
+  }
+
+  async #addEvaluator(owner: ExprOwner, id: string): Promise<void> {
+    const prepare = (box: Sandbox) => box.harden()
+    const box = await this.#newBox({ id, memoryLimitMb: EXPR_MEMORY_MB, caps: EXPR_CAPS, prepare })
+    this.#evaluators.set(owner, new ExprVm(box))
+  }
+
+  async #addScript(script: Script): Promise<void> {
+    const { id, code, memoryLimitMb, timeoutMs } = script
+    const loaded: LoadedScript = { script }
+    const prepare = (box: Sandbox) => {
+      loaded.error = box.eval(`globalThis.__run = function (event) {\n${code}\n}; 0`, DEFINE_MS).error
+    }
+    const box = await this.#newBox({ id, memoryLimitMb, prepare })
+    const { error } = loaded
+    const stats: ScriptStats =
+      error === undefined ? { runs: 0, errors: 0 } : { runs: 0, errors: 1, lastError: error }
+    box.jobTimeoutMs = timeoutMs
+    box.onAsyncError = (message) => countError(stats, message)
+    loaded.box = box
+    this.#scripts.set(id, loaded)
+    this.stats.set(id, stats)
+  }
+
+  #newBox({ prepare, ...options }: Omit<SandboxOptions, 'host'>): Promise<Sandbox> {
+    const varsJs = this.#varsJs
+    return Sandbox.create({
+      ...options,
+      host: this.#api,
+      prepare(box) {
+        box.eval(varsJs, VARS_MS)
+        prepare?.(box)
+      },
+    })
+  }
+
+  run(id: string, event: ScriptEvent): ScriptRunResult {
+    const loaded = this.#scripts.get(id)
+    if (!loaded?.box) return failed(`Script ${id} not found or disabled`)
+    if (loaded.error !== undefined) return failed(loaded.error)
+    const result = loaded.box.eval(`__run(${JSON.stringify(event)})`, loaded.script.timeoutMs)
+    const stats = this.stats.get(id)!
+    stats.runs += 1
+    stats.lastMs = result.ms
+    if (!result.ok) {
+      countError(stats, result.error ?? '')
+      this.#api.log?.('error', `script ${id}: ${result.error}`, id)
+    }
+    return result
+  }
+
+  /** Runs code once in a sandbox of its own. Unless it is `live`, nothing that it changes takes effect. */
+  async test(code: string, timeoutMs = 500, { live = false } = {}): Promise<ScriptTestResult> {
+    const caps = { ...SCRIPT_CAPS, write: live ? 'live' : 'dryrun' } as const
+    const box = await this.#newBox({ id: '__test', memoryLimitMb: TEST_MEMORY_MB, caps })
+    this.#tests.add(box)
+    try {
+      box.jobTimeoutMs = timeoutMs
+      const end = performance.now() + timeoutMs
+      const result = box.eval(`(function (event) {\n${code}\n})({ type: 'test' })`, timeoutMs)
+      await databaseAnswers(box, end)
+      const waiting = box.pendingDb.size
+      if (waiting > 0) {
+        box.pushLog(`[warn] ${waiting} database call(s) still waiting after ${timeoutMs} ms`)
+      }
+      box.drainJobs(timeoutMs)
+      const outcome = { ...result, logs: [...box.logs], dryRun: !live }
+      return live ? outcome : { ...outcome, writes: box.dryWrites }
+    } finally {
+      this.#tests.delete(box)
+      box.dispose()
+    }
+  }
+
+  evalExpr(expr: string, owner: ExprOwner = 'tag'): ScriptRunResult {
+    return this.#evaluators.get(owner)?.eval(expr) ?? failed('scripting not loaded')
+  }
+
+  /** Ends everything that scripts left behind: timers, and database calls that still wait. */
+  dispose(): void {
+    for (const { box } of this.#scripts.values()) box?.dispose()
+    for (const evaluator of this.#evaluators.values()) evaluator.dispose()
+    for (const box of this.#tests) box.dispose()
+    this.#scripts.clear()
+    this.#evaluators.clear()
+    this.stats.clear()
+  }
+}
+
+export function countError(stats: ScriptStats, message: string): void {
+  stats.errors += 1
+  stats.lastError = message
+}
+
+function failed(error: string): ScriptRunResult {
+  return { ok: false, error, ms: 0, logs: [] }
+}
+
+/** Goes in as text to parse: in source text a variable named "__proto__" would not become one. */
+function defineVars(vars: VarValues): string {
+  const json = JSON.stringify(JSON.stringify(vars))
+  return `Object.defineProperty(globalThis, 'vars', { value: Object.freeze(JSON.parse(${json})), enumerable: true }); 0`
+}
+
+/** Completes when no database call of the sandbox waits any longer, or when the time is up. */
+async function databaseAnswers(box: Sandbox, end: number): Promise<void> {
+  while (box.pendingDb.size > 0 && performance.now() < end) {
+    let timer: NodeJS.Timeout | undefined
+    const timeIsUp = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, Math.max(1, end - performance.now()))
+    })
+    await Promise.race([timeIsUp, Promise.all(box.pendingDb.values())])
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,29 @@
+/** Further work starts in the same turn of the event loop only while the turn has taken less than this. */
+const TURN_MS = 10
+
+/**
+ * Script code that is due, in order. Its time limits would add up for operators and devices if everything that falls
+ * due together also ran together: here they get their turn in between.
+ */
+export class ScriptTurns {
+  #due: (() => void)[] = []
+
+  /** Runs the work in a later turn of the event loop. */
+  add(work: () => void): void {
+    this.#due.push(work)
+    if (this.#due.length === 1) setImmediate(() => this.#runDue())
+  }
+
+  #runDue(): void {
+    const present = this.#due.length
+    const end = performance.now() + TURN_MS
+    let done = 0
+    try {
+      do this.#due[done++]!()
+      while (done < present && performance.now() < end)
+    } finally {
+      this.#due = this.#due.slice(done)
+      if (this.#due.length > 0) setImmediate(() => this.#runDue())
+    }
+  }
+}
