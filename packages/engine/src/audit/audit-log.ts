@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
+import { commitDurably } from '../runtime-database/runtime-database.ts'
 
 /** What the first row has in place of the hash of a row before it. */
 export const GENESIS = '0'.repeat(64)
@@ -51,16 +52,18 @@ interface StoredRow extends Content {
 
 /**
  * The station's audit trail. Each row carries a hash over its content and the hash of the row before it, so that a
- * changed, removed or inserted row shows. Never log inside a transaction that may roll back: the next row would be
- * chained to one that does not exist.
+ * changed, removed or inserted row shows. Inside a transaction, log only by way of `commitWith`: a row that is rolled
+ * back would leave the next one chained to nothing.
  */
 export class AuditLog {
+  readonly #db: Database
   readonly #station: string
   readonly #now: () => number
   readonly #statements: ReturnType<typeof prepareStatements>
   #lastHash: string
 
   constructor(db: Database, station = 'local', now: () => number = Date.now) {
+    this.#db = db
     this.#station = station
     this.#now = now
     this.#statements = prepareStatements(db)
@@ -88,6 +91,17 @@ export class AuditLog {
     const hash = rowHash(this.#lastHash, content)
     this.#statements.insert.run({ ...content, prev_hash: this.#lastHash, hash })
     this.#lastHash = hash
+  }
+
+  /** Makes changes to the database and the rows that tell of them one: all are on the disk, or none was made. */
+  commitWith<Result>(change: () => Result): Result {
+    const lastHash = this.#lastHash
+    try {
+      return commitDurably(this.#db, change)
+    } catch (error) {
+      this.#lastHash = lastHash
+      throw error
+    }
   }
 
   /** The newest rows first. */

@@ -135,3 +135,14 @@ export function metaGet(db: Database.Database, k: string): string | undefined {
 export function metaSet(db: Database.Database, k: string, v: string): void {
   db.prepare('INSERT INTO meta (k, v) VALUES (?, ?) ON CONFLICT (k) DO UPDATE SET v = excluded.v').run(k, v)
 }
+
+/** Runs the changes in one transaction that also a power cut right after it leaves in place. */
+export function commitDurably<Result>(db: Database.Database, change: () => Result): Result {
+  const usual = db.pragma('synchronous', { simple: true })
+  db.pragma('synchronous = FULL')
+  try {
+    return db.transaction(change)()
+  } finally {
+    db.pragma(`synchronous = ${usual}`)
+  }
+}

@@ -74,6 +74,12 @@ export class TagDB {
     return () => this.#listeners.delete(listener)
   }
 
+  /** Tells the listeners of a tag as it is, so that they know it before its first change. */
+  announce(name: string): void {
+    const entry = this.#entries.get(name)
+    if (entry) this.#tell(entry, entry.value)
+  }
+
   /** Takes a value in device units from a driver. */
   applyRaw(name: string, { v, q, ts, sub }: Vqt): void {
     const entry = this.#entries.get(name)
@@ -104,14 +110,18 @@ export class TagDB {
     const value: Vqt = sub === undefined ? { v, q, ts } : { v, q, ts, sub }
     entry.value = value
     this.changes += 1
+    this.#tell(entry, previous)
+    return true
+  }
+
+  #tell({ definition, value }: TagEntry, previous: Vqt): void {
     for (const [listener, name] of this.#listeners) {
       try {
-        listener(entry.definition.name, value, previous)
+        listener(definition.name, value, previous)
       } catch (error) {
         this.#failures.report(`${name}: change of a tag`, error)
       }
     }
-    return true
   }
 }
 

@@ -7,6 +7,10 @@ export const KIT_SECRETS_MAX_BYTES = 65_536
 export const RELEASE_ENTRY = 'release.json'
 const RELEASE_MAX_BYTES = 1_048_576
 
+const MANIFEST_ENTRY = 'manifest.json'
+/** It lists every file of the package. */
+const MANIFEST_MAX_BYTES = 16 * 2 ** 20
+
 /** Which release a kit or passwords file says it belongs to. */
 export const ReleaseHeader = z.object({
   format: z.literal('zmrelease'),
@@ -44,6 +48,18 @@ export function peekSecretsRelease(text: string): { projectId: string; releaseId
   try {
     const { projectId, releaseId } = SecretsHeader.parse(JSON.parse(text))
     return { projectId, releaseId }
+  } catch {
+    return null
+  }
+}
+
+/** The project's name as a package's manifest gives it. Nothing is verified. */
+export function peekPackageName(bytes: Uint8Array): string | null {
+  try {
+    const entry = listZip(bytes).findLast(({ name }) => name === MANIFEST_ENTRY)
+    if (!entry || entry.size > MANIFEST_MAX_BYTES) return null
+    const { projectName } = JSON.parse(new TextDecoder().decode(entry.read()))
+    return typeof projectName === 'string' ? projectName : null
   } catch {
     return null
   }

@@ -1,0 +1,16 @@
+import { messageOf } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import type { AuditEntry, AuditLog } from './audit-log.ts'
+
+/** Records what has happened already: a trail that cannot be written does not undo it, so the log says what is missing. */
+export function recordAfterwards(
+  { log, stores }: { log: Pick<SystemLog, 'log'>; stores: { audit: Pick<AuditLog, 'log'> } },
+  entry: AuditEntry,
+): void {
+  try {
+    stores.audit.log(entry)
+  } catch (error) {
+    const lost = `${entry.action} of ${entry.target} by ${entry.user}`
+    log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)
+  }
+}

@@ -1,0 +1,49 @@
+import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+/** Files that are whole after a power cut: what was written is on the disk before anything builds on it. */
+export function writeDurably(file: string, content: string | Uint8Array): void {
+  const handle = openSync(file, 'w')
+  try {
+    writeFileSync(handle, content)
+    fsyncSync(handle)
+  } finally {
+    closeSync(handle)
+  }
+}
+
+/** The file holds the old content or the new one, whatever happens. */
+export function replaceDurably(file: string, content: string | Uint8Array): void {
+  writeDurably(`${file}.tmp`, content)
+  moveDurably(`${file}.tmp`, file)
+}
+
+export function copyDurably(file: string, copy: string): void {
+  copyFileSync(file, copy)
+  const handle = openSync(copy, 'r+')
+  try {
+    fsyncSync(handle)
+  } finally {
+    closeSync(handle)
+  }
+}
+
+export function moveDurably(from: string, to: string): void {
+  renameSync(from, to)
+  syncFolder(dirname(to))
+}
+
+/** Flushes the names in a folder. Not every file system can, so that failures do not count. */
+export function syncFolder(folder: string): void {
+  if (process.platform === 'win32') return
+  try {
+    const handle = openSync(folder, 'r')
+    try {
+      fsyncSync(handle)
+    } finally {
+      closeSync(handle)
+    }
+  } catch {
+    // See above.
+  }
+}

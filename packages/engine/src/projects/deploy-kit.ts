@@ -1,0 +1,135 @@
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { SecretsError, SITE_FILE } from '@zelmora/project-schema'
+import { type AcceptedDeployKit, inspectSecrets, openSecrets } from '@zelmora/project-schema/node'
+import type { Clock } from '../base/clock.ts'
+import { replaceDurably } from '../base/durable-files.ts'
+import { RpcError } from '../base/errors.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE } from '../keys/data-key.ts'
+import type { SecretSnapshot } from '../keys/password-store.ts'
+import type { StationKeys } from '../keys/station-keys.ts'
+import { timeInFileName } from './deployment-files.ts'
+import { openKit } from './inspect-package.ts'
+import type { ProjectState } from './project-state.ts'
+import { findSiteFile } from './site-file.ts'
+
+export interface KitParts {
+  options: Pick<EngineOptions, 'dataDir' | 'previewMode' | 'siteDirs' | 'sitePath'>
+  clock: Pick<Clock, 'now'>
+  state: Pick<ProjectState, 'site'>
+  keys: Pick<StationKeys, 'sealKey' | 'secrets'>
+}
+
+export interface KitOptions {
+  /** A passwords file that came beside the kit and goes before the kit's own. */
+  secrets?: string | undefined
+  unlockCode?: string | undefined
+}
+
+interface KitPasswords {
+  values: Map<string, string>
+  unlock: 'station' | 'code'
+}
+
+/** The previous site files, for people to go back to. */
+const SITE_BACKUPS_DIR = 'site-backups'
+
+/** What a kit brings to this station beside its package. */
+export class KitInstall {
+  readonly kit: AcceptedDeployKit
+  /** Where the station's site file goes, and what it holds; absent when the kit has none. */
+  readonly site: { path: string; text: string } | undefined
+  readonly passwords: KitPasswords | undefined
+  readonly #parts: KitParts
+  #passwordsBefore: SecretSnapshot | undefined
+
+  /** Checks everything that can be checked. Nothing has changed when this throws. */
+  constructor(parts: KitParts, bytes: Uint8Array, station: string | undefined, options: KitOptions) {
+    const kit = openKit(bytes)
+    if (!kit.ok) throw new RpcError('not_deployable', `Refused: ${kit.reason}`)
+    this.#parts = parts
+    this.kit = kit
+    this.passwords = openPasswords(parts, kit, options)
+    const text = siteFileFor(kit, station)
+    this.site = text === undefined ? undefined : { path: siteFileTarget(parts), text }
+  }
+
+  /** The files that `write` replaces. */
+  get files(): string[] {
+    const { dataDir, previewMode } = this.#parts.options
+    return [
+      ...(this.site ? [this.site.path] : []),
+      // In a preview the passwords stay in memory.
+      ...(this.passwords && !previewMode ? [join(dataDir, SECRETS_FILE)] : []),
+    ]
+  }
+
+  write(): void {
+    const { clock, keys, options } = this.#parts
+    if (this.site) {
+      const { path, text } = this.site
+      if (existsSync(path)) {
+        const backups = join(options.dataDir, SITE_BACKUPS_DIR)
+        mkdirSync(backups, { recursive: true })
+        copyFileSync(path, join(backups, `${timeInFileName(clock.now())}-${SITE_FILE}`))
+      }
+      mkdirSync(dirname(path), { recursive: true })
+      replaceDurably(path, text)
+    }
+    if (this.passwords) {
+      this.#passwordsBefore = keys.secrets.snapshot()
+      keys.secrets.setMany(this.passwords.values)
+    }
+  }
+
+  /** Brings the passwords back that the running engine knew. The files are put back by whoever noted them. */
+  restorePasswords(): void {
+    if (this.#passwordsBefore) this.#parts.keys.secrets.restore(this.#passwordsBefore)
+  }
+}
+
+function openPasswords(
+  { keys }: KitParts,
+  { release, secretsText }: AcceptedDeployKit,
+  { secrets: text = secretsText, unlockCode }: KitOptions,
+): KitPasswords | undefined {
+  if (text === undefined) return undefined
+  if (!keys.secrets.available) throw new RpcError('secrets_unavailable', KEYCHAIN_UNAVAILABLE)
+  try {
+    const { sealKey } = keys
+    const opensHere = inspectSecrets(text, { fingerprint: sealKey?.fingerprint }).unlock === 'station'
+    const { projectId, releaseId } = release
+    const key = opensHere ? { sealKey: sealKey?.privateKey() } : { unlockCode }
+    return {
+      values: openSecrets(text, { projectId, releaseId, ...key }),
+      unlock: opensHere ? 'station' : 'code',
+    }
+  } catch (error) {
+    if (error instanceof SecretsError) throw new RpcError(error.code, error.message)
+    throw error
+  }
+}
+
+/** The text of the site file for the station that was named, by its file in the kit or by its label. */
+function siteFileFor({ sites }: AcceptedDeployKit, station: string | undefined): string | undefined {
+  if (sites.length === 0) return undefined
+  const chosen = sites.find(({ path }) => path === station) ?? sites.find(({ site }) => site === station)
+  if (!chosen) {
+    const message = station
+      ? `Station ${station} is not in this deploy kit`
+      : 'Choose the station this Runtime is'
+    throw new RpcError('invalid', message)
+  }
+  const error = chosen.config.issues.find(({ severity }) => severity === 'error')
+  if (error) {
+    throw new RpcError('not_deployable', `site.json for ${chosen.site} has errors: ${error.message}`)
+  }
+  return chosen.json
+}
+
+/** The file that the next load reads: one that exists goes before the one that the running project came with. */
+function siteFileTarget({ options, state }: KitParts): string {
+  if (options.sitePath) return resolve(options.sitePath)
+  return findSiteFile(options) ?? state.site.source ?? join(options.dataDir, SITE_FILE)
+}

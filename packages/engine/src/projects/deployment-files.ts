@@ -1,0 +1,19 @@
+import { join } from 'node:path'
+
+/** The packages that the station keeps, in its data folder. */
+export const DEPLOYMENTS_DIR = 'deployments'
+/** Follows the name of a package until its project runs. */
+export const STAGING_SUFFIX = '.staging'
+
+export function deploymentPath(dataDir: string, file: string): string {
+  return join(dataDir, DEPLOYMENTS_DIR, file)
+}
+
+export function stagingPath(dataDir: string, file: string): string {
+  return deploymentPath(dataDir, file) + STAGING_SUFFIX
+}
+
+/** Sorted as texts, such names are in the order of their times. */
+export function timeInFileName(ms: number): string {
+  return new Date(ms).toISOString().replace(/[:.]/g, '-')
+}

@@ -1,0 +1,409 @@
+import type { ProjectSummary, SiteInfo } from '@zelmora/plugin-api'
+import {
+  noSiteConfig,
+  type PackageCredentials,
+  type Project,
+  type ProjectProblem,
+  type SiteConfig,
+  siteSummary,
+  type Tag,
+} from '@zelmora/project-schema'
+import { parseProject, sha256 } from '@zelmora/project-schema/node'
+import type { AccountChanges, Auth } from '../accounts/accounts.ts'
+import type { AlarmEngine } from '../alarms/alarm-engine.ts'
+import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
+import type { Clock } from '../base/clock.ts'
+import { messageOf, RpcError } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import { clip } from '../base/text.ts'
+import { broadcastConnections } from '../connections/connection-states.ts'
+import type { Drivers } from '../connections/driver-wiring.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import { DEFAULT_RETENTION_FLOOR_DAYS, type Historian } from '../historian/historian.ts'
+import type { ScriptOverrides } from '../overrides/script-overrides.ts'
+import type { DatabaseManager } from '../project-databases/database-manager.ts'
+import type { RecipeService } from '../recipes/recipe-service.ts'
+import type { RenderedElements } from '../screens/rendered-elements.ts'
+import type { ExpressionTags } from '../scripts/expression-tags.ts'
+import type { ProjectScripts } from '../scripts/project-scripts.ts'
+import type { ClientEvents } from '../sessions/client-events.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
+import type { Session } from '../sessions/session.ts'
+import { HISTORIAN_ERROR, SYSTEM_ALARM_CLASS, systemTags } from '../tags/system-tags.ts'
+import type { EarlierTags, TagDB } from '../tags/tag-database.ts'
+import type { HeldOutputs } from '../writes/held-outputs.ts'
+import type { ActivationLock } from './activation-lock.ts'
+import { type PreparedProject, prepareProject } from './prepare-project.ts'
+import type { ProjectState } from './project-state.ts'
+import { readSite, siteFileCandidates } from './site-file.ts'
+
+export interface ProjectLoaderParts {
+  options: Pick<EngineOptions, 'dataDir' | 'previewMode' | 'siteDirs' | 'sitePath'>
+  clock: Clock
+  log: Pick<SystemLog, 'log'>
+  state: ProjectState
+  stores: {
+    audit: Pick<AuditLog, 'log' | 'commitWith'>
+    accounts: Pick<Auth, 'setRoles' | 'syncAccounts'>
+    alarms: Pick<AlarmEngine, 'batch' | 'configure' | 'setPersistState'>
+    historian: Pick<Historian, 'configure' | 'status'>
+    recipes: Pick<RecipeService, 'configure'>
+  }
+  activation: Pick<ActivationLock, 'activate'>
+  tags: Pick<TagDB, 'announce' | 'configure' | 'set'>
+  screens: Pick<RenderedElements, 'clear'>
+  holds: Pick<HeldOutputs, 'reapply' | 'releaseEverything'>
+  overrides: Pick<ScriptOverrides, 'clearAll'>
+  scripts: Pick<ProjectScripts, 'configure' | 'prepare' | 'runStartup' | 'startTimers' | 'swap' | 'takeDown'>
+  expressions: Pick<ExpressionTags, 'configure' | 'evalAll'>
+  drivers: Pick<Drivers, 'get' | 'startAll' | 'stopAll' | 'whyNotStarted'>
+  databases: Pick<DatabaseManager, 'configure' | 'unload'>
+  sessions: Pick<
+    ClientSessions,
+    'all' | 'endUserSessions' | 'isFresh' | 'refreshAll' | 'sessionInfo' | 'sessionUser'
+  >
+  events: Pick<ClientEvents, 'broadcast' | 'resendAll' | 'send'>
+}
+
+export interface LoadOptions {
+  /** Who loads, for the audit trail. */
+  actor: string
+  /** Names the load in log lines and in the audit trail. */
+  source: string
+  hash?: string | undefined
+  /** False when the caller records the load itself. */
+  audit?: boolean
+  /** The package's users file, whose users become the station's accounts. */
+  credentials?: PackageCredentials | undefined
+  disk?: DiskChanges
+}
+
+/** What changes on the disk along with the running project. */
+export interface DiskChanges {
+  /** Comes first, so that the project is loaded with the new site file and passwords. */
+  make?(): void
+  /** The project runs. This is part of the transaction that changes the accounts. */
+  commit(): void
+  /** The project does not run. Comes before the previous one is loaded again. */
+  undo?(): void
+}
+
+interface Swap {
+  /** The project before is no longer whole. */
+  begun: boolean
+  /** Its tags. */
+  replacedTags?: EarlierTags
+}
+
+/** Brings a project to run in place of the one before, which comes back when that fails. */
+export class ProjectLoader {
+  /** Told of every project that runs, with the site's variables filled in. */
+  onLoaded: ((running: Project) => void) | undefined
+  readonly #parts: ProjectLoaderParts
+  #stopped = false
+
+  constructor(parts: ProjectLoaderParts) {
+    this.#parts = parts
+  }
+
+  /** The engine stops: a load that is under way must not start anything any more. */
+  stop(): void {
+    this.#stopped = true
+  }
+
+  loadProject(project: Project, options: LoadOptions): Promise<AccountChanges | undefined> {
+    return this.#parts.activation.activate('load', { wait: true }, () =>
+      this.loadProjectNow(project, options),
+    )
+  }
+
+  /** For callers that hold the activation. Answers what became of the accounts, when the package brought users. */
+  async loadProjectNow(project: Project, options: LoadOptions): Promise<AccountChanges | undefined> {
+    const { events, log, sessions, state } = this.#parts
+    const previous = { ...state }
+    const wasFresh = sessions.isFresh()
+    const swap: Swap = { begun: false }
+    let accounts: AccountChanges | undefined
+    try {
+      options.disk?.make?.()
+      await this.#load(project, this.#readSite(project), options, swap)
+      accounts = this.#commit(project, options)
+    } catch (error) {
+      log.log('error', `project load failed (${options.source}): ${messageOf(error)}`)
+      this.#undo(options)
+      if (swap.begun && !this.#stopped) await this.#restore(previous, project, options, swap)
+      if (error instanceof RpcError) throw error
+      throw new RpcError('not_deployable', `Project could not be loaded: ${messageOf(error)}`)
+    }
+    if (accounts) this.#endChangedSignIns(accounts)
+    if (wasFresh && !sessions.isFresh()) {
+      for (const session of sessions.all()) events.send(session, 'session', sessions.sessionInfo(session))
+    }
+    return accounts
+  }
+
+  /** The accounts and everything on the disk become those of the new project at once, or not at all. */
+  #commit(project: Project, { actor, credentials, disk }: LoadOptions): AccountChanges | undefined {
+    const { options, stores } = this.#parts
+    const users = options.previewMode ? undefined : credentials
+    if (!users && !disk) return undefined
+    return stores.audit.commitWith(() => {
+      const changes = users && stores.accounts.syncAccounts(project.settings.seedUsers ?? [], users, actor)
+      disk?.commit()
+      return changes
+    })
+  }
+
+  #undo({ disk, source }: LoadOptions): void {
+    try {
+      disk?.undo?.()
+    } catch (error) {
+      const consequence = 'the next start of the engine tries again'
+      this.#parts.log.log(
+        'error',
+        `${source}: the files before it could not be put back: ${messageOf(error)}; ${consequence}`,
+      )
+    }
+  }
+
+  async #restore(
+    previous: ProjectState,
+    failed: Project,
+    { source }: LoadOptions,
+    swap: Swap,
+  ): Promise<void> {
+    const { log } = this.#parts
+    const { project, hash, site } = previous
+    // A reload of the site loads the running project itself: it would fail again.
+    if (!project || project === failed) {
+      await this.unloadProject()
+      return
+    }
+    const options = { actor: 'system', source: `restore after failed ${source}`, hash, audit: false }
+    try {
+      await this.#load(project, site, options, { begun: true }, swap.replacedTags)
+      log.log('warn', `previous project "${project.name}" restored`)
+    } catch (error) {
+      log.log('error', `could not restore the previous project: ${messageOf(error)}`)
+      if (!this.#stopped) await this.unloadProject()
+    }
+  }
+
+  /** The whole way from one project to the next. Until `swap.begun` is set, the one before runs on untouched. */
+  async #load(
+    project: Project,
+    site: SiteConfig,
+    options: LoadOptions,
+    swap: Swap,
+    earlierTags?: EarlierTags,
+  ): Promise<void> {
+    const { clock } = this.#parts
+    const startedAt = clock.monotonic()
+    const prepared = await prepareProject(this.#parts, project, site)
+    this.#assertNotStopped()
+
+    swap.begun = true
+    await this.#takeDown()
+    this.#assertNotStopped()
+
+    // From here on nothing waits, so that no request meets a project that is there in part.
+    this.#exchange(project, prepared, site, options.hash)
+    this.#logSite(site)
+    const tags = [...prepared.running.tags, ...systemTags()]
+    swap.replacedTags = this.#parts.tags.configure(tags, earlierTags)
+    this.#configure(project, prepared.running, tags, site)
+    this.#announceTags(prepared.running)
+    this.#start(prepared.running)
+    if (options.audit !== false) this.#recordLoad(project, site, options)
+    this.#logLoaded(prepared.running, clock.monotonic() - startedAt)
+    this.#tellClients(prepared.running)
+  }
+
+  #assertNotStopped(): void {
+    if (this.#stopped) throw new Error('the engine stops')
+  }
+
+  async #takeDown(): Promise<void> {
+    const { databases, drivers, holds } = this.#parts
+    await holds.releaseEverything('unload')
+    this.#silenceScripts()
+    await Promise.all([drivers.stopAll(), databases.unload()])
+    // Requests went on during the waits, and a script may have left something that is not the next project's.
+    this.#silenceScripts()
+  }
+
+  #silenceScripts(): void {
+    this.#parts.scripts.takeDown()
+    this.#parts.overrides.clearAll()
+  }
+
+  #exchange(
+    project: Project,
+    { running, scriptHost }: PreparedProject,
+    site: SiteConfig,
+    hash: string | undefined,
+  ): void {
+    const { clock, screens, scripts, state } = this.#parts
+    scripts.swap(scriptHost)
+    screens.clear()
+    Object.assign(state, { project, running, hash, loadedAt: clock.now(), site } satisfies ProjectState)
+  }
+
+  #logSite({ issues, site, source, values }: SiteConfig): void {
+    const { log } = this.#parts
+    const place = source === undefined ? '' : ` (${source})`
+    for (const { severity, message } of issues) {
+      log.log(severity === 'error' ? 'error' : 'warn', `site config${place}: ${message}`)
+    }
+    if (source === undefined) return
+    const label = site === undefined ? '' : ` for "${site}"`
+    log.log('info', `site config ${source}: ${Object.keys(values).length} value(s) applied${label}`)
+  }
+
+  /** Gives every part what it needs of the project. */
+  #configure(project: Project, running: Project, allTags: Tag[], site: SiteConfig): void {
+    const { clock, expressions, holds, scripts, stores, tags } = this.#parts
+    const { accounts, alarms, historian, recipes } = stores
+    holds.reapply()
+    accounts.setRoles(project.roles)
+    alarms.setPersistState(project.settings.alarms?.persistState ?? true)
+    alarms.configure(allTags, [...running.alarmClasses, SYSTEM_ALARM_CLASS])
+    historian.configure(running.tags, {
+      retentionFloorDays: site.station?.retentionFloorDays ?? DEFAULT_RETENTION_FLOOR_DAYS,
+    })
+    tags.set(HISTORIAN_ERROR, { v: !historian.status.ok, q: 'good', ts: clock.now() })
+    recipes.configure(running.recipeTypes)
+    scripts.configure(running)
+    expressions.configure(running)
+  }
+
+  /** Everyone who follows the tags learns their first values; the expressions are worked out from them. */
+  #announceTags(running: Project): void {
+    const { expressions, stores, tags } = this.#parts
+    stores.alarms.batch(() => {
+      for (const { name } of running.tags) tags.announce(name)
+      expressions.evalAll()
+    })
+  }
+
+  #start(running: Project): void {
+    const { databases, drivers, scripts } = this.#parts
+    drivers.startAll(running)
+    databases.configure(running)
+    scripts.startTimers()
+    scripts.runStartup()
+  }
+
+  #recordLoad({ id, name }: Project, site: SiteConfig, { actor, hash, source }: LoadOptions): void {
+    recordAfterwards(this.#parts, {
+      user: actor,
+      action: 'project.load',
+      target: name,
+      newValue: { id, hash, source, site: site.source },
+    })
+  }
+
+  #logLoaded({ name, tags, connections }: Project, ms: number): void {
+    const sizes = `${tags.length} tags, ${connections.length} connections`
+    this.#parts.log.log('info', `project "${name}" loaded in ${Math.round(ms)} ms (${sizes})`)
+  }
+
+  #tellClients(running: Project): void {
+    const { events, sessions } = this.#parts
+    events.resendAll()
+    sessions.refreshAll()
+    events.broadcast('project', this.projectInfo()!)
+    broadcastConnections(this.#parts)
+    this.onLoaded?.(running)
+  }
+
+  /** Leaves the station without a project. */
+  async unloadProject(): Promise<void> {
+    const { expressions, scripts, state, tags } = this.#parts
+    await this.#takeDown()
+    Object.assign(state, { project: undefined, running: undefined, hash: undefined })
+    scripts.configure({ scripts: [] })
+    expressions.configure({ tags: [] })
+    tags.configure(systemTags())
+  }
+
+  #endChangedSignIns(changes: AccountChanges): void {
+    const { log, sessions } = this.#parts
+    const { created, credentialChanged, removed, rolesChanged, skipped, updated } = changes
+    if (skipped.length > 0) {
+      const names = skipped.map((name) => clip(name, 64)).join(', ')
+      log.log('warn', `accounts: skipped invalid user names: ${names}`)
+    }
+    if (created.length + updated.length + removed.length > 0) {
+      const counts = `${created.length} created, ${updated.length} updated, ${removed.length} removed`
+      log.log('info', `accounts: ${counts} (from the package)`)
+    }
+    const reasons = new Map([
+      ...credentialChanged.map((name) => [name, 'credentials changed'] as const),
+      ...rolesChanged.map((name) => [name, 'roles changed'] as const),
+      ...removed.map((name) => [name, 'account removed'] as const),
+    ])
+    for (const [name, reason] of reasons) sessions.endUserSessions(name, reason)
+  }
+
+  projectInfo(): ProjectSummary | null {
+    const { hash, loadedAt, project } = this.#parts.state
+    if (!project) return null
+    const { id, name, screens, settings, tags } = project
+    const { startScreen, theme } = settings
+    return { id, name, hash, loadedAt, screens: screens.length, tags: tags.length, startScreen, theme }
+  }
+
+  siteInfo(): SiteInfo {
+    const { options, state } = this.#parts
+    return {
+      ...siteSummary(state.project ?? { variables: [] }, state.site),
+      searched: siteFileCandidates(options),
+      preview: options.previewMode ?? false,
+    }
+  }
+
+  #readSite(project: Project): SiteConfig {
+    const { options } = this.#parts
+    return options.previewMode ? noSiteConfig(project) : readSite(options, project)
+  }
+
+  /** Loads the running project again, with the site file as it is now. */
+  async reloadSite(session: Session): Promise<SiteInfo> {
+    const { activation, sessions, state } = this.#parts
+    // The user may be signed out while this waits.
+    const actor = sessions.sessionUser(session)
+    const { issues, source, values } = await activation.activate('site reload', { wait: true }, async () => {
+      const { hash, project } = state
+      if (!project) throw new RpcError('no_project', 'No project loaded')
+      await this.loadProjectNow(project, { actor, source: 'site reload', hash, audit: false })
+      return state.site
+    })
+    recordAfterwards(this.#parts, {
+      user: actor,
+      action: 'site.reload',
+      target: source ?? '(none)',
+      newValue: { applied: values, issues: issues.length },
+    })
+    return this.siteInfo()
+  }
+
+  /** Runs a document as the project editor has it, also one with errors. */
+  async loadDirect(session: Session, document: unknown): Promise<{ problems: ProjectProblem[] }> {
+    const { activation, options, sessions } = this.#parts
+    if (!options.previewMode) {
+      throw new RpcError('forbidden', 'Direct load is only available in Studio preview')
+    }
+    const actor = sessions.sessionUser(session)
+    const { project, problems } = parseProject(document)
+    if (!project) {
+      throw new RpcError('invalid', problems.map(({ path, message }) => `${path}: ${message}`).join('\n'))
+    }
+    const hash = sha256(JSON.stringify(document))
+    await activation.activate('studio preview', { wait: true }, () =>
+      this.loadProjectNow(project, { actor, source: 'studio preview', hash }),
+    )
+    return { problems }
+  }
+}

@@ -1,0 +1,49 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import {
+  noSiteConfig,
+  type Project,
+  parseSiteConfig,
+  SITE_FILE,
+  type SiteConfig,
+} from '@zelmora/project-schema'
+import { messageOf } from '../base/errors.ts'
+import type { EngineOptions } from '../engine-options.ts'
+
+export type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'sitePath'>
+
+/** Where the site file may lie; the first that exists is read. */
+export function siteFileCandidates({ dataDir, siteDirs = [], sitePath }: SiteFilePlaces): string[] {
+  if (sitePath) return [resolve(sitePath)]
+  return [...siteDirs, dataDir].map((folder) => join(folder, SITE_FILE))
+}
+
+export function findSiteFile(places: SiteFilePlaces): string | undefined {
+  return siteFileCandidates(places).find(isFile)
+}
+
+/** The site's values for a project. Never fails: what cannot be read becomes an issue. */
+export function readSite(places: SiteFilePlaces, project: Project): SiteConfig {
+  const source = findSiteFile(places)
+  if (source === undefined) {
+    const config = noSiteConfig(project)
+    if (!places.sitePath) return config
+    const message = `Site file not found: ${resolve(places.sitePath)}. Project defaults are used.`
+    return { ...config, issues: [{ severity: 'error', path: '', message }, ...config.issues] }
+  }
+  try {
+    const text = readFileSync(source, 'utf8')
+    return parseSiteConfig(text.replace(/^\uFEFF/, ''), project, source)
+  } catch (error) {
+    const message = `Cannot read ${source}: ${messageOf(error)}`
+    return { source, values: {}, issues: [{ severity: 'error', path: '', message }] }
+  }
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

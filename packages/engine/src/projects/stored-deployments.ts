@@ -1,0 +1,225 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { AccountCounts, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
+import { CREDENTIALS_PATH, peekPackageName } from '@zelmora/project-schema'
+import { manifestRefusal, openPackage, packageFormatProblem } from '@zelmora/project-schema/node'
+import type { Database } from 'better-sqlite3'
+import type { AccountChanges } from '../accounts/accounts.ts'
+import type { AuditLog } from '../audit/audit-log.ts'
+import { moveDurably } from '../base/durable-files.ts'
+import { messageOf, RpcError } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
+import type { Session } from '../sessions/session.ts'
+import type { ActivationLock } from './activation-lock.ts'
+import { DEPLOYMENTS_DIR, deploymentPath, STAGING_SUFFIX } from './deployment-files.ts'
+import type { ProjectLoader } from './load-project.ts'
+import { credentialProblems, packageTrustProblem, refusalCode } from './package-acceptance.ts'
+
+export interface StoredDeploymentsParts {
+  options: Pick<EngineOptions, 'dataDir'>
+  log: Pick<SystemLog, 'log'>
+  stores: { db: Database; audit: Pick<AuditLog, 'log'> }
+  activation: Pick<ActivationLock, 'activate'>
+  loader: Pick<ProjectLoader, 'loadProjectNow'>
+  sessions: Pick<ClientSessions, 'sessionUser' | 'signOut'>
+}
+
+const DEPLOYMENTS_KEPT = 10
+/** Where the runtime database names the package that runs, and the one before it. */
+const CURRENT = 'currentDeployment'
+const LAST_KNOWN_GOOD = 'lastKnownGood'
+
+const PACKAGE_SUFFIX = '.zmproj'
+const PACKAGE_NAME = /^[A-Za-z0-9_.-]+\.zmproj$/
+
+/** The packages that ran on this station: what it starts with, and what an engineer can go back to. */
+export class StoredDeployments {
+  readonly #parts: StoredDeploymentsParts
+  /** By file name. A stored package never changes, and reading ten large ones takes a while. */
+  readonly #projectNames = new Map<string, string>()
+
+  constructor(parts: StoredDeploymentsParts) {
+    this.#parts = parts
+  }
+
+  /** Makes a package the current one. Part of the transaction that the load ends with. */
+  promoteDeployment(file: string, stagedPath?: string): void {
+    const { db } = this.#parts.stores
+    if (stagedPath !== undefined) moveDurably(stagedPath, this.#path(file))
+    const current = metaGet(db, CURRENT)
+    if (current !== undefined && current !== file && existsSync(this.#path(current))) {
+      metaSet(db, LAST_KNOWN_GOOD, current)
+    }
+    metaSet(db, CURRENT, file)
+  }
+
+  /** Deletes the oldest packages, but neither the current one nor the one before it. */
+  pruneDeployments(keep = DEPLOYMENTS_KEPT): void {
+    const { db } = this.#parts.stores
+    const inUse = [metaGet(db, CURRENT), metaGet(db, LAST_KNOWN_GOOD)]
+    const files = this.#files()
+    const surplus = files.length - keep
+    if (surplus <= 0) return
+    for (const file of files.filter((name) => !inUse.includes(name)).slice(0, surplus)) this.#delete(file)
+  }
+
+  /** A file that stays is no reason to fail: what matters has happened. */
+  #delete(name: string): boolean {
+    try {
+      rmSync(this.#path(name))
+      return true
+    } catch (error) {
+      this.#parts.log.log('warn', `deployment ${name} could not be deleted: ${messageOf(error)}`)
+      return false
+    }
+  }
+
+  /** Newest first. */
+  async deployments(): Promise<StoredDeployment[]> {
+    const { db } = this.#parts.stores
+    const current = metaGet(db, CURRENT)
+    const lastKnownGood = metaGet(db, LAST_KNOWN_GOOD)
+    const list: StoredDeployment[] = []
+    for (const file of this.#files().reverse()) {
+      const { mtimeMs, size } = await stat(this.#path(file))
+      list.push({
+        file,
+        name: await this.#projectName(file),
+        size,
+        ts: Math.round(mtimeMs),
+        current: file === current,
+        lastKnownGood: file === lastKnownGood,
+      })
+    }
+    return list
+  }
+
+  async #projectName(file: string): Promise<string> {
+    const known = this.#projectNames.get(file)
+    if (known !== undefined) return known
+    const name = peekPackageName(await readFile(this.#path(file))) ?? '?'
+    this.#projectNames.set(file, name)
+    return name
+  }
+
+  rollback(file: string, actor: string): Promise<RollbackResult> {
+    return this.#parts.activation.activate('rollback', {}, () => this.#rollbackNow(file, actor))
+  }
+
+  async rollbackFromSession(session: Session, file: string): Promise<RollbackResult> {
+    const signedOut = session.user !== null
+    const result = await this.rollback(file, this.#parts.sessions.sessionUser(session))
+    this.endDeploySession(session)
+    return { ...result, signedOut }
+  }
+
+  async #rollbackNow(file: string, actor: string): Promise<RollbackResult> {
+    if (!PACKAGE_NAME.test(file)) throw new RpcError('invalid', 'bad file name')
+    const pkg = openPackage(await readFile(this.#path(file)))
+    const { credentials, hash, problems, project } = pkg
+    if (!project && !manifestRefusal(pkg)) throw new RpcError('invalid', 'package invalid')
+    const distrust = packageTrustProblem(pkg)
+    if (distrust !== null || !project) throw new RpcError('not_deployable', `Refused: ${distrust}`)
+    const refusal =
+      packageFormatProblem(pkg) ??
+      problems.find(({ path }) => path === CREDENTIALS_PATH) ??
+      credentialProblems(pkg)[0]
+    if (refusal) throw new RpcError(refusalCode(refusal), `Refused: ${refusal.message}`)
+
+    const changes = await this.#parts.loader.loadProjectNow(project, {
+      actor,
+      source: `rollback ${file}`,
+      hash,
+      audit: false,
+      credentials,
+      disk: {
+        commit: () => {
+          this.promoteDeployment(file)
+          this.#parts.stores.audit.log({
+            user: actor,
+            action: 'project.rollback',
+            target: project.name,
+            newValue: { file, hash },
+          })
+        },
+      },
+    })
+    this.pruneDeployments()
+    return { file, accounts: accountCounts(changes) }
+  }
+
+  /** The accounts may be others now: whoever changed the project signs in again. */
+  endDeploySession(session: Session): void {
+    this.#parts.sessions.signOut(session, 'auth.session_ended', { reason: 'deployed' })
+  }
+
+  /** Deletes what an interrupted deploy left. For the start of the engine. */
+  removeStaged(): void {
+    for (const name of this.#names()) {
+      if (!name.endsWith(STAGING_SUFFIX) || !this.#delete(name)) continue
+      const reason = 'the engine stopped before it was activated'
+      this.#parts.log.log('warn', `removed unpromoted deployment ${name} (${reason})`)
+    }
+  }
+
+  /** Brings the station back to the project that it ran before it stopped. */
+  resumeCurrent(): Promise<void> {
+    const { activation, log, stores } = this.#parts
+    return activation.activate('resume', { wait: true }, async () => {
+      const current = metaGet(stores.db, CURRENT)
+      if (current === undefined || (await this.resumeDeployment(current))) return
+      const lastKnownGood = metaGet(stores.db, LAST_KNOWN_GOOD)
+      if (lastKnownGood === undefined || lastKnownGood === current) return
+      if (!(await this.resumeDeployment(lastKnownGood))) return
+      const reason = `because ${current} could not be resumed; deploy or roll back to fix`
+      log.log('error', `resumed the last-known-good deployment ${lastKnownGood} ${reason}`)
+    })
+  }
+
+  /** Answers whether the package runs; never fails. */
+  async resumeDeployment(file: string): Promise<boolean> {
+    const { loader, log } = this.#parts
+    try {
+      if (!existsSync(this.#path(file))) throw new Error('the package file is missing')
+      const pkg = openPackage(readFileSync(this.#path(file)))
+      const refusal =
+        packageTrustProblem(pkg) ?? (packageFormatProblem(pkg) ?? credentialProblems(pkg)[0])?.message
+      if (refusal !== undefined) {
+        log.log('error', `not resuming deployment ${file}: ${refusal}`)
+        return false
+      }
+      const { credentials, hash, project } = pkg
+      if (!project) return false
+      const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
+      await loader.loadProjectNow(project, options)
+      return true
+    } catch (error) {
+      log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
+      return false
+    }
+  }
+
+  #path(file: string): string {
+    return deploymentPath(this.#parts.options.dataDir, file)
+  }
+
+  #names(): string[] {
+    return readdirSync(join(this.#parts.options.dataDir, DEPLOYMENTS_DIR))
+  }
+
+  /** The stored packages, oldest first. */
+  #files(): string[] {
+    return this.#names()
+      .filter((name) => name.endsWith(PACKAGE_SUFFIX))
+      .sort()
+  }
+}
+
+export function accountCounts(changes: AccountChanges | undefined): AccountCounts {
+  const { created = [], updated = [], removed = [] } = changes ?? {}
+  return { created: created.length, updated: updated.length, removed: removed.length }
+}
