@@ -1,0 +1,81 @@
+import type { ConnectionTestResult, Vqt } from '@zelmora/plugin-api'
+import type { Connection } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { within } from '../base/within.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import type { SecretStore } from '../keys/password-store.ts'
+import type { DriverItem, DriverProcess } from './driver-process.ts'
+import { driverHostPath, NO_DRIVERS, passwordSetting } from './driver-wiring.ts'
+
+export interface ConnectionTestParts {
+  options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'>
+  clock: Pick<Clock, 'monotonic'>
+  keys: { secrets: Pick<SecretStore, 'get'> }
+}
+
+const DEFAULT_TIMEOUT_MS = 6000
+const PROBE_TIMEOUT_MS = 2000
+/** The driver host answers a request for its figures within this time. */
+const FIGURES_MS = 120
+
+/** Tries settings out with a driver process of their own, and reads one value that every device has. */
+export async function testConnection(
+  { clock, keys, options }: ConnectionTestParts,
+  connection: Connection,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+): Promise<ConnectionTestResult> {
+  if (!options.driverFactory) return { ok: false, connectMs: 0, error: NO_DRIVERS }
+  const driver = options.driverFactory(
+    { ...connection, enabled: true, pollMs: 200 },
+    [probeFor(connection)],
+    driverHostPath(options),
+    passwordSetting(connection, keys.secrets),
+  )
+  const startedAt = clock.monotonic()
+  const connected = connectionOutcome(driver)
+  const probed = firstValue(driver)
+  try {
+    driver.start()
+    const noAnswer = `No answer within ${Math.round(timeoutMs / 1000)} s`
+    const error = await within(timeoutMs, connected, noAnswer)
+    const connectMs = Math.round(clock.monotonic() - startedAt)
+    if (error !== undefined) return { ok: false, connectMs, error }
+
+    const value = await within(PROBE_TIMEOUT_MS, probed, undefined)
+    driver.refreshDiag()
+    await new Promise((resolve) => setTimeout(resolve, FIGURES_MS))
+    return { ok: true, connectMs, latencyMs: driver.diag.avgLatencyMs, note: noteOn(value) }
+  } finally {
+    await driver.stop()
+  }
+}
+
+function probeFor({ driver }: Connection): DriverItem {
+  return driver === 'opcua'
+    ? // The server's current time.
+      { id: '__probe', address: 'i=2258', dataType: 'string' }
+    : { id: '__probe', address: 'hr:0', dataType: 'uint16' }
+}
+
+/** Completes with the cause of a failure, or with nothing once connected. */
+function connectionOutcome(driver: DriverProcess): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    driver.on('status', (status) => {
+      if (status === 'connected') resolve(undefined)
+      if (status === 'error' || status === 'backoff') resolve(driver.lastError ?? status)
+    })
+  })
+}
+
+function firstValue(driver: DriverProcess): Promise<Vqt | undefined> {
+  return new Promise((resolve) => {
+    driver.on('values', ([value]) => {
+      if (value) resolve(value)
+    })
+  })
+}
+
+function noteOn(value: Vqt | undefined): string | undefined {
+  if (!value) return 'connected, but the probe read got no answer'
+  return value.q === 'good' ? undefined : `connected; probe read: ${value.sub ?? value.q}`
+}

@@ -1,0 +1,150 @@
+import { applyVars } from '@zelmora/project-schema'
+import { expect, test } from 'vitest'
+import { connectionStates } from './connection-states.ts'
+import { connectionStation, deviceTag, opc, plc } from './connection-test-support.ts'
+
+const start = (document: object) => {
+  const station = connectionStation(document)
+  station.drivers.startAll(station.state.running!)
+  return station
+}
+
+const good = (id: string, v: number) => ({ id, v, q: 'good' as const, ts: 1 })
+
+test('each enabled connection gets a driver with its tags and its password', () => {
+  const station = connectionStation({
+    connections: [plc, opc, { ...plc, id: 'off', enabled: false }],
+    tags: [deviceTag('A'), deviceTag('B', 'opc'), deviceTag('C')],
+  })
+  station.passwords.set('connection:opc', 'secret')
+  station.drivers.startAll(station.state.running!)
+  expect(
+    station.made.map(({ connection, extra, items, running }) => [
+      connection.id,
+      items.map(({ id }) => id),
+      extra,
+      running,
+    ]),
+  ).toEqual([
+    ['plc', ['A', 'C'], {}, 1],
+    ['opc', ['B'], { password: 'secret' }, 1],
+  ])
+})
+
+test('the alarms of one message are stored together, after its last value', () => {
+  const alarm = { id: 'HI', type: 'HI', limit: 5, classId: 'high', message: 'High' }
+  const { made, stores, tags } = start({
+    connections: [plc],
+    tags: [deviceTag('A', 'plc', { alarms: [alarm] }), deviceTag('B', 'plc', { alarms: [alarm] })],
+  })
+  const seen: unknown[] = []
+  stores.alarms.on('event', ({ key }) => {
+    // Whoever reacts may write audit rows: no transaction that could still roll back is open.
+    seen.push([key, tags.get('B')?.v, stores.db.inTransaction])
+  })
+  made[0]!.emit('values', [good('A', 9), good('B', 9), good('Unknown', 9)])
+  expect(seen).toEqual([
+    ['A:HI', 9, false],
+    ['B:HI', 9, false],
+  ])
+})
+
+test('trouble of a driver marks its tags and is told in full to engineers alone', () => {
+  const { lines, log, made, tags } = start({ connections: [plc], tags: [deviceTag('A')] })
+  const [driver] = made
+  driver!.emit('values', [good('A', 1)])
+  driver!.report('connected')
+  expect(tags.get('A')).toMatchObject({ v: 1, q: 'good' })
+  driver!.report('error', 'ECONNREFUSED: connect 192.0.2.1')
+  expect(tags.get('A')).toMatchObject({ v: 1, q: 'bad', sub: 'CommFailure' })
+  driver!.emit('values', [good('A', 2)])
+  driver!.report('error', 'ECONNREFUSED: connect 192.0.2.1')
+  expect(tags.get('A')?.q).toBe('bad')
+  driver!.emit('crash', 'DriverExited: the driver process exited (70)')
+  driver!.emit('log', 'warn', '[plc] ETIMEDOUT: 192.0.2.1')
+  expect(log.entriesAfter(0).map(({ level, msg, safe }) => [level, msg, safe])).toEqual([
+    ['info', 'PLC (modbus-tcp): connected', undefined],
+    [
+      'warn',
+      'PLC (modbus-tcp): error (ECONNREFUSED: connect 192.0.2.1)',
+      'PLC (modbus-tcp): error (ECONNREFUSED)',
+    ],
+    [
+      'warn',
+      'PLC: DriverExited: the driver process exited (70); restarting',
+      'PLC: DriverExited; restarting',
+    ],
+    ['warn', 'PLC: [plc] ETIMEDOUT: 192.0.2.1', 'PLC: ETIMEDOUT'],
+  ])
+  expect(lines).toEqual([
+    'warn: plc: DriverExited: the driver process exited (70); restarting',
+    'warn: [plc] ETIMEDOUT: 192.0.2.1',
+  ])
+})
+
+test('a driver that was being restarted when the project changed stays stopped and is not heard any more', async () => {
+  const { drivers, made, state, tags } = start({ connections: [plc], tags: [deviceTag('A')] })
+  const [old] = made
+  let exited = () => {}
+  old!.exit = new Promise((resolve) => {
+    exited = resolve
+  })
+  const restart = drivers.restart('plc')
+  const swap = drivers.stopAll().then(() => drivers.startAll(state.running!))
+  exited()
+  await expect(restart).rejects.toMatchObject({ code: 'not_found', message: 'Connection not running' })
+  await swap
+  expect(made.map(({ running }) => running)).toEqual([0, 1])
+  old!.emit('values', [good('A', 7)])
+  expect(tags.get('A')?.v).toBeNull()
+})
+
+test('restarts at the same time leave one process', async () => {
+  const { drivers, made } = start({ connections: [plc] })
+  await Promise.all([drivers.restart('plc'), drivers.restart('plc')])
+  expect(made[0]!.running).toBe(1)
+  await drivers.restart('plc')
+  expect(made[0]!.running).toBe(1)
+  await expect(drivers.restart('other')).rejects.toMatchObject({ code: 'not_found' })
+})
+
+test('a new password restarts the drivers that read it', async () => {
+  const { drivers, made, passwords } = start({ connections: [plc, opc] })
+  const stops: string[] = []
+  for (const driver of made) driver.on('status', () => stops.push(driver.connection.id))
+  passwords.set('connection:opc', 'new')
+  await drivers.restartUsing(['connection:opc', 'connection:plc'])
+  expect(stops).toEqual(['opc'])
+  expect(made[1]).toMatchObject({ extra: { password: 'new' }, running: 1 })
+})
+
+test.each([
+  ['a blank unit', { unitId: 'UNIT' }, { UNIT: '' }, 'params.unitId: variable UNIT is blank'],
+  ['a port that is no number', { port: 'PORT' }, { PORT: 'abc' }, 'params.port: '],
+])('%s from the site file starts no driver', (_name, vars, values, message) => {
+  const station = connectionStation({
+    connections: [
+      { ...plc, vars },
+      { ...plc, id: 'other' },
+    ],
+  })
+  const { drivers, lines, made, state } = station
+  const site = { values, issues: [], source: '/site.json' }
+  Object.assign(state, { site, running: applyVars(state.project!, values) })
+  drivers.startAll(state.running!)
+  expect(made.map(({ connection }) => connection.id)).toEqual(['other'])
+  const [refused] = connectionStates(station)
+  expect(refused!.diag.status).toBe('error')
+  expect(refused!.diag.lastError).toContain(message)
+  expect(lines[0]).toContain('error: site config (/site.json): Connection "PLC" is not started: ')
+})
+
+test('without drivers every connection says so', () => {
+  const station = connectionStation({ connections: [plc, { ...opc, enabled: false }] })
+  delete station.options.driverFactory
+  station.drivers.startAll(station.state.running!)
+  expect(connectionStates(station).map(({ diag }) => [diag.status, diag.lastError])).toEqual([
+    ['stopped', 'DriverUnavailable: this station cannot run field drivers yet'],
+    ['stopped', undefined],
+  ])
+})

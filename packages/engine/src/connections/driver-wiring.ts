@@ -1,0 +1,236 @@
+import {
+  type Connection,
+  connectionSecretRef,
+  connectionVarProblems,
+  effectiveVars,
+  type Project,
+  type Tag,
+} from '@zelmora/project-schema'
+import type { AlarmEngine } from '../alarms/alarm-engine.ts'
+import { messageOf, RpcError } from '../base/errors.ts'
+import { hostScript } from '../base/host-script.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import type { SecretStore } from '../keys/password-store.ts'
+import type { ProjectState } from '../projects/project-state.ts'
+import { causeCode } from '../redaction.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import type { DriverItem, DriverProcess } from './driver-process.ts'
+
+export interface DriversParts {
+  options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'>
+  state: Pick<ProjectState, 'project' | 'running' | 'site'>
+  log: Pick<SystemLog, 'log' | 'sink' | 'event'>
+  tags: Pick<TagDB, 'applyRaw' | 'markBad'>
+  stores: { alarms: Pick<AlarmEngine, 'batch'> }
+  keys: { secrets: Pick<SecretStore, 'get'> }
+}
+
+/** Why an enabled connection has no driver process. */
+export interface NotStarted {
+  status: 'error' | 'stopped'
+  lastError: string
+}
+
+/** The status detail of every tag whose connection is down. */
+export const COMM_FAILURE = 'CommFailure'
+export const NO_DRIVERS = 'DriverUnavailable: this station cannot run field drivers yet'
+
+/** The driver processes of the running project: one for each enabled connection. */
+export class Drivers {
+  readonly #parts: DriversParts
+  readonly #processes = new Map<string, DriverProcess>()
+  readonly #notStarted = new Map<string, NotStarted>()
+  readonly #restarts = new Map<DriverProcess, Promise<boolean>>()
+  #stopping = false
+
+  constructor(parts: DriversParts) {
+    this.#parts = parts
+  }
+
+  get(connectionId: string): DriverProcess | undefined {
+    return this.#processes.get(connectionId)
+  }
+
+  whyNotStarted(connectionId: string): NotStarted | undefined {
+    return this.#notStarted.get(connectionId)
+  }
+
+  startAll(running: Project): void {
+    const items = itemsByConnection(running.tags)
+    for (const connection of running.connections) {
+      const { id, enabled } = connection
+      // A preview may run a project in which two connections share an id: the first one has it.
+      if (enabled && !this.#processes.has(id)) this.#startNew(connection, items.get(id) ?? [])
+    }
+  }
+
+  async stopAll(): Promise<void> {
+    this.#stopping = true
+    await Promise.all(Array.from(this.#processes.values(), (process) => this.#stop(process)))
+    this.#processes.clear()
+    this.#notStarted.clear()
+    this.#stopping = false
+  }
+
+  /** Stops a running driver and starts it again with the settings and password that it has. */
+  async restart(connectionId: string): Promise<void> {
+    const process = this.#processes.get(connectionId)
+    if (!process || !(await this.#restart(connectionId, process))) {
+      throw new RpcError('not_found', 'Connection not running')
+    }
+  }
+
+  /** Gives the drivers that read one of these passwords what is stored now, one after the other. */
+  async restartUsing(refs: readonly string[]): Promise<void> {
+    const affected = (this.#parts.state.running?.connections ?? []).flatMap((connection) => {
+      const ref = connectionSecretRef(connection)
+      const process = this.#processes.get(connection.id)
+      return process && ref !== null && refs.includes(ref) ? [{ connection, process }] : []
+    })
+    for (const { connection, process } of affected) {
+      process.setExtra(passwordSetting(connection, this.#parts.keys.secrets))
+      await this.#restart(connection.id, process)
+    }
+  }
+
+  #startNew(connection: Connection, items: DriverItem[]): void {
+    const { keys, options } = this.#parts
+    const problem = this.#settingsProblem(connection.id)
+    if (problem !== undefined) {
+      this.#notStarted.set(connection.id, { status: 'error', lastError: `BadSettings: ${problem}` })
+      return
+    }
+    if (!options.driverFactory) {
+      this.#notStarted.set(connection.id, { status: 'stopped', lastError: NO_DRIVERS })
+      return
+    }
+    const extra = passwordSetting(connection, keys.secrets)
+    const process = options.driverFactory(connection, items, driverHostPath(options), extra)
+    this.#listen(process, connection, items)
+    this.#processes.set(connection.id, process)
+    process.start()
+  }
+
+  /** What this station's variables have made of the settings may not be fit for a driver. */
+  #settingsProblem(connectionId: string): string | undefined {
+    const { log, state } = this.#parts
+    const own = state.project?.connections.find(({ id }) => id === connectionId)
+    if (!state.project || !own) return undefined
+    const problems = connectionVarProblems(own, effectiveVars(state.project, state.site))
+    const { source } = state.site
+    for (const { message } of problems) {
+      log.log('error', `site config${source === undefined ? '' : ` (${source})`}: ${message}`)
+    }
+    return problems[0]?.message
+  }
+
+  #listen(process: DriverProcess, { id, name, driver }: Connection, items: readonly DriverItem[]): void {
+    const { log, stores, tags } = this.#parts
+    /** A process that was replaced may still have something to say; nobody is to hear it. */
+    const whileCurrent =
+      <Args extends unknown[]>(listener: (...args: Args) => void) =>
+      (...args: Args) => {
+        if (this.#processes.get(id) === process) listener(...args)
+      }
+    const names = items.map((item) => item.id)
+    const markBad = () => stores.alarms.batch(() => tags.markBad(names, COMM_FAILURE))
+    let lastStatus: string | undefined
+
+    process.on(
+      'values',
+      whileCurrent((values) =>
+        stores.alarms.batch(() => {
+          for (const value of values) tags.applyRaw(value.id, value)
+        }),
+      ),
+    )
+    process.on(
+      'status',
+      whileCurrent((status) => {
+        const failed = status === 'error' || status === 'backoff'
+        if (status !== lastStatus) {
+          const line = `${name} (${driver}): ${status}`
+          const cause = failed ? process.lastError : undefined
+          const [full, safe] = cause ? [`${line} (${cause})`, `${line} (${causeCode(cause)})`] : [line, line]
+          log.event('driver', failed ? 'warn' : 'info', full, safe)
+        }
+        lastStatus = status
+        if (failed) markBad()
+      }),
+    )
+    process.on(
+      'crash',
+      whileCurrent((cause) => {
+        log.sink('warn', `${id}: ${cause}; restarting`)
+        log.event(
+          'driver',
+          'warn',
+          `${name}: ${cause}; restarting`,
+          `${name}: ${causeCode(cause)}; restarting`,
+        )
+        markBad()
+      }),
+    )
+    process.on(
+      'log',
+      whileCurrent((level, message) => {
+        log.sink(level, message)
+        const cause = message.replace(/^\[[^\]]*\] /, '')
+        log.event('driver', level, `${name}: ${message}`, `${name}: ${causeCode(cause)}`)
+      }),
+    )
+  }
+
+  /** Two restarts at once are one: a second start would leave the first one's process without an owner. */
+  #restart(connectionId: string, process: DriverProcess): Promise<boolean> {
+    const known = this.#restarts.get(process)
+    if (known) return known
+    const restart = this.#stopAndStart(connectionId, process).finally(() => this.#restarts.delete(process))
+    this.#restarts.set(process, restart)
+    return restart
+  }
+
+  /** Answers whether it was started: after a change of project its values would enter the tags of another one. */
+  async #stopAndStart(connectionId: string, process: DriverProcess): Promise<boolean> {
+    await this.#stop(process)
+    if (this.#stopping || this.#processes.get(connectionId) !== process) return false
+    process.start()
+    return true
+  }
+
+  async #stop(process: DriverProcess): Promise<void> {
+    try {
+      await process.stop()
+    } catch (error) {
+      this.#parts.log.sink('warn', `driver stop: ${messageOf(error)}`)
+    }
+  }
+}
+
+/** The script that each driver process runs. */
+export function driverHostPath({ driverHostPath }: Pick<EngineOptions, 'driverHostPath'>): string {
+  return driverHostPath ?? hostScript('driver-host.cjs')
+}
+
+/** The stored password of a connection that signs in with one, as a setting for its driver. */
+export function passwordSetting(
+  connection: Connection,
+  secrets: Pick<SecretStore, 'get'>,
+): { password?: string } {
+  const ref = connectionSecretRef(connection)
+  const password = ref === null ? undefined : secrets.get(ref)
+  return password === undefined ? {} : { password }
+}
+
+function itemsByConnection(tags: readonly Tag[]): Map<string, DriverItem[]> {
+  const items = new Map<string, DriverItem[]>()
+  for (const { name, source, dataType } of tags) {
+    if (source.type !== 'device') continue
+    const item = { id: name, address: source.address, dataType }
+    const others = items.get(source.connectionId)
+    if (others) others.push(item)
+    else items.set(source.connectionId, [item])
+  }
+  return items
+}

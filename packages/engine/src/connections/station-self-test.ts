@@ -1,0 +1,127 @@
+import { randomBytes } from 'node:crypto'
+import type { SelfTest } from '@zelmora/plugin-api'
+import { Connection } from '@zelmora/project-schema'
+import type { Database } from 'better-sqlite3'
+import { argon2Hasher, type Hasher } from '../accounts/sign-in.ts'
+import type { Clock } from '../base/clock.ts'
+import { messageOf } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import { within } from '../base/within.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import type { DriverFactory } from './driver-process.ts'
+import { driverHostPath, NO_DRIVERS } from './driver-wiring.ts'
+
+export interface StationSelfTestParts {
+  options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'>
+  clock: Pick<Clock, 'monotonic'>
+  log: Pick<SystemLog, 'log'>
+  stores: { db: Database }
+}
+
+const KEPT_MS = 30_000
+const READY_TIMEOUT_MS = 10_000
+
+/** Tells a failed check's reason to the log; clients learn only which check failed. */
+type Report = (failure: string) => void
+
+/** Proves that what the station cannot do without works on this machine. */
+export class StationSelfTest {
+  readonly #parts: StationSelfTestParts
+  #latest: { startedAt: number; answer: Promise<SelfTest> } | undefined
+
+  constructor(parts: StationSelfTestParts) {
+    this.#parts = parts
+  }
+
+  /** Anyone may ask, and a run costs a process and a hash: for half a minute the same answer serves all. */
+  run(): Promise<SelfTest> {
+    const now = this.#parts.clock.monotonic()
+    if (!this.#latest || now - this.#latest.startedAt >= KEPT_MS) {
+      this.#latest = { startedAt: now, answer: this.#check() }
+    }
+    return this.#latest.answer
+  }
+
+  async #check(): Promise<SelfTest> {
+    const { log, options, stores } = this.#parts
+    const report: Report = (failure) => log.log('error', `station self-test: ${failure}`)
+    const [argon2, sqlite, driverHost] = await Promise.all([
+      checkArgon2(report),
+      checkSqlite(stores.db, report),
+      checkDriverHost(options.driverFactory, driverHostPath(options), report),
+    ])
+    return { ok: argon2 && sqlite && driverHost, argon2, sqlite, driverHost }
+  }
+}
+
+/** Passwords can be hashed, and only the right one fits its hash. */
+export async function checkArgon2(report: Report, hasher: Hasher = argon2Hasher): Promise<boolean> {
+  try {
+    const secret = randomBytes(12).toString('hex')
+    const hash = await hasher.hash(secret)
+    if (!hash.startsWith('$argon2id$')) throw new Error('the hash is not argon2id')
+    if (!(await hasher.verify(hash, secret))) throw new Error('a fresh hash did not verify')
+    if (await hasher.verify(hash, `${secret}x`)) throw new Error('a wrong secret verified')
+    return true
+  } catch (error) {
+    report(`argon2: ${messageOf(error)}`)
+    return false
+  }
+}
+
+/** The database engine keeps what it is given. The table is temporary: nothing enters the station's file. */
+export function checkSqlite(db: Database, report: Report): boolean {
+  const table = `zm_selftest_${randomBytes(4).toString('hex')}`
+  const value = randomBytes(8).toString('hex')
+  try {
+    db.exec(`CREATE TEMP TABLE ${table} (v TEXT NOT NULL)`)
+    db.prepare(`INSERT INTO temp.${table} (v) VALUES (?)`).run(value)
+    const found = db.prepare(`SELECT v FROM temp.${table}`).pluck().get()
+    if (found !== value) throw new Error('read back a different value')
+    return true
+  } catch (error) {
+    report(`sqlite: ${messageOf(error)}`)
+    return false
+  } finally {
+    try {
+      db.exec(`DROP TABLE IF EXISTS temp.${table}`)
+    } catch {
+      // It goes with the connection.
+    }
+  }
+}
+
+/** A driver process starts and speaks. */
+export async function checkDriverHost(
+  driverFactory: DriverFactory | undefined,
+  hostScript: string,
+  report: Report,
+  timeoutMs = READY_TIMEOUT_MS,
+): Promise<boolean> {
+  try {
+    if (!driverFactory) throw new Error(NO_DRIVERS)
+    const driver = driverFactory(nowhere(), [], hostScript)
+    const ready = new Promise<boolean>((resolve) => driver.on('ready', () => resolve(true)))
+    try {
+      driver.start()
+      if (await within(timeoutMs, ready, false)) return true
+    } finally {
+      await driver.stop()
+    }
+    const script = hostScript || 'no driver host path'
+    throw new Error(`no ready message within ${timeoutMs / 1000} s (${script})`)
+  } catch (error) {
+    report(`driver host: ${messageOf(error)}`)
+    return false
+  }
+}
+
+/** No device answers there, and none has to. */
+function nowhere(): Connection {
+  return Connection.parse({
+    id: '__selftest',
+    name: 'Self-test',
+    driver: 'modbus-tcp',
+    params: { host: '127.0.0.1', port: 1, unitId: 1 },
+  })
+}
