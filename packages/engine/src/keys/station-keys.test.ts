@@ -1,133 +1,134 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { HostDataKey } from '@zelmora/plugin-api'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { keepAsBackup } from '../base/private-files.ts'
-import {
-  FILE_KEY_WARNING,
-  KEYCHAIN_UNAVAILABLE,
-  resetFileDataKey,
-  resolveDataKey,
-  unwrap,
-  wrap,
-} from './data-key.ts'
-import { SealKeyStore } from './seal-key-store.ts'
+import { Project } from '@zelmora/project-schema'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { AuditEntry } from '../audit/audit-log.ts'
+import type { Session } from '../sessions/session.ts'
+import { KEYCHAIN_UNAVAILABLE } from './data-key.ts'
+import { StationKeys, type StationKeysParts } from './station-keys.ts'
+
+const session = {} as Session
 
 let dataDir: string
 let lines: string[]
+let rows: AuditEntry[]
+let restarted: string[]
 
 beforeEach(() => {
-  dataDir = mkdtempSync(join(tmpdir(), 'keys-'))
+  dataDir = join(mkdtempSync(join(tmpdir(), 'keys-')), 'data')
   lines = []
+  rows = []
+  restarted = []
 })
-afterEach(() => rmSync(dataDir, { recursive: true, force: true }))
+afterEach(() => rmSync(join(dataDir, '..'), { recursive: true, force: true }))
 
-const path = (name: string) => join(dataDir, name)
-const hostKey = (bytes: number, fill = 1): HostDataKey => ({
-  state: 'ok',
-  key: Buffer.alloc(bytes, fill).toString('base64'),
-  storage: 'os-keychain',
-  warning: 'a warning of the host',
-})
-const open = (host?: HostDataKey) =>
-  new SealKeyStore(dataDir, resolveDataKey(dataDir, host), (level, message) =>
-    lines.push(`${level}: ${message}`),
-  )
-
-test('a new station makes its keys, readable by their owner only, and finds them again', () => {
-  const first = open()
-  expect(first.identity()).toMatchObject({ state: 'ok', storage: 'file (0600)', warning: FILE_KEY_WARNING })
-  expect(lines).toEqual([`info: seal key created: ${first.fingerprint}`])
-  expect(readdirSync(dataDir).sort()).toEqual(['data.key', 'seal-key.json'])
-  if (process.platform !== 'win32') {
-    for (const name of readdirSync(dataDir)) expect(statSync(path(name)).mode & 0o777).toBe(0o600)
-  }
-  const again = open()
-  expect(again.identity()).toEqual(first.identity())
-  expect(again.privateKey()!.equals(first.privateKey()!)).toBe(true)
-})
-
-describe('a data key that cannot be had', () => {
-  test.each([
-    ['missing', () => rmSync(path('data.key')), 'data.key is missing. '],
-    ['damaged', () => writeFileSync(path('data.key'), 'c2hvcnQ='), 'data.key is damaged. '],
-  ])('%s: nothing is made anew, and the identity is still known', (_name, harm, reason) => {
-    const { fingerprint } = open()
-    harm()
-    const files = readdirSync(dataDir)
-    const store = open()
-    const warning = `${reason}${KEYCHAIN_UNAVAILABLE}`
-    expect(store.identity()).toMatchObject({ state: 'key_unavailable', fingerprint, warning })
-    expect(store.fingerprint).toBeUndefined()
-    expect(store.privateKey()).toBeUndefined()
-    expect(readdirSync(dataDir)).toEqual(files)
+function open(options: Partial<StationKeysParts['options']> = {}) {
+  const opc = (id: string, secretRef?: string) => ({
+    id,
+    name: id,
+    driver: 'opcua',
+    params: { endpointUrl: 'opc.tcp://192.0.2.2', auth: 'username', secretRef },
   })
-
-  test.each([
-    ['a key of 31 bytes', hostKey(31), KEYCHAIN_UNAVAILABLE],
-    ['a locked keychain', { state: 'key_unavailable', storage: 'os-keychain' }, KEYCHAIN_UNAVAILABLE],
-    ['a reason of the host', { ...hostKey(32), state: 'key_unavailable' }, 'a warning of the host'],
-  ] as const)('%s', (_name, host, warning) => {
-    expect(resolveDataKey(dataDir, host)).toEqual({
-      state: 'key_unavailable',
-      storage: 'os-keychain',
-      warning,
-    })
-    expect(open(host).state).toBe('key_unavailable')
-    expect(readdirSync(dataDir)).toEqual([])
+  const connections = [opc('a', 'shared'), opc('b', 'shared'), opc('c')]
+  const keys = new StationKeys({
+    options: { dataDir, ...options },
+    log: { log: (level, message) => lines.push(`${level}: ${message}`) },
+    state: { running: Project.parse({ schemaVersion: '1.0.0', id: 'p', name: 'P', connections }) },
+    stores: { audit: { log: (entry) => rows.push(entry) } },
+    sessions: { sessionUser: () => 'eva' },
+    drivers: { restartUsing: async (refs) => void restarted.push(`drivers ${refs}`) },
+    databases: {
+      usedRefs: () => new Map([['shared', ['plant']]]),
+      restartUsing: async (refs) => void restarted.push(`databases ${refs}`),
+    },
   })
-})
+  keys.openKeys()
+  return keys
+}
 
-describe('a seal key file that does not open is kept as it is', () => {
-  const edit = (change: object) =>
-    writeFileSync(path('seal-key.json'), JSON.stringify({ ...JSON.parse(readSealFile()), ...change }))
-  const readSealFile = () => readFileSync(path('seal-key.json'), 'utf8')
-
-  test.each([
-    ['another data key', () => {}, hostKey(32, 2), 'the data key does not open'],
-    [
-      'an edited public key',
-      () => edit({ publicKey: 'zmpk1_other' }),
-      hostKey(32),
-      'the data key does not open',
-    ],
-    ['a damaged private key', () => edit({ wrapped: 7 }), hostKey(32), 'the data key does not open'],
-    ['no JSON', () => writeFileSync(path('seal-key.json'), '{"v":'), hostKey(32), 'cannot be read'],
-    ['no record', () => writeFileSync(path('seal-key.json'), 'null'), hostKey(32), 'cannot be read'],
-  ])('%s', (_name, harm, host, message) => {
-    open(hostKey(32))
-    harm()
-    const content = readSealFile()
-    expect(open(host).state).toBe('key_unavailable')
-    expect(lines.at(-1)).toMatch(/^error: seal key: /)
-    expect(lines.at(-1)).toContain(message)
-    expect(readSealFile()).toBe(content)
-  })
-})
-
-test('a reset keeps the old files and makes new keys', () => {
-  const { fingerprint } = open()
-  const kept: string[] = []
-  keepAsBackup(path('seal-key.json'), (message) => kept.push(message))
-  keepAsBackup(path('secrets.json'), (message) => kept.push(message))
-  expect(resetFileDataKey(dataDir, (message) => kept.push(message)).state).toBe('ok')
-  expect(kept).toEqual([
-    expect.stringMatching(
-      /^kept seal-key\.json as seal-key\.json\.\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.bak$/,
-    ),
-    expect.stringMatching(/^kept data\.key as data\.key\..*\.bak$/),
+test('a password is stored, recorded without its value and given to what reads it', async () => {
+  const keys = open()
+  await keys.setSecret(session, 'shared', 'hidden')
+  await keys.setSecret(session, 'unused', 'hidden')
+  expect(rows).toEqual([
+    { user: 'eva', action: 'secret.set', target: 'shared' },
+    { user: 'eva', action: 'secret.set', target: 'unused' },
   ])
-  expect(open().fingerprint).not.toBe(fingerprint)
+  expect(restarted.slice(0, 2)).toEqual(['drivers shared', 'databases shared'])
+  const at = expect.any(String)
+  expect(keys.secretsStatus()).toEqual({
+    available: true,
+    storage: 'file (0600)',
+    refs: [
+      { ref: 'connection:c', set: false, usedBy: ['c'], usedByDatabases: [] },
+      { ref: 'shared', set: true, at, usedBy: ['a', 'b'], usedByDatabases: ['plant'] },
+      { ref: 'unused', set: true, at, usedBy: [], usedByDatabases: [] },
+    ],
+  })
 })
 
-test('a wrapped value opens only with its key, its purpose and its every byte', () => {
-  const key = Buffer.alloc(32, 1)
-  const wrapped = wrap(key, Buffer.from('secret'), 'for this')
-  expect(unwrap(key, wrapped, 'for this').toString()).toBe('secret')
-  expect(() => unwrap(Buffer.alloc(32, 2), wrapped, 'for this')).toThrow()
-  expect(() => unwrap(key, wrapped, 'for that')).toThrow()
-  const changed = Buffer.from(wrapped.ct, 'base64')
-  changed[0]! ^= 1
-  expect(() => unwrap(key, { ...wrapped, ct: changed.toString('base64') }, 'for this')).toThrow()
+test.each([
+  ['x'.repeat(129), 'ok', 'A password name uses letters, numbers and _ . : - (at most 128 characters)'],
+  ['__proto__', 'ok', 'A password name uses letters, numbers and _ . : - (at most 128 characters)'],
+  ['fine', '', 'Enter a password'],
+])('refuses %.10s with "%s"', async (ref, value, message) => {
+  await expect(open().setSecret(session, ref, value)).rejects.toMatchObject({ code: 'invalid', message })
+  expect([rows, restarted]).toEqual([[], []])
+})
+
+test('a reset keeps the old files aside and makes new keys', async () => {
+  const keys = open()
+  await keys.setSecret(session, 'shared', 'hidden')
+  const old = keys.sealIdentity().fingerprint
+  const { fingerprint, state } = keys.resetSealKey('ann', undefined)
+  expect(state).toBe('ok')
+  expect(fingerprint).not.toBe(old)
+  expect(rows.at(-1)).toEqual({ user: 'ann', action: 'station.seal_key_reset', target: fingerprint })
+  expect(keys.secretsStatus().refs.filter(({ set }) => set)).toEqual([])
+  const kept = readdirSync(dataDir).filter((name) => name.endsWith('.bak'))
+  expect(kept.map((name) => name.split('.', 2).join('.'))).toEqual([
+    'data.key',
+    'seal-key.json',
+    'secrets.json',
+  ])
+  expect(lines.filter((line) => line.startsWith('warn: seal key reset: kept '))).toHaveLength(3)
+})
+
+test('a reset while the keychain is locked leaves the station without keys', async () => {
+  const keys = open()
+  const identity = keys.resetSealKey('ann', {
+    state: 'key_unavailable',
+    storage: 'os-keychain',
+    warning: 'Locked',
+  })
+  expect(identity).toEqual({ state: 'key_unavailable', storage: 'os-keychain', warning: 'Locked' })
+  expect(rows).toMatchObject([{ target: '(none)' }])
+  expect(lines.at(-1)).toBe(`error: seal key unavailable: ${KEYCHAIN_UNAVAILABLE}`)
+  expect(existsSync(join(dataDir, 'seal-key.json'))).toBe(false)
+  const unavailable = { code: 'secrets_unavailable', message: KEYCHAIN_UNAVAILABLE }
+  await expect(keys.setSecret(session, 'shared', 'hidden')).rejects.toMatchObject(unavailable)
+})
+
+test('a preview keeps passwords in memory and has no key to reset', async () => {
+  const keys = open({ previewMode: true })
+  expect(keys.sealIdentity()).toEqual({ state: 'none', storage: 'memory' })
+  await keys.setSecret(session, 'shared', 'hidden')
+  expect(keys.secrets.get('shared')).toBe('hidden')
+  expect(() => keys.resetSealKey('ann', undefined)).toThrow('Studio preview has no seal key')
+  expect(existsSync(dataDir)).toBe(false)
+})
+
+test('the station keeps its fingerprint, and runs on without one when the key file is damaged', () => {
+  const keys = open()
+  expect(keys.stationFingerprint()).toBeUndefined()
+  keys.openSigningKey()
+  const again = open()
+  again.openSigningKey()
+  expect(again.stationFingerprint()).toBe(keys.stationFingerprint())
+  writeFileSync(join(dataDir, 'station-signing.pem'), '')
+  const damaged = open()
+  damaged.openSigningKey()
+  expect(damaged.stationFingerprint()).toBeUndefined()
+  expect(lines.at(-1)).toMatch(/^error: station-signing\.pem cannot be read: /)
 })
