@@ -1,0 +1,186 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
+import Database from 'better-sqlite3'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { AuditEntry } from '../audit/audit-log.ts'
+import { systemClock } from '../base/clock.ts'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import type { Session } from '../sessions/session.ts'
+import { TagDB } from '../tags/tag-database.ts'
+import { AlarmEngine } from './alarm-engine.ts'
+import { AlarmReactions } from './alarm-reactions.ts'
+
+const servers: Server[] = []
+afterEach(() => {
+  for (const server of servers.splice(0)) server.close()
+})
+
+const memoryTag = (name: string, alarmClass?: string, alarmState = true) => ({
+  name,
+  dataType: 'bool',
+  access: 'RW',
+  source: { type: 'memory', initial: false },
+  alarms: alarmClass
+    ? [{ id: 'A', type: 'digital', alarmState, classId: alarmClass, message: 'string:trip' }]
+    : [],
+})
+
+const alarmClass = (id: string, notify?: object) => ({
+  id,
+  name: `Class ${id}`,
+  kind: 'alarm',
+  priority: 2,
+  color: '#fff',
+  notify,
+})
+
+function station(tags: object[], notify?: object) {
+  const project = Project.parse({
+    schemaVersion: SCHEMA_VERSION,
+    id: 'p',
+    name: 'P',
+    tags,
+    alarmClasses: [alarmClass('plain'), alarmClass('posted', notify)],
+    strings: [{ id: 'trip', values: { en: 'Pump tripped' } }],
+  })
+  const notices: unknown[] = []
+  const lines: string[] = []
+  const rows: AuditEntry[] = []
+  const log = { log: (level: string, line: string) => lines.push(`${level}: ${line}`) }
+  const db = new Database(':memory:')
+  prepareRuntimeDb(db)
+  const alarms = new AlarmEngine(db, log)
+  const database = new TagDB({ clock: systemClock, log })
+  const reactions = new AlarmReactions({
+    clock: systemClock,
+    log,
+    state: { project },
+    stores: { alarms, audit: { log: (entry) => rows.push(entry) } },
+    tags: database,
+    events: {
+      alarmsChanged: () => {},
+      broadcast: () => {},
+      noticeEngineers: (notice) => notices.push(notice),
+    },
+    sessions: { sessionUser: () => 'eva' },
+  })
+  alarms.on('changed', () => reactions.onChanged())
+  alarms.on('event', (event) => reactions.onEvent(event))
+  database.subscribe((name, value) => alarms.onValue(name, value), 'alarms')
+  database.configure(project.tags)
+  alarms.configure(project.tags, project.alarmClasses)
+  const set = (name: string, v: boolean) => database.set(name, { v, q: 'good', ts: Date.now() })
+  return { alarms, reactions, set, horn: () => database.get('Horn')?.v, notices, lines, rows }
+}
+
+async function receiver(status: number) {
+  const bodies: string[] = []
+  const server = createServer((request, response) => {
+    request.on('data', (chunk) => bodies.push(String(chunk)))
+    request.on('end', () => response.writeHead(status).end())
+  })
+  servers.push(server)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return { bodies, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/hook?key=hidden` }
+}
+
+test('the horn sounds until every alarm is acknowledged, shelved or gone', () => {
+  const { alarms, horn, set } = station([
+    memoryTag('Horn'),
+    memoryTag('Pump', 'plain'),
+    memoryTag('Fan', 'plain'),
+  ])
+  expect(horn()).toBe(false)
+  set('Pump', true)
+  set('Fan', true)
+  expect(horn()).toBe(true)
+  alarms.ack(['Pump:A'], 'eva')
+  expect(horn()).toBe(true)
+  alarms.shelve('Fan:A', 5, 'noise', 'eva')
+  expect(horn()).toBe(false)
+  alarms.unshelve('Fan:A', 'eva')
+  expect(horn()).toBe(true)
+  set('Fan', false)
+  expect(horn()).toBe(false)
+})
+
+test('a horn with an alarm on its own silence comes to rest', () => {
+  const { alarms, lines } = station([memoryTag('Horn', 'plain', false)])
+  alarms.onValue('Horn', { v: false, q: 'good', ts: 1 })
+  expect(alarms.history().length).toBeLessThan(10)
+  expect(lines).toEqual([])
+})
+
+test('only a memory tag is the horn', () => {
+  const device = { ...memoryTag('Horn'), source: { type: 'device', connectionId: 'plc', address: 'C1' } }
+  const { horn, set } = station([device, memoryTag('Pump', 'plain')])
+  set('Pump', true)
+  expect(horn()).toBeNull()
+})
+
+test('an activation is posted with the text that people read, unless it is shelved', async () => {
+  const { bodies, url } = await receiver(200)
+  const { alarms, lines, notices, set } = station([memoryTag('Pump', 'posted'), memoryTag('Fan', 'posted')], {
+    enabled: true,
+    webhookUrl: url,
+  })
+  alarms.shelve('Fan:A', 5, 'noise', 'eva')
+  set('Fan', true)
+  set('Pump', true)
+  await vi.waitFor(() => expect(lines).toEqual(['info: alarm notify posted: Pump:A → HTTP 200']))
+  expect(bodies.map((body) => JSON.parse(body))).toMatchObject([
+    { event: 'ACTIVE', key: 'Pump:A', classId: 'posted', message: 'Pump tripped', value: true },
+  ])
+  expect(notices).toEqual([])
+})
+
+test('a webhook that fails, and one without an address, are noticed', async () => {
+  const { url } = await receiver(500)
+  const failing = station([memoryTag('Pump', 'posted')], { enabled: true, webhookUrl: url })
+  failing.set('Pump', true)
+  const dry = station([memoryTag('Pump', 'posted')], { enabled: true })
+  dry.set('Pump', true)
+  await vi.waitFor(() =>
+    expect([...failing.notices, ...dry.notices]).toEqual([
+      { kind: 'warn', title: 'Alarm notify failed', desc: 'Pump:A: HTTP 500' },
+      {
+        kind: 'info',
+        title: 'Alarm notify (dry-run)',
+        desc: 'Pump tripped · Pump:A — set class webhook URL to POST',
+      },
+    ]),
+  )
+})
+
+test('a test run uses unsaved settings and leaves a record without secrets', async () => {
+  const { bodies, url } = await receiver(204)
+  const { reactions, rows } = station([])
+  const session = {} as Session
+  const run = (params: object) => reactions.notifyTest(session, params as Record<string, unknown>)
+
+  const unsaved = { id: 'new', name: 'New', priority: 1 }
+  expect(await run({ classId: 'new', class: unsaved })).toMatchObject({ reason: 'notify disabled' })
+  const notify = { enabled: true, webhookUrl: url }
+  expect(await run({ classId: 'plain', notify })).toMatchObject({ status: 'posted', statusCode: 204 })
+  expect(JSON.parse(bodies[0]!)).toMatchObject({
+    event: 'TEST',
+    key: 'plain:test',
+    message: 'Notify test: Class plain',
+  })
+  const action = { user: 'eva', action: 'alarm.notifyTest' }
+  expect(rows).toEqual([
+    { ...action, target: 'new', newValue: { status: 'skipped', reason: 'notify disabled', url: undefined } },
+    {
+      ...action,
+      target: 'plain',
+      newValue: { status: 'posted', reason: undefined, url: `${new URL(url).origin}/…` },
+    },
+  ])
+
+  await expect(run({ classId: 'new' })).rejects.toMatchObject({
+    code: 'not_found',
+    message: 'Unknown alarm class new',
+  })
+  await expect(run({ classId: 'plain', notify: { headers: 5 } })).rejects.toMatchObject({ code: 'invalid' })
+})

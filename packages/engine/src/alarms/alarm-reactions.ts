@@ -1,0 +1,158 @@
+import type { AlarmEvent, NotifyResult } from '@zelmora/plugin-api'
+import { type AlarmClass, AlarmNotify, isRecord, resolveString } from '@zelmora/project-schema'
+import type { AuditLog } from '../audit/audit-log.ts'
+import type { Clock } from '../base/clock.ts'
+import { messageOf, RpcError } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import type { ProjectState } from '../projects/project-state.ts'
+import { redactUrl, scrubNotifyText } from '../redaction.ts'
+import { type Params, textIf, textOf } from '../rpc/params.ts'
+import type { ClientEvents } from '../sessions/client-events.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
+import type { Session } from '../sessions/session.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import type { AlarmEngine } from './alarm-engine.ts'
+import { type NotifyPayload, notifyAlarmActive } from './webhook.ts'
+
+export interface AlarmReactionsParts {
+  clock: Pick<Clock, 'now'>
+  log: Pick<SystemLog, 'log'>
+  state: Pick<ProjectState, 'project'>
+  stores: { alarms: Pick<AlarmEngine, 'isShelved' | 'isSounding'>; audit: Pick<AuditLog, 'log'> }
+  tags: Pick<TagDB, 'definition' | 'set'>
+  events: Pick<ClientEvents, 'alarmsChanged' | 'broadcast' | 'noticeEngineers'>
+  sessions: Pick<ClientSessions, 'sessionUser'>
+}
+
+/** A memory tag of this name is true while some alarm sounds. The name alone makes it the horn. */
+const HORN = 'Horn'
+
+/** What an alarm sets off beside the list: clients are told, the horn sounds, its class's webhook is called. */
+export class AlarmReactions {
+  readonly #parts: AlarmReactionsParts
+  #settingHorn = false
+  #hornAsked = false
+
+  constructor(parts: AlarmReactionsParts) {
+    this.#parts = parts
+  }
+
+  onChanged(): void {
+    this.#parts.events.alarmsChanged()
+    this.syncHorn()
+  }
+
+  onEvent(event: AlarmEvent): void {
+    this.#parts.events.broadcast('alarmEvent', event)
+    if (event.event === 'ACTIVE' && !this.#parts.stores.alarms.isShelved(event.key)) void this.#notify(event)
+    this.syncHorn()
+  }
+
+  /**
+   * The horn may have an alarm of its own, which comes back here while the horn is being set. An alarm on its silence
+   * would go back and forth without end, so what comes back is answered with one more look.
+   */
+  syncHorn(): void {
+    this.#hornAsked = true
+    if (this.#settingHorn) return
+    this.#settingHorn = true
+    try {
+      for (let looks = 0; looks < 2 && this.#hornAsked; looks += 1) {
+        this.#hornAsked = false
+        this.#setHorn()
+      }
+    } finally {
+      this.#settingHorn = false
+    }
+  }
+
+  #setHorn(): void {
+    const { clock, stores, tags } = this.#parts
+    if (tags.definition(HORN)?.source.type !== 'memory') return
+    tags.set(HORN, { v: stores.alarms.isSounding(), q: 'good', ts: clock.now() })
+  }
+
+  /** Calls the webhook of an alarm's class. Nobody waits for it, so it never fails. */
+  async #notify(event: AlarmEvent): Promise<void> {
+    const { events, log, state } = this.#parts
+    const { key, tag, alarmId, classId, priority, value, ts } = event
+    const settings = state.project?.alarmClasses.find(({ id }) => id === classId)?.notify
+    try {
+      const message = resolveString(state.project, event.message)
+      const payload = { event: 'ACTIVE', key, tag, alarmId, classId, priority, message, value, ts } as const
+      const result = await this.#post(settings, payload)
+      if (isDryRun(result)) {
+        const desc = `${message} · ${key} — set class webhook URL to POST`
+        events.noticeEngineers({ kind: 'info', title: 'Alarm notify (dry-run)', desc })
+      } else if (result.status === 'posted') {
+        log.log('info', `alarm notify posted: ${key} → HTTP ${result.statusCode}`)
+      } else if (result.status === 'failed') {
+        const desc = `${key}: ${result.error}`
+        events.noticeEngineers({ kind: 'warn', title: 'Alarm notify failed', desc }, settings)
+      }
+    } catch (error) {
+      log.log('warn', `alarm notify unexpected: ${scrubNotifyText(messageOf(error), settings)}`)
+    }
+  }
+
+  #post(settings: AlarmNotify | undefined, payload: NotifyPayload): Promise<NotifyResult> {
+    const log = (line: string) => this.#parts.log.log('info', scrubNotifyText(line, settings))
+    return notifyAlarmActive(settings, payload, { log })
+  }
+
+  /** Lets an engineer try out a class's webhook, also with settings that are not saved yet. */
+  async notifyTest(session: Session, params: Params): Promise<NotifyResult> {
+    const { clock, events, sessions, state, stores } = this.#parts
+    const user = sessions.sessionUser(session)
+    const classId = textOf(params.classId)
+    const alarmClass =
+      unsavedClass(params.class, classId) ?? state.project?.alarmClasses.find(({ id }) => id === classId)
+    if (!alarmClass) throw new RpcError('not_found', `Unknown alarm class ${classId}`)
+    const { id, name, priority } = alarmClass
+    const settings = settingsOf(params.notify) ?? alarmClass.notify
+
+    const result = await this.#post(settings, {
+      event: 'TEST',
+      key: `${classId}:test`,
+      tag: '(test)',
+      alarmId: 'test',
+      classId: id,
+      priority,
+      message: resolveString(state.project, textIf(params.message) ?? `Notify test: ${name}`),
+      value: null,
+      ts: clock.now(),
+    })
+
+    const { error, reason = error, status } = result
+    const newValue = { status, reason, url: redactUrl(settings?.webhookUrl) }
+    stores.audit.log({ user, action: 'alarm.notifyTest', target: id, newValue })
+    if (isDryRun(result)) {
+      const desc = `${name}: no webhook URL — payload ready`
+      events.noticeEngineers({ kind: 'info', title: 'Alarm notify test (dry-run)', desc })
+    } else if (status === 'failed') {
+      const desc = `${name}: ${error}`
+      events.noticeEngineers({ kind: 'warn', title: 'Alarm notify test failed', desc }, settings)
+    }
+    return result
+  }
+}
+
+function isDryRun({ reason, status }: NotifyResult): boolean {
+  return status === 'skipped' && reason?.includes('dry-run') === true
+}
+
+type TestedClass = Pick<AlarmClass, 'id' | 'name' | 'priority' | 'notify'>
+
+function unsavedClass(value: unknown, classId: string): TestedClass | undefined {
+  if (!isRecord(value) || textOf(value.id) !== classId) return undefined
+  const { name, priority } = value
+  if (typeof name !== 'string' || typeof priority !== 'number' || !Number.isFinite(priority)) return undefined
+  return { id: classId, name, priority }
+}
+
+function settingsOf(value: unknown): AlarmNotify | undefined {
+  if (value === undefined || value === null) return undefined
+  const settings = AlarmNotify.safeParse(value)
+  if (!settings.success) throw new RpcError('invalid', 'These are no notification settings')
+  return settings.data
+}

@@ -1,0 +1,99 @@
+import type { AlarmHistoryFilter } from '@zelmora/plugin-api'
+import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
+import type { AlarmReactions } from '../../alarms/alarm-reactions.ts'
+import type { AuditLog } from '../../audit/audit-log.ts'
+import { RpcError } from '../../base/errors.ts'
+import { optStr } from '../../base/text.ts'
+import type { ClientSessions } from '../../sessions/client-sessions.ts'
+import type { Session } from '../../sessions/session.ts'
+import type { Method } from '../method-table.ts'
+import { numberOf, type Params, textOf } from '../params.ts'
+
+export interface AlarmMethodsParts {
+  stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log'> }
+  sessions: Pick<ClientSessions, 'sessionUser' | 'inArea' | 'assertAlarmArea'>
+  alarmReactions: Pick<AlarmReactions, 'notifyTest'>
+}
+
+/** Everyone reads every alarm; what an operator does to one needs the right to its area. */
+export const alarmMethods = (parts: AlarmMethodsParts) =>
+  ({
+    'alarms.active': { permission: 'view', run: () => parts.stores.alarms.active() },
+    'alarms.history': {
+      permission: 'view',
+      run: (_session, params) => parts.stores.alarms.history(params as AlarmHistoryFilter),
+    },
+    'alarms.kpis': { permission: 'view', run: () => parts.stores.alarms.kpis() },
+    'alarms.ack': { permission: 'ack', run: (session, params) => acknowledge(parts, session, params) },
+    'alarms.shelve': {
+      permission: 'shelve',
+      run(session, params) {
+        const { sessions, stores } = parts
+        const { minutes } = params
+        const duration = minutesOf(minutes)
+        const key = textOf(params.key)
+        sessions.assertAlarmArea(session, key)
+        const user = sessions.sessionUser(session)
+        const reason = optStr(params.reason) ?? ''
+        stores.alarms.shelve(key, duration, reason, user)
+        const newValue = { minutes }
+        stores.audit.log({ user, action: 'alarm.shelve', target: key, newValue, comment: reason })
+        return true
+      },
+    },
+    'alarms.unshelve': {
+      permission: 'shelve',
+      run(session, params) {
+        const { sessions, stores } = parts
+        const key = textOf(params.key)
+        sessions.assertAlarmArea(session, key)
+        const user = sessions.sessionUser(session)
+        stores.alarms.unshelve(key, user)
+        stores.audit.log({ user, action: 'alarm.unshelve', target: key })
+        return true
+      },
+    },
+    'alarms.setOutOfService': {
+      permission: 'engineer',
+      run(session, params) {
+        const { sessions, stores } = parts
+        const key = textOf(params.key)
+        sessions.assertAlarmArea(session, key)
+        const user = sessions.sessionUser(session)
+        const outOfService = Boolean(params.oos)
+        const comment = optStr(params.comment)
+        stores.alarms.setOutOfService(key, outOfService, user, comment)
+        const action = outOfService ? 'alarm.oos' : 'alarm.in_service'
+        stores.audit.log({ user, action, target: key, comment })
+        return true
+      },
+    },
+    'alarms.notifyTest': {
+      permission: 'engineer',
+      run: (session, params) => parts.alarmReactions.notifyTest(session, params),
+    },
+  }) satisfies Record<string, Method>
+
+/** Answers the keys that were acknowledged. One alarm of a foreign area among those named refuses them all. */
+function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, params: Params): string[] {
+  const { alarms, audit } = stores
+  let keys: string[]
+  if (params.all) {
+    const open = alarms.active().filter(({ acked, area }) => !acked && sessions.inArea(session, area))
+    keys = open.map(({ key }) => key)
+  } else {
+    keys = Array.isArray(params.keys) ? params.keys.map(textOf) : []
+    for (const key of keys) if (alarms.areaOf(key) !== null) sessions.assertAlarmArea(session, key)
+  }
+  const user = sessions.sessionUser(session)
+  const comment = optStr(params.comment)
+  const acknowledged = alarms.ack(keys, user, comment)
+  for (const target of acknowledged) audit.log({ user, action: 'alarm.ack', target, comment })
+  return acknowledged
+}
+
+function minutesOf(value: unknown): number {
+  const minutes = typeof value === 'string' && value.trim() === '' ? Number.NaN : numberOf(value)
+  if (!Number.isFinite(minutes)) throw new RpcError('invalid', 'Shelve duration must be a number of minutes')
+  return minutes
+}
