@@ -1,0 +1,88 @@
+import {
+  Connection,
+  connectionVarProblems,
+  connectionWithVars,
+  effectiveVars,
+  type VarValues,
+} from '@zelmora/project-schema'
+import type { AuditLog } from '../../audit/audit-log.ts'
+import { RpcError } from '../../base/errors.ts'
+import {
+  type ConnectionStatesParts,
+  connectionProblems,
+  connectionStatesFor,
+} from '../../connections/connection-states.ts'
+import { type ConnectionTestParts, testConnection } from '../../connections/connection-test.ts'
+import type { Drivers } from '../../connections/driver-wiring.ts'
+import type { StationKeys } from '../../keys/station-keys.ts'
+import type { ProjectState } from '../../projects/project-state.ts'
+import type { ClientSessions } from '../../sessions/client-sessions.ts'
+import type { TagDB } from '../../tags/tag-database.ts'
+import type { Method } from '../method-table.ts'
+import { numberOf, type Params, recordOf, textIf, textOf } from '../params.ts'
+
+export interface ConnectionMethodsParts extends ConnectionStatesParts, ConnectionTestParts {
+  state: Pick<ProjectState, 'project' | 'running' | 'site'>
+  tags: Pick<TagDB, 'get'>
+  drivers: Drivers
+  keys: Pick<StationKeys, 'secrets' | 'secretsStatus' | 'setSecret'>
+  sessions: Pick<ClientSessions, 'sessionUser'>
+  stores: { audit: Pick<AuditLog, 'log'> }
+}
+
+/** The field connections and their passwords. */
+export const connectionMethods = (parts: ConnectionMethodsParts) =>
+  ({
+    'connections.status': { permission: 'view', run: (session) => connectionStatesFor(parts, session) },
+    'connections.problems': { permission: 'engineer', run: () => connectionProblems(parts) },
+    'connections.test': { permission: 'engineer', run: (_session, params) => tryOut(parts, params) },
+    'connections.browse': {
+      permission: 'engineer',
+      run(_session, { connectionId, nodeId }) {
+        const driver = parts.drivers.get(textOf(connectionId))
+        if (!driver) throw new RpcError('not_found', 'Connection not running')
+        return driver.browse(textOf(nodeId))
+      },
+    },
+    'connections.restart': {
+      permission: 'engineer',
+      async run(session, { connectionId }) {
+        const target = textOf(connectionId)
+        const user = parts.sessions.sessionUser(session)
+        await parts.drivers.restart(target)
+        parts.stores.audit.log({ user, action: 'connection.restart', target })
+        return true
+      },
+    },
+    'secrets.status': { permission: 'engineer', run: () => parts.keys.secretsStatus() },
+    'secrets.set': {
+      permission: 'engineer',
+      run: (session, { ref, value }) => parts.keys.setSecret(session, textOf(ref), textIf(value) ?? ''),
+    },
+  }) satisfies Record<string, Method>
+
+/** Tests settings that need not be saved yet, with the station's variables and those that came along. */
+async function tryOut(parts: ConnectionMethodsParts, params: Params) {
+  const read = Connection.safeParse(params.connection)
+  if (!read.success) {
+    const problems = read.error.issues.map(({ message, path }) => `${path.join('.')}: ${message}`)
+    throw new RpcError('invalid', problems.join('; '))
+  }
+  const { project, site } = parts.state
+  const vars = { ...(project && effectiveVars(project, site)), ...plainValues(params.vars) }
+  const [problem] = connectionVarProblems(read.data, vars)
+  if (problem) return { ok: false, connectMs: 0, error: problem.message }
+  const timeoutMs = numberOf(params.timeoutMs)
+  return testConnection(
+    parts,
+    connectionWithVars(read.data, vars),
+    Number.isFinite(timeoutMs) ? timeoutMs : undefined,
+  )
+}
+
+function plainValues(vars: unknown): VarValues {
+  const plain = ['string', 'number', 'boolean']
+  return Object.fromEntries(
+    Object.entries(recordOf(vars)).filter(([, value]) => plain.includes(typeof value)),
+  ) as VarValues
+}
