@@ -1,0 +1,92 @@
+import type { Action } from '../records/actions.ts'
+import type { Element } from '../records/elements.ts'
+import type { Binding } from '../records/tags.ts'
+
+/** x, y, width and height. */
+export type Place = readonly [x: number, y: number, w: number, h: number]
+
+type Extras = Partial<Omit<Element, 'events'>> & { click?: Action[] }
+
+export function element(type: string, id: string, [x, y, w, h]: Place, extras: Extras = {}): Element {
+  const { name = id, props = {}, bindings = {}, click = [], ...rest } = extras
+  return {
+    id,
+    type: `core.${type}`,
+    name,
+    x,
+    y,
+    w,
+    h,
+    rotation: 0,
+    locked: false,
+    hidden: false,
+    props,
+    bindings,
+    animations: [],
+    events: { click },
+    ...rest,
+  }
+}
+
+export function text(id: string, place: Place, content: string, props: Element['props'] = {}): Element {
+  return element('text', id, place, { props: { text: content, ...props } })
+}
+
+export function screenTitle(place: Place, title: string): Element {
+  return text('title', place, title, { size: 28, weight: '600', color: 'token:title' })
+}
+
+export function screenSubtitle(place: Place, subtitle: string): Element {
+  return text('subtitle', place, subtitle, { size: 14, tone: 'muted' })
+}
+
+export function card(id: string, place: Place, title: string, subtitle?: string): Element {
+  const props = subtitle === undefined ? { title } : { title, subtitle }
+  return element('frame', id, place, { props, style: { clip: true } })
+}
+
+/** A straight pipe through the middle of its box; its flow runs to the right, or down unless it runs "up". */
+export function pipe(id: string, place: Place, flow: Binding, direction?: 'up'): Element {
+  const [, , w, h] = place
+  const thickness = Math.min(w, h)
+  const half = thickness / 2
+  const start = { x: half, y: half }
+  const end = w >= h ? { x: w - half, y: half } : { x: half, y: h - half }
+  const points = direction === 'up' ? [end, start] : [start, end]
+  return element('pipeRun', id, place, { props: { points, thickness }, bindings: { flow } })
+}
+
+export interface LampTexts {
+  label: string
+  off: string
+  on: string
+  tone?: 'alarm'
+}
+
+export function lamp(id: string, place: Place, tag: string, { label, off, on, tone }: LampTexts): Element {
+  const states = [
+    { value: '0', label: off, color: 'var(--hmi-text-dim)' },
+    { value: '1', label: on, color: tone === 'alarm' ? 'var(--alarm-2)' : 'var(--hmi-equip-on)' },
+  ]
+  return element('multistate', id, place, {
+    props: { label, mode: 'indicator', body: 'round', states },
+    bindings: { value: { tag } },
+  })
+}
+
+/** An element that shows one tag, or changes it. */
+export function tagElement(
+  type: 'value' | 'level' | 'setpoint' | 'slider' | 'toggle',
+  id: string,
+  place: Place,
+  tag: string,
+  props: Element['props'],
+  conditions: Element['bindings'] = {},
+): Element {
+  return element(type, id, place, { props, bindings: { value: { tag }, ...conditions } })
+}
+
+/** The level control would take back at once what an operator does to a pump while it is on. */
+export const IN_MANUAL: Binding = { expr: "!tag('Control.Auto')" }
+export const WITH_SECOND_PUMP: Binding = { expr: '${PUMP_COUNT} > 1' }
+export const WITH_DOSING: Binding = { expr: '${DOSING_INSTALLED}' }

@@ -1,0 +1,193 @@
+import type * as z from 'zod'
+import type { Element } from '../records/elements.ts'
+import type { Screen } from '../records/screens.ts'
+import {
+  card,
+  element,
+  IN_MANUAL,
+  lamp,
+  type Place,
+  screenSubtitle,
+  screenTitle,
+  tagElement,
+  text,
+  WITH_DOSING,
+  WITH_SECOND_PUMP,
+} from './demo-elements.ts'
+import { overviewScreen } from './demo-overview.ts'
+
+function backButton(place: Place, extras: Partial<Element> = {}): Element {
+  return element('button', 'back', place, {
+    props: { label: 'Back to overview', variant: 'secondary' },
+    click: [{ type: 'navigate', screenId: 'overview' }],
+    ...extras,
+  })
+}
+
+function pumpCard(pump: number, place: Place, subtitle: string, bindings: Element['bindings'] = {}): Element {
+  return element('component', `pump-${pump}`, place, {
+    name: `Pump ${pump}`,
+    component: 'pump-card',
+    params: { pump, subtitle },
+    bindings,
+    constraints: { h: 'scale', v: 'scale' },
+  })
+}
+
+const pumpsScreen: z.input<typeof Screen> = {
+  id: 'pumps',
+  name: 'Pumps',
+  level: 2,
+  parentId: 'overview',
+  width: 1600,
+  height: 900,
+  scaleMode: 'none',
+  elements: [
+    screenTitle([40, 24, 900, 40], '${SITE_NAME}: pumps'),
+    screenSubtitle([40, 64, 900, 24], 'Run commands need manual level control'),
+    backButton([1360, 32, 200, 48], { constraints: { h: 'right', v: 'top' } }),
+    pumpCard(1, [40, 112, 750, 560], 'Upstream'),
+    pumpCard(2, [810, 112, 750, 560], 'Downstream', { visible: WITH_SECOND_PUMP }),
+    element('group', 'service', [40, 784, 1000, 84], {
+      name: 'Service',
+      constraints: { h: 'left', v: 'bottom' },
+      layout: { mode: 'row', gap: 20, padding: 0, wrap: false, columns: 2, align: 'center' },
+      children: [
+        tagElement('value', 'run-hours', [0, 0, 200, 84], 'Pumps.RunHours', { label: 'Run hours' }),
+        element('button', 'reset-faults', [0, 0, 200, 56], {
+          props: {
+            label: 'Reset faults',
+            variant: 'danger',
+            confirm: 'Reset the faults of both pumps?',
+          },
+          click: [{ type: 'script', scriptId: 'reset-faults' }],
+        }),
+        text('reset-hint', [0, 0, 520, 24], 'Find the cause at the pump before you reset its fault.', {
+          tone: 'muted',
+        }),
+      ],
+    }),
+  ],
+}
+
+const waterScreen: z.input<typeof Screen> = {
+  id: 'water',
+  name: 'Water quality and energy',
+  level: 2,
+  parentId: 'overview',
+  width: 1600,
+  height: 900,
+  elements: [
+    screenTitle([24, 16, 900, 40], '${SITE_NAME}: water quality and energy'),
+    screenSubtitle([24, 56, 900, 24], 'OPC UA server ${CONTROLLER_HOST}, port ${OPCUA_PORT}'),
+    card('water-card', [24, 104, 768, 772], 'Water quality'),
+    tagElement('level', 'chlorine', [40, 148, 300, 272], 'Water.Chlorine', {
+      look: 'arc',
+      label: 'Chlorine residual',
+      loLimit: 0.3,
+      hiLimit: 1.2,
+    }),
+    tagElement(
+      'setpoint',
+      'chlorine-setpoint',
+      [364, 156, 196, 96],
+      'Water.ChlorineSetpoint',
+      { label: 'Chlorine setpoint' },
+      { visible: WITH_DOSING },
+    ),
+    tagElement(
+      'toggle',
+      'dosing',
+      [580, 156, 196, 96],
+      'Dosing.Run',
+      { label: 'Dosing pump', onText: 'On', offText: 'Off' },
+      { visible: WITH_DOSING },
+    ),
+    tagElement('value', 'temperature', [364, 276, 412, 112], 'Ambient.Temperature', {
+      label: 'Outdoor temperature',
+      sparkline: true,
+    }),
+    element('trend', 'chlorine-trend', [40, 436, 736, 424], {
+      props: { title: 'Chlorine, last hour', tags: ['Water.Chlorine'], minutes: 60, min: 0, max: 2 },
+    }),
+    card('energy-card', [808, 104, 768, 772], 'Energy'),
+    tagElement('level', 'power', [824, 148, 736, 104], 'Energy.Power', { label: 'Power', hiLimit: 50 }),
+    tagElement('value', 'energy', [824, 276, 172, 112], 'Energy.Total', { label: 'Energy used' }),
+    tagElement('value', 'discharge', [1012, 276, 172, 112], 'Flow.Discharge', { label: 'Discharge' }),
+    tagElement('value', 'pumps-running', [1200, 276, 172, 112], 'Pumps.RunningCount', {
+      label: 'Pumps running',
+    }),
+    tagElement('value', 'heartbeat', [1388, 276, 172, 112], 'Server.Heartbeat', {
+      label: 'Server heartbeat',
+    }),
+    element('trend', 'power-trend', [824, 436, 736, 424], {
+      props: {
+        title: 'Power and discharge, last hour',
+        tags: ['Energy.Power'],
+        y2: ['Flow.Discharge'],
+        minutes: 60,
+      },
+    }),
+    backButton([1376, 28, 200, 48]),
+  ],
+}
+
+const pumpFaceplate: z.input<typeof Screen> = {
+  id: 'pump-faceplate',
+  name: 'Pump',
+  level: 3,
+  kind: 'popup',
+  width: 560,
+  height: 392,
+  popup: { mode: 'modal', title: 'Pump {pump}', closeOnBackdrop: true, chrome: 'system' },
+  params: [{ name: 'pump', type: 'number', default: 1, description: 'Number of the pump' }],
+  elements: [
+    element('pump', 'pump', [16, 12, 132, 152], {
+      props: { label: 'Pump {pump}' },
+      bindings: { running: { tag: 'Pump{pump}.Running' }, fault: { tag: 'Pump{pump}.Fault' } },
+    }),
+    lamp('running', [172, 14, 176, 32], 'Pump{pump}.Running', {
+      label: 'Running',
+      off: 'Stopped',
+      on: 'Running',
+    }),
+    lamp('fault', [172, 50, 176, 32], 'Pump{pump}.Fault', {
+      label: 'Fault',
+      off: 'No fault',
+      on: 'Tripped',
+      tone: 'alarm',
+    }),
+    tagElement(
+      'toggle',
+      'run',
+      [172, 92, 176, 72],
+      'Pump{pump}.Run',
+      { label: 'Run command', onText: 'Run', offText: 'Stop' },
+      { enabled: IN_MANUAL },
+    ),
+    tagElement('value', 'current', [368, 12, 176, 72], 'Pump{pump}.Current', { label: 'Motor current' }),
+    tagElement('setpoint', 'setpoint', [368, 92, 176, 72], 'Pump{pump}.SpeedSetpoint', {
+      label: 'Speed setpoint',
+    }),
+    tagElement('level', 'speed', [16, 172, 528, 72], 'Pump{pump}.Speed', {
+      label: 'Speed',
+      min: 0,
+      max: 100,
+    }),
+    tagElement('slider', 'slider', [16, 252, 528, 60], 'Pump{pump}.SpeedSetpoint', {
+      label: 'Adjust speed',
+      min: 0,
+      max: 100,
+      step: 1,
+    }),
+    element('navButton', 'to-pumps', [16, 328, 256, 48], {
+      props: { label: 'All about the pumps', screenId: 'pumps' },
+    }),
+    element('button', 'close', [288, 328, 256, 48], {
+      props: { label: 'Close', variant: 'secondary' },
+      click: [{ type: 'closePopup' }],
+    }),
+  ],
+}
+
+export const DEMO_SCREENS = [overviewScreen, pumpsScreen, waterScreen, pumpFaceplate]
