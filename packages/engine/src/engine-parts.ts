@@ -2,6 +2,7 @@ import type { AlarmReactions } from './alarms/alarm-reactions.ts'
 import type { Clock } from './base/clock.ts'
 import type { SystemLog } from './base/system-log.ts'
 import type { Drivers } from './connections/driver-wiring.ts'
+import type { StationSelfTest } from './connections/station-self-test.ts'
 import type { EngineOptions } from './engine-options.ts'
 import type { StationKeys } from './keys/station-keys.ts'
 import type { Stores } from './open-stores.ts'
@@ -53,6 +54,7 @@ export interface EngineParts {
   keys: StationKeys
   drivers: Drivers
   databases: DatabaseManager
+  selfTest: StationSelfTest
 
   activation: ActivationLock
   loader: ProjectLoader

@@ -1,5 +1,7 @@
 export * from './alarms/alarm-engine.ts'
 export * from './audit/audit-log.ts'
+export * from './engine.ts'
+export * from './engine-options.ts'
 export * from './historian/historian.ts'
 export * from './runtime-database/runtime-database.ts'
 export * from './sandbox/sandbox.ts'
