@@ -71,7 +71,9 @@ export class OverrideLayer {
   }
 
   #removeAll(): void {
-    if (this.size > 0) this.#full = true
+    // Clients still have to hear of what went before.
+    if (this.size === 0) return
+    this.#full = true
     this.#screens.clear()
     this.#dirty.clear()
     this.#clears = []

@@ -23,6 +23,7 @@ import type { WritePath } from '../writes/write-path.ts'
 import type { WriteRequest, WriteSource } from '../writes/write-request.ts'
 import type { RunContext } from './run-context.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
+import type { ScriptTurns } from './script-turns.ts'
 
 /** What everyone but engineers reads in place of what a script said. */
 export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
@@ -52,6 +53,7 @@ export function engineScriptApi(
   parts: ScriptApiParts,
   run: RunContext,
   variables: RuntimeVariables,
+  turns: ScriptTurns,
 ): ScriptHostApi {
   return {
     read: (tag) => parts.tags.get(tag),
@@ -87,6 +89,7 @@ export function engineScriptApi(
       // The run that set the caller's list has ended: refusals that come now are its business no longer.
       run.within({ ...context, caller: caller && { ...caller, denied: [] } }, callback)
     },
+    takeTurn: (callback) => turns.add(callback),
   }
 }
 

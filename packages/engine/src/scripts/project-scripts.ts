@@ -55,7 +55,7 @@ export class ProjectScripts {
   }
 
   #newHost(): ScriptHost {
-    return new ScriptHost(engineScriptApi(this.#parts, this.#context, this.#variables))
+    return new ScriptHost(engineScriptApi(this.#parts, this.#context, this.#variables, this.#turns))
   }
 
   /** Compiles the scripts of a project while another one may still run. */

@@ -8,7 +8,7 @@ const TURN_MS = 10
 export class ScriptTurns {
   #due: (() => void)[] = []
 
-  /** Runs the work in a later turn of the event loop. */
+  /** Runs the work, which must not throw, in a later turn of the event loop. */
   add(work: () => void): void {
     this.#due.push(work)
     if (this.#due.length === 1) setImmediate(() => this.#runDue())
@@ -18,12 +18,9 @@ export class ScriptTurns {
     const present = this.#due.length
     const end = performance.now() + TURN_MS
     let done = 0
-    try {
-      do this.#due[done++]!()
-      while (done < present && performance.now() < end)
-    } finally {
-      this.#due = this.#due.slice(done)
-      if (this.#due.length > 0) setImmediate(() => this.#runDue())
-    }
+    do this.#due[done++]!()
+    while (done < present && performance.now() < end)
+    this.#due = this.#due.slice(done)
+    if (this.#due.length > 0) setImmediate(() => this.#runDue())
   }
 }

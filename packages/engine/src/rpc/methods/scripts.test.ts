@@ -1,0 +1,235 @@
+import type { ScriptRunResult, ScriptStats, ScriptTestResult, UiPatch } from '@zelmora/plugin-api'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { action, memoryTag, screenWith, script, scriptStation } from '../../scripts/script-test-support.ts'
+import type { Session } from '../../sessions/session.ts'
+import { scriptMethods } from './scripts.ts'
+
+const alarm = (message: string, scriptId: string) => ({
+  id: 'HI',
+  type: 'digital',
+  classId: 'c',
+  message,
+  loopIn: { type: 'script', scriptId },
+})
+
+let station: Awaited<ReturnType<typeof scriptStation>>
+let operator: Session
+let engineer: Session
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const scripts = {
+    level: 'tags.write("Level", 3); return event.user',
+    north: 'tags.write("North.Level", 3)',
+    later: 'setTimeout(() => { tags.write("Level", 9); nav.home() }, 100)',
+    ack: 'return alarms.ack("all")',
+    recipes: 'return [recipes.load("none", "A"), recipes.load("mix", "A"), recipes.load("north", "A")]',
+    go: 'nav.goto("main"); log("secret"); return db.status("plant")',
+    fail: 'throw new Error("secret")',
+    looks: 'ui.session.element("main", "button").text("Stop"); ui.element("main", "button").hide()',
+  }
+  const north = { area: 'north' }
+  station = await scriptStation({
+    tags: [
+      memoryTag('Level', { alarms: [alarm('Level', 'alarmed')] }),
+      memoryTag('North.Level', { ...north, alarms: [alarm('North', 'alarmed-north')] }),
+    ],
+    recipeTypes: ['mix', 'north'].map((id) => ({
+      id,
+      name: id,
+      fields: [{ id: 'x', tag: id === 'mix' ? 'Level' : 'North.Level', label: 'X' }],
+    })),
+    scripts: [
+      ...Object.entries(scripts).map(([id, code]) => script(id, action, code)),
+      script('off', action, '', { enabled: false }),
+      script('start', { type: 'startup' }, ''),
+      script('far', action, ''),
+      script('unused', action, ''),
+      script('locked', action, ''),
+      script('alarmed', action, ''),
+      script('alarmed-north', action, ''),
+    ],
+    screens: [
+      screenWith('main', [...Object.keys(scripts), 'off', 'start']),
+      screenWith('far', ['far'], north),
+      screenWith('locked', ['locked'], {}, { permission: 'audit.view' }),
+    ],
+  })
+  operator = station.signIn('eva', ['view', 'operate', 'setpoint', 'ack', 'recipe.load'], ['south'])
+  engineer = station.signIn('max', ['view', 'operate', 'engineer'])
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  station.scripts.dispose()
+})
+
+function call(session: Session, method: string, params: Record<string, unknown> = {}): unknown {
+  return scriptMethods(station as never)[method as 'scripts.run'].run(session, params)
+}
+const run = (session: Session, scriptId: string) =>
+  call(session, 'scripts.run', { scriptId }) as ScriptRunResult & { cid: string }
+
+test('a panel starts the action scripts that one of its buttons or alarms starts', () => {
+  const unusable = (id: string) =>
+    `Script ${id} is not run by any button, screen event or alarm Loop-In you can use`
+  const cases: [Session, string, string, string?][] = [
+    [operator, 'none', 'not_found', 'Unknown script'],
+    [
+      operator,
+      'start',
+      'forbidden',
+      'Script start runs on its own trigger (startup); a panel starts action scripts only',
+    ],
+    [operator, 'unused', 'forbidden', unusable('unused')],
+    [operator, 'far', 'forbidden', unusable('far')],
+    [operator, 'alarmed-north', 'forbidden', unusable('alarmed-north')],
+    [operator, 'locked', 'forbidden', unusable('locked')],
+    // Engineers see every screen, but hold no permission more than they were given.
+    [engineer, 'locked', 'forbidden', unusable('locked')],
+  ]
+  for (const [session, id, code, message] of cases) {
+    expect(() => run(session, id), id).toThrow(expect.objectContaining({ code, message }))
+  }
+  expect(station.rows).toEqual([])
+  expect(run(engineer, 'far').ok).toBe(true)
+  expect(run(operator, 'alarmed').ok).toBe(true)
+  expect(run(operator, 'off')).toMatchObject({ ok: false, error: 'Script off not found or disabled' })
+})
+
+test('a run writes for its operator, under one correlation id, and its refused writes fail it', () => {
+  const done = run(operator, 'level')
+  expect(done).toMatchObject({ ok: true, value: 'eva' })
+  expect(station.rows).toMatchObject([
+    { action: 'tag.write', user: 'eva', meta: { cid: done.cid, sessionId: operator.id, onBehalfOf: 'eva' } },
+    { action: 'script.run', user: 'eva', target: 'level', station: 'panel1', meta: { cid: done.cid } },
+  ])
+
+  station.rows.length = 0
+  const refused = run(operator, 'north')
+  expect(refused.error).toMatch(/^1 write\(s\) refused: .*"north"/)
+  expect(refused).not.toHaveProperty('value')
+  expect(station.rows.map((row) => row.action)).toEqual(['tag.write_refused', 'script.run'])
+  expect(station.rows[1]!.comment).toBe(refused.error)
+  expect(station.lines).toContainEqual([
+    'warn',
+    expect.stringMatching(/^script north \(run by eva\) write North.Level refused: /),
+  ])
+  expect(station.scripts.stats.get('north')).toMatchObject({ runs: 1, errors: 0 })
+})
+
+test('what a run left behind is refused once its operator has signed out', async () => {
+  run(operator, 'later')
+  operator.user = null
+  station.rows.length = 0
+  vi.advanceTimersByTime(100)
+  await station.idle()
+  expect(station.tags.get('Level')!.v).toBe(0)
+  expect(station.rows).toMatchObject([
+    { action: 'tag.write_refused', user: 'eva', meta: { code: 'session_ended' } },
+  ])
+  expect(station.sent).toEqual([])
+  expect(station.logged().at(-1)).toBe(
+    'script later: UI action home ignored — the session of eva has ended ' +
+      '(scripted navigation only reaches the panel that ran the script)',
+  )
+})
+
+test('scripts acknowledge the alarms of their operator alone', () => {
+  for (const name of ['Level', 'North.Level']) station.tags.set(name, { v: 1, q: 'good', ts: 0 })
+  const { cid, value } = run(operator, 'ack')
+  expect(value).toEqual(['Level:HI'])
+  expect(station.rows[0]).toMatchObject({
+    action: 'alarm.ack',
+    user: 'eva',
+    target: 'Level:HI',
+    comment: 'script:ack',
+    meta: { cid, source: { kind: 'script', scriptId: 'ack' }, onBehalfOf: 'eva' },
+  })
+  expect(run(engineer, 'ack').value).toEqual([])
+  expect(station.logged()).toContain('script ack (run by max) alarms.ack refused: missing ack permission')
+  expect(station.scripts.run('ack', { type: 'action' }).value).toEqual(['North.Level:HI'])
+})
+
+test('scripts load recipes within the rights of their operator', async () => {
+  expect(run(operator, 'recipes').value).toEqual([
+    { ok: false, error: 'Unknown recipe type none' },
+    { ok: true },
+    { ok: false, error: expect.stringContaining('"north"') },
+  ])
+  await station.idle()
+  expect(station.rows).toContainEqual(
+    expect.objectContaining({
+      action: 'tag.write',
+      user: 'eva',
+      meta: expect.objectContaining({ source: { kind: 'recipe', recipe: 'mix/A', scriptId: 'recipes' } }),
+    }),
+  )
+  expect(station.logged()).toContain('script recipes recipes.load mix/A ok')
+})
+
+test('only engineers read what scripts say', () => {
+  expect(run(operator, 'go')).toMatchObject({ ok: true, value: 'connected', logs: [] })
+  expect(run(engineer, 'go').logs).toEqual(['[info] secret'])
+  const { cid, ...failed } = run(operator, 'fail')
+  expect(failed).toMatchObject({ ok: false, error: 'Error: secret' })
+  const actions = station.sent.filter(({ event }) => event === 'uiAction')
+  expect(actions).toMatchObject([
+    {
+      to: operator,
+      data: { type: 'navigate', screenId: 'main', scriptId: 'go', id: expect.stringMatching(/#1$/) },
+    },
+    { to: engineer, data: { id: expect.stringMatching(/#2$/) } },
+  ])
+  expect(station.sent.filter(({ event, to }) => event === 'log' && to !== engineer)).toEqual([])
+
+  const stats = (session: Session) => (call(session, 'scripts.stats') as Record<string, ScriptStats>).fail
+  expect(stats(engineer)!.lastError).toBe('Error: secret')
+  expect(stats(operator)!.lastError).toBe('(script text: engineers only)')
+  for (const { msg, safe = msg } of station.log.entriesAfter(0)) expect(safe).not.toContain('secret')
+})
+
+test('a test run changes nothing, unless the station is a preview', async () => {
+  vi.useRealTimers()
+  const code = 'tags.write("Level", 5); runtime.set("x", 1); log(event.type)'
+  const tried = (await call(engineer, 'scripts.test', { code })) as ScriptTestResult
+  expect(tried).toMatchObject({ ok: true, dryRun: true, writes: [{ tag: 'Level', value: 5 }] })
+  expect(tried.logs.at(-1)).toBe('[info] test')
+  expect(station.tags.get('Level')!.v).toBe(0)
+  expect(station.rows).toEqual([])
+
+  station.databases.scriptCall = () => new Promise(() => {})
+  const waiting = (await call(engineer, 'scripts.test', {
+    code: 'db.query("plant", "select 1")',
+    timeoutMs: 20,
+  })) as ScriptTestResult
+  expect(waiting.logs).toEqual(['[warn] 1 database call(s) still waiting after 20 ms'])
+
+  station.options.previewMode = true
+  const live = (await call(engineer, 'scripts.test', { code })) as ScriptTestResult
+  expect(live).toMatchObject({ ok: true, dryRun: false })
+  expect(live).not.toHaveProperty('writes')
+  expect(station.tags.get('Level')!.v).toBe(5)
+})
+
+test('engineers see and remove what scripts changed on the screens', () => {
+  run(operator, 'looks')
+  const snapshot = (session: Session) => (call(session, 'ui.snapshot') as UiPatch).set
+  const hidden = ['main', 'button', 'visible', false]
+  expect(snapshot(operator)).toEqual([hidden, ['main', 'button', 'label', 'Stop']])
+  expect(snapshot(engineer)).toEqual([hidden])
+  expect(call(engineer, 'ui.list')).toMatchObject({
+    global: [{ key: 'visible', v: false, by: 'looks', actor: 'eva' }],
+    sessions: [{ sessionId: operator.id, user: 'eva', rows: [{ key: 'label', v: 'Stop' }] }],
+  })
+  station.rows.length = 0
+  expect(call(engineer, 'ui.reset', { screenId: 'main', elementId: 'button', key: 'label' })).toEqual({
+    cleared: 1,
+  })
+  expect(call(engineer, 'ui.reset', { elementId: 'button' })).toEqual({ cleared: 1 })
+  expect(station.rows).toMatchObject([
+    { action: 'ui.reset', target: 'main', newValue: { elementId: 'button', key: 'label', cleared: 1 } },
+    { action: 'ui.reset', target: '*', newValue: { elementId: null, key: null, cleared: 1 } },
+  ])
+  expect(snapshot(operator)).toEqual([])
+})

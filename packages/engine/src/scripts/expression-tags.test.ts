@@ -1,0 +1,106 @@
+import { afterEach, expect, test } from 'vitest'
+import { ExpressionTags } from './expression-tags.ts'
+import { memoryTag, scriptStation } from './script-test-support.ts'
+
+let station: Awaited<ReturnType<typeof scriptStation>>
+afterEach(() => station.scripts.dispose())
+
+const computed = (name: string, expr: string, fields: object = {}) =>
+  memoryTag(name, { access: 'R', source: { type: 'expression', expr }, ...fields })
+
+function stateOf(name: string) {
+  const { v, q, sub } = station.tags.get(name)!
+  return sub === undefined ? [v, q] : [v, q, sub]
+}
+
+test('an expression tag has the value, the type and the quality that its tags give it', async () => {
+  station = await scriptStation({
+    variables: [{ name: 'FACTOR', type: 'number', default: 2 }],
+    tags: [
+      ...['Good', 'Doubtful', 'Bad'].map((name) => memoryTag(name)),
+      computed('Sum', 'tag("Good") * vars.FACTOR + tag("Good") // twice', { dataType: 'int16' }),
+      computed('Second', 'tag("Sum") + 1'),
+      computed('Shaky', 'tag("Doubtful")'),
+      computed('Lost', 'tag("Bad") + tag("Doubtful")'),
+      computed('Nowhere', 'tag("None") === null', { dataType: 'bool' }),
+      computed('Wide', 'tag("Good") * 1e6', { dataType: 'int16' }),
+      computed('Thrown', 'tag("Good").none.none'),
+      computed('Endless', '(() => { for (;;); })()'),
+      computed('Writes', 'tags.write("Good", 5)'),
+    ],
+  })
+  station.tags.set('Good', { v: 1.5, q: 'good', ts: 0 })
+  station.tags.set('Doubtful', { v: 1, q: 'uncertain', ts: 0 })
+  station.tags.set('Bad', { v: 1, q: 'bad', ts: 0 })
+  station.expressions.evalAll()
+  const expected: Record<string, unknown[]> = {
+    Sum: [5, 'good'],
+    Second: [6, 'good'],
+    Shaky: [1, 'uncertain'],
+    Lost: [2, 'bad'],
+    Nowhere: [true, 'uncertain'],
+    Wide: [null, 'good'],
+    Thrown: [null, 'bad', 'ConfigError'],
+    Endless: [null, 'bad', 'ConfigError'],
+    Writes: [null, 'bad', 'ConfigError'],
+    Good: [1.5, 'good'],
+  }
+  expect(Object.fromEntries(Object.keys(expected).map((name) => [name, stateOf(name)]))).toEqual(expected)
+})
+
+test('long chains follow their first tag at once, and a cycle ends as a bad value', async () => {
+  const length = 5000
+  station = await scriptStation({
+    tags: [
+      memoryTag('T0'),
+      ...Array.from({ length }, (_, index) => computed(`T${index + 1}`, `tag("T${index}") + 1`)),
+      computed('Egg', 'tag("Hen") + tag("T0")'),
+      computed('Hen', 'tag("Egg") + 1'),
+    ],
+  })
+  station.tags.set('T0', { v: 1, q: 'good', ts: 0 })
+  expect(stateOf(`T${length}`)).toEqual([length + 1, 'good'])
+  expect(stateOf('Egg')).toEqual([null, 'bad', 'ConfigError'])
+})
+
+test('between changes only those are evaluated that may change by themselves, or failed', async () => {
+  station = await scriptStation({
+    tags: [
+      memoryTag('A'),
+      computed('Steady', 'tag("A") + 1'),
+      computed('Shared', 'runtime.get("x")'),
+      computed('Broken', 'tag("A").none.none'),
+    ],
+  })
+  const evaluated: string[] = []
+  const expressions = new ExpressionTags({
+    ...station,
+    scripts: {
+      evalExpr(expr) {
+        evaluated.push(expr)
+        return station.scripts.evalExpr(expr)
+      },
+    },
+  })
+  expressions.configure(station.state.project)
+  expressions.evalAll()
+  expect(evaluated.splice(0)).toHaveLength(3)
+  expressions.evalChanging()
+  expect(evaluated.splice(0)).toEqual(['runtime.get("x")', 'tag("A").none.none'])
+  expressions.tagChanged('A')
+  expect(evaluated).toEqual(['tag("A") + 1', 'tag("A").none.none'])
+})
+
+test('more expressions than are kept compiled are evaluated all the same', async () => {
+  station = await scriptStation({})
+  for (const round of [1, 2]) {
+    for (let index = 0; index < 5010; index++) {
+      const { value } = station.scripts.evalExpr(`${index} + 1`)
+      if (value !== index + 1) throw new Error(`${index} in round ${round}: ${value}`)
+    }
+  }
+  // What breaks the sandbox takes the compiled ones with it.
+  expect(station.scripts.evalExpr('JSON.parse("[".repeat(200000))').ok).toBe(false)
+  expect(station.scripts.evalExpr('5 + 1')).toMatchObject({ ok: true, value: 6 })
+  expect(station.scripts.evalExpr('Math.pi = 3').ok).toBe(false)
+})

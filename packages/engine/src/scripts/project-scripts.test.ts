@@ -1,0 +1,221 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { action, memoryTag, onChange, script, scriptStation } from './script-test-support.ts'
+
+let station: Awaited<ReturnType<typeof scriptStation>>
+afterEach(() => {
+  vi.useRealTimers()
+  station.scripts.dispose()
+})
+
+const value = (tag: string) => station.tags.get(tag)?.v
+const statsOf = (id: string) => station.scripts.stats.get(id)
+
+test('scripts run at the start, on changes and in their intervals', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const note = 'runtime.set("seen", (runtime.get("seen") ?? []).concat(event))'
+  station = await scriptStation({
+    tags: [memoryTag('Level')],
+    scripts: [
+      script('start', { type: 'startup' }, note),
+      script('level', onChange('Level', 'Level'), note),
+      script('often', { type: 'interval', ms: 1000 }, 'tags.write("Level", tag("Level") + 1)'),
+      script('off', { type: 'startup' }, note, { enabled: false }),
+    ],
+  })
+  const seen = () => station.scripts.evalExpr('runtime.get("seen")').value
+  station.scripts.runStartup()
+  expect(seen()).toEqual([{ type: 'startup' }])
+
+  station.scripts.startTimers()
+  for (let second = 0; second < 2; second++) {
+    vi.advanceTimersByTime(1000)
+    await station.idle()
+  }
+  expect(seen()).toEqual([
+    { type: 'startup' },
+    { type: 'tagChange', tag: 'Level', value: 1, quality: 'good' },
+    { type: 'tagChange', tag: 'Level', value: 2, quality: 'good' },
+  ])
+
+  station.scripts.clearScriptTimers()
+  vi.advanceTimersByTime(5000)
+  await station.idle()
+  expect(value('Level')).toBe(2)
+})
+
+test('an interval may be longer than the longest timer', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  station = await scriptStation({ scripts: [script('monthly', { type: 'interval', ms: 3_000_000_000 }, '')] })
+  station.scripts.startTimers()
+  for (const [ms, runs] of [
+    [2_999_999_999, 0],
+    [1, 1],
+    [3_000_000_000, 2],
+  ] as const) {
+    vi.advanceTimersByTime(ms)
+    await station.idle()
+    expect(statsOf('monthly')!.runs).toBe(runs)
+  }
+})
+
+test('a write to a memory tag is done and recorded before the next line, as the system', async () => {
+  station = await scriptStation({
+    tags: [memoryTag('Level'), memoryTag('Shown', { access: 'R' }), memoryTag('Byte', { dataType: 'int16' })],
+    scripts: [
+      script(
+        'fill',
+        action,
+        'tags.write("Level", 7); tags.write("Shown", 1); tags.write("Byte", 1e9); tags.write("None", 1); return tag("Level")',
+      ),
+    ],
+  })
+  expect(station.scripts.run('fill', { type: 'action' }, { cid: 'run' })).toMatchObject({
+    ok: true,
+    value: 7,
+  })
+  const source = { kind: 'script', scriptId: 'fill' }
+  expect(station.rows.map(({ action, target, user }) => [action, target, user])).toEqual([
+    ['tag.write', 'Level', 'system'],
+    ['tag.write', 'Shown', 'system'],
+    ['tag.write_refused', 'Byte', 'system'],
+    ['tag.write_refused', 'None', 'system'],
+  ])
+  for (const { meta } of station.rows) expect(meta).toMatchObject({ cid: 'run', source })
+  await station.idle()
+  expect(station.logged()).toEqual([
+    expect.stringMatching(/^script fill write Byte: .*range/),
+    'script fill write None: Unknown tag None',
+  ])
+})
+
+test('no script is run again by what it set off itself, however late', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const bump = (tag: string) => `tags.write("${tag}", tag("${tag}") + 1)`
+  station = await scriptStation({
+    tags: ['Own', 'Ping', 'Pong', 'Late'].map((name) => memoryTag(name)),
+    scripts: [
+      script('own', onChange('Own'), bump('Own')),
+      script('ping', onChange('Ping'), bump('Pong')),
+      script('pong', onChange('Pong'), bump('Ping')),
+      script('late', onChange('Late'), `setTimeout(() => ${bump('Late')}, 100)`),
+    ],
+  })
+  for (const name of ['Own', 'Ping', 'Late']) station.tags.set(name, { v: 10, q: 'good', ts: 0 })
+  await station.idle()
+  vi.advanceTimersByTime(100)
+  await station.idle()
+  expect(['Own', 'Ping', 'Pong', 'Late'].map(value)).toEqual([11, 11, 1, 11])
+  const skipped = (id: string, tag: string, cascade: string) =>
+    `script ${id}: re-entrancy limit: script ${id} was re-triggered by its own write to ${tag} (cascade ${cascade}); run skipped`
+  expect(station.logged()).toEqual([
+    skipped('own', 'Own', 'own → own'),
+    skipped('ping', 'Ping', 'ping → pong → ping'),
+    skipped('late', 'Late', 'late → late'),
+  ])
+  expect(statsOf('own')).toMatchObject({ runs: 1, errors: 1 })
+})
+
+test('a cascade ends after 16 scripts', async () => {
+  const steps = Array.from({ length: 17 }, (_, index) => index)
+  station = await scriptStation({
+    tags: [...steps, 17].map((index) => memoryTag(`T${index}`)),
+    scripts: steps.map((index) =>
+      script(`s${index}`, onChange(`T${index}`), `tags.write("T${index + 1}", 1)`),
+    ),
+  })
+  station.tags.set('T0', { v: 1, q: 'good', ts: 0 })
+  await station.idle()
+  expect([value('T16'), value('T17')]).toEqual([1, 0])
+  expect(station.logged()).toEqual([
+    expect.stringMatching(/^script s16: .*deeper than 16 scripts \(s0 → .* → s15\)/),
+  ])
+})
+
+test('tag changes cause at most 200 runs in 100 ms', async () => {
+  station = await scriptStation({
+    tags: [memoryTag('Fast')],
+    scripts: [script('fast', onChange('Fast'), '')],
+  })
+  let now = 5000
+  station.clock.monotonic = () => now
+  const change = async (times: number) => {
+    for (let i = 0; i < times; i++) station.scripts.tagChanged('Fast', { v: i, q: 'good', ts: 0 })
+    await station.idle()
+  }
+  await change(150)
+  now += 99
+  await change(153)
+  expect(statsOf('fast')).toMatchObject({ runs: 200, errors: 103 })
+  const exceeded = 'script fast: budget exceeded: more than 200 tag-change runs in 100 ms; run skipped'
+  expect(station.logged()).toEqual([exceeded])
+  now += 1
+  await change(1)
+  expect(statsOf('fast')).toMatchObject({ runs: 201, errors: 103 })
+  expect(station.logged().at(-1)).toBe('script budget: 103 tag-change run(s) skipped in 100 ms')
+})
+
+test('nothing that a project left behind reaches the next one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  station = await scriptStation({
+    tags: [memoryTag('Level')],
+    scripts: [
+      script('level', onChange('Level'), 'tags.write("Level", -1)'),
+      script('later', action, 'runtime.set("x", 1); setTimeout(() => tags.write("Level", -2), 10)'),
+    ],
+  })
+  station.scripts.run('later', { type: 'action' })
+  station.tags.set('Level', { v: 1, q: 'good', ts: 0 })
+  await station.load()
+  vi.advanceTimersByTime(100)
+  await station.idle()
+  expect(value('Level')).toBe(1)
+  expect(station.scripts.evalExpr('runtime.get("x")').value).toBe(null)
+  expect(statsOf('later')).toEqual({ runs: 0, errors: 0 })
+})
+
+test('a script that does not compile is loaded, and says why when it runs', async () => {
+  station = await scriptStation({
+    scripts: [script('broken', action, 'return ((1)'), script('fine', action, 'return 1 // one')],
+  })
+  const broken = station.scripts.run('broken', { type: 'action' })
+  expect(broken).toMatchObject({ ok: false, error: expect.stringContaining('SyntaxError'), ms: 0 })
+  expect(statsOf('broken')).toEqual({ runs: 0, errors: 1, lastError: broken.error })
+  expect(station.scripts.run('fine', { type: 'action' })).toMatchObject({ ok: true, value: 1 })
+  expect(station.scripts.run('none', { type: 'action' }).error).toBe('Script none not found or disabled')
+})
+
+test('hostile scripts fail alone: nothing stops the engine, the other scripts or the record of writes', async () => {
+  const attacks: Record<string, string> = {
+    loop: 'for (;;);',
+    jobs: 'const next = () => Promise.resolve().then(next); next()',
+    writes: 'for (;;) tags.write("Level", 5)',
+    memory: 'const all = []; for (;;) all.push(new Array(1000).fill(1))',
+    shared: 'for (let i = 0; ; i++) runtime.set("v" + i, "x".repeat(1e6))',
+    nested: 'return JSON.parse("[".repeat(200000))',
+    timers: 'for (;;) setTimeout(() => { for (;;); }, 0)',
+    forged: 'tags.write({ toString: () => "Level" }, { valueOf: () => 5 })',
+  }
+  station = await scriptStation({
+    tags: [memoryTag('Level'), memoryTag('Beat')],
+    scripts: [
+      ...Object.entries(attacks).map(([id, code]) => script(id, action, code)),
+      script('good', action, 'tags.write("Beat", tag("Beat") + 1); return typeof process'),
+    ],
+  })
+  const outcomes: Record<string, boolean> = {}
+  for (const [index, id] of Object.keys(attacks).entries()) {
+    outcomes[id] = station.scripts.run(id, { type: 'action' }).ok
+    expect(station.scripts.run('good', { type: 'action' })).toMatchObject({ ok: true, value: 'undefined' })
+    expect(value('Beat')).toBe(index + 1)
+  }
+  // A continuation that fails is not the run's own failure, and a refused write is none for the system.
+  expect(outcomes).toEqual({
+    ...Object.fromEntries(Object.keys(attacks).map((id) => [id, false])),
+    jobs: true,
+    forged: true,
+  })
+  expect(statsOf('jobs')!.errors).toBeGreaterThan(0)
+  const levels = station.rows.filter(({ target }) => target === 'Level')
+  expect(levels.filter(({ action }) => action === 'tag.write').length).toBeGreaterThan(0)
+  expect(levels.at(-1)).toMatchObject({ action: 'tag.write_refused' })
+})
