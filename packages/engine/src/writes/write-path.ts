@@ -1,4 +1,5 @@
-import type { AuditMeta } from '@zelmora/plugin-api'
+import type { AuditMeta, TagValue } from '@zelmora/plugin-api'
+import type { Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
@@ -65,7 +66,9 @@ export class WritePath extends WriteChecks {
     const { actor, confirm, reason, source, tag } = request
     if (confirm) this.#parts.tokens.take(confirm.token)
 
-    const failure = await this.#send(check)
+    // Nothing is waited for with a memory tag: a script that wrote it leaves its next row after this one.
+    const sent = this.#send(check)
+    const failure = sent && (await sent)
     const failed = failure !== undefined
     const correlationId = request.correlationId || newCorrelationId()
     const meta = auditMetaOf(actor, source, correlationId)
@@ -81,15 +84,21 @@ export class WritePath extends WriteChecks {
     return { ok: true, correlationId }
   }
 
-  /** Answers why the value was not written, or `undefined`. A device's new value comes back with its next reading. */
-  async #send({ tag, v, raw }: AcceptedWrite): Promise<string | undefined> {
-    const { clock, drivers, tags } = this.#parts
-    const { name, dataType, source } = tag
-    if (source.type !== 'device') {
-      tags.set(name, { v, q: 'good', ts: clock.now() })
-      return undefined
-    }
-    const driver = drivers.get(source.connectionId)
+  /** Writes a memory tag at once; a device answers why it did not take the value, or `undefined`. */
+  #send({ tag, v, raw }: AcceptedWrite): Promise<string | undefined> | undefined {
+    const { clock, tags } = this.#parts
+    if (tag.source.type === 'device') return this.#sendToDevice(tag, tag.source, raw)
+    tags.set(tag.name, { v, q: 'good', ts: clock.now() })
+    return undefined
+  }
+
+  /** The device's new value comes back with its next reading. */
+  async #sendToDevice(
+    { name, dataType }: Tag,
+    source: Tag['source'] & { type: 'device' },
+    raw: TagValue,
+  ): Promise<string | undefined> {
+    const driver = this.#parts.drivers.get(source.connectionId)
     if (!driver) return 'connection disabled'
     try {
       const [result] = await driver.write([{ id: name, address: source.address, dataType, value: raw }])
