@@ -29,6 +29,8 @@ export interface ScriptHostApi {
   dbStatus?(databaseId: string): DbStatus
   captureContext?(): ScriptRunContext
   runInContext?(context: ScriptRunContext, callback: () => void): void
+  /** Runs a timer's callback when no other script code has the turn. */
+  takeTurn?(callback: () => void): void
 }
 
 /** Captured when a script sets a timer or calls a database, and in force again while that callback runs. */

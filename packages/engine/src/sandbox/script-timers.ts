@@ -27,14 +27,17 @@ export class ScriptTimers {
     const kept = callback?.dup() ?? this.bridge.context.undefined
     const runContext = this.box.host.captureContext?.()
     const number = ++this.lastNumber
-    const timer = setTimeout(() => {
-      this.pending.delete(number)
+    const run = () => {
+      // It may have been cleared while it waited for its turn.
+      if (!this.pending.delete(number)) return
       try {
         this.box.resume(runContext, CALLBACK_MS, () => this.fire(kept))
       } catch (error) {
         this.box.pushLog(`[error] setTimeout: ${this.bridge.errorMessage(error)}`)
       }
-    }, delay)
+    }
+    const { host } = this.box
+    const timer = setTimeout(() => (host.takeTurn ? host.takeTurn(run) : run()), delay)
     this.pending.set(number, { timer, callback: kept })
     return number
   }
