@@ -71,7 +71,7 @@ test('carries requests, replies and events, drops garbage, and detaches', async 
   await vi.waitFor(() => expect(frames).toHaveLength(3))
   client.close()
   await vi.waitFor(() => expect(engine.detached).toEqual([link]))
-  link!.send({ event: 'late', data: {} })
+  link!.send({ event: 'tags', data: {} })
 })
 
 test('ends a client that stopped reading before its events fill the memory', async () => {

@@ -1,4 +1,3 @@
-import type { EngineEvent } from '@zelmora/plugin-api'
 import { expect, test } from 'vitest'
 import type { Session } from '../sessions/session.ts'
 import { broadcastConnections, connectionProblems, connectionStates } from './connection-states.ts'
@@ -45,8 +44,7 @@ test('only engineers are told the whole cause', () => {
 
   const sent: unknown[] = []
   const events = {
-    send: (_session: Session, event: string, data: unknown) =>
-      sent.push({ event, data } satisfies EngineEvent),
+    send: (_session: Session, event: string, data: unknown) => sent.push({ event, data }),
   }
   const sessions = [new Set(['engineer']), new Set(['view'])].map(
     (perms) => ({ perms }) as unknown as Session,

@@ -1,6 +1,6 @@
 import type { RpcRequest } from '@zelmora/plugin-api'
 import type { Clock } from '../base/clock.ts'
-import { AuthError, RpcError } from '../base/errors.ts'
+import { AuthError, messageOf, RpcError } from '../base/errors.ts'
 import type { Session } from '../sessions/session.ts'
 import type { MethodTable } from './method-table.ts'
 import { recordOf } from './params.ts'
@@ -63,5 +63,5 @@ export class Dispatcher {
 
 function failureOf(error: unknown): { code: string; message: string } {
   const code = error instanceof RpcError || error instanceof AuthError ? error.code : 'error'
-  return { code, message: error instanceof Error ? error.message : String(error) }
+  return { code, message: messageOf(error) }
 }

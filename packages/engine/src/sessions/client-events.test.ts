@@ -1,4 +1,4 @@
-import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
+import type { ActiveAlarm, UiPatch, Vqt } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { ClientEvents } from './client-events.ts'
@@ -7,7 +7,7 @@ import type { Session, SessionLink } from './session.ts'
 function station() {
   const sessions: Session[] = []
   const values = new Map<string, Vqt>()
-  const patches = new Map<Session, object>()
+  const patches = new Map<Session, UiPatch>()
   const events = new ClientEvents({
     sessions: { all: () => sessions },
     tags: { get: (name) => values.get(name) },
@@ -44,11 +44,11 @@ const vqt = (v: number): Vqt => ({ v, q: 'good', ts: 5 })
 
 test('a client gets what it watches, once a flush and with the latest value', () => {
   const { clients, events, flush, patches, values } = station()
-  for (const client of clients) patches.set(client, { rev: 1, set: [] })
+  for (const client of clients) patches.set(client, { rev: 1, set: [], clear: [] })
   const names = ['pump', '__proto__', 'with "quotes"', 'gone']
   for (const client of clients) events.subscribe(client, names)
   const alarms = { event: 'alarms', data: { active: [{ key: 'a' }] } }
-  expect(flush()).toEqual([{ event: 'ui', data: { rev: 1, set: [] } }, alarms])
+  expect(flush()).toEqual([{ event: 'ui', data: { rev: 1, set: [], clear: [] } }, alarms])
   patches.clear()
 
   for (const value of [1, 2]) {
@@ -89,7 +89,11 @@ test('only engineers read the address in a notice', () => {
   attach(take, ['engineer'])
   attach(take, ['view'])
   const notify = { webhookUrl: 'https://hooks.example/secret', headers: { 'X-Key': 'k3yk3y' } }
-  const notice = { kind: 'error', title: 'Alarm', desc: 'https://hooks.example/secret with k3yk3y failed' }
+  const notice = {
+    kind: 'warn',
+    title: 'Alarm',
+    desc: 'https://hooks.example/secret with k3yk3y failed',
+  } as const
   events.noticeEngineers(notice, notify as never)
   const [full, scrubbed] = got
   expect(full).toEqual({ event: 'notice', data: { ...notice, audience: 'engineer' } })

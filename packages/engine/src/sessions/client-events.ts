@@ -1,4 +1,4 @@
-import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
+import type { EngineEvent, EngineEvents, EngineNotice, UiPatch, Vqt } from '@zelmora/plugin-api'
 import type { AlarmNotify } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import { scrubNotifyText } from '../redaction.ts'
@@ -6,11 +6,7 @@ import type { ClientSessions } from './client-sessions.ts'
 import type { Session } from './session.ts'
 import { TagSubscriptions } from './tag-subscriptions.ts'
 
-export interface Notice {
-  kind: string
-  title: string
-  desc: string
-}
+type Notice = Omit<EngineNotice, 'audience'>
 
 export interface ClientEventsParts<GlobalChanges = unknown> {
   sessions: Pick<ClientSessions, 'all'>
@@ -18,7 +14,7 @@ export interface ClientEventsParts<GlobalChanges = unknown> {
   stores: { alarms: Pick<AlarmEngine, 'active'> }
   overrides: {
     takeGlobal(): GlobalChanges
-    patchFor(session: Session, globalChanges: GlobalChanges): object | undefined
+    patchFor(session: Session, globalChanges: GlobalChanges): UiPatch | undefined
   }
 }
 
@@ -34,10 +30,10 @@ export class ClientEvents {
     this.#parts = parts
   }
 
-  send(session: Session, event: string, data: object): void {
+  send<Name extends keyof EngineEvents>(session: Session, event: Name, data: EngineEvents[Name]): void {
     const { link } = session
     if (!link.sendText) {
-      link.send({ event, data })
+      link.send({ event, data } as EngineEvent)
       return
     }
     let text = this.#texts.get(data)
@@ -48,13 +44,13 @@ export class ClientEvents {
     link.sendText(text)
   }
 
-  broadcast(event: string, data: object): void {
+  broadcast<Name extends keyof EngineEvents>(event: Name, data: EngineEvents[Name]): void {
     for (const session of this.#parts.sessions.all()) this.send(session, event, data)
   }
 
   /** Tells everyone, but only engineers the addresses and header values that the text may name. */
   noticeEngineers(notice: Notice, notify?: AlarmNotify): void {
-    const full = { ...notice, audience: 'engineer' }
+    const full: EngineNotice = { ...notice, audience: 'engineer' }
     const scrubbed = { ...full, desc: scrubNotifyText(notice.desc, notify) }
     for (const session of this.#parts.sessions.all()) {
       this.send(session, 'notice', session.perms.has('engineer') ? full : scrubbed)
@@ -95,7 +91,7 @@ export class ClientEvents {
     this.#alarmsChanged = false
     const globalChanges = overrides.takeGlobal()
     const tagChanges = this.#subscriptions.takeChanges((name) => tags.get(name))
-    let alarms: { active: readonly ActiveAlarm[] } | undefined
+    let alarms: EngineEvents['alarms'] | undefined
     for (const session of sessions.all()) {
       const patch = overrides.patchFor(session, globalChanges)
       if (patch) this.send(session, 'ui', patch)

@@ -133,6 +133,15 @@ describe('rights', () => {
     expect(rights(sessions.sessionInfo(attach()))).toEqual([[], [], [], false])
   })
 
+  test('a client is served although the station could not open its files', () => {
+    Object.defineProperty(parts, 'stores', {
+      get() {
+        throw new Error('engine not started')
+      },
+    })
+    expect(rights(sessions.sessionInfo(attach()))).toEqual([[], ['view'], ['*'], false])
+  })
+
   test('a preview has them all and is never fresh', () => {
     parts.options = { previewMode: true }
     const session = attach()

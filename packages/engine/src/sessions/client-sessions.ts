@@ -4,7 +4,7 @@ import type { Auth } from '../accounts/accounts.ts'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import type { Clock } from '../base/clock.ts'
-import { RpcError } from '../base/errors.ts'
+import { messageOf, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
@@ -166,7 +166,7 @@ export class ClientSessions {
 
   /** Works out anew what the session may do and see. */
   refreshSessionPerms(session: Session): void {
-    const { options, overrides, state, stores } = this.#parts
+    const { options, overrides, state } = this.#parts
     overrides.markFull(session)
     if (options.previewMode) {
       if (session.user === null) session.roles = ['preview']
@@ -180,10 +180,12 @@ export class ClientSessions {
       session.areas = new Set(['*'])
       return
     }
+    // Read only here: clients are also served when the start failed before there were any accounts.
+    const { accounts } = this.#parts.stores
     session.roles =
-      session.user === null ? this.#anonymousRoles() : (stores.accounts.getUser(session.user)?.roles ?? [])
-    session.perms = new Set(stores.accounts.permissionsFor(session.roles))
-    session.areas = new Set(stores.accounts.areasFor(session.roles))
+      session.user === null ? this.#anonymousRoles() : (accounts.getUser(session.user)?.roles ?? [])
+    session.perms = new Set(accounts.permissionsFor(session.roles))
+    session.areas = new Set(accounts.areasFor(session.roles))
   }
 
   #anonymousRoles(): string[] {
@@ -205,9 +207,14 @@ export class ClientSessions {
 
   /** A station without a project and without an account trusts its first user. */
   isFresh(): boolean {
-    const { options, state, stores } = this.#parts
-    // Clients are also served when the start failed before the stores were open.
-    return !options.previewMode && !state.project && stores?.accounts.userCount() === 0
+    const { options, state } = this.#parts
+    if (options.previewMode || state.project) return false
+    try {
+      return this.#parts.stores.accounts.userCount() === 0
+    } catch {
+      // Accounts that cannot be read, as after a failed start, are no sign of an empty station.
+      return false
+    }
   }
 
   /** The name under which the session's deeds are recorded. */
@@ -241,8 +248,4 @@ export class ClientSessions {
       throw new RpcError('forbidden', `Area "${area}" is not assigned to your role`)
     }
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

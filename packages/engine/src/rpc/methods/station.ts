@@ -1,27 +1,16 @@
-import type { SealIdentity } from '@zelmora/plugin-api'
 import { DRIVER_INFO } from '@zelmora/project-schema'
-import type { Clock } from '../../base/clock.ts'
-import type { SystemLog } from '../../base/system-log.ts'
-import { ENGINE_VERSION, type EngineOptions } from '../../engine-options.ts'
-import type { Historian } from '../../historian/historian.ts'
-import type { Session } from '../../sessions/session.ts'
+import { ENGINE_VERSION } from '../../engine-options.ts'
+import type { EngineParts } from '../../engine-parts.ts'
 import type { Method } from '../method-table.ts'
 import { numberOf } from '../params.ts'
 
-export interface StationMethodsParts {
-  clock: Clock
-  options: Pick<EngineOptions, 'previewMode' | 'station'>
-  log: Pick<SystemLog, 'entriesAfter' | 'last'>
-  stores: { historian: Pick<Historian, 'written'> }
-  tags: { readonly changes: number }
-  keys: { sealIdentity(): Omit<SealIdentity, 'state'>; stationFingerprint(): string | undefined }
-  loader: { projectInfo(): unknown }
-  deploy: { assertEngineerOrFresh(session: Session): void }
-  selfTest: { run(): unknown }
-}
+type Parts = Pick<
+  EngineParts,
+  'clock' | 'options' | 'log' | 'stores' | 'tags' | 'keys' | 'loader' | 'deploy' | 'selfTest'
+>
 
 /** What a client learns of the engine and the machine. */
-export function stationMethods(parts: StationMethodsParts) {
+export function stationMethods(parts: Parts) {
   const startedAt = parts.clock.monotonic()
   return {
     'engine.info': {
