@@ -8,6 +8,7 @@ import { lockFolder } from './base/folder-lock.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { Historian, type HistorianStatus } from './historian/historian.ts'
 import type { RetentionAction } from './historian/retention.ts'
+import { undoInterruptedDeploy } from './projects/interrupted-deploy.ts'
 import { RecipeService } from './recipes/recipe-service.ts'
 import { Recipes } from './recipes/station-recipes.ts'
 import { scheduleBackups } from './runtime-database/runtime-backups.ts'
@@ -38,6 +39,8 @@ export function openStores(parts: EngineParts): Stores {
     closers.push(lockFolder(dataDir))
     const db = openRuntimeDb(dataDir)
     closers.push(() => db.close())
+    // Before anything reads the passwords.
+    if (undoInterruptedDeploy(db, dataDir)) log.log('warn', 'deploy undone: the engine stopped before its end')
     const backups = scheduleBackups(db, dataDir, log.log)
     closers.push(() => clearInterval(backups))
     const audit = new AuditLog(db, options.station || 'local', clock.now)

@@ -22,7 +22,7 @@ export function bundleForNode(entry: string): string {
     platform: 'node',
     target: 'node20',
     format: 'esm',
-    external: ['better-sqlite3', '@node-rs/argon2'],
+    external: ['better-sqlite3', '@node-rs/argon2', '@jitl/*'],
     logLevel: 'warning',
   })
   return outfile

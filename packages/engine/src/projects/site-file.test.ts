@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { readSite } from './site-file.ts'
+
+const project = Project.parse({
+  schemaVersion: SCHEMA_VERSION,
+  id: 'p',
+  name: 'P',
+  variables: [{ name: 'PLC_IP', required: true }],
+})
+const site = (address: string) => JSON.stringify({ variables: { PLC_IP: address } })
+
+let dataDir: string
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'site-'))
+})
+afterEach(() => rmSync(dataDir, { recursive: true, force: true }))
+
+test('the first site file that exists counts, the data folder being the last place', () => {
+  const [first, second] = [join(dataDir, 'a'), join(dataDir, 'b')]
+  const places = { dataDir, siteDirs: [first, second] }
+  writeFileSync(join(dataDir, 'site.json'), site('10.0.0.1'))
+  // A folder of that name is no site file.
+  mkdirSync(join(first, 'site.json'), { recursive: true })
+  expect(readSite(places, project).values).toEqual({ PLC_IP: '10.0.0.1' })
+
+  mkdirSync(second)
+  writeFileSync(join(second, 'site.json'), `\uFEFF${site('10.0.0.2')}`)
+  expect(readSite(places, project)).toEqual({
+    source: join(second, 'site.json'),
+    values: { PLC_IP: '10.0.0.2' },
+    issues: [],
+  })
+})
+
+test('a site file that was asked for and is not there is the first issue', () => {
+  writeFileSync(join(dataDir, 'site.json'), site('10.0.0.1'))
+  const { issues, source, values } = readSite({ dataDir, sitePath: join(dataDir, 'other.json') }, project)
+  expect({ source, values }).toEqual({ source: undefined, values: {} })
+  expect(issues.map(({ message }) => message)).toEqual([
+    `Site file not found: ${join(dataDir, 'other.json')}. Project defaults are used.`,
+    'PLC_IP is required but no site.json was found',
+  ])
+})
