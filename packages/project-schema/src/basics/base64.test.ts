@@ -8,6 +8,7 @@ test('bytes of every length survive the way there and back', () => {
     expect(text).toBe(Buffer.from(bytes).toString('base64'))
     expect(base64ToBytes(text)).toEqual(bytes)
     expect(base64Size(text)).toBe(length)
+    expect(base64Size(`${text}\r\n`)).toBe(length)
   }
 })
 

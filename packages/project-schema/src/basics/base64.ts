@@ -1,6 +1,7 @@
 const CHUNK = 0x8000
 
 const ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
+const PADDING = 61 // "="
 /** The value of each ASCII character, -1 for those outside the alphabet. */
 const VALUES = Int8Array.from({ length: 128 }, (_, unit) => ALPHABET.indexOf(String.fromCharCode(unit)))
 
@@ -36,9 +37,14 @@ export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
 /** The number of bytes that a base64 text stands for, without decoding it. */
 export function base64Size(text: string): number {
   let length = 0
-  for (let index = 0; index < text.length; index += 1) if (isBase64Unit(text.charCodeAt(index))) length += 1
-  const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0
-  return Math.floor((length * 3) / 4) - padding
+  let padding = 0
+  for (let index = 0; index < text.length; index += 1) {
+    const unit = text.charCodeAt(index)
+    if (!isBase64Unit(unit)) continue
+    length += 1
+    padding = unit === PADDING ? padding + 1 : 0
+  }
+  return Math.floor((length * 3) / 4) - Math.min(padding, 2)
 }
 
 function isBase64Unit(unit: number): boolean {
@@ -47,6 +53,6 @@ function isBase64Unit(unit: number): boolean {
     (unit >= 97 && unit <= 122) || // a-z
     (unit >= 47 && unit <= 57) || // "/" and 0-9
     unit === 43 || // "+"
-    unit === 61 // "="
+    unit === PADDING
   )
 }
