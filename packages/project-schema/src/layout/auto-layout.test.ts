@@ -104,6 +104,11 @@ const contents: { layout: Partial<AutoLayout>; fixed?: { w: number }; size: { w:
   { layout: { wrap: true, gap: 10 }, fixed: { w: 190 }, size: { w: 171, h: 90 } },
 ]
 
+test('rounding errors of scaled children do not widen their container', () => {
+  // 110.00000000000001
+  expect(autoLayoutContentSize([child(100 * 1.1, 40)], {})).toEqual({ w: 110, h: 40 })
+})
+
 test.each(contents)(
   'a container with $layout that takes the size of its content holds it',
   ({ layout, fixed, size }) => {

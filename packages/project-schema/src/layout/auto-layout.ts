@@ -10,8 +10,8 @@ const HORIZONTAL = { size: 'w', sizing: 'h', min: 'minW', max: 'maxW' } as const
 const VERTICAL = { size: 'h', sizing: 'v', min: 'minH', max: 'maxH' } as const
 type Axis = typeof HORIZONTAL | typeof VERTICAL
 
-/** Sums of fractional sizes carry rounding errors, which must not break a line that fits. */
-const LINE_TOLERANCE = 1e-6
+/** Sums of fractional sizes carry rounding errors, which must neither break a line that fits nor cost a pixel. */
+const SIZE_TOLERANCE = 1e-6
 
 /** A row or a column with its paddings, as seen along the children (main) and across them (cross). */
 function directionOf(layout: Partial<AutoLayout>) {
@@ -180,7 +180,7 @@ function brokenLines(items: Item[], available: number, gap: number): Item[][] {
   let line: Item[] = []
   let position = 0
   for (const item of items) {
-    if (line.length > 0 && position + item.size > available + LINE_TOLERANCE) {
+    if (line.length > 0 && position + item.size > available + SIZE_TOLERANCE) {
       lines.push(line)
       line = []
       position = 0
@@ -217,8 +217,8 @@ function gridContentSize(children: Element[], layout: Partial<AutoLayout>): Size
   const columns = gridColumns(layout)
   const rowHeights = gridRows(children, columns).map((row) => largest(row.map((child) => child.h)))
   return {
-    w: Math.ceil(left + right + columns * largest(children.map((child) => child.w)) + gap * (columns - 1)),
-    h: Math.ceil(top + bottom + stackedSize(rowHeights, layout.rowGap ?? gap)),
+    w: wholeSize(left + right + columns * largest(children.map((child) => child.w)) + gap * (columns - 1)),
+    h: wholeSize(top + bottom + stackedSize(rowHeights, layout.rowGap ?? gap)),
   }
 }
 
@@ -233,9 +233,14 @@ function lineContentSize(children: Element[], layout: Partial<AutoLayout>, fixed
   const across = lines.map((line) =>
     Math.max(largestAcross(line, cross), largestMinimum(line, layout, cross)),
   )
-  const mainSize = Math.ceil(mainStart + mainEnd + along)
-  const crossSize = Math.ceil(crossStart + crossEnd + stackedSize(across, layout.rowGap ?? gap))
+  const mainSize = wholeSize(mainStart + mainEnd + along)
+  const crossSize = wholeSize(crossStart + crossEnd + stackedSize(across, layout.rowGap ?? gap))
   return main === HORIZONTAL ? { w: mainSize, h: crossSize } : { w: crossSize, h: mainSize }
+}
+
+/** Rounded up: in a smaller whole size the children would overflow, and a wrapping line would break. */
+function wholeSize(size: number): number {
+  return Math.ceil(size - SIZE_TOLERANCE)
 }
 
 /** How much of the free space lies before what is placed; it is negative where that is too large. */
