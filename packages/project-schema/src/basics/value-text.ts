@@ -11,7 +11,3 @@ export function numberFromText(text: string): number | undefined {
   const value = Number(trimmed)
   return Number.isFinite(value) ? value : undefined
 }
-
-export function isNumericText(text: string): boolean {
-  return numberFromText(text) !== undefined
-}

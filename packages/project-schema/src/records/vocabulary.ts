@@ -71,17 +71,7 @@ export const ALL_PERMISSIONS = [
 export const Permission = z.enum(ALL_PERMISSIONS)
 export type Permission = z.infer<typeof Permission>
 
-export const DATA_TYPES = [
-  'bool',
-  'int16',
-  'uint16',
-  'int32',
-  'uint32',
-  'float32',
-  'float64',
-  'string',
-] as const
-export const DataType = z.enum(DATA_TYPES)
+export const DataType = z.enum(['bool', 'int16', 'uint16', 'int32', 'uint32', 'float32', 'float64', 'string'])
 export type DataType = z.infer<typeof DataType>
 
 export const ParamValue = z.union([z.string(), z.number(), z.boolean()])
