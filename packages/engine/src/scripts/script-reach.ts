@@ -74,7 +74,7 @@ export class ScriptReaches {
     for (const tag of tags) {
       for (const { enabled, loopIn, area } of tag.alarms) {
         if (enabled && loopIn?.type === 'script')
-          add(loopIn.scriptId, { alarm: true, area: area || tag.area })
+          add(loopIn.scriptId, { alarm: true, area: area ?? tag.area })
       }
     }
     return places
