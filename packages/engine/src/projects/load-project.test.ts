@@ -1,0 +1,185 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Connection } from '@zelmora/project-schema'
+import { describe, expect, test } from 'vitest'
+import { anyPassword, engineer, packageOf, startTestStation } from '../../test-support/test-station.ts'
+import { PlayedDriver } from '../connections/connection-test-support.ts'
+import type { DriverFactory } from '../connections/driver-process.ts'
+
+const setpoint = {
+  name: 'Setpoint',
+  dataType: 'int16',
+  access: 'RW',
+  source: { type: 'memory', initial: 5 },
+} as const
+const expression = (name: string, expr: string) =>
+  ({ name, dataType: 'float64', access: 'R', source: { type: 'expression', expr } }) as const
+const plc = (host: string) => ({ id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host } }) as const
+
+/** Drivers that cannot be made for the host "broken", and the hosts of those that were. */
+function drivers() {
+  const hosts: unknown[] = []
+  const driverFactory: DriverFactory = (connection: Connection, items, _script, extra = {}) => {
+    const { host } = connection.params as { host: unknown }
+    if (host === 'broken') throw new Error('no driver')
+    hosts.push(host)
+    return new PlayedDriver(connection, items, extra)
+  }
+  return { driverFactory, hosts }
+}
+
+async function runningStation(document = {}) {
+  const { driverFactory, hosts } = drivers()
+  const station = await startTestStation({ driverFactory })
+  await station.engine.deployPackage(
+    packageOf({ tags: [setpoint], connections: [plc('old')], ...document }),
+    'cli',
+  )
+  station.parts.tags.set('Setpoint', { v: 42, q: 'good', ts: 1 })
+  return { ...station, hosts }
+}
+
+describe('a project that cannot be prepared leaves the running one alone', () => {
+  test.each([
+    [
+      'expressions that read each other',
+      [expression('A', "tag('B')"), expression('B', "tag('A')")],
+      'Expression cycle: A → B → A',
+    ],
+    [
+      'an initial value that is none',
+      [{ ...setpoint, name: 'Other', source: { type: 'memory', initial: 'abc' } } as const],
+      'Project could not be loaded: "abc" is not a number',
+    ],
+  ])('%s', async (_name, tags, message) => {
+    const { engine, hosts, parts } = await runningStation()
+    const { loadedAt } = parts.state
+    await expect(engine.deployPackage(packageOf({ tags }), 'cli')).rejects.toMatchObject({
+      code: 'not_deployable',
+      message,
+    })
+    expect(parts.tags.get('Setpoint')).toMatchObject({ v: 42, q: 'good' })
+    expect(parts.state.loadedAt).toBe(loadedAt)
+    expect(hosts).toEqual(['old'])
+  })
+})
+
+test('a project that fails once the other is down brings that one back with its values', async () => {
+  const { connect, engine, hosts, lines, parts } = await runningStation()
+  const { events } = connect()
+  const failing = packageOf({ name: 'Next', connections: [plc('broken')] })
+  await expect(engine.deployPackage(failing, 'cli')).rejects.toMatchObject({
+    code: 'not_deployable',
+    message: 'Project could not be loaded: no driver',
+  })
+  expect(parts.tags.get('Setpoint')).toMatchObject({ v: 42, q: 'good' })
+  expect(hosts).toEqual(['old', 'old'])
+  expect(events.filter(({ event }) => event === 'project').map(({ data }) => data)).toMatchObject([
+    { name: 'Plant' },
+  ])
+  expect(lines).toContain('warn: previous project "Plant" restored')
+})
+
+test('without a project before, a failed one leaves none, and the station is still empty', async () => {
+  const { driverFactory } = drivers()
+  const { engine, parts } = await startTestStation({ driverFactory })
+  await expect(engine.deployPackage(packageOf({ connections: [plc('broken')] }), 'cli')).rejects.toThrow(
+    'no driver',
+  )
+  expect(parts.state.project).toBeUndefined()
+  expect(parts.tags.list().every(({ name }) => name.startsWith('$System.'))).toBe(true)
+  expect(engine.isFresh()).toBe(true)
+})
+
+test('a reload takes the site file as it is now, and records who asked for it', async () => {
+  const { audit, connect, dataDir, hosts, parts } = await runningStation({
+    variables: [{ name: 'PLC', default: 'old' }],
+    connections: [plc('${PLC}')],
+  })
+  const client = connect('eve')
+  const siteFile = join(dataDir, 'site.json')
+  writeFileSync(siteFile, JSON.stringify({ variables: { PLC: 'new', OTHER: 1 } }))
+  const reload = client.call('site.reload')
+  parts.sessions.signOut(client.session, 'auth.logout')
+  expect(await reload).toMatchObject({ source: siteFile, values: { PLC: 'new' }, searched: [siteFile] })
+  expect(hosts).toEqual(['old', 'new'])
+  expect(parts.tags.get('Setpoint')).toMatchObject({ v: 42 })
+  expect(audit('site.reload')).toMatchObject([
+    { user: 'eve', target: siteFile, newValue: '{"applied":{"PLC":"new"},"issues":1}' },
+  ])
+
+  // The running project itself fails, so there is nothing to go back to.
+  writeFileSync(siteFile, JSON.stringify({ variables: { PLC: 'broken' } }))
+  await expect(connect('eve').call('site.reload')).rejects.toMatchObject({ code: 'not_deployable' })
+  expect(parts.state.project).toBeUndefined()
+})
+
+test('accounts follow the package: whoever is no longer the same signs in again', async () => {
+  const users = ['gone', 'promoted', 'renamed', 'same'].map((username) => ({
+    username,
+    roles: ['admin'],
+    password: anyPassword,
+  }))
+  const { connect, engine } = await startTestStation()
+  const witness = connect()
+  await engine.deployPackage(packageOf({}, [engineer, ...users]), 'cli')
+  expect(witness.events.findLast(({ event }) => event === 'session')?.data).toMatchObject({ fresh: false })
+
+  const clients = users.map(({ username }) => connect(username))
+  const [, promoted, renamed, same] = users as [
+    object,
+    (typeof users)[0],
+    (typeof users)[0],
+    (typeof users)[0],
+  ]
+  const next = [
+    { ...promoted, roles: ['admin', 'more'], pin: anyPassword },
+    { ...renamed, displayName: 'Renamed' },
+    same,
+  ]
+  const { accounts } = await engine.deployPackage(packageOf({}, [engineer, ...next]), 'cli')
+  expect(accounts).toEqual({ created: 0, updated: 2, removed: 1 })
+  expect(clients.map(({ session }) => session.user)).toEqual([null, null, 'renamed', 'same'])
+  const ended = engine.parts.stores.audit.query({ action: 'auth.session_ended' })
+  expect(ended.map(({ comment, target }) => `${target}: ${comment}`).sort()).toEqual([
+    'gone: account removed',
+    'promoted: roles changed',
+  ])
+})
+
+test('a preview runs a document with errors, and nobody else may', async () => {
+  const preview = await startTestStation({ previewMode: true })
+  const document = {
+    schemaVersion: '1.0.0',
+    id: 'draft',
+    name: 'Draft',
+    settings: { startScreen: 'nowhere' },
+  }
+  const { problems } = (await preview.connect().call('project.loadDirect', { project: document })) as {
+    problems: { severity: string }[]
+  }
+  expect(problems.some(({ severity }) => severity === 'error')).toBe(true)
+  expect(preview.parts.state.project?.name).toBe('Draft')
+  expect(preview.audit('project.load')).toMatchObject([{ user: 'studio-preview', target: 'Draft' }])
+  await expect(preview.connect().call('project.loadDirect', { project: { id: 7 } })).rejects.toMatchObject({
+    code: 'invalid',
+  })
+
+  const station = await runningStation()
+  await expect(
+    station.connect('eve').call('project.loadDirect', { project: document }),
+  ).rejects.toMatchObject({
+    code: 'forbidden',
+    message: 'Direct load is only available in Studio preview',
+  })
+})
+
+test('an engine that stops lets no load go on', async () => {
+  const { engine, hosts, parts } = await runningStation()
+  const load = engine.deployPackage(packageOf({ connections: [plc('new')] }), 'cli')
+  const refused = expect(load).rejects.toThrow('the engine stops')
+  await engine.stop()
+  await refused
+  expect(hosts).toEqual(['old'])
+  expect(parts.drivers.get('plc')).toBeUndefined()
+})
