@@ -28,6 +28,7 @@ export function hasTemplate(text: string): boolean {
 
 /** The names that a text's templates use, in order of occurrence, repeats included. */
 export function templateNames(text: string): { params: string[]; vars: string[] } {
+  if (!text.includes('{')) return { params: [], vars: [] }
   return {
     params: Array.from(text.matchAll(PARAMETER_TEMPLATE), (match) => match[1]!),
     vars: Array.from(text.matchAll(VARIABLE_TEMPLATE), (match) => match[1]!),
@@ -43,8 +44,21 @@ export function fillTemplate(text: string, { vars, params }: FillContext): strin
   return filled
 }
 
+/**
+ * How many characters templates may add to one text. A master that holds itself and hands on "{name}{name}" would
+ * otherwise multiply the text at each level until memory ends; the templates beyond stay in the text.
+ */
+const FILLED_TEXT_MAX = 100_000
+
 function replaceKnown(text: string, pattern: RegExp, values: Readonly<Record<string, PlainValue>>): string {
-  return text.replace(pattern, (template, name: string) => String(ownValue(values, name) ?? template))
+  let added = 0
+  return text.replace(pattern, (template, name: string) => {
+    const value = ownValue(values, name)
+    if (value === undefined || added > FILLED_TEXT_MAX) return template
+    const shown = String(value)
+    added += shown.length
+    return shown
+  })
 }
 
 /**
@@ -92,7 +106,7 @@ export function fillExpr(expression: string, { vars, params }: FillContext): str
     }
     const variable = dollar && vars ? ownValue(vars, name) : undefined
     const value = variable ?? (params && ownValue(params, name))
-    if (value === undefined) continue
+    if (value === undefined || filled.length > expression.length + FILLED_TEXT_MAX) continue
     // A parameter filled after a "$" that names no variable leaves the "$" standing.
     const start = variable === undefined ? piece.index + dollar.length : piece.index
     const end = EXPRESSION_PIECE.lastIndex

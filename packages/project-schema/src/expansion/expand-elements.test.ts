@@ -203,3 +203,18 @@ test('a master that holds itself many times ends at a bounded list, the same one
   })
   expect(measured.map(({ id }) => id)).toEqual(records.map(({ id }) => id))
 })
+
+test('texts that a master multiplies at every level of itself stop growing', () => {
+  const many = '{a}'.repeat(300)
+  const master = {
+    id: 'own',
+    params: [{ name: 'a', default: 'text' }],
+    elements: [
+      { ...instanceOf('own'), params: { a: many } },
+      { ...box, id: 'label', type: 'core.text', bindings: { value: { expr: `'${many}'` } } },
+    ],
+  }
+  const records = expand([instanceOf('own')], [master])
+  expect(records).toHaveLength(7)
+  expect(JSON.stringify(records).length).toBeLessThan(10_000_000)
+})
