@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { buildSync } from 'esbuild'
+import { bundle } from './bundle.mjs'
 
 const HELPERS = ['make-project.ts', 'measure.ts']
 
@@ -20,21 +20,10 @@ if (files.length === 0) {
 
 const outdir = join(root, 'node_modules', '.cache', 'benchmarks')
 mkdirSync(outdir, { recursive: true })
-buildSync({
+bundle({
   entryPoints: files.map((name) => join(root, 'benchmarks', name)),
   outdir,
   outExtension: { '.js': '.mjs' },
-  bundle: true,
-  platform: 'node',
-  target: 'node20',
-  format: 'esm',
-  // Packages with binary parts must be loaded from where they are installed.
-  external: ['better-sqlite3'],
-  // CommonJS packages in the bundle ask for Node's own modules with it.
-  banner: {
-    js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
-  },
-  logLevel: 'warning',
 })
 
 let failed = false

@@ -10,10 +10,10 @@ import { projectAssetFiles, projectToFiles } from './project-files.ts'
  * with a plan file, and only then moves folders and files into place. The next save drops a staging without a plan
  * and finishes one with a plan.
  */
-const SAVE_JOURNAL = '.zm-save'
+export const SAVE_JOURNAL = '.zm-save'
 
 /** Folders that are replaced whole, so that the files of removed items disappear. */
-const MANAGED_DIRS = [
+export const MANAGED_DIRS = [
   'connections',
   'tags',
   'screens',
@@ -23,7 +23,7 @@ const MANAGED_DIRS = [
   'reports',
 ] as const
 /** Replaced whole only when the project holds the bytes of all its assets. */
-const ASSETS_DIR = 'assets'
+export const ASSETS_DIR = 'assets'
 
 const managedDirs = z.array(z.enum([...MANAGED_DIRS, ASSETS_DIR]))
 

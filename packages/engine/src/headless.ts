@@ -1,0 +1,57 @@
+import { resolve } from 'node:path'
+import { CommandLine, engineOptions } from './command-line.ts'
+import { deployAtStart, KitRefused } from './deploy-at-start.ts'
+import { Engine } from './engine.ts'
+import { exportDemo } from './export-demo.ts'
+import { startWsServer } from './websocket-server.ts'
+
+/** The entry of an engine without a desktop host: clients reach it over a WebSocket. */
+
+const commandLine = new CommandLine(process.argv.slice(2))
+
+async function main(): Promise<void> {
+  const demoFolder = commandLine.arg('export-demo')
+  if (demoFolder) {
+    const folder = resolve(demoFolder)
+    await exportDemo(folder)
+    console.log(`Demo project written to ${folder}`)
+    return
+  }
+  const engine = new Engine(engineOptions(commandLine, process.env))
+  await engine.start()
+  try {
+    await deployAtStart(engine, commandLine, process.env)
+    await serve(engine)
+  } catch (error) {
+    await engine.stop()
+    throw error
+  }
+}
+
+async function serve(engine: Engine): Promise<void> {
+  const server = await startWsServer(engine, {
+    port: Number(commandLine.arg('port', '7420')),
+    // An empty one, as of an unset shell variable, would open the port to the whole network.
+    host: commandLine.arg('host') || undefined,
+    token: commandLine.arg('token'),
+  })
+  const stop = async () => {
+    await server.close()
+    await engine.stop()
+    process.exit(0)
+  }
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => stop().catch(fail))
+  // The address on this machine, also when the server listens on others.
+  console.log(`Zelmora engine listening on ws://127.0.0.1:${server.port}/?token=${server.token}`)
+}
+
+function fail(error: unknown): void {
+  if (error instanceof KitRefused) {
+    console.error(error.message)
+    process.exit(3)
+  }
+  console.error(error)
+  process.exit(1)
+}
+
+main().catch(fail)

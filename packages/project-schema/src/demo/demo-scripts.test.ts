@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { DEMO_SCRIPTS } from './demo-scripts.ts'
+
+/** Runs the level control every half second on a well that fills by itself and that each running pump empties. */
+function simulate({ minutes, inflow, tripped }: { minutes: number; inflow: number; tripped?: number }) {
+  const { code } = DEMO_SCRIPTS.find(({ id }) => id === 'level-control')!
+  const control = new Function('tags', 'vars', 'state', 'log', code)
+  const values = new Map<string, unknown>([
+    ['Control.Auto', true],
+    ['Control.StartLevel', 60],
+    ['Control.StopLevel', 25],
+    ['Control.LeadPump', 'Pump 1'],
+    [`Pump${tripped}.Fault`, true],
+  ])
+  const state = {}
+  const actions: string[] = []
+  let level = 50
+  for (let run = 0; run < minutes * 120; run += 1) {
+    const written = new Map<string, unknown>()
+    values.set('WetWell.Level', level)
+    const tags = {
+      read: (name: string) => values.get(name) ?? null,
+      quality: () => 'good',
+      write: (name: string, value: unknown) => written.set(name, value),
+    }
+    control(tags, { PUMP_COUNT: 2 }, state, (line: string) => actions.push(line.replace(/^Level.*?: /, '')))
+    for (const [name, value] of written) values.set(name, value)
+    const pumping = [1, 2].filter((pump) => values.get(`Pump${pump}.Run`) && pump !== tripped).length
+    level += inflow - 0.2 * pumping
+    expect(level).toBeGreaterThan(24)
+    expect(level).toBeLessThan(70)
+  }
+  return actions
+}
+
+test('the pumps take turns as the lead pump', () => {
+  expect(simulate({ minutes: 10, inflow: 0.1 }).slice(0, 6)).toEqual([
+    'pump 1 started, start level reached',
+    'pump 1 stopped, stop level reached',
+    'Pump 2 is the lead pump now',
+    'pump 2 started, start level reached',
+    'pump 2 stopped, stop level reached',
+    'Pump 1 is the lead pump now',
+  ])
+})
+
+test('the lag pump helps with a strong inflow, and stands in for a tripped lead pump', () => {
+  expect(simulate({ minutes: 10, inflow: 0.3 })).toContain('pump 2 started, the lead pump is not enough')
+  expect(simulate({ minutes: 10, inflow: 0.1, tripped: 1 })[0]).toBe(
+    'pump 2 started, the lead pump has tripped',
+  )
+})

@@ -1,0 +1,42 @@
+// Starts a station on the folder station-data/. An empty one gets the demo project. Arguments go to the headless
+// engine: `npm start -- --port 8000`.
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { parseArgs } from 'node:util'
+import './build.mjs'
+import { bundle } from './bundle.mjs'
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const { values } = parseArgs({
+  strict: false,
+  options: { data: { type: 'string' }, project: { type: 'string' }, 'export-demo': { type: 'string' } },
+})
+const dataFolder = values.data ?? join(root, 'station-data')
+if (values.data === undefined) process.argv.push('--data', dataFolder)
+if (!values.project && !values['export-demo'] && !holdsProject()) {
+  process.argv.push('--project', await makeDemoPackage())
+}
+await import('../dist/headless.js')
+
+function holdsProject() {
+  const deployments = join(dataFolder, 'deployments')
+  return existsSync(deployments) && readdirSync(deployments).some((name) => name.endsWith('.zmproj'))
+}
+
+async function makeDemoPackage() {
+  const outdir = join(root, 'node_modules', '.cache')
+  bundle({
+    entryPoints: [join(root, 'tools', 'demo-package.ts')],
+    outdir,
+    outExtension: { '.js': '.mjs' },
+  })
+  const { demoPackage } = await import(pathToFileURL(join(outdir, 'demo-package.mjs')))
+  const { accounts, bytes } = await demoPackage()
+  const file = join(dataFolder, 'demo.zmproj')
+  mkdirSync(dataFolder, { recursive: true })
+  writeFileSync(file, bytes)
+  console.log('Accounts of the demo. Keep the passwords: the station stores only their hashes.')
+  for (const { username, password } of accounts) console.log(`  ${username.padEnd(12)}${password}`)
+  return file
+}
