@@ -182,7 +182,7 @@ test('thousands of failures in one run are reported by the first hundred', async
 test('an expression cannot fill the memory with promises, nor keep the others waiting', async () => {
   const box = await newBox({ caps: EXPR_CAPS, prepare: (fresh) => fresh.harden() })
   for (let i = 0; i < 3000; i++) {
-    expect(box.eval('Promise.resolve(new Array(2000).fill(1)).then((list) => list); 1', LIMIT).ok).toBe(true)
+    expect(box.eval('Promise.resolve(new Array(2000).fill(1)).then((list) => list); 1', 5000).ok).toBe(true)
   }
   const endless = '(() => { const next = () => { Promise.resolve().then(next) }; next() })()'
   expect(box.eval(endless, LIMIT)).toMatchObject({

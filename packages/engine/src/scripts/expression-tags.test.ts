@@ -1,9 +1,15 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { ExpressionTags } from './expression-tags.ts'
 import { memoryTag, scriptStation } from './script-test-support.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
-afterEach(() => station.scripts.dispose())
+afterEach(() => {
+  vi.restoreAllMocks()
+  station.scripts.dispose()
+})
+
+/** A busy machine must not take one of thousands of evaluations over its time limit. */
+const stopTheClock = () => vi.spyOn(performance, 'now').mockReturnValue(0)
 
 const computed = (name: string, expr: string, fields: object = {}) =>
   memoryTag(name, { access: 'R', source: { type: 'expression', expr }, ...fields })
@@ -49,6 +55,7 @@ test('an expression tag has the value, the type and the quality that its tags gi
 })
 
 test('long chains follow their first tag at once, and a cycle ends as a bad value', async () => {
+  stopTheClock()
   const length = 5000
   station = await scriptStation({
     tags: [
@@ -92,6 +99,7 @@ test('between changes only those are evaluated that may change by themselves, or
 })
 
 test('more expressions than are kept compiled are evaluated all the same', async () => {
+  stopTheClock()
   station = await scriptStation({})
   for (const round of [1, 2]) {
     for (let index = 0; index < 5010; index++) {

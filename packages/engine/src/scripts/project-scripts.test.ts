@@ -198,7 +198,7 @@ test('hostile scripts fail alone: nothing stops the engine, the other scripts or
   station = await scriptStation({
     tags: [memoryTag('Level'), memoryTag('Beat')],
     scripts: [
-      ...Object.entries(attacks).map(([id, code]) => script(id, action, code)),
+      ...Object.entries(attacks).map(([id, code]) => script(id, action, code, { timeoutMs: 200 })),
       script('good', action, 'tags.write("Beat", tag("Beat") + 1); return typeof process'),
     ],
   })

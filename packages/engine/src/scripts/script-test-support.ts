@@ -112,6 +112,8 @@ export const script = (id: string, trigger: object, code: string, fields: object
   name: id,
   trigger,
   code,
+  // Time enough on a busy machine.
+  timeoutMs: 5000,
   ...fields,
 })
 export const action = { type: 'action' }

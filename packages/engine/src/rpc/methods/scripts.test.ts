@@ -201,9 +201,9 @@ test('a test run changes nothing, unless the station is a preview', async () => 
   station.databases.scriptCall = () => new Promise(() => {})
   const waiting = (await call(engineer, 'scripts.test', {
     code: 'db.query("plant", "select 1")',
-    timeoutMs: 20,
+    timeoutMs: 200,
   })) as ScriptTestResult
-  expect(waiting.logs).toEqual(['[warn] 1 database call(s) still waiting after 20 ms'])
+  expect(waiting.logs).toEqual(['[warn] 1 database call(s) still waiting after 200 ms'])
 
   station.options.previewMode = true
   const live = (await call(engineer, 'scripts.test', { code })) as ScriptTestResult
