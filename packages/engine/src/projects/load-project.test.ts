@@ -19,24 +19,27 @@ const plc = (host: string) => ({ id: 'plc', name: 'PLC', driver: 'modbus-tcp', p
 /** Drivers that cannot be made for the host "broken", and the hosts of those that were. */
 function drivers() {
   const hosts: unknown[] = []
+  const made: PlayedDriver[] = []
   const driverFactory: DriverFactory = (connection: Connection, items, _script, extra = {}) => {
     const { host } = connection.params as { host: unknown }
     if (host === 'broken') throw new Error('no driver')
     hosts.push(host)
-    return new PlayedDriver(connection, items, extra)
+    const driver = new PlayedDriver(connection, items, extra)
+    made.push(driver)
+    return driver
   }
-  return { driverFactory, hosts }
+  return { driverFactory, hosts, made }
 }
 
 async function runningStation(document = {}) {
-  const { driverFactory, hosts } = drivers()
+  const { driverFactory, hosts, made } = drivers()
   const station = await startTestStation({ driverFactory })
   await station.engine.deployPackage(
     packageOf({ tags: [setpoint], connections: [plc('old')], ...document }),
     'cli',
   )
   station.parts.tags.set('Setpoint', { v: 42, q: 'good', ts: 1 })
-  return { ...station, hosts }
+  return { ...station, hosts, made }
 }
 
 describe('a project that cannot be prepared leaves the running one alone', () => {
@@ -78,6 +81,17 @@ test('a project that fails once the other is down brings that one back with its 
     { name: 'Plant' },
   ])
   expect(lines).toContain('warn: previous project "Plant" restored')
+})
+
+test('what a script leaves while the connections end is not there for the next project', async () => {
+  const script = (code: string) => ({ id: 's', name: 'S', trigger: { type: 'action' as const }, code })
+  const { engine, made, parts } = await runningStation({ scripts: [script("runtime.set('mode', 'old')")] })
+  const run = () => parts.scripts.run('s', { type: 'action' })
+  made[0]!.stop = async () => {
+    expect(run().ok).toBe(true)
+  }
+  await engine.deployPackage(packageOf({ scripts: [script("return runtime.get('mode')")] }), 'cli')
+  expect(run()).toMatchObject({ ok: true, value: null })
 })
 
 test('without a project before, a failed one leaves none, and the station is still empty', async () => {

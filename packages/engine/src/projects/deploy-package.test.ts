@@ -1,0 +1,256 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DeployResult, Inspect } from '@zelmora/plugin-api'
+import { packFiles, packKit, projectPackageFiles, sealPasswords } from '@zelmora/project-schema/test-support'
+import { describe, expect, test } from 'vitest'
+import {
+  anyPassword,
+  engineer,
+  packageOf,
+  signer,
+  startTestStation,
+} from '../../test-support/test-station.ts'
+import { PlayedDriver } from '../connections/connection-test-support.ts'
+
+const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
+const plain = { id: 'plant', name: 'Plant' }
+const files = projectPackageFiles(plain, [engineer])
+
+describe('an empty station', () => {
+  test('takes its first release from anyone, and no second one', async () => {
+    const { audit, connect } = await startTestStation()
+    const first = connect()
+    const other = connect()
+    const data = base64(packageOf())
+    expect(await first.call('project.inspect', { data })).toMatchObject({ deployable: true })
+    const deploy = first.call('project.deploy', { data, comment: 'x'.repeat(300) })
+    await expect(other.call('project.deploy', { data })).rejects.toMatchObject({ code: 'busy' })
+    expect(await deploy).toMatchObject({ signedOut: false, accounts: { created: 1 } })
+    expect(audit('project.deploy')).toMatchObject([
+      { user: 'first-use (panel)', target: 'Plant', comment: `trust on first use; ${'x'.repeat(200)}…` },
+    ])
+    for (const method of ['project.inspect', 'project.deploy']) {
+      await expect(first.call(method, { data })).rejects.toMatchObject({
+        code: 'forbidden',
+        message: 'Permission "engineer" required',
+      })
+    }
+  })
+
+  test('is no longer empty for a first use that comes too late', async () => {
+    const { engine } = await startTestStation()
+    await engine.deployPackage(packageOf(), 'cli')
+    await expect(
+      engine.deployPackage(packageOf(), 'remote', undefined, { requireFresh: true }),
+    ).rejects.toMatchObject({ code: 'not_fresh' })
+  })
+})
+
+test('an engineer who deploys is signed out before the answer, unless the deploy fails', async () => {
+  const { connect, engine } = await startTestStation()
+  await engine.deployPackage(packageOf(), 'cli')
+  const client = connect('eve')
+  await expect(client.call('project.deploy', { data: '' })).rejects.toMatchObject({ code: 'error' })
+  expect(client.session.user).toBe('eve')
+
+  const next = packageOf({ tags: [{ name: 'T', dataType: 'bool', source: { type: 'memory' } }] })
+  const { diff, sameAsCurrent } = engine.inspectPackage(next)
+  expect({ sameAsCurrent, tags: diff.tags }).toEqual({
+    sameAsCurrent: false,
+    tags: { added: 1, removed: 0, changed: 0 },
+  })
+  const result = (await client.call('project.deploy', { data: base64(next) })) as DeployResult
+  expect(result.signedOut).toBe(true)
+  expect(client.events.findLast(({ event }) => event === 'session')?.data).toMatchObject({ user: null })
+  expect(engine.inspectPackage(next)).toMatchObject({
+    sameAsCurrent: true,
+    diff: { tags: { added: 0, removed: 0, changed: 0 } },
+  })
+})
+
+describe('a package that is refused changes nothing', () => {
+  const changed = new Map([...files, ['extra.txt', 'x']])
+  test.each([
+    ['unsigned', packFiles(files, null), 'not_deployable', /^Refused: Package is not signed/],
+    [
+      'changed after export',
+      packFiles(changed, signer, { files: {} }),
+      'not_deployable',
+      /^Refused: Package was modified after export \(integrity check failed\)$/,
+    ],
+    [
+      'of a newer format, which hides its signature',
+      packFiles(files, signer, { formatVersion: 4 }),
+      'not_deployable',
+      /^Refused: Package format 4 is newer than this build supports \(3\); update Zelmora$/,
+    ],
+    [
+      'without an engineer who can sign in',
+      packageOf({}, [{ username: 'eve', roles: ['admin'], pin: anyPassword }]),
+      'no_engineer_credential',
+      /^No engineer can sign in with this release.*deploy again\.$/,
+    ],
+    [
+      'with more errors than one',
+      packageOf({
+        settings: { startScreen: 'x' },
+        tags: [{ name: 'T', dataType: 'bool', source: { type: 'expression', expr: '(' } }],
+      }),
+      'not_deployable',
+      /\(\+\d+ more errors?\)$/,
+    ],
+  ])('%s', async (_name, bytes, code, message) => {
+    const { dataDir, engine } = await startTestStation()
+    expect(engine.inspectPackage(bytes).deployable).toBe(false)
+    await expect(engine.deployPackage(bytes, 'cli')).rejects.toMatchObject({
+      code,
+      message: expect.stringMatching(message),
+    })
+    expect(engine.isFresh()).toBe(true)
+    expect(readdirSync(join(dataDir, 'deployments'))).toEqual([])
+  })
+})
+
+describe('a deploy kit', () => {
+  const unlockCode = '0123456789ABCDEFGHJK'
+  const seal = (password: string) => sealPasswords({ plc: password }, { projectId: 'plant', unlockCode })
+  const kitOf = (host: string, document = {}, members = {}) =>
+    packKit({
+      packageBytes: packageOf({
+        variables: [{ name: 'PLC', default: 'none' }],
+        connections: [{ id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host: '${PLC}' } }],
+        ...document,
+      }),
+      signer,
+      sites: [
+        { site: 'Line 1', config: { variables: { PLC: host } } },
+        { site: 'Line 2', config: { variables: 7 } },
+      ],
+      secretsText: seal(host),
+      ...members,
+    })
+
+  test('that fails gives the old site file and passwords back before the old project', async () => {
+    const hosts: unknown[] = []
+    const { audit, dataDir, engine, parts } = await startTestStation({
+      driverFactory(connection, items, _script, extra = {}) {
+        const { host } = connection.params as { host: unknown }
+        if (host === 'broken') throw new Error('no driver')
+        hosts.push(host)
+        return new PlayedDriver(connection, items, extra)
+      },
+    })
+    const installed = await engine.deployKit(kitOf('first'), 'Line 1', 'cli', undefined, { unlockCode })
+    const siteFile = join(dataDir, 'site.json')
+    expect(installed).toMatchObject({
+      release: { releaseId: 'release-1', version: '1' },
+      site: siteFile,
+      secrets: { refs: ['plc'], unlock: 'code' },
+    })
+    expect(audit('project.deploy')).toMatchObject([{ comment: 'release 1 for Line 1' }])
+    expect(audit('release.install')).toHaveLength(1)
+    expect(audit('secrets.import')).toMatchObject([
+      { newValue: '{"releaseId":"release-1","refs":["plc"],"unlock":"code"}' },
+    ])
+
+    const siteBefore = readFileSync(siteFile, 'utf8')
+    await expect(
+      engine.deployKit(kitOf('broken'), 'sites/1.json', 'cli', undefined, { unlockCode }),
+    ).rejects.toMatchObject({ code: 'not_deployable' })
+    expect(hosts).toEqual(['first', 'first'])
+    expect(parts.keys.secrets.get('plc')).toBe('first')
+    expect(readFileSync(siteFile, 'utf8')).toBe(siteBefore)
+    expect(readdirSync(join(dataDir, 'site-backups'))).toHaveLength(1)
+    expect(readdirSync(join(dataDir, 'deployments'))).toEqual([installed.file])
+    expect(audit('project.deploy_failed')).toMatchObject([
+      { newValue: expect.stringContaining('"removed":true') },
+    ])
+  })
+
+  test.each([
+    ['no station', undefined, {}, 'invalid', 'Choose the station this Runtime is'],
+    ['an unknown station', 'Line 3', {}, 'invalid', 'Station Line 3 is not in this deploy kit'],
+    [
+      'a station whose site file has errors',
+      'Line 2',
+      {},
+      'not_deployable',
+      'site.json for Line 2 has errors: "variables" must be an object of NAME: value',
+    ],
+    ['no unlock code', 'Line 1', { unlockCode: undefined }, 'unlock_code_required', /unlock code/],
+    ['a wrong unlock code', 'Line 1', { unlockCode: '1'.repeat(20) }, 'bad_unlock_code', /unlock code/],
+    [
+      'the passwords of another release beside it',
+      'Line 1',
+      { secrets: sealPasswords({ plc: 'x' }, { projectId: 'plant', releaseId: 'other', unlockCode }) },
+      'secrets_mismatch',
+      /another project or release/,
+    ],
+  ])('with %s changes nothing', async (_name, station, options, code, message) => {
+    const { dataDir, engine } = await startTestStation()
+    await expect(
+      engine.deployKit(kitOf('first'), station, 'cli', undefined, { unlockCode, ...options }),
+    ).rejects.toMatchObject({
+      code,
+      message: typeof message === 'string' ? message : expect.stringMatching(message),
+    })
+    expect(existsSync(join(dataDir, 'site.json'))).toBe(false)
+    expect(engine.isFresh()).toBe(true)
+  })
+
+  test('replaces the site file that the station reads, wherever that lies', async () => {
+    const siteDir = (await startTestStation()).dataDir
+    writeFileSync(join(siteDir, 'site.json'), '{}')
+    const { engine } = await startTestStation({ siteDirs: [siteDir] })
+    const { site } = await engine.deployKit(kitOf('first'), 'Line 1', 'cli', undefined, { unlockCode })
+    expect(site).toBe(join(siteDir, 'site.json'))
+    expect(engine.parts.state.site.values).toEqual({ PLC: 'first' })
+  })
+
+  test('is inspected with its stations and with the passwords file that would be installed', async () => {
+    const { engine } = await startTestStation()
+    const verdict = ({ kit }: Inspect) => [
+      kit?.ok,
+      kit?.secretsSource,
+      kit?.secrets?.code,
+      kit?.secrets?.unlock,
+    ]
+    const { kit } = engine.inspectPackage(kitOf('first'))
+    expect(kit?.stations).toEqual([
+      { path: 'sites/1.json', site: 'Line 1', errors: 0 },
+      { path: 'sites/2.json', site: 'Line 2', errors: 1 },
+    ])
+    expect(verdict(engine.inspectPackage(kitOf('first')))).toEqual([true, 'kit', undefined, 'code'])
+    expect(verdict(engine.inspectPackage(kitOf('first'), '{}'))).toEqual([
+      true,
+      'file',
+      'secrets_invalid',
+      'locked',
+    ])
+    const { fingerprint, publicKey } = engine.sealIdentity()
+    const stations = [{ fingerprint: fingerprint!, publicKey: publicKey! }]
+    const forThisStation = sealPasswords({ plc: 'x' }, { projectId: 'plant', stations })
+    expect(verdict(engine.inspectPackage(kitOf('first'), forThisStation))).toEqual([
+      true,
+      'file',
+      undefined,
+      'station',
+    ])
+    const elsewhere = (await startTestStation()).engine
+    expect(verdict(elsewhere.inspectPackage(kitOf('first'), forThisStation))).toEqual([
+      true,
+      'file',
+      'secrets_locked',
+      'locked',
+    ])
+  })
+
+  test('that is none is refused with the reason', async () => {
+    const { engine } = await startTestStation()
+    expect(engine.inspectKit(Buffer.alloc(0))).toMatchObject({
+      deployable: false,
+      problems: [{ path: 'kit', message: expect.stringContaining('Not a Zelmora deploy kit') }],
+      kit: { ok: false, stations: [], secrets: null },
+    })
+  })
+})

@@ -1,0 +1,109 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { packFiles, projectPackageFiles } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { engineer, packageOf, signer, startTestStation } from '../../test-support/test-station.ts'
+import { metaGet } from '../runtime-database/runtime-database.ts'
+
+type Station = Awaited<ReturnType<typeof startTestStation>>
+
+const stored = ({ dataDir }: Station) => readdirSync(join(dataDir, 'deployments')).sort()
+const inUse = ({ parts }: Station) =>
+  ['currentDeployment', 'lastKnownGood'].map((key) => metaGet(parts.stores.db, key))
+
+async function deploy({ engine }: Station, name: string): Promise<string> {
+  return (await engine.deployPackage(packageOf({ name }, [{ ...engineer, username: name }]), 'cli')).file
+}
+
+test('a rollback brings a release back with its accounts, and remembers the one before', async () => {
+  const station = await startTestStation()
+  const { audit, connect, parts } = station
+  const first = await deploy(station, 'first')
+  const second = await deploy(station, 'second')
+  expect(inUse(station)).toEqual([second, first])
+
+  const client = connect('second')
+  expect(await client.call('project.rollback', { file: first })).toEqual({
+    file: first,
+    accounts: { created: 1, updated: 0, removed: 1 },
+    signedOut: true,
+  })
+  expect(client.session.user).toBeNull()
+  expect(parts.state.project?.name).toBe('first')
+  expect(inUse(station)).toEqual([first, second])
+  expect(audit('project.rollback')).toMatchObject([{ user: 'second', target: 'first' }])
+
+  await connect('first').call('project.rollback', { file: first })
+  expect(inUse(station)).toEqual([first, second])
+})
+
+test('a stored package that cannot be trusted any more is not gone back to', async () => {
+  const station = await startTestStation()
+  const file = await deploy(station, 'first')
+  const second = await deploy(station, 'second')
+  const files = projectPackageFiles({ id: 'plant', name: 'first' }, [engineer])
+  const put = (name: string, bytes: Uint8Array) =>
+    writeFileSync(join(station.dataDir, 'deployments', name), bytes)
+  put(file, packFiles(new Map([...files, ['new.txt', 'x']]), signer, { files: {} }))
+  put('old.zmproj', packFiles(files, signer, { formatVersion: 2 }))
+  put('next.zmproj', packFiles(files, signer, { formatVersion: 4 }))
+  const refusals = {
+    [file]: 'Refused: Package was modified after export (integrity check failed)',
+    'old.zmproj':
+      'Refused: This package was built by an older Zelmora (format 2). Build it again in Zelmora Studio.',
+    'next.zmproj': 'Refused: Package format 4 is newer than this build supports (3); update Zelmora',
+    '../runtime.db': 'bad file name',
+    'x/../a.zmproj': 'bad file name',
+  }
+  for (const [name, message] of Object.entries(refusals)) {
+    await expect(station.parts.deployments.rollback(name, 'cli')).rejects.toThrow(message)
+  }
+  expect(station.parts.state.project?.name).toBe('second')
+  expect(inUse(station)).toEqual([second, file])
+})
+
+test('ten packages are kept, the last known good one among them whatever its age', async () => {
+  const station = await startTestStation()
+  const { connect, dataDir, parts } = station
+  const first = await deploy(station, 'first')
+  const others = Array.from({ length: 10 }, (_, index) => `2999-0${index}.zmproj`)
+  for (const name of others) writeFileSync(join(dataDir, 'deployments', name), 'no package')
+  writeFileSync(join(dataDir, 'deployments', 'x.zmproj.staging'), '')
+  const second = await deploy(station, 'second')
+  expect(stored(station)).toEqual([first, second, ...others.slice(2), 'x.zmproj.staging'])
+
+  const list = await parts.deployments.deployments()
+  expect(list.map(({ file }) => file)).toEqual([...others.slice(2).reverse(), second, first])
+  expect(list.at(-1)).toMatchObject({ current: false, lastKnownGood: true })
+  expect(list.at(0)).toMatchObject({ name: '?', size: 10, current: false })
+  await expect(connect().call('project.deployments')).rejects.toMatchObject({ code: 'forbidden' })
+})
+
+test('a station whose package is gone starts with the one before and says so', async () => {
+  const station = await startTestStation()
+  const first = await deploy(station, 'first')
+  const second = await deploy(station, 'second')
+  await station.engine.stop()
+  const { dataDir } = station
+  rmSync(join(dataDir, 'deployments', second))
+  writeFileSync(join(dataDir, 'deployments', 'half.zmproj.staging'), 'x')
+
+  const restarted = await startTestStation({ dataDir })
+  expect(restarted.parts.state.project?.name).toBe('first')
+  expect(inUse(restarted)).toEqual([second, first])
+  expect(stored(restarted)).toEqual([first])
+  const told = [
+    'warn: removed unpromoted deployment half.zmproj.staging (the engine stopped before it was activated)',
+    `error: could not resume deployment ${second}: the package file is missing`,
+    `error: resumed the last-known-good deployment ${first} because ${second} could not be resumed; deploy or roll back to fix`,
+  ]
+  expect(restarted.lines.filter((line) => told.includes(line))).toEqual(told)
+  await restarted.engine.stop()
+
+  const file = join(dataDir, 'deployments', first)
+  const bytes = readFileSync(file)
+  writeFileSync(file, bytes.subarray(0, -30))
+  const empty = await startTestStation({ dataDir })
+  expect(empty.parts.state.project).toBeUndefined()
+  expect(empty.engine.isFresh()).toBe(false)
+})
