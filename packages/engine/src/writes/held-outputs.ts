@@ -159,7 +159,10 @@ export class HeldOutputs {
     })
     await Promise.race([allEnded, timeIsUp])
     clearTimeout(timer)
-    for (const hold of this.#ending.keys()) this.#logLost(hold, reason, 1, 'no answer while the engine stops')
+    for (const hold of this.#ending.keys()) {
+      this.#addFailed(hold.request.tag)
+      this.#logLost(hold, reason, 1, 'no answer while the engine stops')
+    }
     return holds.length
   }
 
