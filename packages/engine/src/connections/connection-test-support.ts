@@ -59,7 +59,7 @@ export class PlayedDriver extends EventEmitter<DriverEvents> implements DriverPr
     this.extra = extra
   }
 
-  write = async () => []
+  write: DriverProcess['write'] = async () => []
   browse = async (nodeId: string) => [nodeId]
   refreshDiag(): void {}
 }

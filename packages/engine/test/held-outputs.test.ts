@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Engine } from '../src/engine.ts'
+import { Client, NO_PASSWORD, type PlayedDevice, packageOf, plant, TestStations } from './small-plant.ts'
+
+const packageBytes = packageOf({ ...plant }, [
+  { username: 'ada', roles: ['admin'], password: NO_PASSWORD },
+  { username: 'eva', roles: ['admin'] },
+])
+
+let stations: TestStations
+let engine: Engine
+let device: PlayedDevice
+let panel: Client
+
+beforeEach(async () => {
+  stations = new TestStations()
+  engine = await stations.start()
+  await engine.deployPackage(packageBytes, 'cli')
+  device = stations.devices.at(-1)!
+  panel = new Client(engine)
+  signIn('eva')
+})
+afterEach(() => stations.close())
+
+const signIn = (username: string) =>
+  engine.parts.sessions.signIn(panel.session, { username, displayName: username })
+
+/** The alarm on outputs that may still be on, as an operator sees it. */
+const heldAlarm = ({ parts }: Engine) =>
+  parts.stores.alarms.active().find(({ tag }) => tag === '$System.HeldReleaseFailed')
+
+async function holdBoth() {
+  await panel.call('tags.hold', { name: 'Mixer' })
+  await panel.call('tags.pulse', { name: 'Valve', ms: 60_000 })
+  expect(device.written).toEqual([['Valve', true]])
+  expect(engine.parts.tags.get('Mixer')).toMatchObject({ v: true })
+}
+
+test.each<[string, string, () => unknown]>([
+  ['the client goes silent', 'heartbeat', () => stations.clock.pass(3001)],
+  ['the client is gone', 'detach', () => engine.detach(panel.session)],
+  ['the user signs out', 'logout', () => panel.call('auth.logout')],
+  ['another user signs in', 'user_change', () => signIn('ada')],
+  ['nobody has touched the panel for half an hour', 'timeout', () => stations.clock.pass(30 * 60_000 + 1)],
+  ['the project changes', 'unload', () => engine.deployPackage(packageBytes, 'cli')],
+  ['the engine stops', 'stop', () => engine.stop()],
+])('a held output goes off when %s', async (_case, reason, end) => {
+  await holdBoth()
+  await end()
+  const { audit } = (reason === 'stop' ? await stations.start() : engine).parts.stores
+  await vi.waitFor(() => {
+    const releases = audit.query({ action: 'tag.write', limit: 2 })
+    expect(releases.map(({ target, newValue, comment }) => [target, newValue, comment]).sort()).toEqual([
+      ['Mixer', 'false', `release of eva (${reason})`],
+      ['Valve', 'false', `release of eva (${reason})`],
+    ])
+  }, 30_000)
+  expect(device.written).toEqual([
+    ['Valve', true],
+    ['Valve', false],
+  ])
+  expect(engine.parts.tags.get('Mixer')).toMatchObject({ v: false })
+})
+
+test('an output that the device does not switch off raises an alarm until it does', async () => {
+  await holdBoth()
+  device.failure = () => 'write timeout'
+  await panel.call('tags.releaseAll')
+  await vi.waitFor(() => expect(heldAlarm(engine)).toMatchObject({ active: true, value: true }), 30_000)
+  expect(engine.parts.tags.get('$System.HeldReleaseFailed')).toMatchObject({ sub: 'Valve' })
+  device.failure = () => undefined
+  await vi.waitFor(() => expect(heldAlarm(engine)).toMatchObject({ active: false }), 30_000)
+  expect(device.written.at(-1)).toEqual(['Valve', false])
+})
+
+test('the alarm is there in the next project too', async () => {
+  await holdBoth()
+  device.failure = () => 'write timeout'
+  await engine.deployPackage(packageBytes, 'cli')
+  expect(heldAlarm(engine)).toMatchObject({ active: true })
+})
+
+test('a device that never answers does not keep the engine from stopping, and the next start tells of it', async () => {
+  await holdBoth()
+  device.failure = () => new Promise(() => {})
+  await engine.stop()
+  expect(stations.lines).toContainEqual(
+    expect.stringMatching(/^error: Valve: the safe value false could not/),
+  )
+  expect(heldAlarm(await stations.start())).toMatchObject({ acked: false })
+})
