@@ -17,14 +17,12 @@ import { sqlNamedParams, sqlPositionalCount, sqlStatementCount } from '../sql/le
 import { TAG_PATTERN_MAX, tagPatternList, tagPatternProblem } from '../tags/tag-patterns.ts'
 import { tagsByName } from '../tags/tags-by-name.ts'
 import { templateNames } from '../templates.ts'
+import { error, warning } from './problems.ts'
 
 /** The data types that may carry state labels. */
 const INT_TYPES: readonly DataType[] = ['int16', 'uint16', 'int32', 'uint32']
 
 const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
-
-const error = (path: string, message: string): ProjectProblem => ({ severity: 'error', path, message })
-const warning = (path: string, message: string): ProjectProblem => ({ severity: 'warning', path, message })
 
 /** Faults of databases, queries, loggers and recipe stores, and of the tables and state labels that go with them. */
 export function databaseProblems(project: Project): ProjectProblem[] {

@@ -3,6 +3,7 @@ import { migrateProject } from '../migrations/migrate-project.ts'
 import { Project } from '../records/project.ts'
 import type { ProjectProblem } from '../shared/json.ts'
 import { repairDuplicateElementIds } from './duplicate-element-ids.ts'
+import { checkProject } from './project-checks.ts'
 
 export interface ParsedProject {
   /** Present when the document follows the schema, whatever the checks say against it. */
@@ -41,6 +42,7 @@ export function parseProject(raw: unknown): ParsedProject {
     path,
     message: `Repaired duplicate element id "${from}" on ${where}: the copy is now "${to}"`,
   }))
+  for (const problem of checkProject(project)) problems.push(problem)
   const runtimeProblem = minRuntimeProblem(project.minRuntime)
   if (runtimeProblem) problems.push({ severity: 'error', path: 'minRuntime', message: runtimeProblem })
   return { project, problems }

@@ -43,12 +43,16 @@ function kindOf(value: unknown): string {
   return typeof value === 'boolean' ? 'bool' : typeof value
 }
 
+/** The defaults of the variables that have one. */
+export function projectVarDefaults({ variables }: Pick<Project, 'variables'>): VarValues {
+  return Object.fromEntries(
+    variables.flatMap(({ name, default: value }) => (value === undefined ? [] : [[name, value] as const])),
+  )
+}
+
 /** The values in force: the site's, and the project's defaults where the site sets none. */
 export function effectiveVars(project: Pick<Project, 'variables'>, site?: { values: VarValues }): VarValues {
-  const defaults = project.variables.flatMap(({ name, default: value }) =>
-    value === undefined ? [] : [[name, value] as const],
-  )
-  return { ...Object.fromEntries(defaults), ...site?.values }
+  return { ...projectVarDefaults(project), ...site?.values }
 }
 
 /** A connection with the values in its settings: in their templates, and in settings mapped to a variable. */
