@@ -96,13 +96,15 @@ test('what a script leaves while the connections end is not there for the next p
 
 test('without a project before, a failed one leaves none, and the station is still empty', async () => {
   const { driverFactory } = drivers()
-  const { engine, parts } = await startTestStation({ driverFactory })
+  const { connect, engine, parts } = await startTestStation({ driverFactory })
+  const { session } = connect()
   await expect(engine.deployPackage(packageOf({ connections: [plc('broken')] }), 'cli')).rejects.toThrow(
     'no driver',
   )
   expect(parts.state.project).toBeUndefined()
   expect(parts.tags.list().every(({ name }) => name.startsWith('$System.'))).toBe(true)
   expect(engine.isFresh()).toBe(true)
+  expect([...session.perms]).toEqual(['view'])
 })
 
 test('a reload takes the site file as it is now, and records who asked for it', async () => {

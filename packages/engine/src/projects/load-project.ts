@@ -320,12 +320,14 @@ export class ProjectLoader {
 
   /** Leaves the station without a project. */
   async unloadProject(): Promise<void> {
-    const { expressions, scripts, state, tags } = this.#parts
+    const { expressions, scripts, sessions, state, tags } = this.#parts
     await this.#takeDown()
     Object.assign(state, { project: undefined, running: undefined, hash: undefined })
     scripts.configure({ scripts: [] })
     expressions.configure({ tags: [] })
     tags.configure(systemTags())
+    // They were worked out for a project that is gone.
+    sessions.refreshAll()
   }
 
   #endChangedSignIns(changes: AccountChanges): void {
