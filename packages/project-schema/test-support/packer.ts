@@ -46,7 +46,7 @@ export function packProject(
   users: readonly PackedUser[],
   signer: KeyObject,
 ): Uint8Array {
-  return packFiles(projectPackageFiles(document, users), signer)
+  return packFiles(projectPackageFiles(document, users), signer, { projectName: document.name })
 }
 
 /** The files of a package by path, all but its manifest. */
