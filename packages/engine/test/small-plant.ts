@@ -21,7 +21,7 @@ export const NO_PASSWORD = `$argon2id$v=19$m=19456,t=2,p=1$${'a'.repeat(22)}$${'
 
 type TagDocument = NonNullable<ProjectDocument['tags']>[number]
 
-const memory = (name: string, fields: Partial<TagDocument> = {}): TagDocument => ({
+export const memory = (name: string, fields: Partial<TagDocument> = {}): TagDocument => ({
   name,
   dataType: 'float64',
   access: 'RW',
