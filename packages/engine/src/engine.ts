@@ -139,8 +139,20 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     tags.subscribe((name, value) => databases.onTagChange(name, value), 'loggers')
   }
 
-  /** Opens the stores and brings back the project that ran before. Fails when a store cannot be opened. */
+  /**
+   * Opens the stores and brings back the project that ran before. When a store cannot be opened this fails and leaves
+   * nothing running, so that no project can come to run on half an engine.
+   */
   async start(): Promise<void> {
+    try {
+      await this.#start()
+    } catch (error) {
+      await this.stop()
+      throw error
+    }
+  }
+
+  async #start(): Promise<void> {
     const { alarmReactions, deployments, keys, log, options } = this.parts
     this.#stores = openStores(this.parts)
     const { alarms } = this.#stores
@@ -150,6 +162,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     this.#startTimers()
     deployments.removeStaged()
     await deployments.resumeCurrent()
+    if (this.#stopped) return
     log.log('info', `engine ${ENGINE_VERSION} started (data: ${options.dataDir})`)
   }
 
@@ -211,9 +224,12 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       await attempt('held release on stop', () => holds.releaseEverything('stop'))
       await attempt('historian flush on stop', () => this.#stores?.historian.flush())
     }
-    await attempt('driver stop', () => Promise.all([drivers.stopAll(), databases.stop()]))
-    scripts.dispose()
-    this.#stores?.close()
+    await Promise.all([
+      attempt('driver stop', () => drivers.stopAll()),
+      attempt('database stop', () => databases.stop()),
+    ])
+    await attempt('script stop', () => scripts.dispose())
+    await attempt('closing the stores', () => this.#stores?.close())
   }
 
   attach(link: SessionLink): Session {

@@ -170,9 +170,10 @@ export class StoredDeployments {
   resumeCurrent(): Promise<void> {
     const { activation, log, stores } = this.#parts
     return activation.activate('resume', { wait: true }, async () => {
+      // Both are read first: a stop may close the database during the resume.
       const current = metaGet(stores.db, CURRENT)
-      if (current === undefined || (await this.resumeDeployment(current))) return
       const lastKnownGood = metaGet(stores.db, LAST_KNOWN_GOOD)
+      if (current === undefined || (await this.resumeDeployment(current))) return
       if (lastKnownGood === undefined || lastKnownGood === current) return
       if (!(await this.resumeDeployment(lastKnownGood))) return
       const reason = `because ${current} could not be resumed; deploy or roll back to fix`
