@@ -4,6 +4,7 @@ import type Database from 'better-sqlite3'
 import { Auth } from './accounts/accounts.ts'
 import { AlarmEngine } from './alarms/alarm-engine.ts'
 import { AuditLog } from './audit/audit-log.ts'
+import { recordAfterwards } from './audit/record-afterwards.ts'
 import { lockFolder } from './base/folder-lock.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { Historian, type HistorianStatus } from './historian/historian.ts'
@@ -31,8 +32,13 @@ export function openStores(parts: EngineParts): Stores {
   const { options, clock, log } = parts
   const { dataDir } = options
   const closers: (() => void)[] = []
+  /** The last one opened comes first. One that fails keeps none from being closed. */
   const close = () => {
-    while (closers.length > 0) closers.pop()!()
+    try {
+      closers.pop()?.()
+    } finally {
+      if (closers.length > 0) close()
+    }
   }
   try {
     mkdirSync(join(dataDir, 'deployments'), { recursive: true })
@@ -40,7 +46,8 @@ export function openStores(parts: EngineParts): Stores {
     const db = openRuntimeDb(dataDir)
     closers.push(() => db.close())
     // Before anything reads the passwords.
-    if (undoInterruptedDeploy(db, dataDir)) log.log('warn', 'deploy undone: the engine stopped before its end')
+    if (undoInterruptedDeploy(db, dataDir))
+      log.log('warn', 'deploy undone: the engine stopped before its end')
     const backups = scheduleBackups(db, dataDir, log.log)
     closers.push(() => clearInterval(backups))
     const audit = new AuditLog(db, options.station || 'local', clock.now)
@@ -73,12 +80,13 @@ function openHistorian({ options, clock, log, tags }: EngineParts, audit: AuditL
     tags.set(HISTORIAN_ERROR, { v: !status.ok, q: 'good', ts: clock.now() })
   }
   historian.onRetention = (action) => {
-    audit.log({
+    const row = {
       user: 'system',
       action: action.action === 'drop' ? 'historian.drop' : 'historian.delete',
       target: action.file,
       newValue: { tags: action.tags, floorDays: historian.retentionFloorDays },
-    })
+    }
+    recordAfterwards({ log, stores: { audit } }, row)
     log.log('info', retentionLine(action))
   }
   return historian

@@ -9,8 +9,9 @@ export function lockFolder(folder: string): () => void {
   const lock = new Database(join(folder, 'engine.lock'), { timeout: 0 })
   try {
     lock.exec('BEGIN EXCLUSIVE')
-  } catch {
+  } catch (error) {
     lock.close()
+    if (!(error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY')) throw error
     throw new Error(`Another engine already runs on the data folder ${folder}`)
   }
   return () => lock.close()
