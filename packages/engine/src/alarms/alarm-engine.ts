@@ -10,6 +10,7 @@ import type {
 import type { AlarmClass, AlarmDef, Tag } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
+import { atOnce, inSlices } from '../base/slices.ts'
 import { AlarmJournal } from './alarm-journal.ts'
 import {
   type AlarmRuntime,
@@ -307,7 +308,12 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   }
 
   history(filter: AlarmHistoryFilter = {}): AlarmEvent[] {
-    return this.#journal.history(filter)
+    return atOnce(this.#journal.history(filter))
+  }
+
+  /** The same, for a running station: a filter that few events match has to look at all of them. */
+  historyInSlices(filter: AlarmHistoryFilter = {}): Promise<AlarmEvent[]> {
+    return inSlices(this.#journal.history(filter))
   }
 
   kpis(now = this.#now()): AlarmKpis {

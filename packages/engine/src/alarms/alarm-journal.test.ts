@@ -104,6 +104,8 @@ test('the key figures count activations and standing alarms', () => {
   alarms.onValue('C', { v: 120, q: 'good', ts: START }, START)
   expect(alarms.kpis(START + 599_999)).toMatchObject({ alarmsLast10Min: 11, flood: true })
   expect(alarms.kpis(START + 600_000)).toMatchObject({ alarmsLast10Min: 0, flood: false })
+  // Raised before the clock was set back.
+  expect(alarms.kpis(START - 1)).toMatchObject({ alarmsLast10Min: 0, top10Last24h: [] })
   expect(alarms.kpis(START + DAY).stale).toBe(0)
   expect(alarms.kpis(START + DAY + 1).stale).toBe(1)
 })

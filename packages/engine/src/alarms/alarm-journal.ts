@@ -1,5 +1,7 @@
 import type { AlarmEvent, AlarmHistoryFilter, AlarmKpis, TagValue } from '@zelmora/plugin-api'
 import type { Database, Statement } from 'better-sqlite3'
+import type { Steps } from '../base/slices.ts'
+import { JournalSearch } from '../runtime-database/journal-search.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
 
 /** A row of `alarm_state`: what survives a restart of the engine. */
@@ -40,6 +42,7 @@ export class AlarmJournal {
   readonly #insertEvent: Statement
   readonly #saveState: Statement
   readonly #readStates: Statement
+  readonly #search
 
   constructor(db: Database) {
     this.#db = db
@@ -53,6 +56,12 @@ export class AlarmJournal {
        VALUES (?, ?, ?, ?, ?, ?)`,
     )
     this.#readStates = db.prepare('SELECT * FROM alarm_state')
+    this.#search = new JournalSearch<{ tag: string }, JournalRow, AlarmEvent>(
+      db,
+      'alarm_events',
+      "(@tag = '' OR tag = @tag)",
+      toAlarmEvent,
+    )
   }
 
   /** Stores all of it or, failing, nothing; the events then carry their row ids. */
@@ -102,42 +111,32 @@ export class AlarmJournal {
   }
 
   /** The latest first. */
-  history(filter: AlarmHistoryFilter): AlarmEvent[] {
-    const { from, to, tag, limit } = filter
-    const range = [from ?? 0, to ?? LATEST_DATE]
-    const wanted = limit ?? 500
-    // Reading backwards by id is quick when many rows qualify, sorting the rows of the time index when few do.
-    // The planner always takes the index; the "+" keeps it from that.
-    const cap = wanted * 4
-    const { n } = this.#db
-      .prepare<unknown[], { n: number }>(
-        'SELECT COUNT(*) AS n FROM (SELECT 1 FROM alarm_events WHERE ts >= ? AND ts <= ? LIMIT ?)',
-      )
-      .get(...range, cap)!
-    const ts = n < cap ? 'ts' : '+ts'
-    return this.#db
-      .prepare<unknown[], JournalRow>(
-        `SELECT * FROM alarm_events WHERE ${ts} >= ? AND ${ts} <= ? ${tag ? 'AND tag = ?' : ''}
-         ORDER BY id DESC LIMIT ?`,
-      )
-      .all(...range, ...(tag ? [tag] : []), wanted)
-      .map(toAlarmEvent)
+  history({ from, to, tag, limit }: AlarmHistoryFilter): Steps<AlarmEvent[]> {
+    return this.#search.newest({
+      from: from ?? 0,
+      to: to ?? LATEST_DATE,
+      tag: tag ?? '',
+      limit: limit ?? 500,
+    })
   }
 
-  /** The figures that the journal knows; stale alarms are in the live list only. */
+  /**
+   * The figures that the journal knows; stale alarms are in the live list only. Alarms from after `now` were raised
+   * while the clock was ahead, and would count until it gets there.
+   */
   kpis(now: number): Omit<AlarmKpis, 'stale'> {
     const { n } = this.#db
       .prepare<unknown[], { n: number }>(
-        "SELECT COUNT(*) AS n FROM alarm_events WHERE event = 'ACTIVE' AND ts > ?",
+        "SELECT COUNT(*) AS n FROM alarm_events WHERE event = 'ACTIVE' AND ts > ? AND ts <= ?",
       )
-      .get(now - TEN_MINUTES)!
+      .get(now - TEN_MINUTES, now)!
     // With MAX(id) beside it, SQLite takes `message` from that latest row of the group.
     const frequent = this.#db
       .prepare<unknown[], { akey: string; message: string; n: number }>(
         `SELECT akey, message, COUNT(*) AS n, MAX(id) AS latest FROM alarm_events
-         WHERE event = 'ACTIVE' AND ts > ? GROUP BY akey ORDER BY n DESC, latest DESC LIMIT 10`,
+         WHERE event = 'ACTIVE' AND ts > ? AND ts <= ? GROUP BY akey ORDER BY n DESC, latest DESC LIMIT 10`,
       )
-      .all(now - DAY)
+      .all(now - DAY, now)
     return {
       alarmsLast10Min: n,
       flood: n > FLOOD_LIMIT,

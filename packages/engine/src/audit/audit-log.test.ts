@@ -89,15 +89,6 @@ test('verifies in slices while rows are written, and finds the same', async () =
   expect(audit.verify()).toEqual({ ok: false, rows: 4321, brokenAt: 4321 })
 })
 
-test('searches a long trail in slices for the same rows', async () => {
-  db.transaction(() => {
-    for (let ts = 1; ts <= 120_000; ts++) write({ ts, user: ts % 40_000 === 7 ? 'eve' : 'ann' })
-  })()
-  const query = { user: 'eve', to: 119_999 }
-  expect(audit.query(query).map((row) => row.ts)).toEqual([80_007, 40_007, 7])
-  expect(await audit.queryInSlices(query)).toEqual(audit.query(query))
-})
-
 describe('query', () => {
   beforeEach(() => {
     write({ ts: 10, user: 'ann', action: 'auth.login' })

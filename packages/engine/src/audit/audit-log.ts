@@ -1,17 +1,17 @@
 /// <reference lib="es2024.string" />
 import { hash as digest } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
+import { atOnce, inSlices, type Steps } from '../base/slices.ts'
+import { JournalSearch } from '../runtime-database/journal-search.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 
 /** What the first row has in place of the hash of a row before it. */
 export const GENESIS = '0'.repeat(64)
 const FIELD_SEPARATOR = '\u001f'
-/** Rows checked, and rows searched, between two turns of the event loop: some ten milliseconds of work. */
+/** Rows checked in one step of some ten milliseconds. */
 const VERIFY_PAGE = 2000
-const SEARCH_PAGE = 50_000
 const LATEST_TIME = 8_640_000_000_000_000
 
 export interface AuditEntry {
@@ -60,6 +60,7 @@ export class AuditLog {
   readonly #station: string
   readonly #now: () => number
   readonly #statements: ReturnType<typeof prepareStatements>
+  readonly #journal
   #lastHash: string
 
   constructor(db: Database, station = 'local', now: () => number = Date.now) {
@@ -67,6 +68,12 @@ export class AuditLog {
     this.#station = station
     this.#now = now
     this.#statements = prepareStatements(db)
+    this.#journal = new JournalSearch<Pick<Required<AuditQuery>, 'user' | 'action'>, StoredRow, AuditRow>(
+      db,
+      'audit',
+      `(@user = '' OR user = @user) AND (@action = '' OR action LIKE '%' || @action || '%')`,
+      auditRow,
+    )
     this.#lastHash =
       db.prepare<[], string>('SELECT hash FROM audit ORDER BY id DESC LIMIT 1').pluck().get() ?? GENESIS
   }
@@ -124,33 +131,18 @@ export class AuditLog {
     return inSlices(this.#walkChain())
   }
 
-  *#search({
-    from = 0,
-    to = LATEST_TIME,
-    user = '',
-    action = '',
-    limit = 500,
-  }: AuditQuery): Generator<undefined, AuditRow[]> {
-    const { countUpTo, newestId, newestIdInSpan, selectByTime, selectById } = this.#statements
-    const filter = { from, to, user, action }
-    // Few rows in the time span are found by their time and then sorted.
-    const many = 4 * limit
-    if (countUpTo.get(from, to, many)! < many) return selectByTime.all({ ...filter, limit }).map(auditRow)
-
-    // Among many, the newest are soon met on the way back from the end of the span.
-    const rows: StoredRow[] = []
-    let newest = (to < this.#now() ? newestIdInSpan.get(from, to) : newestId.get()) ?? 0
-    while (newest > 0 && rows.length < limit) {
-      const before = newest - SEARCH_PAGE
-      rows.push(...selectById.all({ ...filter, before, newest, limit: limit - rows.length }))
-      newest = before
-      yield
-    }
-    return rows.map(auditRow)
+  #search({ from, to, user, action, limit }: AuditQuery): Steps<AuditRow[]> {
+    return this.#journal.newest({
+      from: from ?? 0,
+      to: to ?? LATEST_TIME,
+      user: user ?? '',
+      action: action ?? '',
+      limit: limit ?? 500,
+    })
   }
 
-  /** Pauses after each page. No statement stays open meanwhile, so rows may be written during a pause. */
-  *#walkChain(): Generator<undefined, AuditCheck> {
+  /** No statement stays open during a pause, so that rows may be written then. */
+  *#walkChain(): Steps<AuditCheck> {
     let expected = GENESIS
     let rows = 0
     let lastId = Number.MIN_SAFE_INTEGER
@@ -167,22 +159,6 @@ export class AuditLog {
       if (page.length < VERIFY_PAGE) return { ok: true, rows }
       yield
     }
-  }
-}
-
-function atOnce<Result>(work: Generator<undefined, Result>): Result {
-  for (;;) {
-    const step = work.next()
-    if (step.done) return step.value
-  }
-}
-
-/** Gives the event loop a turn at each pause of the work, so that it holds nothing up. */
-async function inSlices<Result>(work: Generator<undefined, Result>): Promise<Result> {
-  for (;;) {
-    const step = work.next()
-    if (step.done) return step.value
-    await nextTurn()
   }
 }
 
@@ -205,32 +181,12 @@ export function rowHash(prev: string, row: Content): string {
 }
 
 function prepareStatements(db: Database) {
-  const filter = `
-    AND (@user = '' OR user = @user)
-    AND (@action = '' OR action LIKE '%' || @action || '%')
-    ORDER BY id DESC LIMIT @limit`
   return {
     insert: db.prepare(`
       INSERT INTO audit
         (ts, user, action, target, old_value, new_value, station, comment, prev_hash, hash, meta)
       VALUES
         (@ts, @user, @action, @target, @old_value, @new_value, @station, @comment, @prev_hash, @hash, @meta)`),
-    countUpTo: db
-      .prepare<[number, number, number], number>(
-        'SELECT COUNT(*) FROM (SELECT 1 FROM audit WHERE ts BETWEEN ? AND ? LIMIT ?)',
-      )
-      .pluck(),
-    newestId: db.prepare<[], number | null>('SELECT MAX(id) FROM audit').pluck(),
-    newestIdInSpan: db
-      .prepare<[number, number], number | null>('SELECT MAX(id) FROM audit WHERE ts BETWEEN ? AND ?')
-      .pluck(),
-    selectByTime: db.prepare<[Required<AuditQuery>], StoredRow>(
-      `SELECT * FROM audit WHERE ts BETWEEN @from AND @to ${filter}`,
-    ),
-    // The "+" keeps the index on the time out of the plan.
-    selectById: db.prepare<[Required<AuditQuery> & { before: number; newest: number }], StoredRow>(
-      `SELECT * FROM audit WHERE id > @before AND id <= @newest AND +ts BETWEEN @from AND @to ${filter}`,
-    ),
     selectPage: db.prepare<[number, number], StoredRow>(
       'SELECT * FROM audit WHERE id > ? ORDER BY id LIMIT ?',
     ),

@@ -1,4 +1,3 @@
-import { setImmediate as loopTurn } from 'node:timers/promises'
 import type { AlarmEvent, ReportData, ReportSection } from '@zelmora/plugin-api'
 import { type Project, type ReportBlock, type ReportDef, resolveString } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
@@ -9,11 +8,10 @@ import { fmtZoned, osTimeZone, timeLabel } from './zoned-time.ts'
 
 /** Older events of a period are left out. */
 const MAX_ALARM_EVENTS = 100_000
-const HOUR = 3_600_000
 
 export interface ReportSources {
   historian: Pick<Historian, 'stats'>
-  alarms: Pick<AlarmEngine, 'history'>
+  alarms: Pick<AlarmEngine, 'historyInSlices'>
   audit: Pick<AuditLog, 'queryInSlices'>
 }
 
@@ -80,11 +78,10 @@ async function tagStats(
 /** One row per alarm, the most frequent first. */
 async function alarmSummary(
   { title }: Extract<ReportBlock, { type: 'alarmSummary' }>,
-  frame: Frame,
+  { project, sources, from, to, zone, label }: Frame,
 ): Promise<ReportSection> {
-  const { project, zone, label } = frame
   const alarms = new Map<string, { newest: AlarmEvent; lastTs: number; occurrences: number; acks: number }>()
-  for await (const event of alarmEvents(frame)) {
+  for (const event of await sources.alarms.historyInSlices({ from, to, limit: MAX_ALARM_EVENTS })) {
     let alarm = alarms.get(event.key)
     if (!alarm) {
       alarm = { newest: event, lastTs: event.ts, occurrences: 0, acks: 0 }
@@ -105,17 +102,6 @@ async function alarmSummary(
       timeCell(lastTs, zone),
     ])
   return { title, columns: ['Alarm', 'Tag', 'Occurrences', 'Acks', `Last event · ${label}`], rows }
-}
-
-/** Newest first, read hour by hour: a month of them in one go would hold up the engine for the better part of a second. */
-async function* alarmEvents({ sources, from, to }: Frame): AsyncGenerator<AlarmEvent> {
-  let left = MAX_ALARM_EVENTS
-  for (let end = to; end >= from && left > 0; end -= HOUR) {
-    const events = sources.alarms.history({ from: Math.max(from, end - HOUR + 1), to: end, limit: left })
-    left -= events.length
-    yield* events
-    await loopTurn()
-  }
 }
 
 async function auditExtract(

@@ -30,7 +30,7 @@ beforeEach(() => {
   const tags = [tag('Mine', 'Line 1'), tag('Theirs', 'Line 2'), tag('Any')]
   const project = Project.parse({ schemaVersion: SCHEMA_VERSION, id: 'p', name: 'P', tags })
   alarms.configure(project.tags, [])
-  for (const { name } of tags) alarms.onValue(name, { v: true, q: 'good', ts: 1 })
+  for (const { name } of tags) alarms.onValue(name, { v: true, q: 'good', ts: 1 }, 1)
 
   const session = { areas: new Set(['Line 1']), perms: new Set<Permission>() } as unknown as Session
   const inArea = ({ areas }: Session, area: string | undefined) => coversArea(areas, area)

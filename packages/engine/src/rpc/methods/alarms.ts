@@ -10,7 +10,7 @@ import type { Method } from '../method-table.ts'
 import { numberOf, type Params, textOf } from '../params.ts'
 
 export interface AlarmMethodsParts {
-  stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log'> }
+  stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'commitWith'> }
   sessions: Pick<ClientSessions, 'sessionUser' | 'inArea' | 'assertAlarmArea'>
   alarmReactions: Pick<AlarmReactions, 'notifyTest'>
 }
@@ -21,7 +21,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     'alarms.active': { permission: 'view', run: () => parts.stores.alarms.active() },
     'alarms.history': {
       permission: 'view',
-      run: (_session, params) => parts.stores.alarms.history(params as AlarmHistoryFilter),
+      run: (_session, params) => parts.stores.alarms.historyInSlices(params as AlarmHistoryFilter),
     },
     'alarms.kpis': { permission: 'view', run: () => parts.stores.alarms.kpis() },
     'alarms.ack': { permission: 'ack', run: (session, params) => acknowledge(parts, session, params) },
@@ -88,7 +88,10 @@ function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, 
   const user = sessions.sessionUser(session)
   const comment = optStr(params.comment)
   const acknowledged = alarms.ack(keys, user, comment)
-  for (const target of acknowledged) audit.log({ user, action: 'alarm.ack', target, comment })
+  // In one transaction: after a flood, thousands of their own would hold up the engine.
+  audit.commitWith(() => {
+    for (const target of acknowledged) audit.log({ user, action: 'alarm.ack', target, comment })
+  })
   return acknowledged
 }
 
