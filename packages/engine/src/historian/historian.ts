@@ -1,5 +1,6 @@
 import type { Quality, Series, TagValue, Vqt } from '@zelmora/plugin-api'
 import type { Tag, TagHistorian } from '@zelmora/project-schema'
+import { atOnce, inSlices, type Steps } from '../base/slices.ts'
 import { type HistorianSample, hasMonthFile, MonthFiles, monthKey, monthSpan } from './month-files.ts'
 import { pruneMonths, type RetentionAction } from './retention.ts'
 import { querySeries, type TagStats, tagStats } from './trend-query.ts'
@@ -7,8 +8,8 @@ import { querySeries, type TagStats, tagStats } from './trend-query.ts'
 export const DEFAULT_RETENTION_FLOOR_DAYS = 365
 /** While writes fail, older samples than these are lost. */
 export const MAX_BUFFERED_SAMPLES = 200_000
-/** A larger transaction would hold up the engine. */
-const SAMPLES_PER_TRANSACTION = 20_000
+/** Samples of as many tags take some 20 ms to write. */
+const SAMPLES_PER_TRANSACTION = 2000
 
 /** The quality codes of stored samples. */
 const QUALITY_CODES: Record<Quality, number> = { good: 192, uncertain: 64, bad: 0 }
@@ -56,8 +57,8 @@ export class Historian {
   readonly #timer: NodeJS.Timeout
   readonly #tags = new Map<string, RecordedTag>()
   #buffer: HistorianSample[] = []
-  /** A flush that gives way to the engine's loop between its transactions. */
-  #flushing: Generator<void> | undefined
+  /** A flush that pauses between two of its transactions. */
+  #writing: Steps<void> | undefined
   #status: HistorianStatus = { ok: true, buffered: 0, lost: 0, failures: 0 }
   #written = 0
   #retentionFloorDays = DEFAULT_RETENTION_FLOOR_DAYS
@@ -70,7 +71,7 @@ export class Historian {
     this.#now = now
     this.#timer = repeat(() => {
       this.heartbeat()
-      this.#flushInTurns()
+      void inSlices(this.#flush())
     }, flushMs).unref()
   }
 
@@ -137,20 +138,25 @@ export class Historian {
 
   /** Writes everything that waits. Samples that cannot be written go on waiting; it never throws. */
   flush(): void {
-    while (this.#flushing?.next().done === false);
-    this.#flushing = undefined
-    for (const _ of this.#writeBuffer());
+    atOnce(this.#flush())
   }
 
-  /** After a long failure there is much to write; the engine's other work has its turn in between. */
-  #flushInTurns(): void {
-    this.#flushing ??= this.#writeBuffer()
-    if (this.#flushing.next().done) this.#flushing = undefined
-    else setImmediate(() => this.#flushInTurns())
+  /** Ends the flush that is under way, if one is, and writes what has come since it began. */
+  *#flush(): Steps<void> {
+    yield* this.#goOnWriting()
+    this.#writing ??= this.#writeBuffer()
+    yield* this.#goOnWriting()
+  }
+
+  /** Several callers may wait for one flush; each of them drives it. */
+  *#goOnWriting(): Steps<void> {
+    const writing = this.#writing
+    while (writing?.next().done === false) yield
+    if (this.#writing === writing) this.#writing = undefined
   }
 
   /** Pauses between two transactions. */
-  *#writeBuffer(): Generator<void> {
+  *#writeBuffer(): Steps<void> {
     if (this.#buffer.length === 0) return
     const samples = this.#buffer
     this.#buffer = []
@@ -199,13 +205,13 @@ export class Historian {
 
   /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */
   async query(tags: readonly string[], from: number, to: number, maxPoints = 1500): Promise<Series[]> {
-    this.flush()
-    return querySeries(this.#files, tags, from, to, maxPoints)
+    await inSlices(this.#flush())
+    return inSlices(querySeries(this.#files, tags, from, to, maxPoints))
   }
 
   async stats(tag: string, from: number, to: number): Promise<TagStats> {
-    this.flush()
-    return tagStats(this.#files, tag, from, to)
+    await inSlices(this.#flush())
+    return inSlices(tagStats(this.#files, tag, from, to))
   }
 
   /** Deletes expired samples and returns the names of the month files that went as a whole. */
@@ -214,10 +220,12 @@ export class Historian {
     for (const { name, settings } of this.#tags.values()) if (settings) days.set(name, settings.retentionDays)
     // Without a project nothing says what is still wanted.
     if (days.size === 0) return []
-    this.flush()
+    await inSlices(this.#flush())
     const floorDays = this.#retentionFloorDays
     const daysOf = (tag: string) => Math.max(floorDays, days.get(tag) ?? 0)
-    return pruneMonths(this.#files, { floorDays, daysOf }, now, (action) => this.onRetention?.(action))
+    return inSlices(
+      pruneMonths(this.#files, { floorDays, daysOf }, now, (action) => this.onRetention?.(action)),
+    )
   }
 
   close(): void {

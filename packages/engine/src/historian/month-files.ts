@@ -87,7 +87,7 @@ export class MonthFile {
       this.#insert = db.prepare('INSERT OR REPLACE INTO samples (tag_id, ts, v, q) VALUES (?, ?, ?, ?)')
       const span = 'FROM samples WHERE tag_id = ? AND ts >= ? AND ts <= ?'
       this.#count = db.prepare(`SELECT COUNT(*) FROM (SELECT 1 ${span} LIMIT ?)`).pluck()
-      this.#samples = db.prepare(`SELECT ts, v, q ${span} ORDER BY ts`).raw()
+      this.#samples = db.prepare(`SELECT ts, v, q ${span} ORDER BY ts LIMIT ?`).raw()
       this.#extremes = db
         .prepare(
           'SELECT MIN(v), MAX(v), COUNT(*) FROM samples WHERE tag_id = ? AND ts >= ? AND ts < ? AND q > 0',
@@ -132,9 +132,11 @@ export class MonthFile {
     return id === undefined ? 0 : (this.#count.get(id, from, to, cap) as number)
   }
 
-  samples(tag: string, from: number, to: number): [ts: number, v: number | null, q: number][] {
+  /** The earliest of them, at most `limit`. */
+  samples(tag: string, from: number, to: number, limit: number): [ts: number, v: number | null, q: number][] {
     const id = this.#tagIds.get(tag)
-    return id === undefined ? [] : (this.#samples.all(id, from, to) as [number, number | null, number][])
+    if (id === undefined) return []
+    return this.#samples.all(id, from, to, limit) as [number, number | null, number][]
   }
 
   /** The lowest and highest value that is not bad, and how many samples were looked at; `end` is exclusive. */

@@ -1,9 +1,9 @@
-import { setImmediate as loopTurn } from 'node:timers/promises'
+import type { Steps } from '../base/slices.ts'
 import { type MonthFiles, monthFileName, monthSpan } from './month-files.ts'
 
 const DAY = 86_400_000
 /** Deleting so many samples takes some 20 ms. */
-const ROWS_PER_TURN = 20_000
+const ROWS_PER_STEP = 20_000
 
 export interface RetentionAction {
   /** The name of the month file. */
@@ -24,18 +24,18 @@ export interface RetentionRules {
  * Deletes what has expired at `now` and returns the names of the files that went as a whole. A file that fails does
  * not keep the others from being pruned, else the disk would fill up; the first failure is thrown at the end.
  */
-export async function pruneMonths(
+export function* pruneMonths(
   files: MonthFiles,
   rules: RetentionRules,
   now: number,
   report: (action: RetentionAction) => void,
-): Promise<string[]> {
+): Steps<string[]> {
   const dropped: string[] = []
   const failures: unknown[] = []
   for (const key of files.keys()) {
     if (monthSpan(key).start >= now - rules.floorDays * DAY) continue
     try {
-      if (await pruneMonth(files, key, rules, now, report)) dropped.push(monthFileName(key))
+      if (yield* pruneMonth(files, key, rules, now, report)) dropped.push(monthFileName(key))
     } catch (error) {
       failures.push(error)
     }
@@ -45,13 +45,13 @@ export async function pruneMonths(
 }
 
 /** Returns whether the whole file went. */
-async function pruneMonth(
+function* pruneMonth(
   files: MonthFiles,
   key: string,
   rules: RetentionRules,
   now: number,
   report: (action: RetentionAction) => void,
-): Promise<boolean> {
+): Steps<boolean> {
   const tags = (files.find(key)?.tags ?? []).map((tag) => {
     const retentionDays = rules.daysOf(tag)
     const cutoff = now - retentionDays * DAY
@@ -69,7 +69,7 @@ async function pruneMonth(
   const deleted: RetentionAction['tags'] = []
   try {
     for (const { tag, retentionDays, cutoff } of [...live, ...expired]) {
-      const rows = await deleteBefore(files, key, tag, cutoff)
+      const rows = yield* deleteBefore(files, key, tag, cutoff)
       if (rows > 0) deleted.push({ tag, retentionDays, rows })
     }
   } finally {
@@ -78,13 +78,13 @@ async function pruneMonth(
   return false
 }
 
-/** Deletes in portions, with a turn of the engine's loop after each. */
-async function deleteBefore(files: MonthFiles, key: string, tag: string, cutoff: number): Promise<number> {
+/** Deletes in portions. */
+function* deleteBefore(files: MonthFiles, key: string, tag: string, cutoff: number): Steps<number> {
   let rows = 0
   for (;;) {
-    const deleted = files.find(key)?.deleteOldest(tag, cutoff, ROWS_PER_TURN) ?? 0
+    const deleted = files.find(key)?.deleteOldest(tag, cutoff, ROWS_PER_STEP) ?? 0
     if (deleted === 0) return rows
     rows += deleted
-    await loopTurn()
+    yield
   }
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { atOnce } from '../base/slices.ts'
 import { type HistorianSample, MonthFiles, monthKey } from './month-files.ts'
 import { querySeries, tagStats } from './trend-query.ts'
 
@@ -29,26 +30,26 @@ function store(samples: [ts: number, v: number | null, q?: number][]) {
   for (const [key, ofMonth] of byMonth) files.open(key).write(ofMonth)
 }
 
-const query = async (from: number, to: number, maxPoints: number) =>
-  (await querySeries(files, ['T'], from, to, maxPoints))[0]!
+const query = (from: number, to: number, maxPoints: number) =>
+  atOnce(querySeries(files, ['T'], from, to, maxPoints))[0]!
 
-test('a span that fits is returned sample by sample, with gaps where values were bad', async () => {
+test('a span that fits is returned sample by sample, with gaps where values were bad', () => {
   store([
     [JUNE - 1, 1],
     [JUNE, 2, 0],
     [JUNE + 1, 3, 64],
     [JUNE + 2, 4],
   ])
-  expect(await query(JUNE - 1, JUNE + 1, 3)).toEqual({
+  expect(query(JUNE - 1, JUNE + 1, 3)).toEqual({
     tag: 'T',
     ts: [JUNE - 1, JUNE, JUNE + 1],
     v: [1, null, 3],
     decimated: false,
   })
-  expect((await query(JUNE - 1, JUNE + 1, 2)).decimated).toBe(true)
+  expect(query(JUNE - 1, JUNE + 1, 2).decimated).toBe(true)
 })
 
-test('a longer span gives the extremes of each bucket, month by month', async () => {
+test('a longer span gives the extremes of each bucket, month by month', () => {
   store([
     [JUNE - 7, 5],
     [JUNE - 6, 1],
@@ -59,16 +60,16 @@ test('a longer span gives the extremes of each bucket, month by month', async ()
     [JUNE + 10, 2],
   ])
   // Two buckets of 9 ms; the first spans the turn of the month and the last sample is the end of the second.
-  expect(await query(JUNE - 7, JUNE + 10, 4)).toEqual({
+  expect(query(JUNE - 7, JUNE + 10, 4)).toEqual({
     tag: 'T',
     ts: [JUNE - 7, JUNE - 2.5, JUNE - 7, JUNE - 2.5, JUNE + 2, JUNE + 6.5],
     v: [1, 7, 3, 3, 2, 2],
     decimated: true,
   })
-  expect((await query(JUNE - 7, JUNE + 9, 1)).v).toEqual([1, 7, 3, 3])
+  expect(query(JUNE - 7, JUNE + 9, 1).v).toEqual([1, 7, 3, 3])
 })
 
-test('buckets agree with grouping every sample', async () => {
+test('buckets agree with grouping every sample', () => {
   const samples = Array.from({ length: 500 }, (_, index): [number, number] => [
     JUNE + index * 7 + ((index * index) % 5),
     (index * 7919) % 1000,
@@ -86,7 +87,7 @@ test('buckets agree with grouping every sample', async () => {
       const bucket = Math.floor((ts - from) / width)
       buckets.set(bucket, [...(buckets.get(bucket) ?? []), v])
     }
-    const series = await query(from, to, 20)
+    const series = query(from, to, 20)
     expect(series.v).toEqual(
       [...buckets.values()].flatMap((values) => [Math.min(...values), Math.max(...values)]),
     )
@@ -96,15 +97,15 @@ test('buckets agree with grouping every sample', async () => {
   }
 })
 
-test('spans without samples give empty series', async () => {
+test('spans without samples give empty series', () => {
   store([[JUNE, 1]])
   const empty = { tag: 'T', ts: [], v: [], decimated: false }
-  expect(await query(JUNE + 1, JUNE - 1, 10)).toEqual(empty)
-  expect(await query(Number.NaN, JUNE, 10)).toEqual(empty)
-  expect(await querySeries(files, ['U', 'T'], 0, JUNE - 1, 10)).toEqual([{ ...empty, tag: 'U' }, empty])
+  expect(query(JUNE + 1, JUNE - 1, 10)).toEqual(empty)
+  expect(query(Number.NaN, JUNE, 10)).toEqual(empty)
+  expect(atOnce(querySeries(files, ['U', 'T'], 0, JUNE - 1, 10))).toEqual([{ ...empty, tag: 'U' }, empty])
 })
 
-test('figures of a span leave out bad samples and empty values', async () => {
+test('figures of a span leave out bad samples and empty values', () => {
   store([
     [JUNE - 86_400_000, 4],
     [JUNE - 1, 1],
@@ -113,9 +114,9 @@ test('figures of a span leave out bad samples and empty values', async () => {
     [JUNE + 2, 100, 0],
   ])
   const stats = { tag: 'T', count: 3, min: 1, max: 7, avg: 4 }
-  expect(await tagStats(files, 'T', 0, JUNE + 5)).toEqual({ ...stats, last: null, lastTs: JUNE + 1 })
-  expect(await tagStats(files, 'T', JUNE - 86_400_000, JUNE)).toEqual({ ...stats, last: 7, lastTs: JUNE })
-  expect(await tagStats(files, 'T', JUNE + 2, JUNE + 5)).toEqual({
+  expect(atOnce(tagStats(files, 'T', 0, JUNE + 5))).toEqual({ ...stats, last: null, lastTs: JUNE + 1 })
+  expect(atOnce(tagStats(files, 'T', JUNE - 86_400_000, JUNE))).toEqual({ ...stats, last: 7, lastTs: JUNE })
+  expect(atOnce(tagStats(files, 'T', JUNE + 2, JUNE + 5))).toEqual({
     tag: 'T',
     count: 0,
     min: null,
