@@ -1,3 +1,4 @@
 /** Builds what a station only reads: signed packages, deploy kits and passwords files. */
 export * from './packer.ts'
 export * from './passwords-sealer.ts'
+export * from './seeded-random.ts'
