@@ -62,7 +62,7 @@ export function openStores(parts: EngineParts): Stores {
       log: log.log,
       now: clock.now,
     })
-    const recipes = new RecipeService(new Recipes(db, audit), () => parts.databases, audit)
+    const recipes = new RecipeService(new Recipes(db, audit, clock.now), () => parts.databases, audit)
     return { db, audit, accounts, historian, alarms, recipes, close }
   } catch (error) {
     close()

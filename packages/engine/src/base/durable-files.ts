@@ -20,7 +20,12 @@ export function replaceDurably(file: string, content: string | Uint8Array): void
 
 export function copyDurably(file: string, copy: string): void {
   copyFileSync(file, copy)
-  const handle = openSync(copy, 'r+')
+  flushFile(copy)
+}
+
+/** Waits until the disk has what the system may hold back. */
+export function flushFile(file: string): void {
+  const handle = openSync(file, 'r+')
   try {
     fsyncSync(handle)
   } finally {

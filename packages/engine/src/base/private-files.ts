@@ -1,5 +1,6 @@
 import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
+import { moveDurably } from './durable-files.ts'
 
 /**
  * Replaces a file that only its owner may read. The content is on the disk before the new file takes the old one's
@@ -16,7 +17,7 @@ export function writePrivateFile(file: string, content: string): void {
   } finally {
     closeSync(handle)
   }
-  renameSync(temporary, file)
+  moveDurably(temporary, file)
 }
 
 /** Moves a key file aside as "<file>.<time>.bak", since what it sealed may still be wanted. */

@@ -1,7 +1,7 @@
 import type { RecipeRecord } from '@zelmora/plugin-api'
 import { ownValue, type RecipeType } from '@zelmora/project-schema'
 
-const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?$/
+const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/
 
 /** One line per record; a value that the record lacks is an empty cell. */
 export function recipesToCsv(type: RecipeType, records: readonly RecipeRecord[]): string {

@@ -149,6 +149,6 @@ test('a failure is logged and tried again; closing the database under a copy is 
   const running = checkAt('2024-05-02T03:05:00')
   db.close()
   await running
-  expect(names()).toEqual(['runtime-20240501-151500.db'])
+  expect(readdirSync(join(dataDir, BACKUP_DIR))).toEqual(['runtime-20240501-151500.db'])
   expect(lines).toHaveLength(2)
 })

@@ -1,16 +1,9 @@
-import {
-  closeSync,
-  existsSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Database } from 'better-sqlite3'
+import { flushFile, moveDurably } from '../base/durable-files.ts'
+import { messageOf } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
 
 /** The folder of the copies, in the data folder. */
@@ -33,12 +26,7 @@ export function backupRuntimeDb(db: Database, dataDir: string, now = Date.now(),
   const file = newBackupFile(dataDir, now)
   db.prepare('VACUUM INTO ?').run(unfinished(file))
   // SQLite leaves this copy in the system's cache; a power cut after the renaming would leave a broken backup.
-  const handle = openSync(unfinished(file), 'r+')
-  try {
-    fsyncSync(handle)
-  } finally {
-    closeSync(handle)
-  }
+  flushFile(unfinished(file))
   finishBackup(file, dataDir, now, keep)
   return file
 }
@@ -127,15 +115,19 @@ export function scheduleBackups(
   log: Log,
   { now, repeat }: { now: () => number; repeat: typeof setInterval } = { now: Date.now, repeat: setInterval },
 ): NodeJS.Timeout {
-  const logFailure = (error: unknown) =>
-    log('warn', `runtime.db backup failed: ${error instanceof Error ? error.message : error}`)
+  const failed = (error: unknown) => {
+    // On a full disk, half a copy would keep everything else from being written.
+    removeUnfinished(dataDir)
+    // A station that stops closes the database under a running copy.
+    if (db.open) log('warn', `runtime.db backup failed: ${messageOf(error)}`)
+  }
 
   try {
     if (backupDue(dataDir, now(), 'startup')) {
       log('info', `runtime.db startup backup: ${basename(backupRuntimeDb(db, dataDir, now()))}`)
     }
   } catch (error) {
-    logFailure(error)
+    failed(error)
   }
 
   let copying = false
@@ -150,8 +142,7 @@ export function scheduleBackups(
         )
       }
     } catch (error) {
-      // A station that stops closes the database under a running copy; the next copy clears its remains.
-      if (db.open) logFailure(error)
+      failed(error)
     } finally {
       copying = false
     }
@@ -163,7 +154,7 @@ export function scheduleBackups(
 function newBackupFile(dataDir: string, now: number): string {
   const folder = join(dataDir, BACKUP_DIR)
   mkdirSync(folder, { recursive: true })
-  for (const name of readdirSync(folder)) if (UNFINISHED_NAME.test(name)) rmSync(join(folder, name))
+  removeUnfinished(dataDir)
 
   const stem = join(folder, `runtime-${localStamp(new Date(now))}`)
   let file = `${stem}.db`
@@ -171,12 +162,21 @@ function newBackupFile(dataDir: string, now: number): string {
   return file
 }
 
+function removeUnfinished(dataDir: string): void {
+  const folder = join(dataDir, BACKUP_DIR)
+  try {
+    for (const name of readdirSync(folder)) if (UNFINISHED_NAME.test(name)) rmSync(join(folder, name))
+  } catch {
+    // It is tried again before the next copy.
+  }
+}
+
 function unfinished(file: string): string {
   return `${file}.tmp`
 }
 
 function finishBackup(file: string, dataDir: string, now: number, keep: number): void {
-  renameSync(unfinished(file), file)
+  moveDurably(unfinished(file), file)
   rotateBackups(dataDir, keep, now)
 }
 
