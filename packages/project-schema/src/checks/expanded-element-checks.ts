@@ -1,113 +1,133 @@
 import { expandElements, type ResolvedElement } from '../expansion/expand-elements.ts'
+import type { ParamValues } from '../expansion/instance-inputs.ts'
 import { screenById } from '../project-index.ts'
 import type { Action } from '../records/actions.ts'
 import { type Element, EVENT_NAMES } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
+import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
 import type { ProjectProblem } from '../shared/json.ts'
+import { projectVarDefaults, type VarValues } from '../site/variables.ts'
 import { tagsByName } from '../tags/tags-by-name.ts'
-import { type FillContext, hasTemplate, templateNames } from '../templates.ts'
+import { hasTemplate, templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
 
-/** The names that elements may refer to, gathered once for all screens and components. */
-export interface KnownNames {
-  project: Project
-  tags: ReadonlyMap<string, unknown>
-  variables: ReadonlySet<string>
-  scripts: ReadonlySet<string>
-  /** Of all layout screens. */
-  slots: ReadonlySet<string>
-}
-
-export function knownNames(project: Project): KnownNames {
-  const slots = new Set(['main'])
-  const addSlots = (elements: readonly Element[]) => {
-    for (const { type, props, children } of elements) {
-      if (type === 'core.screenSlot' && typeof props.slot === 'string') slots.add(props.slot)
-      if (children) addSlots(children)
-    }
-  }
-  for (const { kind, elements } of project.screens) if (kind === 'layout') addSlots(elements)
-  return {
-    project,
-    tags: tagsByName(project.tags),
-    variables: new Set(project.variables.map(({ name }) => name)),
-    scripts: new Set(project.scripts.map(({ id }) => id)),
-    slots,
-  }
-}
-
-/** The elements of a screen or component master, checked as they are drawn: filled, and with what instances hold. */
-export interface CheckedOwner {
+/** A screen or a component master. */
+export interface ElementOwner {
   label: string
-  /** The path of the owner. */
-  base: string
+  path: string
   elements: Element[]
-  context: FillContext
-  /** A master's tags may depend on inputs that only its instances give. */
-  skipUnfilled?: boolean
+  /** Defaults of its inputs. */
+  params: ParamValues
 }
 
-export function expandedElementProblems(
-  { label, base, elements, context, skipUnfilled = false }: CheckedOwner,
-  names: KnownNames,
-): ProjectProblem[] {
-  const problems: ProjectProblem[] = []
-  for (const element of expandElements(names.project, elements, context)) {
-    if (skipUnfilled && hasUnfilledTag(element)) continue
-    const where = `${label}/${element.name || element.id}`
-    const { text: reason } = element.props
-    if (element.type === 'core.missing' && typeof reason === 'string') {
-      problems.push(error(base, `${where}: ${reason}`))
-      continue
+/**
+ * Masters inside masters multiply: a small file can hold thousands of masters that each expand to as many elements as one
+ * expansion allows. No real project draws this many in all its screens together.
+ */
+const ELEMENTS_MAX = 2_000_000
+
+/** Checks elements as they are drawn: filled, and with what the instances among them hold. */
+export class ExpandedElementChecks {
+  readonly #project: Project
+  readonly #vars: VarValues
+  readonly #tags: ReadonlyMap<string, unknown>
+  readonly #variables: ReadonlySet<string>
+  readonly #scripts: ReadonlySet<string>
+  /** Of all layout screens. */
+  readonly #slots: ReadonlySet<string>
+  #elementsLeft = ELEMENTS_MAX
+
+  constructor(project: Project) {
+    this.#project = project
+    this.#vars = projectVarDefaults(project)
+    this.#tags = tagsByName(project.tags)
+    this.#variables = new Set(project.variables.map(({ name }) => name))
+    this.#scripts = new Set(project.scripts.map(({ id }) => id))
+    this.#slots = new Set(['main', ...project.screens.flatMap(slotsOf)])
+  }
+
+  /** A master's tags may depend on inputs that only its instances give: elements with such a tag can be passed over. */
+  problemsOf(
+    { label, path, elements, params }: ElementOwner,
+    { skipUnfilled = false } = {},
+  ): ProjectProblem[] {
+    if (this.#elementsLeft <= 0) {
+      return [warning(path, `${label}: not checked, the project draws more than ${ELEMENTS_MAX} elements`)]
     }
-    for (const [property, binding] of Object.entries(element.bindings)) {
-      for (const text of bindingWarnings(binding, names)) {
-        problems.push(warning(`${base}.bindings.${property}`, `${where}: ${text}`))
+    const problems: ProjectProblem[] = []
+    const expanded = expandElements(this.#project, elements, { vars: this.#vars, params })
+    this.#elementsLeft -= expanded.length
+    for (const element of expanded) {
+      if (skipUnfilled && hasUnfilledTag(element)) continue
+      const where = `${label}/${element.name || element.id}`
+      const { text: reason } = element.props
+      if (element.type === 'core.missing' && typeof reason === 'string') {
+        problems.push(error(path, `${where}: ${reason}`))
+        continue
       }
-    }
-    for (const event of EVENT_NAMES) {
-      for (const action of element.events[event] ?? []) {
-        for (const text of actionWarnings(action, names)) {
-          problems.push(warning(`${base}.events`, `${where}: ${text}`))
+      for (const [property, binding] of Object.entries(element.bindings)) {
+        for (const text of this.#bindingWarnings(binding)) {
+          problems.push(warning(`${path}.bindings.${property}`, `${where}: ${text}`))
+        }
+      }
+      for (const event of EVENT_NAMES) {
+        for (const action of element.events[event] ?? []) {
+          for (const text of this.#actionWarnings(action)) {
+            problems.push(warning(`${path}.events`, `${where}: ${text}`))
+          }
         }
       }
     }
+    return problems
   }
-  return problems
+
+  #bindingWarnings(binding: Binding): string[] {
+    if ('expr' in binding) {
+      const unknown = templateNames(binding.expr).vars.filter((name) => !this.#variables.has(name))
+      return unknown.map((name) => `unknown variable \${${name}}`)
+    }
+    if (this.#tags.has(binding.tag)) return []
+    return hasTemplate(binding.tag)
+      ? [`unfilled input or unknown variable in "${binding.tag}"`]
+      : [`unknown tag "${binding.tag}"`]
+  }
+
+  #actionWarnings(action: Action): string[] {
+    const warnings: string[] = []
+    if ('tag' in action && !hasTemplate(action.tag) && !this.#tags.has(action.tag)) {
+      warnings.push(`action uses unknown tag "${action.tag}"`)
+    }
+    if ('target' in action && action.target !== undefined && !this.#slots.has(action.target)) {
+      warnings.push(`no layout screen has a slot "${action.target}"`)
+    }
+    if (action.type === 'navigate' && !screenById(this.#project.screens, action.screenId)) {
+      warnings.push(`navigates to unknown screen "${action.screenId}"`)
+    }
+    if (action.type === 'openPopup') {
+      for (const text of popupWarnings(action, this.#project)) warnings.push(text)
+    }
+    if (action.type === 'script' && !this.#scripts.has(action.scriptId)) {
+      warnings.push(`unknown script "${action.scriptId}"`)
+    }
+    return warnings
+  }
+}
+
+function slotsOf({ kind, elements }: Screen): string[] {
+  const slots: string[] = []
+  const search = (list: readonly Element[]) => {
+    for (const { type, props, children } of list) {
+      if (type === 'core.screenSlot' && typeof props.slot === 'string') slots.push(props.slot)
+      if (children) search(children)
+    }
+  }
+  if (kind === 'layout') search(elements)
+  return slots
 }
 
 function hasUnfilledTag({ bindings }: ResolvedElement): boolean {
   return Object.values(bindings).some((binding) => 'tag' in binding && hasTemplate(binding.tag))
-}
-
-function bindingWarnings(binding: Binding, { tags, variables }: KnownNames): string[] {
-  if ('expr' in binding) {
-    const unknown = templateNames(binding.expr).vars.filter((name) => !variables.has(name))
-    return unknown.map((name) => `unknown variable \${${name}}`)
-  }
-  if (tags.has(binding.tag)) return []
-  return hasTemplate(binding.tag)
-    ? [`unfilled input or unknown variable in "${binding.tag}"`]
-    : [`unknown tag "${binding.tag}"`]
-}
-
-function actionWarnings(action: Action, { project, tags, slots, scripts }: KnownNames): string[] {
-  const warnings: string[] = []
-  if ('tag' in action && !hasTemplate(action.tag) && !tags.has(action.tag)) {
-    warnings.push(`action uses unknown tag "${action.tag}"`)
-  }
-  if ('target' in action && action.target !== undefined && !slots.has(action.target)) {
-    warnings.push(`no layout screen has a slot "${action.target}"`)
-  }
-  if (action.type === 'navigate' && !screenById(project.screens, action.screenId)) {
-    warnings.push(`navigates to unknown screen "${action.screenId}"`)
-  }
-  if (action.type === 'openPopup') warnings.push(...popupWarnings(action, project))
-  if (action.type === 'script' && !scripts.has(action.scriptId)) {
-    warnings.push(`unknown script "${action.scriptId}"`)
-  }
-  return warnings
 }
 
 function popupWarnings(

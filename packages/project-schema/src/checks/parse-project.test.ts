@@ -103,6 +103,17 @@ test('a document nested without end is refused, one at the bound is read and che
   expect(parseProject(JSON.parse('['.repeat(100_000) + ']'.repeat(100_000)))).toEqual({ problems: [tooDeep] })
 })
 
+test('more faults than the validator can hand over are one problem', () => {
+  const { project, problems } = parseProject({
+    ...document(),
+    components: [{ elements: Array(300_000).fill(null) }],
+  })
+  expect(project).toBeUndefined()
+  expect(problems).toEqual([
+    { severity: 'error', path: '', message: 'The document has too many faults to list them' },
+  ])
+})
+
 /** What a damaged or hostile document may hold anywhere. */
 const ODD_VALUES = [
   undefined,

@@ -26,7 +26,13 @@ export function parseProject(raw: unknown): ParsedProject {
   } catch (error) {
     return refused('schemaVersion', (error as Error).message)
   }
-  const read = Project.safeParse(document)
+  let read: ReturnType<typeof Project.safeParse>
+  try {
+    read = Project.safeParse(document)
+  } catch {
+    // The validator passes its findings on as arguments of a call, which takes some hundred thousand at most.
+    return refused('', 'The document has too many faults to list them')
+  }
   if (!read.success) {
     const problems = read.error.issues.map(({ path, message }) => ({
       severity: 'error' as const,
@@ -55,12 +61,19 @@ export function parseProject(raw: unknown): ParsedProject {
 const NESTING_MAX = 256
 
 function nestsTooDeep(document: unknown): boolean {
-  // Goes deep first, with a stack of its own.
-  const pending = [{ value: document, level: 1 }]
+  if (!isContainer(document)) return false
+  // A stack in place of recursion, deepest first.
+  const pending = [{ container: document, level: 1 }]
   for (let next = pending.pop(); next; next = pending.pop()) {
-    if (typeof next.value !== 'object' || next.value === null) continue
-    if (next.level > NESTING_MAX) return true
-    for (const value of Object.values(next.value)) pending.push({ value, level: next.level + 1 })
+    const { container, level } = next
+    if (level > NESTING_MAX) return true
+    for (const value of Object.values(container)) {
+      if (isContainer(value)) pending.push({ container: value, level: level + 1 })
+    }
   }
   return false
+}
+
+function isContainer(value: unknown): value is object {
+  return typeof value === 'object' && value !== null
 }

@@ -8,11 +8,11 @@ import { tagGroupOf } from '../folder/project-files.ts'
 import type { Project } from '../records/project.ts'
 import { ASSET_MAX_BYTES, ASSET_MIMES_P2, type AssetMime } from '../records/styles-and-assets.ts'
 import type { ProjectProblem } from '../shared/json.ts'
-import { checkVarValue, projectVarDefaults } from '../site/variables.ts'
+import { checkVarValue } from '../site/variables.ts'
 import { templateNames } from '../templates.ts'
 import { unsetConfirmTags } from '../write-policy.ts'
 import { databaseProblems } from './database-checks.ts'
-import { knownNames } from './expanded-element-checks.ts'
+import { ExpandedElementChecks } from './expanded-element-checks.ts'
 import { duplicateProblems, error, letterCaseProblems, warning } from './problems.ts'
 import { danglingRefs } from './references.ts'
 import type { Reference, ReferenceKind } from './referrer.ts'
@@ -26,8 +26,7 @@ import { typeDefinitionProblems } from './type-definition-checks.ts'
  * the list from the top, so the order of the checks stays as it is.
  */
 export function checkProject(project: Project): ProjectProblem[] {
-  const names = knownNames(project)
-  const vars = projectVarDefaults(project)
+  const elementChecks = new ExpandedElementChecks(project)
   return [
     paletteProblems(project),
     writePolicyProblems(project),
@@ -47,8 +46,10 @@ export function checkProject(project: Project): ProjectProblem[] {
     connectionSettingProblems(project),
     cycleProblems(project),
     expressionProblems(project),
-    project.screens.flatMap((screen, index) => screenProblems(screen, index, names, vars)),
-    project.components.flatMap((component, index) => componentProblems(component, index, names, vars)),
+    project.screens.flatMap((screen, index) => screenProblems(screen, index, project, elementChecks)),
+    project.components.flatMap((component, index) =>
+      componentProblems(component, index, project, elementChecks),
+    ),
     automationProblems(project),
     databaseProblems(project),
     danglingRefs(project).filter(uncheckedRef).map(danglingWarning),

@@ -7,9 +7,8 @@ import type { Component, Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Screen } from '../records/screens.ts'
 import type { ProjectProblem } from '../shared/json.ts'
-import type { VarValues } from '../site/variables.ts'
 import { imageFills } from './element-references.ts'
-import { expandedElementProblems, type KnownNames } from './expanded-element-checks.ts'
+import type { ExpandedElementChecks } from './expanded-element-checks.ts'
 import { duplicateProblems, error, warning } from './problems.ts'
 
 /** Image paints whose asset the project does not have. */
@@ -52,16 +51,14 @@ function visitWithPath(
 export function screenProblems(
   screen: Screen,
   index: number,
-  names: KnownNames,
-  vars: VarValues,
+  project: Project,
+  elementChecks: ExpandedElementChecks,
 ): ProjectProblem[] {
-  const { project } = names
   const { id, name, elements, params, layouts } = screen
   const base = `screens.${index}`
-  const context = { vars, params: screenParamDefaults(screen) }
   const problems = [
     ...elementIdProblems(elements, `${base}.elements`, `screen ${name}`),
-    ...expandedElementProblems({ label: name, base, elements, context }, names),
+    ...elementChecks.problemsOf({ label: name, path: base, elements, params: screenParamDefaults(screen) }),
     ...duplicateProblems(
       params.map((param) => param.name),
       `${base}.params`,
@@ -102,8 +99,8 @@ export function screenProblems(
 export function componentProblems(
   component: Component,
   index: number,
-  names: KnownNames,
-  vars: VarValues,
+  project: Project,
+  elementChecks: ExpandedElementChecks,
 ): ProjectProblem[] {
   const { id, name, elements, params } = component
   const base = `components.${index}`
@@ -118,14 +115,11 @@ export function componentProblems(
     }
     inputs.add(param.name)
   }
-  if (componentsUsed(names.project, elements).has(id)) {
+  if (componentsUsed(project, elements).has(id)) {
     return [...problems, error(base, `Component ${name} contains itself`)]
   }
-  const context = { vars, params: componentDefaults(component) }
-  return [
-    ...problems,
-    ...expandedElementProblems({ label, base, elements, context, skipUnfilled: true }, names),
-  ]
+  const owner = { label, path: base, elements, params: componentDefaults(component) }
+  return [...problems, ...elementChecks.problemsOf(owner, { skipUnfilled: true })]
 }
 
 /** Each list of siblings on its own. */
