@@ -127,7 +127,7 @@ export class Referrer {
   }
 }
 
-export function dropOf(path: DocumentPath, removal: Removal): ReferenceDrop {
+function dropOf(path: DocumentPath, removal: Removal): ReferenceDrop {
   if (removal === 'nothing') return { type: 'manual' }
   const removed = removal === 'name' ? path : path.slice(0, -1)
   const key = removed.at(-1)!
