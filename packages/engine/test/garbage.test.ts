@@ -43,7 +43,7 @@ async function expectAlive() {
   expect(await client.call('audit.verify')).toMatchObject({ ok: true })
   expect(await client.call('project.info')).toMatchObject({ name: 'Small plant' })
   // So the engine names a part that failed at a value or at a tick.
-  expect(stations.lines.filter((line) => /^error: [a-z ]+ failed: /.test(line))).toEqual([])
+  expect(stations.lines.filter((line) => /^error: [a-z: ]+ failed: /.test(line))).toEqual([])
 }
 
 const deep = (depth: number) => `${'['.repeat(depth)}${']'.repeat(depth)}`
