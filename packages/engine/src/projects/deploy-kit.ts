@@ -43,6 +43,7 @@ export class KitInstall {
   readonly passwords: KitPasswords | undefined
   readonly #parts: KitParts
   #passwordsBefore: SecretSnapshot | undefined
+  #passwordsWritten: SecretSnapshot | undefined
 
   /** Checks everything that can be checked. Nothing has changed when this throws. */
   constructor(parts: KitParts, bytes: Uint8Array, station: string | undefined, options: KitOptions) {
@@ -79,14 +80,40 @@ export class KitInstall {
     }
     if (this.passwords) {
       this.#passwordsBefore = keys.secrets.snapshot()
-      keys.secrets.setMany(this.passwords.values)
+      try {
+        keys.secrets.setMany(this.passwords.values)
+      } finally {
+        // Also after a failure: the file was not written then, but the store knows the new ones.
+        this.#passwordsWritten = keys.secrets.snapshot()
+      }
     }
   }
 
-  /** Brings the passwords back that the running engine knew. The files are put back by whoever noted them. */
+  /**
+   * Brings the passwords before the kit back, but keeps what an engineer has set since. Comes after the files were put
+   * back by whoever noted them: the noted ones know nothing of that.
+   */
   restorePasswords(): void {
-    if (this.#passwordsBefore) this.#parts.keys.secrets.restore(this.#passwordsBefore)
+    const [before, written] = [this.#passwordsBefore, this.#passwordsWritten]
+    if (!before || !written) return
+    const { secrets } = this.#parts.keys
+    const now = secrets.snapshot()
+    secrets.restore({
+      entries: withLaterOnes(before.entries, written.entries, now.entries),
+      plain: withLaterOnes(before.plain, written.plain, now.plain),
+    })
   }
+}
+
+type ByName<Password> = ReadonlyMap<string, Password>
+
+function withLaterOnes<Password>(
+  before: ByName<Password>,
+  written: ByName<Password>,
+  now: ByName<Password>,
+): ByName<Password> {
+  const later = [...now].filter(([ref, password]) => password !== written.get(ref))
+  return new Map([...before, ...later])
 }
 
 function openPasswords(

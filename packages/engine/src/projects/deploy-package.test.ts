@@ -135,7 +135,10 @@ describe('a deploy kit', () => {
     const { audit, dataDir, engine, parts } = await startTestStation({
       driverFactory(connection, items, _script, extra = {}) {
         const { host } = connection.params as { host: unknown }
-        if (host === 'broken') throw new Error('no driver')
+        if (host === 'broken') {
+          parts.keys.secrets.set('other', 'set meanwhile')
+          throw new Error('no driver')
+        }
         hosts.push(host)
         return new PlayedDriver(connection, items, extra)
       },
@@ -159,6 +162,9 @@ describe('a deploy kit', () => {
     ).rejects.toMatchObject({ code: 'not_deployable' })
     expect(hosts).toEqual(['first', 'first'])
     expect(parts.keys.secrets.get('plc')).toBe('first')
+    expect(parts.keys.secrets.get('other')).toBe('set meanwhile')
+    const { entries } = JSON.parse(readFileSync(join(dataDir, 'secrets.json'), 'utf8'))
+    expect(Object.keys(entries)).toEqual(['plc', 'other'])
     expect(readFileSync(siteFile, 'utf8')).toBe(siteBefore)
     expect(readdirSync(join(dataDir, 'site-backups'))).toHaveLength(1)
     expect(readdirSync(join(dataDir, 'deployments'))).toEqual([installed.file])

@@ -26,7 +26,7 @@ import {
 import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
 import { packageTrustProblem, refusalCode } from './package-acceptance.ts'
-import { accountCounts, type StoredDeployments } from './stored-deployments.ts'
+import { type StoredDeployments, syncCounts } from './stored-deployments.ts'
 
 export interface DeployerParts extends InspectionParts, KitParts {
   options: KitParts['options'] & Pick<EngineOptions, 'station'>
@@ -181,9 +181,9 @@ export class Deployer {
           },
           undo() {
             try {
-              install?.restorePasswords()
-            } finally {
               undoInterruptedDeploy(stores.db, options.dataDir)
+            } finally {
+              install?.restorePasswords()
             }
           },
         },
@@ -201,7 +201,7 @@ export class Deployer {
     }
     this.#remove(() => dropCopies(replaced))
     deployments.pruneDeployments()
-    return { ...inspection, accounts: accountCounts(changes), file }
+    return { ...inspection, accounts: syncCounts(changes), file }
   }
 
   /** What cannot be cleared away does not change how the deploy went. */

@@ -76,6 +76,10 @@ test('ten packages are kept, the last known good one among them whatever its age
   expect(list.map(({ file }) => file)).toEqual([...others.slice(2).reverse(), second, first])
   expect(list.at(-1)).toMatchObject({ current: false, lastKnownGood: true })
   expect(list.at(0)).toMatchObject({ name: '?', size: 10, current: false })
+
+  const listing = parts.deployments.deployments()
+  rmSync(join(dataDir, 'deployments', others[2]!))
+  expect(await listing).toHaveLength(10)
   await expect(connect().call('project.deployments')).rejects.toMatchObject({ code: 'forbidden' })
 })
 

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AccountCounts, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
 import { CREDENTIALS_PATH, peekPackageName } from '@zelmora/project-schema'
@@ -83,25 +83,22 @@ export class StoredDeployments {
     const { db } = this.#parts.stores
     const current = metaGet(db, CURRENT)
     const lastKnownGood = metaGet(db, LAST_KNOWN_GOOD)
-    const list: StoredDeployment[] = []
-    for (const file of this.#files().reverse()) {
-      const { mtimeMs, size } = await stat(this.#path(file))
-      list.push({
-        file,
-        name: await this.#projectName(file),
-        size,
-        ts: Math.round(mtimeMs),
-        current: file === current,
-        lastKnownGood: file === lastKnownGood,
-      })
-    }
-    return list
+    const list = this.#files().map((file) => {
+      const { mtimeMs, size } = statSync(this.#path(file))
+      const inUse = { current: file === current, lastKnownGood: file === lastKnownGood }
+      return { file, name: '?', size, ts: Math.round(mtimeMs), ...inUse }
+    })
+    for (const entry of list) entry.name = await this.#projectName(entry.file)
+    return list.reverse()
   }
 
   async #projectName(file: string): Promise<string> {
     const known = this.#projectNames.get(file)
     if (known !== undefined) return known
-    const name = peekPackageName(await readFile(this.#path(file))) ?? '?'
+    // A deploy may delete it meanwhile.
+    const bytes = await readFile(this.#path(file)).catch(() => undefined)
+    if (!bytes) return '?'
+    const name = peekPackageName(bytes) ?? '?'
     this.#projectNames.set(file, name)
     return name
   }
@@ -149,7 +146,7 @@ export class StoredDeployments {
       },
     })
     this.pruneDeployments()
-    return { file, accounts: accountCounts(changes) }
+    return { file, accounts: syncCounts(changes) }
   }
 
   /** The accounts may be others now: whoever changed the project signs in again. */
@@ -220,7 +217,7 @@ export class StoredDeployments {
   }
 }
 
-export function accountCounts(changes: AccountChanges | undefined): AccountCounts {
+export function syncCounts(changes: AccountChanges | undefined): AccountCounts {
   const { created = [], updated = [], removed = [] } = changes ?? {}
   return { created: created.length, updated: updated.length, removed: removed.length }
 }
