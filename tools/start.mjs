@@ -3,19 +3,17 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { parseArgs } from 'node:util'
 import './build.mjs'
 import { bundle } from './bundle.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
-const { values } = parseArgs({
-  strict: false,
-  options: { data: { type: 'string' }, project: { type: 'string' }, 'export-demo': { type: 'string' } },
-})
-const dataFolder = values.data ?? join(root, 'station-data')
-if (values.data === undefined) process.argv.push('--data', dataFolder)
-if (!values.project && !values['export-demo'] && !holdsProject()) {
-  process.argv.push('--project', await makeDemoPackage())
+const { argv } = process
+// In front, so that they do not become the value of a last option that lacks one.
+const add = (...args) => argv.splice(2, 0, ...args)
+if (!argv.includes('--data')) add('--data', join(root, 'station-data'))
+const dataFolder = argv[argv.indexOf('--data') + 1]
+if (dataFolder && !argv.includes('--project') && !argv.includes('--export-demo') && !holdsProject()) {
+  add('--project', await makeDemoPackage())
 }
 await import('../dist/headless.js')
 
