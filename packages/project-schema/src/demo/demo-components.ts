@@ -1,7 +1,7 @@
 import type * as z from 'zod'
 import type { Component } from '../records/elements.ts'
 import type { ParamDef } from '../records/vocabulary.ts'
-import { card, element, IN_MANUAL, lamp, tagElement } from './demo-elements.ts'
+import { card, element, pumpControls, tagElement } from './demo-elements.ts'
 
 const PUMP_NUMBER: ParamDef = { name: 'pump', type: 'number', default: 1, description: 'Number of the pump' }
 
@@ -35,25 +35,7 @@ const pumpCard: z.input<typeof Component> = {
       props: { label: 'Pump {pump}', showLabel: false },
       bindings: { running: { tag: 'Pump{pump}.Running' }, fault: { tag: 'Pump{pump}.Fault' } },
     }),
-    lamp('running', [214, 56, 160, 36], 'Pump{pump}.Running', {
-      label: 'Running',
-      off: 'Stopped',
-      on: 'Running',
-    }),
-    lamp('fault', [214, 96, 160, 36], 'Pump{pump}.Fault', {
-      label: 'Fault',
-      off: 'No fault',
-      on: 'Tripped',
-      tone: 'alarm',
-    }),
-    tagElement(
-      'toggle',
-      'run',
-      [214, 148, 160, 72],
-      'Pump{pump}.Run',
-      { label: 'Run command', onText: 'Run', offText: 'Stop' },
-      { enabled: IN_MANUAL },
-    ),
+    ...pumpControls([214, 56, 160, 36], [214, 96, 160, 36], [214, 148, 160, 72]),
     tagElement('level', 'speed', [24, 248, 350, 84], 'Pump{pump}.Speed', {
       label: 'Speed',
       min: 0,

@@ -56,14 +56,14 @@ export function pipe(id: string, place: Place, flow: Binding, direction?: 'up'):
   return element('pipeRun', id, place, { props: { points, thickness }, bindings: { flow } })
 }
 
-export interface LampTexts {
+interface LampTexts {
   label: string
   off: string
   on: string
   tone?: 'alarm'
 }
 
-export function lamp(id: string, place: Place, tag: string, { label, off, on, tone }: LampTexts): Element {
+function lamp(id: string, place: Place, tag: string, { label, off, on, tone }: LampTexts): Element {
   const states = [
     { value: '0', label: off, color: 'var(--hmi-text-dim)' },
     { value: '1', label: on, color: tone === 'alarm' ? 'var(--alarm-2)' : 'var(--hmi-equip-on)' },
@@ -90,3 +90,24 @@ export function tagElement(
 export const IN_MANUAL: Binding = { expr: "!tag('Control.Auto')" }
 export const WITH_SECOND_PUMP: Binding = { expr: '${PUMP_COUNT} > 1' }
 export const WITH_DOSING: Binding = { expr: '${DOSING_INSTALLED}' }
+
+/** Whether the pump of the surrounding component or popup runs or has tripped, and its run command. */
+export function pumpControls(running: Place, fault: Place, run: Place): Element[] {
+  return [
+    lamp('running', running, 'Pump{pump}.Running', { label: 'Running', off: 'Stopped', on: 'Running' }),
+    lamp('fault', fault, 'Pump{pump}.Fault', {
+      label: 'Fault',
+      off: 'No fault',
+      on: 'Tripped',
+      tone: 'alarm',
+    }),
+    tagElement(
+      'toggle',
+      'run',
+      run,
+      'Pump{pump}.Run',
+      { label: 'Run command', onText: 'Run', offText: 'Stop' },
+      { enabled: IN_MANUAL },
+    ),
+  ]
+}

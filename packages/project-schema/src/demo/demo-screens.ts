@@ -4,9 +4,8 @@ import type { Screen } from '../records/screens.ts'
 import {
   card,
   element,
-  IN_MANUAL,
-  lamp,
   type Place,
+  pumpControls,
   screenSubtitle,
   screenTitle,
   tagElement,
@@ -146,25 +145,7 @@ const pumpFaceplate: z.input<typeof Screen> = {
       props: { label: 'Pump {pump}' },
       bindings: { running: { tag: 'Pump{pump}.Running' }, fault: { tag: 'Pump{pump}.Fault' } },
     }),
-    lamp('running', [172, 14, 176, 32], 'Pump{pump}.Running', {
-      label: 'Running',
-      off: 'Stopped',
-      on: 'Running',
-    }),
-    lamp('fault', [172, 50, 176, 32], 'Pump{pump}.Fault', {
-      label: 'Fault',
-      off: 'No fault',
-      on: 'Tripped',
-      tone: 'alarm',
-    }),
-    tagElement(
-      'toggle',
-      'run',
-      [172, 92, 176, 72],
-      'Pump{pump}.Run',
-      { label: 'Run command', onText: 'Run', offText: 'Stop' },
-      { enabled: IN_MANUAL },
-    ),
+    ...pumpControls([172, 14, 176, 32], [172, 50, 176, 32], [172, 92, 176, 72]),
     tagElement('value', 'current', [368, 12, 176, 72], 'Pump{pump}.Current', { label: 'Motor current' }),
     tagElement('setpoint', 'setpoint', [368, 92, 176, 72], 'Pump{pump}.SpeedSetpoint', {
       label: 'Speed setpoint',
