@@ -36,6 +36,13 @@ const HISTORIAN_DB_MIGRATIONS: readonly Migration[] = [
     `),
 ]
 
+/**
+ * What SQLite keeps of each open file, in KiB. A trend over years reads many files, but writes go to all tags of one or
+ * two, and are slower with less.
+ */
+const READ_CACHE_KIB = 2000
+const WRITE_CACHE_KIB = 16_000
+
 const FILE_NAME = /^hist-(\d{4}-\d{2})\.db$/
 
 /** Whether a time falls into the years 0 to 9999, whose months have names; a device can send anything. */
@@ -73,12 +80,14 @@ export class MonthFile {
   readonly #figures: Database.Statement
   readonly #last: Database.Statement
   readonly #delete: Database.Statement
+  #written = false
 
   constructor(path: string, label: string) {
     const db = new Database(path)
     try {
       db.pragma('journal_mode = WAL')
       db.pragma('synchronous = NORMAL')
+      db.pragma(`cache_size = -${READ_CACHE_KIB}`)
       migrateSchema(db, label, HISTORIAN_DB_MIGRATIONS)
       this.#db = db
       const rows = db.prepare<[], [string, number]>('SELECT name, id FROM tags').raw().all()
@@ -113,6 +122,8 @@ export class MonthFile {
 
   /** Writes all samples or none. After a failure the file must be opened anew: it forgets the ids it just gave. */
   write(samples: readonly HistorianSample[]): void {
+    if (!this.#written) this.#db.pragma(`cache_size = -${WRITE_CACHE_KIB}`)
+    this.#written = true
     this.#db.transaction(() => {
       for (const { tag, ts, v, q } of samples) {
         this.#insert.run(this.#tagIds.get(tag) ?? this.#addTag(tag), ts, v, q)
