@@ -3,6 +3,7 @@ import { type AlarmClass, AlarmNotify, isRecord, resolveString } from '@zelmora/
 import type { AuditLog } from '../audit/audit-log.ts'
 import type { Clock } from '../base/clock.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
+import { inSlices, type Steps } from '../base/slices.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { redactUrl, scrubNotifyText } from '../redaction.ts'
@@ -30,6 +31,8 @@ const HORN = 'Horn'
 /** What an alarm sets off beside the list: clients are told, the horn sounds, its class's webhook is called. */
 export class AlarmReactions {
   readonly #parts: AlarmReactionsParts
+  /** Activations whose webhooks are still to be called. */
+  #unnotified: AlarmEvent[] = []
   #settingHorn = false
   #hornAsked = false
 
@@ -44,7 +47,11 @@ export class AlarmReactions {
 
   onEvent(event: AlarmEvent): void {
     this.#parts.events.broadcast('alarmEvent', event)
-    if (event.event === 'ACTIVE' && !this.#parts.stores.alarms.isShelved(event.key)) void this.#notify(event)
+    if (event.event === 'ACTIVE' && !this.#parts.stores.alarms.isShelved(event.key)) {
+      // Starting thousands of calls at once, when a connection is lost, would hold up the engine for seconds.
+      if (this.#unnotified.length === 0) setImmediate(() => void inSlices(this.#notifyAll()))
+      this.#unnotified.push(event)
+    }
     this.syncHorn()
   }
 
@@ -70,6 +77,15 @@ export class AlarmReactions {
     const { clock, stores, tags } = this.#parts
     if (tags.definition(HORN)?.source.type !== 'memory') return
     tags.set(HORN, { v: stores.alarms.isSounding(), q: 'good', ts: clock.now() })
+  }
+
+  *#notifyAll(): Steps<void> {
+    // Those that come meanwhile are met at the end.
+    for (const event of this.#unnotified) {
+      void this.#notify(event)
+      yield
+    }
+    this.#unnotified = []
   }
 
   /** Calls the webhook of an alarm's class. Nobody waits for it, so it never fails. */
