@@ -57,9 +57,13 @@ export class DatabaseCalls {
       }
     }
     const answer = (async () => host.dbCall?.(request, id))()
-    const settled = answer.then(
-      (value) => settle(() => this.handOver(promise, value)),
-      (error) => settle(() => this.handFailure(promise, error)),
+    const handing = answer.then(
+      (value) => () => this.handOver(promise, value),
+      (error) => () => this.handFailure(promise, error),
+    )
+    // A script that tries again at once would never let go of the engine if it got each failure at once.
+    const settled = handing.then(
+      (hand) => new Promise<void>((done) => this.box.takeTurn(() => done(settle(hand)))),
     )
     this.waiting.set(number, settled)
   }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { EXPR_CAPS, Sandbox, type SandboxOptions } from './sandbox.ts'
+import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from './sandbox.ts'
 
 /** Script code gets this long; a test takes seconds only when the sandbox fails to stop it. */
 const LIMIT = 100
@@ -35,6 +35,26 @@ test('loops without end are interrupted wherever they hide, and the next run wor
     expect(box.eval(loop, LIMIT), loop).toMatchObject({ ok: false, error: 'InternalError: interrupted' })
     expect(box.eval('1 + 1', LIMIT), loop).toMatchObject({ ok: true, value: 2 })
   }
+})
+
+test('the clock is looked at often, since the calls in a loop may take long', async () => {
+  const read = vi.fn()
+  const box = await newBox({ host: { read } })
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now++)
+  try {
+    expect(box.eval('for (;;) tag("Level")', LIMIT)).toMatchObject({ error: 'InternalError: interrupted' })
+  } finally {
+    clock.mockRestore()
+  }
+  expect(read.mock.calls.length).toBeLessThan(20 * LIMIT)
+})
+
+test('a run can hand only so much to the engine, which would keep it', async () => {
+  const box = await newBox({ caps: { ...SCRIPT_CAPS, write: 'dryrun' } })
+  const endless = 'const text = "x".repeat(1e6); for (;;) tags.write("Name", text)'
+  expect(box.eval(endless, 60_000).error).toBe('Error: too much data for one run (64 MB)')
+  expect(box.dryWrites.length).toBeLessThan(100)
 })
 
 test('continuations without end are interrupted', async () => {

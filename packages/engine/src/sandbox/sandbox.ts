@@ -165,6 +165,12 @@ export class Sandbox {
     }
   }
 
+  /** Runs what a run left behind when no other script code has the turn. */
+  takeTurn(work: () => void): void {
+    if (this.host.takeTurn) this.host.takeTurn(work)
+    else work()
+  }
+
   /** Enters what a run left behind, a timer callback or a database answer, on behalf of that run. */
   resume(runContext: ScriptRunContext | undefined, timeoutMs: number, enter: () => void): void {
     const { bridge, host } = this

@@ -66,13 +66,27 @@ function makeSpare(): void {
 }
 
 async function makeInstance(): Promise<ScriptEngineInstance> {
-  compiled ??= readFile(engineFile()).then((bytes) => WebAssembly.compile(bytes))
+  compiled ??= readFile(engineFile()).then((code) => WebAssembly.compile(watchful(code)))
   const wasmModule = await compiled
   const { memory, limitMemory } = limitedMemory()
   const library = await newQuickJSWASMModuleFromVariant(
     newVariant(variant, { wasmModule, wasmMemory: memory }),
   )
   return { library, limitMemory }
+}
+
+/**
+ * The engine looks at the clock after 10,000 loop turns and calls, which take seconds when each call sorts or copies a
+ * list. Here it looks after 20: the constant is replaced wherever the code stores it.
+ */
+function watchful(code: Uint8Array): Uint8Array {
+  const bytes = Buffer.from(code)
+  const storeTenThousand = Buffer.from([0x41, 0x90, 0xce, 0x00, 0x36])
+  const storeTwenty = Buffer.from([0x41, 0x94, 0x80, 0x00, 0x36])
+  for (let at = bytes.indexOf(storeTenThousand); at >= 0; at = bytes.indexOf(storeTenThousand, at)) {
+    bytes.set(storeTwenty, at)
+  }
+  return bytes
 }
 
 /** The engine's own limit counts blocks, not their sizes, so the ceiling is set where the memory grows. */

@@ -29,7 +29,7 @@ export interface ScriptHostApi {
   dbStatus?(databaseId: string): DbStatus
   captureContext?(): ScriptRunContext
   runInContext?(context: ScriptRunContext, callback: () => void): void
-  /** Runs a timer's callback when no other script code has the turn. */
+  /** Runs the work, which must not throw, when no other script code has the turn. */
   takeTurn?(callback: () => void): void
 }
 

@@ -20,10 +20,10 @@ export class ScriptTimers {
 
   /** Answers the timer's number. */
   set(callback: ScriptArguments[0], ms: ScriptArguments[0]): number {
+    const delay = Math.min(Math.max(Number(this.bridge.toHost(ms)) || 0, 0), MAX_DELAY_MS)
     if (this.pending.size >= MAX_PENDING) {
       throw new Error(`setTimeout: too many pending timers (max ${MAX_PENDING})`)
     }
-    const delay = Math.min(Math.max(Number(this.bridge.toHost(ms)) || 0, 0), MAX_DELAY_MS)
     const kept = callback?.dup() ?? this.bridge.context.undefined
     const runContext = this.box.host.captureContext?.()
     const number = ++this.lastNumber
@@ -36,8 +36,7 @@ export class ScriptTimers {
         this.box.pushLog(`[error] setTimeout: ${this.bridge.errorMessage(error)}`)
       }
     }
-    const { host } = this.box
-    const timer = setTimeout(() => (host.takeTurn ? host.takeTurn(run) : run()), delay)
+    const timer = setTimeout(() => this.box.takeTurn(run), delay)
     this.pending.set(number, { timer, callback: kept })
     return number
   }

@@ -7,6 +7,9 @@ export type ScriptArguments = (QuickJSHandle | undefined)[]
 /** Promise continuations run between two looks at the clock. */
 const JOB_BATCH = 50
 
+/** In characters. The copies lie outside the memory that the sandbox is held to. */
+const MAX_HANDED_OUT = 64 * 1024 * 1024
+
 const INTERRUPTED = 'InternalError: interrupted'
 
 /**
@@ -19,6 +22,8 @@ export class ValueBridge {
   fault: string | undefined
   /** On the monotonic clock. */
   private deadline = Number.POSITIVE_INFINITY
+  /** Size of what the script has handed to the engine in that time. */
+  private handedOut = 0
   private readonly text: QuickJSHandle
   private readonly parse: QuickJSHandle
   private readonly stringify: QuickJSHandle
@@ -42,6 +47,7 @@ export class ValueBridge {
   /** Gives script code this long from now; then it is interrupted. */
   allow(milliseconds: number): void {
     this.deadline = performance.now() + milliseconds
+    this.handedOut = 0
   }
 
   get expired(): boolean {
@@ -108,7 +114,10 @@ export class ValueBridge {
     const json = this.call(this.stringify, handle).consume((text) =>
       context.typeof(text) === 'string' ? context.getString(text) : undefined,
     )
-    return json === undefined ? undefined : JSON.parse(json)
+    if (json === undefined) return undefined
+    this.handedOut += json.length
+    if (this.handedOut > MAX_HANDED_OUT) throw new Error('too much data for one run (64 MB)')
+    return JSON.parse(json)
   }
 
   /** The text of any value, as the script's own `String` gives it. */

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { DbCallError } from '../base/errors.ts'
 import { action, memoryTag, onChange, script, scriptStation } from './script-test-support.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
@@ -152,6 +153,30 @@ test('tag changes cause at most 200 runs in 100 ms', async () => {
   await change(1)
   expect(statsOf('fast')).toMatchObject({ runs: 201, errors: 103 })
   expect(station.logged().at(-1)).toBe('script budget: 103 tag-change run(s) skipped in 100 ms')
+})
+
+test('a script that asks an unreachable database without end leaves turns to everyone else', async () => {
+  station = await scriptStation({
+    scripts: [
+      script(
+        'retry',
+        action,
+        `(async () => {
+          for (state.tries = 1; state.tries < 1000; state.tries++) {
+            try { await db.query("plant", "select 1") } catch { runtime.set("tries", state.tries) }
+          }
+        })()`,
+      ),
+    ],
+  })
+  station.databases.scriptCall = async () => {
+    throw new DbCallError('unavailable', 'not running')
+  }
+  station.scripts.run('retry', { type: 'action' })
+  const tries = () => station.scripts.evalExpr('runtime.get("tries")').value
+  await station.idle()
+  expect(tries()).toBeGreaterThan(10)
+  expect(tries()).toBeLessThan(500)
 })
 
 test('nothing that a project left behind reaches the next one', async () => {

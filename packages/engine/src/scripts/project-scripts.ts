@@ -2,6 +2,7 @@ import type { ScriptRunResult, ScriptStats, ScriptTestResult, Vqt } from '@zelmo
 import type { Project, Script, VarValues } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { FailureLog } from '../base/failure-log.ts'
+import { clip } from '../base/text.ts'
 import type { ScriptCaller } from '../sandbox/script-host-api.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './engine-script-api.ts'
@@ -132,7 +133,7 @@ export class ProjectScripts {
     let result = this.#context.within({ caller, cascade, cid }, () => this.#host.run(id, event))
     if (result.ok && caller && caller.denied.length > 0) {
       const { value: _, ...rest } = result
-      const error = `${caller.denied.length} write(s) refused: ${caller.denied.join('; ')}`
+      const error = clip(`${caller.denied.length} write(s) refused: ${caller.denied.join('; ')}`, 10_000)
       result = { ...rest, ok: false, error }
     }
     if (!result.ok) {
