@@ -1,3 +1,4 @@
+import { Tag } from '@zelmora/project-schema'
 import { afterEach, expect, test, vi } from 'vitest'
 import { ExpressionTags } from './expression-tags.ts'
 import { memoryTag, scriptStation } from './script-test-support.ts'
@@ -5,7 +6,7 @@ import { memoryTag, scriptStation } from './script-test-support.ts'
 let station: Awaited<ReturnType<typeof scriptStation>>
 afterEach(() => {
   vi.restoreAllMocks()
-  station.scripts.dispose()
+  station?.scripts.dispose()
 })
 
 /** A busy machine must not take one of thousands of evaluations over its time limit. */
@@ -96,6 +97,29 @@ test('between changes only those are evaluated that may change by themselves, or
   expect(evaluated.splice(0)).toEqual(['runtime.get("x")', 'tag("A").none.none'])
   expressions.tagChanged('A')
   expect(evaluated).toEqual(['tag("A") + 1', 'tag("A").none.none'])
+})
+
+test('expressions that take long leave half of the time to others, and each gets its turn', () => {
+  let now = 0
+  const evaluated: string[] = []
+  const expressions = new ExpressionTags({
+    clock: { now: () => now, monotonic: () => now },
+    log: { log: () => {} },
+    tags: { get: () => undefined, set: () => true },
+    scripts: {
+      evalExpr(expr) {
+        evaluated.push(expr)
+        now += 50
+        return { ok: false, ms: 50, logs: [] }
+      },
+    },
+  })
+  const names = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
+  expressions.configure({ tags: names.map((name) => Tag.parse(computed(name, name))) })
+  for (const expected of ['abcde', 'fghab', 'cdefg']) {
+    expressions.evalChanging()
+    expect(evaluated.splice(0).join('')).toBe(expected)
+  }
 })
 
 test('more expressions than are kept compiled are evaluated all the same', async () => {
