@@ -1,18 +1,20 @@
-const CHUNK = 0x8000
-
 const ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
 const PADDING = 61 // "="
+const CODES = new TextEncoder().encode(ALPHABET)
 /** The value of each ASCII character, -1 for those outside the alphabet. */
 const VALUES = Int8Array.from({ length: 128 }, (_, unit) => ALPHABET.indexOf(String.fromCharCode(unit)))
 
-/** Standard base64 with padding and without line breaks. */
+/** Standard base64 with padding and without line breaks. The platform's own `btoa` takes seconds for one picture. */
 export function bytesToBase64(bytes: Uint8Array): string {
-  const pieces: string[] = []
-  // In pieces: a call takes only so many arguments.
-  for (let start = 0; start < bytes.length; start += CHUNK) {
-    pieces.push(String.fromCharCode(...bytes.subarray(start, start + CHUNK)))
+  const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4).fill(PADDING)
+  for (let from = 0, to = 0; from < bytes.length; from += 3, to += 4) {
+    const bits = (bytes[from]! << 16) | ((bytes[from + 1] ?? 0) << 8) | (bytes[from + 2] ?? 0)
+    text[to] = CODES[bits >> 18]!
+    text[to + 1] = CODES[(bits >> 12) & 63]!
+    if (from + 1 < bytes.length) text[to + 2] = CODES[(bits >> 6) & 63]!
+    if (from + 2 < bytes.length) text[to + 3] = CODES[bits & 63]!
   }
-  return btoa(pieces.join(''))
+  return new TextDecoder().decode(text)
 }
 
 /** Decodes any text: characters outside the alphabet, padding and line breaks among them, are passed over. */
