@@ -4,6 +4,7 @@ import type { Project } from '../records/project.ts'
 import { assetPath } from '../records/styles-and-assets.ts'
 import { isRecord, type ProjectProblem } from '../shared/json.ts'
 import { unpackZip } from '../shared/zip-reader.ts'
+import { inflateNatively } from './native-inflate.ts'
 import { isSignedBy, keyFingerprint, sha256, signerKey } from './signatures.ts'
 import { CREDENTIALS_PATH, PackageCredentials } from './users-file.ts'
 
@@ -51,11 +52,8 @@ interface PackageFiles {
 }
 
 export function unzipPackage(bytes: Uint8Array): PackageFiles {
-  const files = unpackZip(bytes, {
-    entryBytes: 256 * MIB,
-    totalBytes: 512 * MIB,
-    tooLarge: 'package is too large',
-  })
+  const limits = { entryBytes: 256 * MIB, totalBytes: 512 * MIB, tooLarge: 'package is too large' }
+  const files = unpackZip(bytes, limits, inflateNatively)
   const decoder = new TextDecoder()
   const texts = new Map<string, string>()
   const assets = new Map<string, Uint8Array>()

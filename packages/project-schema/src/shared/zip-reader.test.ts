@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { deflateRawSync } from 'node:zlib'
 import { zipSync } from 'fflate'
 import { expect, test } from 'vitest'
+import { inflateNatively } from '../packages/native-inflate.ts'
 import { listZip, unpackZip } from './zip-reader.ts'
 
 const limits = { entryBytes: 1_000_000, totalBytes: 1_500_000, tooLarge: 'too large' }
@@ -79,7 +80,10 @@ test('a stored entry counts as large as its data, whatever it declares', () => {
   expect(unpackZip(madeZip(entries.slice(0, 1)), limits).get('0')).toHaveLength(100_000)
 })
 
-test('an entry that unpacks to another size than it declares is damaged', () => {
+test.each([
+  ['reader', undefined],
+  ['platform', inflateNatively],
+])('an entry that unpacks to another size than it declares is damaged: inflated by the %s', (_, inflate) => {
   const small = deflateRawSync(Buffer.alloc(1000))
   const large = deflateRawSync(randomBytes(50_000))
   const bomb = deflateRawSync(Buffer.alloc(30_000_000))
@@ -91,8 +95,10 @@ test('an entry that unpacks to another size than it declares is damaged', () => 
     [bomb, 0],
     [small.subarray(0, -3), 1000],
   ] as const) {
-    expect(() => unpackZip(madeZip([{ name: 'a', data, size }]), limits)).toThrow('damaged')
+    expect(() => unpackZip(madeZip([{ name: 'a', data, size }]), limits, inflate)).toThrow('damaged')
   }
+  const empty = madeZip([{ name: 'a', data: deflateRawSync(''), size: 0 }])
+  expect(unpackZip(empty, limits, inflate).get('a')).toHaveLength(0)
 })
 
 test('an archive with 64-bit sizes is read', () => {

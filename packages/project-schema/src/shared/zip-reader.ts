@@ -1,4 +1,4 @@
-import { Inflate, inflateSync } from 'fflate'
+import { Inflate } from 'fflate'
 
 /** One entry of a ZIP archive; nothing is unpacked before `read`. */
 export interface ZipEntry {
@@ -8,8 +8,11 @@ export interface ZipEntry {
   size: number
   /** Bytes in the archive. */
   packedSize: number
-  read: () => Uint8Array
+  read: (inflate?: InflateData) => Uint8Array
 }
+
+/** Unpacks deflated data. Throws, or returns another length, when it is not `size` bytes; never goes on far beyond them. */
+export type InflateData = (packed: Uint8Array, size: number) => Uint8Array
 
 export interface ZipLimits {
   /** The largest entry, in bytes when unpacked. */
@@ -36,7 +39,11 @@ const DEFLATED = 8
 const PIECE_BYTES = 16_384
 
 /** The files of an archive by name, in its order. Nothing is unpacked when the entries pass the limits. */
-export function unpackZip(bytes: Uint8Array, limits: ZipLimits): Map<string, Uint8Array> {
+export function unpackZip(
+  bytes: Uint8Array,
+  limits: ZipLimits,
+  inflate?: InflateData,
+): Map<string, Uint8Array> {
   const entries = listZip(bytes)
   let totalBytes = 0
   let packedBytes = 0
@@ -48,7 +55,7 @@ export function unpackZip(bytes: Uint8Array, limits: ZipLimits): Map<string, Uin
   // Entries that share their data could have it unpacked any number of times.
   if (packedBytes > bytes.length) throw damaged()
   const files = entries.filter((entry) => !entry.name.endsWith('/'))
-  return new Map(files.map((entry) => [entry.name, entry.read()]))
+  return new Map(files.map((entry) => [entry.name, entry.read(inflate)]))
 }
 
 /** Reads the directory at the end of an archive. Throws when there is none or it is damaged. */
@@ -82,7 +89,8 @@ function directoryEntries(bytes: Uint8Array, view: DataView): ZipEntry[] {
       // A stored entry is as large as its data, whatever it declares.
       size: method === STORED ? Math.max(declaredBytes, packedBytes) : declaredBytes,
       packedSize: packedBytes,
-      read: () => unpack(packedData(bytes, view, offset, packedBytes), method, declaredBytes),
+      read: (inflate = inflateInPieces) =>
+        unpack(packedData(bytes, view, offset, packedBytes), method, declaredBytes, inflate),
     })
     at = extraEnd + view.getUint16(at + 32, true)
   }
@@ -134,21 +142,17 @@ function packedData(bytes: Uint8Array, view: DataView, offset: number, length: n
   return bytes.subarray(start, start + length)
 }
 
-function unpack(packed: Uint8Array, method: number, size: number): Uint8Array {
+function unpack(packed: Uint8Array, method: number, size: number, inflate: InflateData): Uint8Array {
   if (method === STORED) return packed
   if (method !== DEFLATED) throw new Error(`the ZIP archive uses the unknown compression ${method}`)
-  const unpacked = packed.length <= PIECE_BYTES ? inflateWhole(packed, size) : inflateInPieces(packed, size)
-  if (unpacked?.length !== size) throw damaged()
-  return unpacked
-}
-
-function inflateWhole(packed: Uint8Array, size: number): Uint8Array {
+  let unpacked: Uint8Array
   try {
-    // One byte more than declared, which shows data that goes on.
-    return inflateSync(packed, { out: new Uint8Array(size + 1) })
+    unpacked = inflate(packed, size)
   } catch (cause) {
     throw damaged(cause)
   }
+  if (unpacked.length !== size) throw damaged()
+  return unpacked
 }
 
 /** Stops at the first piece beyond the declared size: a small file could otherwise keep the process busy for minutes. */
@@ -156,17 +160,13 @@ function inflateInPieces(packed: Uint8Array, size: number): Uint8Array {
   const unpacked = new Uint8Array(size)
   let length = 0
   const inflate = new Inflate((piece) => {
-    if (length + piece.length > size) throw damaged()
+    // Throws where the piece does not fit.
     unpacked.set(piece, length)
     length += piece.length
   })
-  try {
-    for (let start = 0; start < packed.length; start += PIECE_BYTES) {
-      const end = start + PIECE_BYTES
-      inflate.push(packed.subarray(start, end), end >= packed.length)
-    }
-  } catch (cause) {
-    throw damaged(cause)
+  for (let start = 0; start < packed.length; start += PIECE_BYTES) {
+    const end = start + PIECE_BYTES
+    inflate.push(packed.subarray(start, end), end >= packed.length)
   }
   return unpacked.subarray(0, length)
 }
