@@ -47,11 +47,13 @@ export function filesToProject(
       .filter((path) => path.startsWith(`${folder}/`) && path.endsWith('.json'))
       .map((path) => JSON.parse(files.get(path)!))
   const listIn = (path: string): unknown => JSON.parse(files.get(path) || '[]')
+  const takeText = takeOnce(files)
+  const takeAsset = takeOnce(assetFiles)
   /** Puts a text that has a file of its own back into the record that it belongs to. */
   const withText = (item: unknown, key: string, folder: string, extension: string): unknown => {
     if (!isRecord(item)) return item
     const path = typeof item.id === 'string' ? `${folder}/${item.id}.${extension}` : ''
-    return { ...item, [key]: files.get(path) ?? '' }
+    return { ...item, [key]: takeText(path) ?? '' }
   }
 
   document.connections = itemsIn('connections')
@@ -78,9 +80,19 @@ export function filesToProject(
     if (Array.isArray(items)) document[list] = inOrder(items, ORDERED[list], keys)
   }
   if (Array.isArray(document.assets)) {
-    document.assets = document.assets.map((asset) => withData(asset, assetFiles))
+    document.assets = document.assets.map((asset) => withData(asset, takeAsset))
   }
   return document
+}
+
+/** Gives each file to the first record that asks for it: thousands with one id could share a large one, each a copy. */
+function takeOnce<Content>(files: ReadonlyMap<string, Content>): (path: string) => Content | undefined {
+  const left = new Map(files)
+  return (path) => {
+    const content = left.get(path)
+    left.delete(path)
+    return content
+  }
 }
 
 /** What is no group stays in the list, for the schema to refuse. */
@@ -120,9 +132,9 @@ function inOrder(items: unknown[], keyField: string, order: string[]): unknown[]
 
 const NamedAsset = Asset.pick({ id: true, mime: true })
 
-function withData(asset: unknown, assetFiles: ReadonlyMap<string, Uint8Array>): unknown {
+function withData(asset: unknown, takeAsset: (path: string) => Uint8Array | undefined): unknown {
   const named = NamedAsset.safeParse(asset)
-  const bytes = named.success ? assetFiles.get(assetPath(named.data)) : undefined
+  const bytes = named.success ? takeAsset(assetPath(named.data)) : undefined
   return bytes ? { ...(asset as Document), data: bytesToBase64(bytes) } : asset
 }
 

@@ -184,7 +184,7 @@ test('the plan names folders to swap, folders to drop, and project.json last', a
   )
 })
 
-test('a plan that leads out of the folder is dropped', async () => {
+test('a plan that leads out of the folder, or is none, is dropped', async () => {
   const plans = [
     { v: 1, dirs: [], drop: ['../documents'], files: [] },
     { v: 1, dirs: ['../documents'], drop: [], files: [] },
@@ -205,6 +205,8 @@ test('a plan that leads out of the folder is dropped', async () => {
     await writeFile(join(folder, '.zm-save/plan.json'), JSON.stringify(plan))
     expect(await finishOrDropSave(folder), JSON.stringify(plan)).toBe('dropped')
   }
+  await mkdir(join(folder, '.zm-save/plan.json'), { recursive: true })
+  expect(await finishOrDropSave(folder)).toBe('dropped')
   expect(await filesIn(dir)).toEqual({ 'documents/a': 'mine' })
   expect(await finishOrDropSave(folder)).toBe('none')
 })

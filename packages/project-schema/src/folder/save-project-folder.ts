@@ -207,7 +207,7 @@ async function readPlan(journal: string): Promise<Plan | null> {
   try {
     text = await readFile(join(journal, 'plan.json'), 'utf8')
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return null
+    if (['ENOENT', 'ENOTDIR', 'EISDIR'].includes(codeOf(error))) return null
     throw error
   }
   try {

@@ -3,6 +3,7 @@ import type { Project } from '../records/project.ts'
 import { isRecord } from '../shared/json.ts'
 import { listZip, unpackZip } from '../shared/zip-reader.ts'
 import { parseSiteConfig, type SiteConfig } from '../site/site-file.ts'
+import { inflateNatively } from './native-inflate.ts'
 import { KIT_SECRETS_MAX_BYTES, RELEASE_ENTRY, ReleaseHeader } from './release-peek.ts'
 import { isSignedBy, sha256, signerKey } from './signatures.ts'
 import {
@@ -28,15 +29,18 @@ export const ReleaseManifest = ReleaseHeader.extend({
 })
 export type ReleaseManifest = z.infer<typeof ReleaseManifest>
 
-/** A station that the release was built for. */
-export interface KitSite {
-  /** The station's label. */
-  site: string
-  /** Of its site file in the kit. */
+interface SiteFile {
+  /** In the kit. */
   path: string
-  /** The site file's text. */
+  /** The file's text. */
   json: string
   config: SiteConfig
+}
+
+/** A station that the release was built for, with its site file. */
+export interface KitSite extends SiteFile {
+  /** The station's label. */
+  site: string
 }
 
 export interface AcceptedDeployKit {
@@ -76,7 +80,8 @@ export function isDeployKit(bytes: Uint8Array): boolean {
 export function openDeployKit(bytes: Uint8Array): OpenedDeployKit {
   let files: KitFiles
   try {
-    files = unpackZip(bytes, { entryBytes: MAX_ENTRY, totalBytes: MAX_ENTRY, tooLarge: 'kit is too large' })
+    const limits = { entryBytes: MAX_ENTRY, totalBytes: MAX_ENTRY, tooLarge: 'kit is too large' }
+    files = unpackZip(bytes, limits, inflateNatively)
   } catch (error) {
     return refused(`Not a Zelmora deploy kit (${(error as Error).message})`)
   }
@@ -113,14 +118,18 @@ export function openDeployKit(bytes: Uint8Array): OpenedDeployKit {
   if (!project) return refused('Package does not contain a valid project', { release, pkg })
 
   if (!Array.isArray(document.stations)) return refused('release.json has no station list', { release })
+  const siteFiles = new Map<string, SiteFile>()
   const sites: KitSite[] = []
   for (const station of document.stations as unknown[]) {
-    const site = readSite(station, files, listed, project)
-    if (!site) {
-      const path = JSON.stringify(isRecord(station) ? station.path : undefined)
-      return refused(`Station entry ${path} does not match the kit`, { release })
+    const path = listedPath(station, listed)
+    if (!isRecord(station) || typeof station.site !== 'string' || !path?.startsWith('sites/')) {
+      const shown = JSON.stringify(isRecord(station) ? station.path : undefined)
+      return refused(`Station entry ${shown} does not match the kit`, { release })
     }
-    sites.push(site)
+    // Once each: a small kit may name one large file for any number of stations.
+    const siteFile = siteFiles.get(path) ?? readSiteFile(path, files, project)
+    siteFiles.set(path, siteFile)
+    sites.push({ site: station.site, ...siteFile })
   }
   const secrets = files.get(KIT_SECRETS_ENTRY)
   return { ok: true, release, pkg, packageBytes, sites, ...(secrets && { secretsText: textOf(secrets) }) }
@@ -176,17 +185,10 @@ function filesProblem(files: KitFiles, listed: ReadonlyMap<string, unknown>): st
   return null
 }
 
-/** Null when the entry of the station does not match the kit. Faults of the site file itself stay in its `config`. */
-function readSite(
-  station: unknown,
-  files: KitFiles,
-  listed: ReadonlyMap<string, unknown>,
-  project: Project,
-): KitSite | null {
-  const path = listedPath(station, listed)
-  if (!isRecord(station) || typeof station.site !== 'string' || !path?.startsWith('sites/')) return null
+/** Faults of the site file do not refuse the kit: they stay in its `config`. */
+function readSiteFile(path: string, files: KitFiles, project: Project): SiteFile {
   const json = textOf(files.get(path)!)
-  return { site: station.site, path, json, config: parseSiteConfig(json, project, path) }
+  return { path, json, config: parseSiteConfig(json, project, path) }
 }
 
 /** The path of an entry {path, sha256} when the kit lists that file with that hash, else null. */
