@@ -1,4 +1,3 @@
-import { Tag } from '@zelmora/project-schema'
 import { afterEach, expect, test, vi } from 'vitest'
 import { ExpressionTags } from './expression-tags.ts'
 import { memoryTag, scriptStation } from './script-test-support.ts'
@@ -6,7 +5,7 @@ import { memoryTag, scriptStation } from './script-test-support.ts'
 let station: Awaited<ReturnType<typeof scriptStation>>
 afterEach(() => {
   vi.restoreAllMocks()
-  station?.scripts.dispose()
+  station.scripts.dispose()
 })
 
 /** A busy machine must not take one of thousands of evaluations over its time limit. */
@@ -99,27 +98,27 @@ test('between changes only those are evaluated that may change by themselves, or
   expect(evaluated).toEqual(['tag("A") + 1', 'tag("A").none.none'])
 })
 
-test('expressions that take long leave half of the time to others, and each gets its turn', () => {
+test('expressions that never end get a tenth of the time, however many there are and however often they are due', async () => {
+  station = await scriptStation({})
   let now = 0
-  const evaluated: string[] = []
-  const expressions = new ExpressionTags({
-    clock: { now: () => now, monotonic: () => now },
-    log: { log: () => {} },
-    tags: { get: () => undefined, set: () => true },
-    scripts: {
-      evalExpr(expr) {
-        evaluated.push(expr)
-        now += 50
-        return { ok: false, ms: 50, logs: [] }
-      },
-    },
-  })
-  const names = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
-  expressions.configure({ tags: names.map((name) => Tag.parse(computed(name, name))) })
-  for (const expected of ['abcde', 'fghab', 'cdefg']) {
-    expressions.evalChanging()
-    expect(evaluated.splice(0).join('')).toBe(expected)
+  vi.spyOn(performance, 'now').mockImplementation(() => (now += 0.01))
+  const endless = Array.from({ length: 20 }, (_, index) => `(() => { for (;;); })() + ${index}`)
+  let spent = 0
+  const evaluateAll = () => {
+    const start = now
+    for (const expr of endless) expect(station.scripts.evalExpr(expr).error).toContain('interrupted')
+    spent += now - start
   }
+  evaluateAll()
+  spent = 0
+  const start = now
+  while (now < start + 60_000) {
+    evaluateAll()
+    now += 20
+  }
+  expect(spent / (now - start)).toBeLessThan(0.15)
+  // A healthy one is never kept waiting.
+  expect(station.scripts.evalExpr('1 + 1').value).toBe(2)
 })
 
 test('more expressions than are kept compiled are evaluated all the same', async () => {

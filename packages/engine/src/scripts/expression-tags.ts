@@ -8,11 +8,8 @@ import type { TagDB } from '../tags/tag-database.ts'
 import { coerce } from '../tags/value-conversion.ts'
 import { isSteady } from './steady-expressions.ts'
 
-/** Of each 500 ms: expressions that never end, each held to its own limit, could together take all of the time. */
-const CHANGING_MS = 250
-
 export interface ExpressionTagsParts {
-  clock: Pick<Clock, 'now' | 'monotonic'>
+  clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
   tags: Pick<TagDB, 'get' | 'set'>
   scripts: { evalExpr(expr: string): ScriptRunResult }
@@ -38,8 +35,6 @@ export class ExpressionTags {
   readonly #parts: ExpressionTagsParts
   /** In project order. */
   #tags: ExpressionTag[] = []
-  /** Where `evalChanging` goes on. */
-  #next = 0
   /** Tag name to the expression tags that read it. */
   #dependents = new Map<string, ExpressionTag[]>()
   /** What is left to do, the next step last. */
@@ -53,7 +48,6 @@ export class ExpressionTags {
   /** Takes the tags with the site's variables filled in. None is evaluated yet. */
   configure(project: Pick<Project, 'tags'> | undefined): void {
     this.#tags = []
-    this.#next = 0
     this.#dependents = new Map()
     for (const definition of project?.tags ?? []) {
       if (definition.source.type !== 'expression') continue
@@ -79,20 +73,9 @@ export class ExpressionTags {
     for (const tag of this.#tags) this.#evaluate([tag])
   }
 
-  /**
-   * Evaluates what can change without a change of a tag: by the clock, the alarms or the variables of scripts. What the
-   * time is too short for comes first at the next call.
-   */
+  /** Evaluates what can change without a change of a tag: by the clock, the alarms or the variables of scripts. */
   evalChanging(): void {
-    const { clock } = this.#parts
-    const end = clock.monotonic() + CHANGING_MS
-    for (let left = this.#tags.length; left > 0; left -= 1) {
-      const tag = this.#tags[this.#next]!
-      this.#next = (this.#next + 1) % this.#tags.length
-      if (!tag.restless && !tag.failed) continue
-      this.#evaluate([tag])
-      if (clock.monotonic() >= end) return
-    }
+    for (const tag of this.#tags) if (tag.restless || tag.failed) this.#evaluate([tag])
   }
 
   /**
