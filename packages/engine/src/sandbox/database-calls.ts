@@ -1,8 +1,9 @@
 import type { QuickJSDeferredPromise, QuickJSHandle } from 'quickjs-emscripten-core'
+import { messageOf } from '../base/errors.ts'
 import type { ScriptDbRequest } from '../project-databases/database-manager.ts'
 import { DATABASE_ARGUMENT_JS } from './preludes.ts'
 import type { Sandbox } from './sandbox.ts'
-import { messageOf, type ScriptArguments, type ValueBridge } from './value-bridge.ts'
+import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
 
 const SCRIPT_DB_PENDING_MAX = 8
 

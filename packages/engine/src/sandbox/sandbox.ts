@@ -1,5 +1,6 @@
 import type { ScriptRunResult, ScriptUiAction } from '@zelmora/plugin-api'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
+import { messageOf } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 import { DatabaseCalls } from './database-calls.ts'
 import { ASYNC_JS, HARDEN_JS } from './preludes.ts'
@@ -7,11 +8,12 @@ import { defineScriptApi } from './script-api.ts'
 import { newScriptEngineInstance, type ScriptEngineInstance, takeSpareInstance } from './script-engine.ts'
 import type { ScriptHostApi, ScriptLogLevel, ScriptRunContext } from './script-host-api.ts'
 import { ScriptTimers } from './script-timers.ts'
-import { messageOf, ValueBridge } from './value-bridge.ts'
+import { ValueBridge } from './value-bridge.ts'
 
 /** With more, a plain endless recursion overflows Node's own stack first, which breaks the engine instance. */
 const STACK_BYTES = 256 * 1024
 const MAX_LOG_LINES = 200
+/** The engine keeps thousands of lines and sends each to every engineer. */
 const MAX_LINE_LENGTH = 10_000
 const MAX_FAILED_JOBS = 100
 const BUILD_MS = 1000

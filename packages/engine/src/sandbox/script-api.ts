@@ -1,8 +1,10 @@
 import type { ScriptUiAction } from '@zelmora/plugin-api'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
+import { messageOf } from '../base/errors.ts'
+import type { ScriptDbRequest } from '../project-databases/database-manager.ts'
 import { LOCK_JS, UI_JS } from './preludes.ts'
 import type { Effects, Sandbox } from './sandbox.ts'
-import { messageOf, type ScriptArguments, type ValueBridge } from './value-bridge.ts'
+import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
 import { widgetCall } from './widget-calls.ts'
 
 const GLOBAL_KEYS = [
@@ -84,12 +86,19 @@ function scriptApi(
       setTimeout: (callback, ms) => effects.timers.set(callback, ms),
       clearTimeout: (number) => effects.timers.clear(number),
       db: {
-        query: (...args) => effects.databaseCalls.call('query', args),
-        execute: (...args) => effects.databaseCalls.call('execute', args),
-        batch: (...args) => effects.databaseCalls.call('batch', args),
+        query: databaseCall(effects, 'query'),
+        execute: databaseCall(effects, 'execute'),
+        batch: databaseCall(effects, 'batch'),
         status: (databaseId) => host.dbStatus?.(bridge.optionalText(databaseId)) ?? 'unavailable',
       },
     }),
+  }
+}
+
+function databaseCall({ databaseCalls }: Effects, fn: ScriptDbRequest['fn']): HostOperation {
+  return (...args) => {
+    claimStack()
+    return databaseCalls.call(fn, args)
   }
 }
 

@@ -1,4 +1,5 @@
 import { Lifetime, type QuickJSContext, type QuickJSHandle } from 'quickjs-emscripten-core'
+import { messageOf } from '../base/errors.ts'
 import { BRIDGE_JS } from './preludes.ts'
 
 /** What a script passed to a host function; arguments that it left out are undefined. */
@@ -72,10 +73,10 @@ export class ValueBridge {
 
   /** Runs some of the promise continuations that are due; throws when one was cut short. */
   runJobs(): void {
-    // Jobs that are short each may still queue the next one for ever.
-    if (this.expired) throw INTERRUPTED
     const result = this.guarded(() => this.context.runtime.executePendingJobs(JOB_BATCH))
     if (result.error) throw result.error
+    // Jobs that are short each may queue the next one for ever, and an async function ends without a word.
+    if (this.expired) throw INTERRUPTED
   }
 
   /** A script function that answers what the operation returns. */
@@ -174,10 +175,6 @@ export class ValueBridge {
       throw error
     }
   }
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
 
 function isStackOverflow(error: unknown): boolean {
