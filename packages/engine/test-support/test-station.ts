@@ -1,57 +1,139 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { EngineEvent } from '@zelmora/plugin-api'
-import {
-  newSigner,
-  type PackedUser,
-  type ProjectDocument,
-  packProject,
-} from '@zelmora/project-schema/test-support'
+import type { EngineEvent, EngineEvents } from '@zelmora/plugin-api'
+import type { Connection } from '@zelmora/project-schema'
 import { onTestFinished } from 'vitest'
 import { Engine } from '../src/engine.ts'
 import type { EngineOptions } from '../src/engine-options.ts'
+import type { Session } from '../src/sessions/session.ts'
+import { PlayedDevice } from './played-device.ts'
+import { TestClock } from './test-clock.ts'
 
-export const signer = newSigner()
+/** The whole engine on a data folder of its own, with played devices and a clock that the test moves. */
+export class TestStation {
+  readonly clock = new TestClock()
+  readonly dataDir: string
+  /** One for every connection that was ever started, the newest last. */
+  readonly devices: PlayedDevice[] = []
+  /** What the engine logged. */
+  readonly lines: string[] = []
+  /** Called before a device is made: what it throws keeps the connection from starting. */
+  beforeDevice: (connection: Connection) => void = () => {}
+  engine!: Engine
+  readonly #options: Partial<EngineOptions>
 
-/** A hash that no password has: tests sign users in without one. */
-export const anyPassword = `$argon2id$v=19$m=19456,t=2,p=1$${'a'.repeat(22)}$${'b'.repeat(43)}`
+  constructor(options: Partial<EngineOptions> = {}) {
+    this.dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'station-'))
+    this.#options = options
+  }
 
-export const engineer: PackedUser = { username: 'eve', roles: ['admin'], password: anyPassword }
+  /** Starts an engine; after a stop, the next one on the same data folder. */
+  async start(): Promise<Engine> {
+    const engine = new Engine(
+      {
+        dataDir: this.dataDir,
+        driverFactory: (...given) => {
+          this.beforeDevice(given[0])
+          const device = new PlayedDevice(...given)
+          this.devices.push(device)
+          return device
+        },
+        log: (level, line) => this.lines.push(`${level}: ${line}`),
+        tickMs: 10,
+        ...this.#options,
+      },
+      this.clock,
+    )
+    this.engine = engine
+    await engine.start()
+    return engine
+  }
 
-/** A signed package, of which an engineer can sign in. */
-export function packageOf(document: Partial<ProjectDocument> = {}, users = [engineer]): Uint8Array {
-  return packProject({ id: 'plant', name: 'Plant', ...document }, users, signer)
+  /** Stops the engine and removes its data folder. */
+  async close(): Promise<void> {
+    await this.engine.stop()
+    rmSync(this.dataDir, { recursive: true, force: true })
+  }
+
+  get parts() {
+    return this.engine.parts
+  }
+
+  /** A client, signed in when a user is named. */
+  connect = (username?: string): TestClient => {
+    const client = new TestClient(this.engine)
+    if (username) client.signIn(username)
+    return client
+  }
+
+  /** The rows of one action in the audit trail, the newest first. */
+  audit = (action: string) => this.parts.stores.audit.query({ action })
 }
 
-/** An engine on a data folder of its own, which goes with the test. */
-export async function startTestStation(options: Partial<EngineOptions> = {}) {
-  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'station-'))
-  const lines: string[] = []
-  const log = (level: string, message: string) => lines.push(`${level}: ${message}`)
-  const engine = new Engine({ dataDir, log, ...options })
-  onTestFinished(async () => {
-    await engine.stop()
-    if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true })
-  })
-  await engine.start()
-  return {
-    engine,
-    parts: engine.parts,
-    dataDir,
-    lines,
-    /** A client, signed in when a user is named. */
-    connect(username?: string) {
-      const events: EngineEvent[] = []
-      const send = (frame: object) => {
-        if ('event' in frame) events.push(frame as EngineEvent)
+/** A running station that ends with the test. */
+export async function startTestStation(options?: Partial<EngineOptions>): Promise<TestStation> {
+  const station = new TestStation(options)
+  onTestFinished(() => station.close())
+  await station.start()
+  return station
+}
+
+/** A client in the engine's own process. */
+export class TestClient {
+  readonly session: Session
+  readonly events: EngineEvent[] = []
+  readonly #engine: Engine
+  readonly #waiting = new Set<() => void>()
+
+  constructor(engine: Engine) {
+    this.#engine = engine
+    this.session = engine.attach({
+      station: 'panel',
+      send: (frame) => {
+        if ('event' in frame) this.#take(frame)
+      },
+    })
+  }
+
+  #take(event: EngineEvent): void {
+    this.events.push(event)
+    for (const look of this.#waiting) look()
+  }
+
+  /** Without a password: only the tests of signing in need one. */
+  signIn(username: string): void {
+    this.#engine.parts.sessions.signIn(this.session, { username, displayName: username })
+  }
+
+  /** The caller knows what the method answers. */
+  call<Result = unknown>(method: string, params?: Record<string, unknown>): Promise<Result> {
+    return this.#engine.call(this.session, method, params) as Promise<Result>
+  }
+
+  /** The code with which a request is refused; fails when it is not. */
+  async refusal(method: string, params?: Record<string, unknown>): Promise<string> {
+    const result = await this.call(method, params).catch((error: { code: string }) => error.code)
+    if (typeof result !== 'string') throw new Error(`${method} was not refused`)
+    return result
+  }
+
+  /** The data of the first event that matches, whether it has come already or is still to come. */
+  event<Name extends keyof EngineEvents>(
+    name: Name,
+    matches: (data: EngineEvents[Name]) => boolean = () => true,
+  ): Promise<EngineEvents[Name]> {
+    return new Promise((resolve) => {
+      const look = () => {
+        const found = this.events.find(
+          (event) => event.event === name && matches(event.data as EngineEvents[Name]),
+        )
+        if (!found) return
+        this.#waiting.delete(look)
+        resolve(found.data as EngineEvents[Name])
       }
-      const session = engine.attach({ station: 'panel', send })
-      if (username) engine.parts.sessions.signIn(session, { username, displayName: username })
-      const call = (method: string, params?: Record<string, unknown>) => engine.call(session, method, params)
-      return { session, events, call }
-    },
-    /** The newest rows of the audit trail first. */
-    audit: (action: string) => engine.parts.stores.audit.query({ action }),
+      this.#waiting.add(look)
+      look()
+    })
   }
 }

@@ -1,22 +1,16 @@
 import { type ChildProcess, fork } from 'node:child_process'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
 
 const root = fileURLToPath(new URL('../../..', import.meta.url))
 
-/** Bundles a TypeScript file into one that Node runs, and returns its path. */
-export function bundleForNode(entry: string): string {
+/** Bundles a TypeScript file of this folder into one that Node runs, and returns its path. */
+export function bundleForNode(name: string): string {
   // Below node_modules, so that what is not bundled is found.
-  const outfile = join(
-    root,
-    'node_modules',
-    '.cache',
-    'test-children',
-    `${basename(entry, '.ts')}-${process.pid}.mjs`,
-  )
+  const outfile = join(root, 'node_modules', '.cache', 'test-children', `${name}-${process.pid}.mjs`)
   buildSync({
-    entryPoints: [entry],
+    entryPoints: [fileURLToPath(new URL(`${name}.ts`, import.meta.url))],
     outfile,
     bundle: true,
     platform: 'node',

@@ -2,13 +2,15 @@ import { ALL_PERMISSIONS, type Permission } from '@zelmora/project-schema'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Engine } from '../src/engine.ts'
 import { MethodTable } from '../src/rpc/method-table.ts'
+import { plant } from '../test-support/small-plant.ts'
+import { packageOf, unknownPassword } from '../test-support/test-project.ts'
+import { type TestClient, TestStation } from '../test-support/test-station.ts'
 import { everyMethod } from './every-method.ts'
-import { Client, NO_PASSWORD, packageOf, plant, TestStations } from './small-plant.ts'
 
-const stations = new TestStations()
+const station = new TestStation()
 const packageBytes = packageOf(
   { ...plant, roles: ALL_PERMISSIONS.map((id) => ({ id, name: id, permissions: [id] })) },
-  ALL_PERMISSIONS.map((id) => ({ username: id, roles: [id], password: NO_PASSWORD })),
+  ALL_PERMISSIONS.map((id) => ({ username: id, roles: [id], password: unknownPassword })),
 )
 const methods = everyMethod(packageBytes)
 const registered: string[] = []
@@ -16,22 +18,18 @@ let engine: Engine
 
 beforeAll(async () => {
   const add = vi.spyOn(MethodTable.prototype, 'add')
-  engine = await stations.start()
+  engine = await station.start()
   for (const [area] of add.mock.calls) registered.push(...Object.keys(area))
   add.mockRestore()
   await engine.deployPackage(packageBytes, 'cli')
   // Something to acknowledge, to shelve, to reset and to release.
-  engine.parts.tags.set('Level', { v: 90, q: 'good', ts: stations.clock.now() })
+  engine.parts.tags.set('Level', { v: 90, q: 'good', ts: station.clock.now() })
   engine.parts.scripts.run('start', { type: 'action' })
 })
-afterAll(() => stations.close())
+afterAll(() => station.close())
 
 /** A client whose user holds this permission and no other. */
-function clientWith(permission: Permission): Client {
-  const client = new Client(engine)
-  engine.parts.sessions.signIn(client.session, { username: permission, displayName: permission })
-  return client
-}
+const clientWith = (permission: Permission): TestClient => station.connect(permission)
 
 /** All that a request could change. */
 async function stationNow() {

@@ -5,13 +5,15 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Engine } from '../src/engine.ts'
 import { startWsServer } from '../src/websocket-server.ts'
+import { plant } from '../test-support/small-plant.ts'
+import { packageOf, signer } from '../test-support/test-project.ts'
+import { type TestClient, TestStation } from '../test-support/test-station.ts'
 import { everyMethod } from './every-method.ts'
-import { Client, NO_PASSWORD, packageOf, plant, signer, TestStations } from './small-plant.ts'
 
 /** An unhandled rejection or exception fails the test run by itself. */
 
-const stations = new TestStations()
-const packageBytes = packageOf(plant, [{ username: 'ada', roles: ['admin'], password: NO_PASSWORD }])
+const station = new TestStation()
+const packageBytes = packageOf(plant)
 const unlockCode = '0123456789ABCDEFGHJK'
 const passwordsFile = sealPasswords({ plc: 'secret' }, { projectId: 'plant', unlockCode })
 const kit = packKit({
@@ -21,16 +23,16 @@ const kit = packKit({
   secretsText: passwordsFile,
 })
 let engine: Engine
-let client: Client
+let client: TestClient
 
 beforeAll(async () => {
-  engine = await stations.start()
+  engine = await station.start()
   await engine.deployPackage(packageBytes, 'cli')
-  client = new Client(engine)
+  client = station.connect()
 })
-afterAll(() => stations.close())
+afterAll(() => station.close())
 
-const signIn = () => engine.parts.sessions.signIn(client.session, { username: 'ada', displayName: 'Ada' })
+const signIn = () => client.signIn('eve')
 
 /** The engine still does its work, and none of its parts has failed in the background. */
 async function expectAlive() {
@@ -43,7 +45,7 @@ async function expectAlive() {
   expect(await client.call('audit.verify')).toMatchObject({ ok: true })
   expect(await client.call('project.info')).toMatchObject({ name: 'Small plant' })
   // So the engine names a part that failed at a value or at a tick.
-  expect(stations.lines.filter((line) => /^error: [a-z: ]+ failed: /.test(line))).toEqual([])
+  expect(station.lines.filter((line) => /^error: [a-z: ]+ failed: /.test(line))).toEqual([])
 }
 
 const deep = (depth: number) => `${'['.repeat(depth)}${']'.repeat(depth)}`

@@ -1,29 +1,24 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { Engine } from '../src/engine.ts'
-import { Client, NO_PASSWORD, type PlayedDevice, packageOf, plant, TestStations } from './small-plant.ts'
+import type { PlayedDevice } from '../test-support/played-device.ts'
+import { plant } from '../test-support/small-plant.ts'
+import { engineer, packageOf } from '../test-support/test-project.ts'
+import { startTestStation, type TestClient, type TestStation } from '../test-support/test-station.ts'
 
-const packageBytes = packageOf({ ...plant }, [
-  { username: 'ada', roles: ['admin'], password: NO_PASSWORD },
-  { username: 'eva', roles: ['admin'] },
-])
+const packageBytes = packageOf(plant, [engineer, { username: 'eva', roles: ['admin'] }])
 
-let stations: TestStations
+let station: TestStation
 let engine: Engine
 let device: PlayedDevice
-let panel: Client
+let panel: TestClient
 
 beforeEach(async () => {
-  stations = new TestStations()
-  engine = await stations.start()
+  station = await startTestStation()
+  engine = station.engine
   await engine.deployPackage(packageBytes, 'cli')
-  device = stations.devices.at(-1)!
-  panel = new Client(engine)
-  signIn('eva')
+  device = station.devices.at(-1)!
+  panel = station.connect('eva')
 })
-afterEach(() => stations.close())
-
-const signIn = (username: string) =>
-  engine.parts.sessions.signIn(panel.session, { username, displayName: username })
 
 /** The alarm on outputs that may still be on, as an operator sees it. */
 const heldAlarm = ({ parts }: Engine) =>
@@ -37,17 +32,17 @@ async function holdBoth() {
 }
 
 test.each<[string, string, () => unknown]>([
-  ['the client goes silent', 'heartbeat', () => stations.clock.pass(3001)],
+  ['the client goes silent', 'heartbeat', () => station.clock.pass(3001)],
   ['the client is gone', 'detach', () => engine.detach(panel.session)],
   ['the user signs out', 'logout', () => panel.call('auth.logout')],
-  ['another user signs in', 'user_change', () => signIn('ada')],
-  ['nobody has touched the panel for half an hour', 'timeout', () => stations.clock.pass(30 * 60_000 + 1)],
+  ['another user signs in', 'user_change', () => panel.signIn('eve')],
+  ['nobody has touched the panel for half an hour', 'timeout', () => station.clock.pass(30 * 60_000 + 1)],
   ['the project changes', 'unload', () => engine.deployPackage(packageBytes, 'cli')],
   ['the engine stops', 'stop', () => engine.stop()],
 ])('a held output goes off when %s', async (_case, reason, end) => {
   await holdBoth()
   await end()
-  const { audit } = (reason === 'stop' ? await stations.start() : engine).parts.stores
+  const { audit } = (reason === 'stop' ? await station.start() : engine).parts.stores
   await vi.waitFor(() => {
     const releases = audit.query({ action: 'tag.write', limit: 2 })
     expect(releases.map(({ target, newValue, comment }) => [target, newValue, comment]).sort()).toEqual([
@@ -64,28 +59,26 @@ test.each<[string, string, () => unknown]>([
 
 test('an output that the device does not switch off raises an alarm until it does', async () => {
   await holdBoth()
-  device.failure = () => 'write timeout'
+  device.respond = () => 'write timeout'
   await panel.call('tags.releaseAll')
   await vi.waitFor(() => expect(heldAlarm(engine)).toMatchObject({ active: true, value: true }), 30_000)
   expect(engine.parts.tags.get('$System.HeldReleaseFailed')).toMatchObject({ sub: 'Valve' })
-  device.failure = () => undefined
+  device.respond = () => undefined
   await vi.waitFor(() => expect(heldAlarm(engine)).toMatchObject({ active: false }), 30_000)
   expect(device.written.at(-1)).toEqual(['Valve', false])
 })
 
 test('the alarm is there in the next project too', async () => {
   await holdBoth()
-  device.failure = () => 'write timeout'
+  device.respond = () => 'write timeout'
   await engine.deployPackage(packageBytes, 'cli')
   expect(heldAlarm(engine)).toMatchObject({ active: true })
 })
 
 test('a device that never answers does not keep the engine from stopping, and the next start tells of it', async () => {
   await holdBoth()
-  device.failure = () => new Promise(() => {})
+  device.respond = () => new Promise(() => {})
   await engine.stop()
-  expect(stations.lines).toContainEqual(
-    expect.stringMatching(/^error: Valve: the safe value false could not/),
-  )
-  expect(heldAlarm(await stations.start())).toMatchObject({ acked: false })
+  expect(station.lines).toContainEqual(expect.stringMatching(/^error: Valve: the safe value false could not/))
+  expect(heldAlarm(await station.start())).toMatchObject({ acked: false })
 })

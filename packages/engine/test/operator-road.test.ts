@@ -9,7 +9,9 @@ import { hashUsers, type ProjectDocument, packKit, sealPasswords } from '@zelmor
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { argon2Hasher } from '../src/accounts/sign-in.ts'
 import type { Engine } from '../src/engine.ts'
-import { Client, memory, packageOf, plant, signer, TestStations } from './small-plant.ts'
+import { plant } from '../test-support/small-plant.ts'
+import { memoryTag, opc, packageOf, signer } from '../test-support/test-project.ts'
+import { type TestClient, TestStation } from '../test-support/test-station.ts'
 
 const document: ProjectDocument = {
   ...plant,
@@ -21,15 +23,15 @@ const document: ProjectDocument = {
       areas: ['tank'],
     },
   ],
-  tags: [...plant.tags!, memory('Office.Lamp', { area: 'office' })],
+  tags: [...plant.tags!, memoryTag('Office.Lamp', { area: 'office' })],
 }
 
-const stations = new TestStations()
-const { clock } = stations
+const station = new TestStation()
+const { clock } = station
 let users: Awaited<ReturnType<typeof hashUsers>>
 let engine: Engine
-let eva: Client
-let ada: Client
+let eva: TestClient
+let ada: TestClient
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 const signInAda = () => ada.call('auth.login', { username: 'ada', password: 'ada-secret' })
@@ -45,11 +47,11 @@ beforeAll(async () => {
     ],
     argon2Hasher.hash,
   )
-  engine = await stations.start()
-  eva = new Client(engine, 'panel')
-  ada = new Client(engine, 'office')
+  engine = await station.start()
+  eva = station.connect()
+  ada = station.connect()
 })
-afterAll(() => stations.close())
+afterAll(() => station.close())
 
 /** Back to where every test begins: an empty tank, and both users signed in. */
 beforeEach(async () => {
@@ -73,7 +75,7 @@ test('an empty station takes its first project from whoever stands before it, an
 })
 
 test('who has signed in reads the project as far as the own rights go', async () => {
-  const stranger = new Client(engine)
+  const stranger = station.connect()
   expect(await stranger.refusal('project.get')).toBe('forbidden')
   expect(await stranger.refusal('auth.loginWithPin', { username: 'eva', pin: '1357' })).toBe(
     'bad_credentials',
@@ -99,7 +101,7 @@ test('a write reaches the device and everyone who watches the tag', async () => 
   await ada.event('tags', ({ Level }) => Level?.v === 62.5)
   await ada.event('tags', ({ Double }) => Double?.v === 125)
   await ada.event('tags', ({ Valve }) => Valve?.v === true)
-  expect(stations.devices.at(-1)!.written).toEqual([['Valve', true]])
+  expect(station.devices.at(-1)!.written).toEqual([['Valve', true]])
 })
 
 test.each([
@@ -209,22 +211,12 @@ test('a report tells of the hour, and the audit trail holds', async () => {
 
 test('a kit brings site values and sealed passwords, and the release before it comes back', async () => {
   const identity = await ada.call<SealIdentity>('station.identity')
-  const opc = {
-    id: 'opc',
-    name: 'OPC',
-    driver: 'opcua' as const,
-    params: {
-      endpointUrl: 'opc.tcp://192.0.2.2',
-      auth: 'username' as const,
-      username: 'zm',
-      secretRef: 'opc',
-    },
-  }
+  const secured = { ...opc, params: { ...opc.params, secretRef: 'opc' } }
   const packageBytes = packageOf(
     {
       ...document,
       name: 'Small plant ${LINE}',
-      connections: [...plant.connections!, opc],
+      connections: [...plant.connections!, secured],
       variables: [{ name: 'LINE', required: true }],
     },
     users,
@@ -245,7 +237,7 @@ test('a kit brings site values and sealed passwords, and the release before it c
   const deployed = await ada.call<DeployResult>('project.deploy', { data, station: 'B' })
   expect(deployed).toMatchObject({ signedOut: true, secrets: { refs: ['opc'], unlock: 'station' } })
   expect(engine.parts.state).toMatchObject({ running: { name: 'Small plant B' } })
-  expect(stations.devices.at(-1)).toMatchObject({
+  expect(station.devices.at(-1)).toMatchObject({
     connection: { id: 'opc' },
     extra: { password: 'opc-secret' },
   })

@@ -1,25 +1,21 @@
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { newSigner, packKit, packProject, sealPasswords } from '@zelmora/project-schema/test-support'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { packKit, sealPasswords } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { packageOf, signer, unknownPassword } from '../../test-support/test-project.ts'
+import { startTestStation, type TestStation } from '../../test-support/test-station.ts'
 import { bundleForNode, startChild } from '../../test-support/typescript-child.ts'
 import { watchWrites } from '../../test-support/watched-writes.ts'
-import { Engine } from '../engine.ts'
 
 const unlockCode = '0123456789ABCDEFGHJK'
-const signer = newSigner()
-const password = `$argon2id$v=19$m=19456,t=2,p=1$${'a'.repeat(22)}$${'b'.repeat(43)}`
 
 /** A kit whose project, site file, passwords and accounts all tell the release that they belong to. */
 function kitOf(release: string): Uint8Array {
-  const packageBytes = packProject(
-    { id: 'plant', name: release, variables: [{ name: 'RELEASE', required: true }] },
-    [{ username: release, roles: ['admin'], password }],
-    signer,
-  )
+  const packageBytes = packageOf({ name: release, variables: [{ name: 'RELEASE', required: true }] }, [
+    { username: release, roles: ['admin'], password: unknownPassword },
+  ])
   return packKit({
     packageBytes,
     signer,
@@ -28,30 +24,21 @@ function kitOf(release: string): Uint8Array {
   })
 }
 
-let folder: string
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'interrupted-'))
-})
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
-
-async function startEngine(dataDir = folder): Promise<Engine> {
-  const engine = new Engine({ dataDir, log: () => {} })
-  await engine.start()
-  return engine
+function deploy({ clock, engine }: TestStation, release: string) {
+  // The files of a deploy are told apart by their time.
+  clock.pass(1000)
+  return engine.deployKit(kitOf(release), 'Line 1', 'cli', undefined, { unlockCode })
 }
 
-const deploy = (engine: Engine, release: string) =>
-  engine.deployKit(kitOf(release), 'Line 1', 'cli', undefined, { unlockCode })
-
 /** Deploys while `fails` decides about each write. */
-async function deployWhile(engine: Engine, release: string, fails: (write: number) => boolean) {
+async function deployWhile(station: TestStation, release: string, fails: (write: number) => boolean) {
   let writes = 0
   const endWatch = watchWrites((call) => {
     writes += 1
     if (fails(writes)) throw new Error(`ENOSPC: no space left on device, ${call}`)
   })
   try {
-    await deploy(engine, release)
+    await deploy(station, release)
     return { succeeded: true, writes }
   } catch {
     return { succeeded: false, writes }
@@ -61,7 +48,7 @@ async function deployWhile(engine: Engine, release: string, fails: (write: numbe
 }
 
 /** The release that each part of the station is of. */
-const releasesOf = ({ parts }: Engine) => ({
+const releasesOf = ({ parts }: TestStation) => ({
   project: parts.state.project?.name,
   site: parts.state.site.values.RELEASE,
   password: parts.keys.secrets.get('plc'),
@@ -77,47 +64,44 @@ const whole = (release: string) => ({
 const empty = { project: undefined, site: undefined, password: undefined, accounts: [] }
 
 test('one write that fails leaves the old release running, or is of no consequence', async () => {
-  const engine = await startEngine()
-  await deploy(engine, 'release-0')
+  const station = await startTestStation()
+  await deploy(station, 'release-0')
   let current = 'release-0'
   for (let failing = 1; ; failing += 1) {
     const next = `release-${failing}`
-    const { succeeded, writes } = await deployWhile(engine, next, (write) => write === failing)
+    const { succeeded, writes } = await deployWhile(station, next, (write) => write === failing)
     if (succeeded) current = next
-    expect({ failing, ...releasesOf(engine) }).toEqual({ failing, ...whole(current) })
-    expect(readFileSync(join(folder, 'site.json'), 'utf8')).toContain(`"${current}"`)
+    expect({ failing, ...releasesOf(station) }).toEqual({ failing, ...whole(current) })
+    expect(readFileSync(join(station.dataDir, 'site.json'), 'utf8')).toContain(`"${current}"`)
     if (writes < failing) break
   }
-  await engine.stop()
-  const restarted = await startEngine()
-  expect(releasesOf(restarted)).toEqual(whole(current))
-  expect(restarted.parts.stores.audit.verify()).toMatchObject({ ok: true })
-  await restarted.stop()
+  await station.engine.stop()
+  await station.start()
+  expect(releasesOf(station)).toEqual(whole(current))
+  expect(station.parts.stores.audit.verify()).toMatchObject({ ok: true })
 })
 
 test('a disk that takes no more from any write on leaves one whole release for the next start', async () => {
-  let engine = await startEngine()
-  await deploy(engine, 'release-0')
+  const station = await startTestStation()
+  await deploy(station, 'release-0')
   let current = 'release-0'
   for (let last = 0; ; last += 1) {
     const next = `release-${last + 1}`
-    const { succeeded, writes } = await deployWhile(engine, next, (write) => write > last)
-    await engine.stop()
-    engine = await startEngine()
+    const { succeeded, writes } = await deployWhile(station, next, (write) => write > last)
+    await station.engine.stop()
+    await station.start()
     if (succeeded) current = next
-    expect({ last, ...releasesOf(engine) }).toEqual({ last, ...whole(current) })
-    const stored = readdirSync(join(folder, 'deployments'))
+    expect({ last, ...releasesOf(station) }).toEqual({ last, ...whole(current) })
+    const stored = readdirSync(join(station.dataDir, 'deployments'))
     expect(stored.filter((name) => !name.endsWith('.zmproj'))).toEqual([])
     if (writes <= last) break
   }
-  expect(engine.parts.stores.audit.verify()).toMatchObject({ ok: true })
-  await engine.stop()
+  expect(station.parts.stores.audit.verify()).toMatchObject({ ok: true })
 })
 
 test('a process killed during the first deploy leaves an empty station or a whole release', async () => {
-  const child = bundleForNode(
-    fileURLToPath(new URL('../../test-support/deploy-until-killed.ts', import.meta.url)),
-  )
+  const child = bundleForNode('deploy-until-killed')
+  const folder = temporaryFolder()
   const kit = join(folder, 'kit.zmdeploy')
   writeFileSync(kit, kitOf('release-1'))
   const lastWrites = [1, 5, 9, 13, 17, Number.POSITIVE_INFINITY]
@@ -127,10 +111,9 @@ test('a process killed during the first deploy leaves an empty station or a whol
         const dataDir = join(folder, `killed-after-${lastWrite}`)
         const [, signal] = await once(startChild(child, dataDir, kit, unlockCode, String(lastWrite)), 'exit')
         expect(signal).toBe('SIGKILL')
-        const engine = await startEngine(dataDir)
-        const releases = releasesOf(engine)
-        expect(releases).toEqual(engine.isFresh() ? empty : whole('release-1'))
-        await engine.stop()
+        const station = await startTestStation({ dataDir })
+        const releases = releasesOf(station)
+        expect(releases).toEqual(station.engine.isFresh() ? empty : whole('release-1'))
         return releases.project
       }),
     )

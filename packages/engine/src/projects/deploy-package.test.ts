@@ -4,13 +4,14 @@ import type { DeployResult, Inspect } from '@zelmora/plugin-api'
 import { packFiles, packKit, projectPackageFiles, sealPasswords } from '@zelmora/project-schema/test-support'
 import { describe, expect, test } from 'vitest'
 import {
-  anyPassword,
   engineer,
+  memoryTag,
   packageOf,
+  plc,
   signer,
-  startTestStation,
-} from '../../test-support/test-station.ts'
-import { PlayedDriver } from '../connections/connection-test-support.ts'
+  unknownPassword,
+} from '../../test-support/test-project.ts'
+import { startTestStation } from '../../test-support/test-station.ts'
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 const plain = { id: 'plant', name: 'Plant' }
@@ -53,7 +54,7 @@ test('an engineer who deploys is signed out before the answer, unless the deploy
   await expect(client.call('project.deploy', { data: '' })).rejects.toMatchObject({ code: 'error' })
   expect(client.session.user).toBe('eve')
 
-  const next = packageOf({ tags: [{ name: 'T', dataType: 'bool', source: { type: 'memory' } }] })
+  const next = packageOf({ tags: [memoryTag('T')] })
   const { diff, sameAsCurrent } = engine.inspectPackage(next)
   expect({ sameAsCurrent, tags: diff.tags }).toEqual({
     sameAsCurrent: false,
@@ -86,7 +87,7 @@ describe('a package that is refused changes nothing', () => {
     ],
     [
       'without an engineer who can sign in',
-      packageOf({}, [{ username: 'eve', roles: ['admin'], pin: anyPassword }]),
+      packageOf({}, [{ username: 'eve', roles: ['admin'], pin: unknownPassword }]),
       'no_engineer_credential',
       /^No engineer can sign in with this release.*deploy again\.$/,
     ],
@@ -94,7 +95,7 @@ describe('a package that is refused changes nothing', () => {
       'with more errors than one',
       packageOf({
         settings: { startScreen: 'x' },
-        tags: [{ name: 'T', dataType: 'bool', source: { type: 'expression', expr: '(' } }],
+        tags: [memoryTag('T', { source: { type: 'expression', expr: '(' } })],
       }),
       'not_deployable',
       /\(\+\d+ more errors?\)$/,
@@ -118,7 +119,7 @@ describe('a deploy kit', () => {
     packKit({
       packageBytes: packageOf({
         variables: [{ name: 'PLC', default: 'none' }],
-        connections: [{ id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host: '${PLC}' } }],
+        connections: [{ ...plc, params: { host: '${PLC}' } }],
         ...document,
       }),
       signer,
@@ -132,17 +133,16 @@ describe('a deploy kit', () => {
 
   test('that fails gives the old site file and passwords back before the old project', async () => {
     const hosts: unknown[] = []
-    const { audit, dataDir, engine, parts } = await startTestStation({
-      driverFactory(connection, items, _script, extra = {}) {
-        const { host } = connection.params as { host: unknown }
-        if (host === 'broken') {
-          parts.keys.secrets.set('other', 'set meanwhile')
-          throw new Error('no driver')
-        }
-        hosts.push(host)
-        return new PlayedDriver(connection, items, extra)
-      },
-    })
+    const station = await startTestStation()
+    const { audit, dataDir, engine, parts } = station
+    station.beforeDevice = ({ params }) => {
+      const { host } = params as { host: unknown }
+      if (host === 'broken') {
+        parts.keys.secrets.set('other', 'set meanwhile')
+        throw new Error('no driver')
+      }
+      hosts.push(host)
+    }
     const installed = await engine.deployKit(kitOf('first'), 'Line 1', 'cli', undefined, { unlockCode })
     const siteFile = join(dataDir, 'site.json')
     expect(installed).toMatchObject({
@@ -156,6 +156,8 @@ describe('a deploy kit', () => {
       { newValue: '{"releaseId":"release-1","refs":["plc"],"unlock":"code"}' },
     ])
 
+    // The files of a deploy are told apart by their time.
+    station.clock.pass(1000)
     const siteBefore = readFileSync(siteFile, 'utf8')
     await expect(
       engine.deployKit(kitOf('broken'), 'sites/1.json', 'cli', undefined, { unlockCode }),

@@ -1,45 +1,34 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Connection } from '@zelmora/project-schema'
 import { describe, expect, test } from 'vitest'
-import { anyPassword, engineer, packageOf, startTestStation } from '../../test-support/test-station.ts'
-import { PlayedDriver } from '../connections/connection-test-support.ts'
-import type { DriverFactory } from '../connections/driver-process.ts'
+import { engineer, memoryTag, packageOf, plc, unknownPassword } from '../../test-support/test-project.ts'
+import { startTestStation } from '../../test-support/test-station.ts'
 
-const setpoint = {
-  name: 'Setpoint',
-  dataType: 'int16',
-  access: 'RW',
-  source: { type: 'memory', initial: 5 },
-} as const
+const setpoint = memoryTag('Setpoint', { dataType: 'int16', source: { type: 'memory', initial: 5 } })
 const expression = (name: string, expr: string) =>
-  ({ name, dataType: 'float64', access: 'R', source: { type: 'expression', expr } }) as const
-const plc = (host: string) => ({ id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host } }) as const
+  memoryTag(name, { access: 'R', source: { type: 'expression', expr } })
+const plcAt = (host: string) => ({ ...plc, params: { host } })
 
-/** Drivers that cannot be made for the host "broken", and the hosts of those that were. */
-function drivers() {
+/** A station without drivers for the host "broken", and the hosts of the devices that it connected. */
+async function emptyStation() {
+  const station = await startTestStation()
   const hosts: unknown[] = []
-  const made: PlayedDriver[] = []
-  const driverFactory: DriverFactory = (connection: Connection, items, _script, extra = {}) => {
-    const { host } = connection.params as { host: unknown }
+  station.beforeDevice = ({ params }) => {
+    const { host } = params as { host: unknown }
     if (host === 'broken') throw new Error('no driver')
     hosts.push(host)
-    const driver = new PlayedDriver(connection, items, extra)
-    made.push(driver)
-    return driver
   }
-  return { driverFactory, hosts, made }
+  return Object.assign(station, { hosts })
 }
 
 async function runningStation(document = {}) {
-  const { driverFactory, hosts, made } = drivers()
-  const station = await startTestStation({ driverFactory })
+  const station = await emptyStation()
   await station.engine.deployPackage(
-    packageOf({ tags: [setpoint], connections: [plc('old')], ...document }),
+    packageOf({ tags: [setpoint], connections: [plcAt('old')], ...document }),
     'cli',
   )
   station.parts.tags.set('Setpoint', { v: 42, q: 'good', ts: 1 })
-  return { ...station, hosts, made }
+  return station
 }
 
 describe('a project that cannot be prepared leaves the running one alone', () => {
@@ -51,7 +40,7 @@ describe('a project that cannot be prepared leaves the running one alone', () =>
     ],
     [
       'an initial value that is none',
-      [{ ...setpoint, name: 'Other', source: { type: 'memory', initial: 'abc' } } as const],
+      [memoryTag('Other', { dataType: 'int16', source: { type: 'memory', initial: 'abc' } })],
       'Project could not be loaded: "abc" is not a number',
     ],
   ])('%s', async (_name, tags, message) => {
@@ -70,7 +59,7 @@ describe('a project that cannot be prepared leaves the running one alone', () =>
 test('a project that fails once the other is down brings that one back with its values', async () => {
   const { connect, engine, hosts, lines, parts } = await runningStation()
   const { events } = connect()
-  const failing = packageOf({ name: 'Next', connections: [plc('broken')] })
+  const failing = packageOf({ name: 'Next', connections: [plcAt('broken')] })
   await expect(engine.deployPackage(failing, 'cli')).rejects.toMatchObject({
     code: 'not_deployable',
     message: 'Project could not be loaded: no driver',
@@ -85,9 +74,9 @@ test('a project that fails once the other is down brings that one back with its 
 
 test('what a script leaves while the connections end is not there for the next project', async () => {
   const script = (code: string) => ({ id: 's', name: 'S', trigger: { type: 'action' as const }, code })
-  const { engine, made, parts } = await runningStation({ scripts: [script("runtime.set('mode', 'old')")] })
+  const { engine, devices, parts } = await runningStation({ scripts: [script("runtime.set('mode', 'old')")] })
   const run = () => parts.scripts.run('s', { type: 'action' })
-  made[0]!.stop = async () => {
+  devices[0]!.stop = async () => {
     expect(run().ok).toBe(true)
   }
   await engine.deployPackage(packageOf({ scripts: [script("return runtime.get('mode')")] }), 'cli')
@@ -95,10 +84,9 @@ test('what a script leaves while the connections end is not there for the next p
 })
 
 test('without a project before, a failed one leaves none, and the station is still empty', async () => {
-  const { driverFactory } = drivers()
-  const { connect, engine, parts } = await startTestStation({ driverFactory })
+  const { connect, engine, parts } = await emptyStation()
   const { session } = connect()
-  await expect(engine.deployPackage(packageOf({ connections: [plc('broken')] }), 'cli')).rejects.toThrow(
+  await expect(engine.deployPackage(packageOf({ connections: [plcAt('broken')] }), 'cli')).rejects.toThrow(
     'no driver',
   )
   expect(parts.state.project).toBeUndefined()
@@ -110,7 +98,7 @@ test('without a project before, a failed one leaves none, and the station is sti
 test('a reload takes the site file as it is now, and records who asked for it', async () => {
   const { audit, connect, dataDir, hosts, parts } = await runningStation({
     variables: [{ name: 'PLC', default: 'old' }],
-    connections: [plc('${PLC}')],
+    connections: [plcAt('${PLC}')],
   })
   const client = connect('eve')
   const siteFile = join(dataDir, 'site.json')
@@ -134,7 +122,7 @@ test('accounts follow the package: whoever is no longer the same signs in again'
   const users = ['gone', 'promoted', 'renamed', 'same'].map((username) => ({
     username,
     roles: ['admin'],
-    password: anyPassword,
+    password: unknownPassword,
   }))
   const { connect, engine } = await startTestStation()
   const witness = connect()
@@ -149,7 +137,7 @@ test('accounts follow the package: whoever is no longer the same signs in again'
     (typeof users)[0],
   ]
   const next = [
-    { ...promoted, roles: ['admin', 'more'], pin: anyPassword },
+    { ...promoted, roles: ['admin', 'more'], pin: unknownPassword },
     { ...renamed, displayName: 'Renamed' },
     same,
   ]
@@ -192,7 +180,7 @@ test('a preview runs a document with errors, and nobody else may', async () => {
 
 test('an engine that stops lets no load go on', async () => {
   const { engine, hosts, parts } = await runningStation()
-  const load = engine.deployPackage(packageOf({ connections: [plc('new')] }), 'cli')
+  const load = engine.deployPackage(packageOf({ connections: [plcAt('new')] }), 'cli')
   const refused = expect(load).rejects.toThrow('the engine stops')
   await engine.stop()
   await refused

@@ -2,16 +2,17 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { packFiles, projectPackageFiles } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
-import { engineer, packageOf, signer, startTestStation } from '../../test-support/test-station.ts'
+import { engineer, packageOf, signer } from '../../test-support/test-project.ts'
+import { startTestStation, type TestStation } from '../../test-support/test-station.ts'
 import { metaGet } from '../runtime-database/runtime-database.ts'
 
-type Station = Awaited<ReturnType<typeof startTestStation>>
-
-const stored = ({ dataDir }: Station) => readdirSync(join(dataDir, 'deployments')).sort()
-const inUse = ({ parts }: Station) =>
+const stored = ({ dataDir }: TestStation) => readdirSync(join(dataDir, 'deployments')).sort()
+const inUse = ({ parts }: TestStation) =>
   ['currentDeployment', 'lastKnownGood'].map((key) => metaGet(parts.stores.db, key))
 
-async function deploy({ engine }: Station, name: string): Promise<string> {
+async function deploy({ clock, engine }: TestStation, name: string): Promise<string> {
+  // The files are told apart, and put in order, by the time in their names.
+  clock.pass(1000)
   return (await engine.deployPackage(packageOf({ name }, [{ ...engineer, username: name }]), 'cli')).file
 }
 
@@ -92,22 +93,22 @@ test('a station whose package is gone starts with the one before and says so', a
   rmSync(join(dataDir, 'deployments', second))
   writeFileSync(join(dataDir, 'deployments', 'half.zmproj.staging'), 'x')
 
-  const restarted = await startTestStation({ dataDir })
-  expect(restarted.parts.state.project?.name).toBe('first')
-  expect(inUse(restarted)).toEqual([second, first])
-  expect(stored(restarted)).toEqual([first])
+  await station.start()
+  expect(station.parts.state.project?.name).toBe('first')
+  expect(inUse(station)).toEqual([second, first])
+  expect(stored(station)).toEqual([first])
   const told = [
     'warn: removed unpromoted deployment half.zmproj.staging (the engine stopped before it was activated)',
     `error: could not resume deployment ${second}: the package file is missing`,
     `error: resumed the last-known-good deployment ${first} because ${second} could not be resumed; deploy or roll back to fix`,
   ]
-  expect(restarted.lines.filter((line) => told.includes(line))).toEqual(told)
-  await restarted.engine.stop()
+  expect(station.lines.filter((line) => told.includes(line))).toEqual(told)
+  await station.engine.stop()
 
   const file = join(dataDir, 'deployments', first)
   const bytes = readFileSync(file)
   writeFileSync(file, bytes.subarray(0, -30))
-  const empty = await startTestStation({ dataDir })
-  expect(empty.parts.state.project).toBeUndefined()
-  expect(empty.engine.isFresh()).toBe(false)
+  await station.start()
+  expect(station.parts.state.project).toBeUndefined()
+  expect(station.engine.isFresh()).toBe(false)
 })

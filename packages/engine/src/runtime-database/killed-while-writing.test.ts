@@ -1,19 +1,15 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { bundleForNode, startChild } from '../../test-support/typescript-child.ts'
 import { Auth } from '../accounts/accounts.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { openRuntimeDb } from './runtime-database.ts'
 
 test('a process killed while it writes leaves whole accounts and an unbroken audit trail', async () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'killed-'))
-  const writer = bundleForNode(
-    fileURLToPath(new URL('../../test-support/write-until-killed.ts', import.meta.url)),
-  )
+  const dataDir = temporaryFolder()
+  const writer = bundleForNode('write-until-killed')
   try {
     for (let kill = 1; kill <= 4; kill++) {
       const child = startChild(writer, dataDir)
@@ -35,7 +31,6 @@ test('a process killed while it writes leaves whole accounts and an unbroken aud
       db.close()
     }
   } finally {
-    rmSync(dataDir, { recursive: true, force: true })
     rmSync(writer)
   }
 })

@@ -1,0 +1,24 @@
+import type { Clock } from '../src/base/clock.ts'
+
+/** Stands still until a test lets time pass, so that nothing depends on how fast the machine is. */
+export class TestClock implements Clock {
+  #wall: number
+  #monotonic = 1000
+
+  constructor(start = Date.UTC(2025, 5, 2, 12)) {
+    this.#wall = start
+  }
+
+  now = () => this.#wall
+  monotonic = () => this.#monotonic
+
+  pass(ms: number): void {
+    this.#wall += ms
+    this.#monotonic += ms
+  }
+
+  /** Sets the time of day ahead, or back, as a correction does. */
+  correct(ms: number): void {
+    this.#wall += ms
+  }
+}
