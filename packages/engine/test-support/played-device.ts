@@ -1,8 +1,7 @@
 import { EventEmitter } from 'node:events'
-import type { TagValue } from '@zelmora/plugin-api'
+import type { BrowseNode, DriverDiagnostics, DriverStatus, TagValue } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import type {
-  DriverDiagnostics,
   DriverEvents,
   DriverFactory,
   DriverItem,
@@ -17,7 +16,7 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
   readonly connection: Connection
   readonly items: readonly DriverItem[]
   extra: Record<string, unknown>
-  status = 'stopped'
+  status: DriverStatus = 'stopped'
   lastError: string | undefined
   diag: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
   restarts = 0
@@ -54,7 +53,7 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
     this.report('stopped')
   }
 
-  report(status: string, lastError?: string): void {
+  report(status: DriverStatus, lastError?: string): void {
     this.status = status
     this.lastError = lastError
     this.emit('status', status)
@@ -79,6 +78,8 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
     this.extra = extra
   }
 
-  browse = async (nodeId: string) => [nodeId]
+  browse = async (nodeId: string): Promise<BrowseNode[]> => [
+    { nodeId, browseName: nodeId, displayName: nodeId, nodeClass: 'Object', hasChildren: true },
+  ]
   refreshDiag(): void {}
 }

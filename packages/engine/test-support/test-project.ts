@@ -68,7 +68,7 @@ export const testProject = (document: object): Project =>
   Project.parse({ schemaVersion: SCHEMA_VERSION, id: 'p', name: 'P', ...document })
 
 /** The state of a station that runs this project. */
-export function runningState(document: object): ProjectState & { project: Project; running: Project } {
+export function runningState(document: object): ProjectState & { project: Project } {
   const project = testProject(document)
   return { project, running: project, site: { values: {}, issues: [] } }
 }

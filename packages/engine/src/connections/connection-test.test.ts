@@ -1,14 +1,16 @@
 import { Connection } from '@zelmora/project-schema'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { connectionStation } from '../../test-support/connection-station.ts'
+import type { PlayedDevice } from '../../test-support/played-device.ts'
+import { opc, plc } from '../../test-support/test-project.ts'
 import { testConnection } from './connection-test.ts'
-import { connectionStation, opc, type PlayedDriver, plc } from './connection-test-support.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const reading = { id: '__probe', v: 1, q: 'good' as const, ts: 1 }
 
-test.each<[string, (driver: PlayedDriver) => void, object]>([
+test.each<[string, (driver: PlayedDevice) => void, object]>([
   [
     'a device that answers',
     (driver) => {
@@ -42,7 +44,7 @@ test.each<[string, (driver: PlayedDriver) => void, object]>([
 ])('%s', async (_name, play, expected) => {
   const station = connectionStation({})
   const result = testConnection(station, Connection.parse({ ...plc, enabled: false }))
-  const [driver] = station.made
+  const [driver] = station.devices
   expect(driver).toMatchObject({ connection: { enabled: true, pollMs: 200 }, running: 1 })
   play(driver!)
   await vi.runAllTimersAsync()
@@ -54,7 +56,7 @@ test('signs in with the stored password', async () => {
   const station = connectionStation({})
   station.passwords.set('connection:opc', 'secret')
   const result = testConnection(station, Connection.parse(opc))
-  expect(station.made[0]).toMatchObject({ extra: { password: 'secret' }, items: [{ address: 'i=2258' }] })
+  expect(station.devices[0]).toMatchObject({ extra: { password: 'secret' }, items: [{ address: 'i=2258' }] })
   await vi.runAllTimersAsync()
   await result
 })

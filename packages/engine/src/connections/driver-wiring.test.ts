@@ -1,7 +1,11 @@
 import { applyVars } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
+import { connectionStation } from '../../test-support/connection-station.ts'
+import { deviceTag, opc, plc } from '../../test-support/test-project.ts'
 import { connectionStates } from './connection-states.ts'
-import { connectionStation, deviceTag, opc, plc } from './connection-test-support.ts'
+
+const input = (name: string, fields: Parameters<typeof deviceTag>[1] = {}) =>
+  deviceTag(name, { dataType: 'int16', access: 'R', ...fields })
 
 const start = (document: object) => {
   const station = connectionStation(document)
@@ -14,12 +18,16 @@ const good = (id: string, v: number) => ({ id, v, q: 'good' as const, ts: 1 })
 test('each enabled connection gets a driver with its tags and its password', () => {
   const station = connectionStation({
     connections: [plc, opc, { ...plc, id: 'off', enabled: false }],
-    tags: [deviceTag('A'), deviceTag('B', 'opc'), deviceTag('C')],
+    tags: [
+      input('A'),
+      input('B', { source: { type: 'device', connectionId: 'opc', address: 'i=1' } }),
+      input('C'),
+    ],
   })
   station.passwords.set('connection:opc', 'secret')
   station.drivers.startAll(station.state.running!)
   expect(
-    station.made.map(({ connection, extra, items, running }) => [
+    station.devices.map(({ connection, extra, items, running }) => [
       connection.id,
       items.map(({ id }) => id),
       extra,
@@ -32,17 +40,17 @@ test('each enabled connection gets a driver with its tags and its password', () 
 })
 
 test('the alarms of one message are stored together, after its last value', () => {
-  const alarm = { id: 'HI', type: 'HI', limit: 5, classId: 'high', message: 'High' }
-  const { made, stores, tags } = start({
+  const alarm = { id: 'HI', type: 'HI' as const, limit: 5, classId: 'high', message: 'High' }
+  const { devices, stores, tags } = start({
     connections: [plc],
-    tags: [deviceTag('A', 'plc', { alarms: [alarm] }), deviceTag('B', 'plc', { alarms: [alarm] })],
+    tags: [input('A', { alarms: [alarm] }), input('B', { alarms: [alarm] })],
   })
   const seen: unknown[] = []
   stores.alarms.on('event', ({ key }) => {
     // Whoever reacts may write audit rows: no transaction that could still roll back is open.
     seen.push([key, tags.get('B')?.v, stores.db.inTransaction])
   })
-  made[0]!.emit('values', [good('A', 9), good('B', 9), good('Unknown', 9)])
+  devices[0]!.emit('values', [good('A', 9), good('B', 9), good('Unknown', 9)])
   expect(seen).toEqual([
     ['A:HI', 9, false],
     ['B:HI', 9, false],
@@ -50,8 +58,8 @@ test('the alarms of one message are stored together, after its last value', () =
 })
 
 test('trouble of a driver marks its tags and is told in full to engineers alone', () => {
-  const { lines, log, made, tags } = start({ connections: [plc], tags: [deviceTag('A')] })
-  const [driver] = made
+  const { lines, log, devices, tags } = start({ connections: [plc], tags: [input('A')] })
+  const [driver] = devices
   driver!.emit('values', [good('A', 1)])
   driver!.report('connected')
   expect(tags.get('A')).toMatchObject({ v: 1, q: 'good' })
@@ -83,8 +91,8 @@ test('trouble of a driver marks its tags and is told in full to engineers alone'
 })
 
 test('a driver that was being restarted when the project changed stays stopped and is not heard any more', async () => {
-  const { drivers, made, state, tags } = start({ connections: [plc], tags: [deviceTag('A')] })
-  const [old] = made
+  const { drivers, devices, state, tags } = start({ connections: [plc], tags: [input('A')] })
+  const [old] = devices
   let exited = () => {}
   old!.exit = new Promise((resolve) => {
     exited = resolve
@@ -94,28 +102,28 @@ test('a driver that was being restarted when the project changed stays stopped a
   exited()
   await expect(restart).rejects.toMatchObject({ code: 'not_found', message: 'Connection not running' })
   await swap
-  expect(made.map(({ running }) => running)).toEqual([0, 1])
+  expect(devices.map(({ running }) => running)).toEqual([0, 1])
   old!.emit('values', [good('A', 7)])
   expect(tags.get('A')?.v).toBeNull()
 })
 
 test('restarts at the same time leave one process', async () => {
-  const { drivers, made } = start({ connections: [plc] })
+  const { drivers, devices } = start({ connections: [plc] })
   await Promise.all([drivers.restart('plc'), drivers.restart('plc')])
-  expect(made[0]!.running).toBe(1)
+  expect(devices[0]!.running).toBe(1)
   await drivers.restart('plc')
-  expect(made[0]!.running).toBe(1)
+  expect(devices[0]!.running).toBe(1)
   await expect(drivers.restart('other')).rejects.toMatchObject({ code: 'not_found' })
 })
 
 test('a new password restarts the drivers that read it', async () => {
-  const { drivers, made, passwords } = start({ connections: [plc, opc] })
+  const { drivers, devices, passwords } = start({ connections: [plc, opc] })
   const stops: string[] = []
-  for (const driver of made) driver.on('status', () => stops.push(driver.connection.id))
+  for (const driver of devices) driver.on('status', () => stops.push(driver.connection.id))
   passwords.set('connection:opc', 'new')
   await drivers.restartUsing(['connection:opc', 'connection:plc'])
   expect(stops).toEqual(['opc'])
-  expect(made[1]).toMatchObject({ extra: { password: 'new' }, running: 1 })
+  expect(devices[1]).toMatchObject({ extra: { password: 'new' }, running: 1 })
 })
 
 test.each([
@@ -128,11 +136,11 @@ test.each([
       { ...plc, id: 'other' },
     ],
   })
-  const { drivers, lines, made, state } = station
+  const { drivers, lines, devices, state } = station
   const site = { values, issues: [], source: '/site.json' }
   Object.assign(state, { site, running: applyVars(state.project!, values) })
   drivers.startAll(state.running!)
-  expect(made.map(({ connection }) => connection.id)).toEqual(['other'])
+  expect(devices.map(({ connection }) => connection.id)).toEqual(['other'])
   const [refused] = connectionStates(station)
   expect(refused!.diag.status).toBe('error')
   expect(refused!.diag.lastError).toContain(message)

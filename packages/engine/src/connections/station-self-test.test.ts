@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { connectionStation } from './connection-test-support.ts'
+import { connectionStation } from '../../test-support/connection-station.ts'
+import { TestClock } from '../../test-support/test-clock.ts'
 import { checkArgon2, checkDriverHost, checkSqlite, StationSelfTest } from './station-self-test.ts'
 
 let failures: string[]
@@ -12,15 +13,15 @@ afterEach(() => void vi.useRealTimers())
 
 test('one run serves everyone for half a minute', async () => {
   const station = connectionStation({})
-  let now = 0
-  const selfTest = new StationSelfTest({ ...station, clock: { monotonic: () => now } })
+  const clock = new TestClock()
+  const selfTest = new StationSelfTest({ ...station, clock })
   const first = selfTest.run()
-  station.made[0]!.emit('ready')
+  station.devices[0]!.emit('ready')
   expect(await first).toEqual({ ok: true, argon2: true, sqlite: true, driverHost: true })
-  expect(station.made[0]!.running).toBe(0)
-  now = 29_999
+  expect(station.devices[0]!.running).toBe(0)
+  clock.pass(29_999)
   expect(selfTest.run()).toBe(first)
-  now = 30_000
+  clock.pass(1)
   delete station.options.driverFactory
   expect(await selfTest.run()).toEqual({ ok: false, argon2: true, sqlite: true, driverHost: false })
   expect(station.lines.at(-1)).toMatch(/^error: station self-test: driver host: /)
@@ -46,10 +47,10 @@ test('the database check leaves nothing behind and survives a closed database', 
 
 test('a driver host that says nothing is named', async () => {
   vi.useFakeTimers()
-  const { made, options } = connectionStation({})
+  const { devices, options } = connectionStation({})
   const check = checkDriverHost(options.driverFactory, '', report)
   await vi.runAllTimersAsync()
   expect(await check).toBe(false)
-  expect(made[0]!.running).toBe(0)
+  expect(devices[0]!.running).toBe(0)
   expect(failures).toEqual(['driver host: no ready message within 10 s (no driver host path)'])
 })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { action, screenWith, script, scriptStation } from '../scripts/script-test-support.ts'
+import { action, screenWith, script, scriptStation } from '../../test-support/script-station.ts'
 import type { Session } from '../sessions/session.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>

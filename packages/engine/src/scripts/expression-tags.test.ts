@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { scriptStation } from '../../test-support/script-station.ts'
+import { memoryTag } from '../../test-support/test-project.ts'
 import { ExpressionTags } from './expression-tags.ts'
-import { memoryTag, scriptStation } from './script-test-support.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
 afterEach(() => {

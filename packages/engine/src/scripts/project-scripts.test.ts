@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { action, onChange, script, scriptStation } from '../../test-support/script-station.ts'
+import { memoryTag } from '../../test-support/test-project.ts'
 import { DbCallError } from '../base/errors.ts'
-import { action, memoryTag, onChange, script, scriptStation } from './script-test-support.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
 afterEach(() => {

@@ -1,36 +1,24 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { reading } from '../../test-support/played-device.ts'
+import { deviceTag, element, plc, screen } from '../../test-support/test-project.ts'
+import { writeStation } from '../../test-support/write-station.ts'
 import type { Session } from '../sessions/session.ts'
 import { clickActionOf, type HoldRequest, startHold } from './start-hold.ts'
-import { output, plc, reading, writeStation } from './write-test-support.ts'
 
-const button = (id: string, ...click: object[]) => ({
-  id,
-  type: 'core.button',
-  x: 0,
-  y: 0,
-  w: 9,
-  h: 9,
-  events: { click },
-})
+const button = (id: string, ...click: object[]) => element(id, 'core.button', { events: { click } })
 
 const document = {
   connections: [plc],
-  tags: [output('Motor'), output('Pump'), output('Speed', { dataType: 'int16', max: 100 })],
+  tags: [deviceTag('Motor'), deviceTag('Pump'), deviceTag('Speed', { dataType: 'int16', max: 100 })],
   screens: [
-    {
-      id: 'main',
-      name: 'Main',
-      width: 100,
-      height: 100,
-      elements: [
-        button(
-          'jog',
-          { type: 'momentary', tag: 'Motor', maxHoldMs: 2000 },
-          { type: 'momentary', tag: 'Pump', pulseMs: 100 },
-        ),
-        button('any', { type: 'momentary', tag: '{pump}.Run', pulseMs: 300 }),
-      ],
-    },
+    screen('main', [
+      button(
+        'jog',
+        { type: 'momentary', tag: 'Motor', maxHoldMs: 2000 },
+        { type: 'momentary', tag: 'Pump', pulseMs: 100 },
+      ),
+      button('any', { type: 'momentary', tag: '{pump}.Run', pulseMs: 300 }),
+    ]),
   ],
 }
 

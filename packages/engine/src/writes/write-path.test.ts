@@ -1,58 +1,53 @@
 import { Tag } from '@zelmora/project-schema'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { reading } from '../../test-support/played-device.ts'
+import { deviceTag, element, memoryTag, plc, screen } from '../../test-support/test-project.ts'
+import { writeStation } from '../../test-support/write-station.ts'
 import { newCorrelationId } from './audit-meta.ts'
 import type { WriteRequest } from './write-request.ts'
-import { output, plc, reading, writeStation } from './write-test-support.ts'
 
-const element = (id: string, fields: object) => ({
-  id,
-  type: 'core.button',
-  x: 0,
-  y: 0,
-  w: 9,
-  h: 9,
-  ...fields,
-})
 const clicks = (...actions: object[]) => ({ events: { click: actions } })
-const memory = { source: { type: 'memory' } }
 
 const document = {
   settings: { writePolicy: { mode: 'riskClasses' } },
   connections: [plc, { ...plc, id: 'off', enabled: false }, { ...plc, id: 'slow', pollMs: 1000 }],
   tags: [
-    output('Pump'),
-    output('Level', {
+    deviceTag('Pump'),
+    deviceTag('Level', {
       dataType: 'int16',
       min: 5,
       max: 90,
       scaling: { rawMin: 0, rawMax: 1000, euMin: 0, euMax: 100, clamp: true },
     }),
-    output('Tank', {
+    deviceTag('Tank', {
       dataType: 'float64',
       scaling: { rawMin: 0, rawMax: 10, euMin: 0, euMax: 50, clamp: true },
     }),
-    output('North', { area: 'north' }),
-    output('Watched', { riskClass: 'monitor' }),
-    output('Valve', { riskClass: 'critical' }),
-    output('Unplugged', { source: { type: 'device', connectionId: 'off', address: 'C2' } }),
-    output('Shown', { access: 'R' }),
-    output('Result', { dataType: 'float64', access: 'R', ...memory }),
-    output('Mode', { dataType: 'int16', ...memory }),
-    output('Sum', { source: { type: 'expression', expr: '1' } }),
+    deviceTag('North', { area: 'north' }),
+    deviceTag('Watched', { riskClass: 'monitor' }),
+    deviceTag('Valve', { riskClass: 'critical' }),
+    deviceTag('Unplugged', { source: { type: 'device', connectionId: 'off', address: 'C2' } }),
+    deviceTag('Shown', { access: 'R' }),
+    memoryTag('Result', { access: 'R' }),
+    memoryTag('Mode', { dataType: 'int16' }),
+    deviceTag('Sum', { source: { type: 'expression', expr: '1' } }),
   ],
   screens: [
-    {
-      id: 'main',
-      name: 'Main',
-      width: 100,
-      height: 100,
-      elements: [
-        element('guarded', { permission: 'engineer', ...clicks({ type: 'toggle', tag: 'Pump' }) }),
-        element('asks', { confirmOverride: 'afterEntry', ...clicks({ type: 'toggle', tag: '{pump}.Run' }) }),
-        element('slider', { type: 'core.slider', bindings: { value: { tag: 'Valve' } } }),
-        element('free', { confirmOverride: 'none', bindings: { value: { expr: 'tag("Valve") ? 1 : 0' } } }),
-      ],
-    },
+    screen('main', [
+      element('guarded', 'core.button', {
+        permission: 'engineer',
+        ...clicks({ type: 'toggle', tag: 'Pump' }),
+      }),
+      element('asks', 'core.button', {
+        confirmOverride: 'afterEntry',
+        ...clicks({ type: 'toggle', tag: '{pump}.Run' }),
+      }),
+      element('slider', 'core.slider', { bindings: { value: { tag: 'Valve' } } }),
+      element('free', 'core.button', {
+        confirmOverride: 'none',
+        bindings: { value: { expr: 'tag("Valve") ? 1 : 0' } },
+      }),
+    ]),
   ],
 }
 
@@ -217,7 +212,7 @@ test('an operator sees a fresh good value before confirming', () => {
 test('the stale limit follows the polls of the connection', () => {
   const { options, writes } = station
   const onConnection = (connectionId: string) =>
-    Tag.parse(output('T', { source: { type: 'device', connectionId, address: 'C1' } }))
+    Tag.parse(deviceTag('T', { source: { type: 'device', connectionId, address: 'C1' } }))
   const limits = () => ['plc', 'slow', 'gone'].map((id) => writes.staleLimitMs(onConnection(id)))
   expect(limits()).toEqual([2000, 3000, undefined])
   options.confirmStaleMs = 700

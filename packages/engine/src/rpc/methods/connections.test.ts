@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
-import { connectionStation, plc } from '../../connections/connection-test-support.ts'
+import { connectionStation } from '../../../test-support/connection-station.ts'
+import { plc } from '../../../test-support/test-project.ts'
 import type { Session } from '../../sessions/session.ts'
 import { connectionMethods } from './connections.ts'
 
@@ -38,9 +39,9 @@ test('only a running connection is restarted, and recorded', async () => {
 test('a connection under test takes the variables of the station and of the request', async () => {
   const connection = { ...plc, vars: { host: 'HOST', unitId: 'UNIT' } }
   const testing = call('connections.test', { connection, vars: { UNIT: 7, HOST: { no: 'value' } } })
-  const driver = station.made.at(-1)!
-  expect(driver.connection.params).toMatchObject({ host: '192.0.2.9', unitId: 7 })
-  driver.report('error', 'ECONNREFUSED: no')
+  const device = station.devices.at(-1)!
+  expect(device.connection.params).toMatchObject({ host: '192.0.2.9', unitId: 7 })
+  device.report('error', 'ECONNREFUSED: no')
   expect(await testing).toMatchObject({ ok: false, error: 'ECONNREFUSED: no' })
 
   expect(await call('connections.test', { connection, vars: { UNIT: '' } })).toMatchObject({ ok: false })

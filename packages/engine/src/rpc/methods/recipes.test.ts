@@ -129,7 +129,7 @@ test('records can be edited from any area', async () => {
 test.each([
   ['timeout', 'The recipe database could not do this (timeout)'],
   ['unavailable', 'The recipe database cannot be reached now (unavailable)'],
-])('only engineers read what a database says (%s)', async (code, text) => {
+] as const)('only engineers read what a database says (%s)', async (code, text) => {
   databaseFailure = new DbCallError(code, 'No answer from 10.0.0.5')
   const request = { typeId: 'plant' }
   await expect(call('recipes.list', session([]), request)).rejects.toEqual(new RpcError(code, text))

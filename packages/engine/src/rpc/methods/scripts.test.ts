@@ -1,15 +1,16 @@
 import type { ScriptRunResult, ScriptStats, ScriptTestResult, UiPatch } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { action, memoryTag, screenWith, script, scriptStation } from '../../scripts/script-test-support.ts'
+import { action, screenWith, script, scriptStation } from '../../../test-support/script-station.ts'
+import { memoryTag } from '../../../test-support/test-project.ts'
 import type { Session } from '../../sessions/session.ts'
 import { scriptMethods } from './scripts.ts'
 
 const alarm = (message: string, scriptId: string) => ({
   id: 'HI',
-  type: 'digital',
+  type: 'digital' as const,
   classId: 'c',
   message,
-  loopIn: { type: 'script', scriptId },
+  loopIn: { type: 'script' as const, scriptId },
 })
 
 let station: Awaited<ReturnType<typeof scriptStation>>

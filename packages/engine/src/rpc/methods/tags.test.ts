@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { output, plc, reading, writeStation } from '../../writes/write-test-support.ts'
+import { reading } from '../../../test-support/played-device.ts'
+import { deviceTag, element, memoryTag, plc, screen } from '../../../test-support/test-project.ts'
+import { writeStation } from '../../../test-support/write-station.ts'
 import { tagMethods } from './tags.ts'
 
 let station: ReturnType<typeof writeStation>
@@ -11,29 +13,17 @@ beforeEach(() => {
   station = writeStation({
     connections: [plc],
     tags: [
-      output('Pump.Run', { confirmWrite: true, units: 'on/off' }),
-      output('Pump.Jog'),
-      { name: 'Rate', dataType: 'int16', access: 'RW', source: { type: 'memory' } },
+      deviceTag('Pump.Run', { confirmWrite: true, units: 'on/off' }),
+      deviceTag('Pump.Jog'),
+      memoryTag('Rate', { dataType: 'int16' }),
     ],
     screens: [
-      {
-        id: 'main',
-        name: 'Main',
-        width: 100,
-        height: 100,
-        elements: [
-          {
-            id: 'jog',
-            type: 'core.button',
-            x: 0,
-            y: 0,
-            w: 9,
-            h: 9,
-            confirmOverride: 'none',
-            events: { click: [jog, { type: 'pulse', tag: 'Pump.Jog', ms: 250 }] },
-          },
-        ],
-      },
+      screen('main', [
+        element('jog', 'core.button', {
+          confirmOverride: 'none',
+          events: { click: [jog, { type: 'pulse', tag: 'Pump.Jog', ms: 250 }] },
+        }),
+      ]),
     ],
   })
   station.tags.applyRaw('Pump.Run', reading(false))

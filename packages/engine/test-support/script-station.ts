@@ -1,17 +1,18 @@
 import { effectiveVars } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
-import { AlarmEngine } from '../alarms/alarm-engine.ts'
-import { systemClock } from '../base/clock.ts'
-import { SystemLog } from '../base/system-log.ts'
-import { ScriptOverrides } from '../overrides/script-overrides.ts'
-import type { DatabaseManager } from '../project-databases/database-manager.ts'
-import { RecipeLoads } from '../recipes/recipe-load.ts'
-import type { RecipeService } from '../recipes/recipe-service.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
-import type { CallerRights, Session } from '../sessions/session.ts'
-import { writeStation } from '../writes/write-test-support.ts'
-import { ExpressionTags } from './expression-tags.ts'
-import { ProjectScripts } from './project-scripts.ts'
+import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
+import { systemClock } from '../src/base/clock.ts'
+import { SystemLog } from '../src/base/system-log.ts'
+import { ScriptOverrides } from '../src/overrides/script-overrides.ts'
+import type { DatabaseManager } from '../src/project-databases/database-manager.ts'
+import { RecipeLoads } from '../src/recipes/recipe-load.ts'
+import type { RecipeService } from '../src/recipes/recipe-service.ts'
+import { prepareRuntimeDb } from '../src/runtime-database/runtime-database.ts'
+import { ExpressionTags } from '../src/scripts/expression-tags.ts'
+import { ProjectScripts } from '../src/scripts/project-scripts.ts'
+import type { CallerRights, Session } from '../src/sessions/session.ts'
+import { element, screen } from './test-project.ts'
+import { writeStation } from './write-station.ts'
 
 /**
  * A station that runs the scripts of a small project: real sandboxes, tags, write path, alarms and overrides. Clients,
@@ -99,14 +100,6 @@ export async function scriptStation(document: object) {
   }
 }
 
-export const memoryTag = (name: string, fields: object = {}) => ({
-  name,
-  dataType: 'float64',
-  access: 'RW',
-  source: { type: 'memory' },
-  ...fields,
-})
-
 export const script = (id: string, trigger: object, code: string, fields: object = {}) => ({
   id,
   name: id,
@@ -120,23 +113,11 @@ export const action = { type: 'action' }
 export const onChange = (...tags: string[]) => ({ type: 'tagChange', tags })
 
 /** A screen whose one button starts the scripts. */
-export const screenWith = (id: string, scriptIds: string[], fields: object = {}, element: object = {}) => ({
-  id,
-  name: id,
-  width: 100,
-  height: 100,
-  elements: [
-    {
-      id: 'button',
-      type: 'core.button',
-      x: 0,
-      y: 0,
-      w: 10,
-      h: 10,
-      props: { label: 'Go' },
-      events: { click: scriptIds.map((scriptId) => ({ type: 'script', scriptId })) },
-      ...element,
-    },
-  ],
-  ...fields,
-})
+export const screenWith = (id: string, scriptIds: string[], fields: object = {}, button: object = {}) => {
+  const click = scriptIds.map((scriptId) => ({ type: 'script', scriptId }))
+  return screen(
+    id,
+    [element('button', 'core.button', { props: { label: 'Go' }, events: { click }, ...button })],
+    fields,
+  )
+}

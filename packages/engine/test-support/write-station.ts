@@ -1,29 +1,27 @@
-import type { HeldEvent, TagValue } from '@zelmora/plugin-api'
-import { type Permission, Project, SCHEMA_VERSION } from '@zelmora/project-schema'
-import type { AuditEntry } from '../audit/audit-log.ts'
-import { systemClock } from '../base/clock.ts'
-import type { LogLevel } from '../base/log.ts'
-import type { DriverWriteItem, DriverWriteResult } from '../connections/driver-process.ts'
-import type { EngineOptions } from '../engine-options.ts'
-import type { ProjectState } from '../projects/project-state.ts'
-import { RenderedElements } from '../screens/rendered-elements.ts'
-import type { Session } from '../sessions/session.ts'
-import { systemTags } from '../tags/system-tags.ts'
-import { TagDB } from '../tags/tag-database.ts'
-import { ConfirmTokens } from './confirmation-tokens.ts'
-import { HeldOutputs } from './held-outputs.ts'
-import { WritePath } from './write-path.ts'
+import type { HeldEvent, LogLevel } from '@zelmora/plugin-api'
+import { Connection, type Permission } from '@zelmora/project-schema'
+import type { AuditEntry } from '../src/audit/audit-log.ts'
+import { systemClock } from '../src/base/clock.ts'
+import type { EngineOptions } from '../src/engine-options.ts'
+import { RenderedElements } from '../src/screens/rendered-elements.ts'
+import type { Session } from '../src/sessions/session.ts'
+import { systemTags } from '../src/tags/system-tags.ts'
+import { TagDB } from '../src/tags/tag-database.ts'
+import { ConfirmTokens } from '../src/writes/confirmation-tokens.ts'
+import { HeldOutputs } from '../src/writes/held-outputs.ts'
+import { WritePath } from '../src/writes/write-path.ts'
+import { PlayedDevice } from './played-device.ts'
+import { plc, runningState } from './test-project.ts'
 
 /**
  * The write path and the held outputs over a small project, with the real tags and tokens around them. The device, the
  * clients and the audit trail are played: their fields can be read and their behaviour changed.
  */
 export function writeStation(document: object) {
-  const project = Project.parse({ schemaVersion: SCHEMA_VERSION, id: 'p', name: 'P', ...document })
   const options: Pick<EngineOptions, 'previewMode' | 'confirmStaleMs' | 'holdHeartbeatMs'> = {}
-  const state: ProjectState = { project, running: project, site: { values: {}, issues: [] } }
+  const state = runningState(document)
   const clients = new Map<number, Session>()
-  const device = new PlayedDevice()
+  const device = new PlayedDevice(Connection.parse(plc), [], '')
   const lines: [LogLevel, string][] = []
   const rows: AuditEntry[] = []
   const held: HeldEvent[] = []
@@ -62,7 +60,7 @@ export function writeStation(document: object) {
     holds: { noteWriteOk: (tag) => holds.noteWriteOk(tag) },
   })
   const holds = new HeldOutputs({ ...parts, writes })
-  tags.configure([...project.tags, ...systemTags()])
+  tags.configure([...state.project.tags, ...systemTags()])
 
   return {
     ...parts,
@@ -99,32 +97,3 @@ export function writeStation(document: object) {
     disconnect: (session: Session) => clients.delete(session.id),
   }
 }
-
-/** Takes every value at once, unless told otherwise. */
-class PlayedDevice {
-  /** What arrived, in order. */
-  readonly written: [tag: string, value: unknown][] = []
-  /** Answers the failure of a write, if it fails. */
-  respond: (tag: string, value: unknown) => string | undefined | Promise<string | undefined> = () => undefined
-
-  async write([item]: DriverWriteItem[]): Promise<DriverWriteResult[]> {
-    const { id, value } = item!
-    this.written.push([id, value])
-    const error = await this.respond(id, value)
-    return [{ id, ok: error === undefined, error }]
-  }
-}
-
-/** A tag of the device "plc" that operators write. */
-export const output = (name: string, fields: object = {}) => ({
-  name,
-  dataType: 'bool',
-  access: 'RW',
-  source: { type: 'device', connectionId: 'plc', address: 'C1' },
-  ...fields,
-})
-
-export const plc = { id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host: '192.0.2.1' } }
-
-/** What a driver delivers. */
-export const reading = (v: TagValue) => ({ v, q: 'good' as const, ts: Date.now() })

@@ -1,0 +1,39 @@
+import Database from 'better-sqlite3'
+import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
+import { AuditLog } from '../src/audit/audit-log.ts'
+import { systemClock } from '../src/base/clock.ts'
+import { SystemLog } from '../src/base/system-log.ts'
+import { Drivers } from '../src/connections/driver-wiring.ts'
+import type { EngineOptions } from '../src/engine-options.ts'
+import { prepareRuntimeDb } from '../src/runtime-database/runtime-database.ts'
+import { TagDB } from '../src/tags/tag-database.ts'
+import { PlayedDevice } from './played-device.ts'
+import { runningState } from './test-project.ts'
+
+/** The drivers of a small project around the real tags, alarms and logs. Devices say only what the test plays. */
+export function connectionStation(document: object) {
+  const state = runningState(document)
+  const { alarmClasses, tags: definitions } = state.project
+  const devices: PlayedDevice[] = []
+  const options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'> = {
+    driverFactory(...given) {
+      const device = new PlayedDevice(...given)
+      device.silent = true
+      devices.push(device)
+      return device
+    },
+  }
+  const passwords = new Map<string, string>()
+  const lines: string[] = []
+  const clock = systemClock
+  const log = new SystemLog((level, message) => lines.push(`${level}: ${message}`))
+  const db = new Database(':memory:')
+  prepareRuntimeDb(db)
+  const tags = new TagDB({ clock, log })
+  const stores = { db, audit: new AuditLog(db), alarms: new AlarmEngine(db) }
+  tags.configure(definitions)
+  tags.subscribe((name, value) => stores.alarms.onValue(name, value), 'alarms')
+  stores.alarms.configure(definitions, alarmClasses)
+  const parts = { options, state, clock, log, tags, stores, keys: { secrets: passwords } }
+  return { ...parts, drivers: new Drivers(parts), passwords, devices, lines }
+}
