@@ -1,12 +1,11 @@
-import Database from 'better-sqlite3'
 import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
 import { AuditLog } from '../src/audit/audit-log.ts'
 import { systemClock } from '../src/base/clock.ts'
 import { SystemLog } from '../src/base/system-log.ts'
 import { Drivers } from '../src/connections/driver-wiring.ts'
 import type { EngineOptions } from '../src/engine-options.ts'
-import { prepareRuntimeDb } from '../src/runtime-database/runtime-database.ts'
 import { TagDB } from '../src/tags/tag-database.ts'
+import { openMemoryDb } from './memory-db.ts'
 import { PlayedDevice } from './played-device.ts'
 import { runningState } from './test-project.ts'
 
@@ -27,8 +26,7 @@ export function connectionStation(document: object) {
   const lines: string[] = []
   const clock = systemClock
   const log = new SystemLog((level, message) => lines.push(`${level}: ${message}`))
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   const tags = new TagDB({ clock, log })
   const stores = { db, audit: new AuditLog(db), alarms: new AlarmEngine(db) }
   tags.configure(definitions)

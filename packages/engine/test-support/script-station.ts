@@ -1,5 +1,4 @@
 import { effectiveVars } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
 import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
 import { systemClock } from '../src/base/clock.ts'
 import { SystemLog } from '../src/base/system-log.ts'
@@ -7,10 +6,10 @@ import { ScriptOverrides } from '../src/overrides/script-overrides.ts'
 import type { DatabaseManager } from '../src/project-databases/database-manager.ts'
 import { RecipeLoads } from '../src/recipes/recipe-load.ts'
 import type { RecipeService } from '../src/recipes/recipe-service.ts'
-import { prepareRuntimeDb } from '../src/runtime-database/runtime-database.ts'
 import { ExpressionTags } from '../src/scripts/expression-tags.ts'
 import { ProjectScripts } from '../src/scripts/project-scripts.ts'
 import type { CallerRights, Session } from '../src/sessions/session.ts'
+import { openMemoryDb } from './memory-db.ts'
 import { element, screen } from './test-project.ts'
 import { writeStation } from './write-station.ts'
 
@@ -23,8 +22,7 @@ export async function scriptStation(document: object) {
   const { state, tags, writes } = station
   const clock = { ...systemClock }
   const log = new SystemLog((level, line) => station.lines.push([level, line]))
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   const alarms = new AlarmEngine(db, { evaluate: (expr) => scripts.evaluateCondition(expr) })
 
   const clients = new Map<number, Session>()

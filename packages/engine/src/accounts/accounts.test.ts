@@ -1,8 +1,8 @@
 import type { PackageCredentials, Role, SeedUser } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import { Auth } from './accounts.ts'
 
 let db: Database.Database
@@ -10,8 +10,7 @@ let audit: AuditLog
 let auth: Auth
 
 beforeEach(() => {
-  db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  db = openMemoryDb()
   audit = new AuditLog(db)
   auth = new Auth(db, audit)
   auth.setRoles([])

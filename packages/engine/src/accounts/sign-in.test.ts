@@ -1,8 +1,8 @@
 import type { PackageCredentials } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import { Auth } from './accounts.ts'
 import { argon2Hasher, PASSWORD_NOT_SET } from './sign-in.ts'
 
@@ -41,8 +41,7 @@ function deploy(users: Record<string, { password?: string; pin?: string }>) {
 }
 
 beforeEach(() => {
-  db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  db = openMemoryDb()
   audit = new AuditLog(db)
   now = START
   held = undefined

@@ -1,8 +1,8 @@
 import type { AlarmEvent, Quality, TagValue } from '@zelmora/plugin-api'
 import { AlarmClass, type AlarmDef, Tag } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AlarmEngine } from './alarm-engine.ts'
 
 const MINUTE = 60_000
@@ -22,8 +22,7 @@ let events: AlarmEvent[]
 let logged: string[]
 
 beforeEach(() => {
-  db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  db = openMemoryDb()
   now = Date.UTC(2025, 5, 1)
   heard = []
   events = []

@@ -1,9 +1,9 @@
 import type { ActiveAlarm, AlarmShelve } from '@zelmora/plugin-api'
 import { AlarmClass, type AlarmDef, Tag } from '@zelmora/project-schema'
 import { hornState } from '@zelmora/widgets/alarm-horn'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AlarmEngine } from './alarm-engine.ts'
 
 const DAY = 86_400_000
@@ -12,8 +12,7 @@ const START = Date.UTC(2025, 5, 1)
 let db: Database.Database
 
 beforeEach(() => {
-  db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  db = openMemoryDb()
 })
 
 const CLASSES = [

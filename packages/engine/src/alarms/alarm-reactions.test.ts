@@ -1,11 +1,10 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
 import { afterEach, expect, test, vi } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { systemClock } from '../base/clock.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import type { Session } from '../sessions/session.ts'
 import { TagDB } from '../tags/tag-database.ts'
 import { AlarmEngine } from './alarm-engine.ts'
@@ -48,8 +47,7 @@ function station(tags: object[], notify?: object) {
   const lines: string[] = []
   const rows: AuditEntry[] = []
   const log = { log: (level: string, line: string) => lines.push(`${level}: ${line}`) }
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   const alarms = new AlarmEngine(db, log)
   const database = new TagDB({ clock: systemClock, log })
   const reactions = new AlarmReactions({

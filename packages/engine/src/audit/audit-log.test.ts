@@ -1,15 +1,14 @@
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { clip } from '../base/text.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import { type AuditEntry, AuditLog, GENESIS } from './audit-log.ts'
 
 let db: Database.Database
 let audit: AuditLog
 
 beforeEach(() => {
-  db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  db = openMemoryDb()
   audit = new AuditLog(db)
 })
 

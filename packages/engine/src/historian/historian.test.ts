@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Quality, TagValue } from '@zelmora/plugin-api'
 import { Tag, type TagHistorian } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { Historian, type HistorianStatus, MAX_BUFFERED_SAMPLES } from './historian.ts'
 
 const MINUTE = 60_000
@@ -19,7 +19,7 @@ let health: HistorianStatus[]
 let onTimer: () => void
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'historian-'))
+  folder = temporaryFolder()
   now = JUNE + HOUR
   health = []
   historian = new Historian(join(folder, 'historian'), {
@@ -34,7 +34,6 @@ beforeEach(() => {
 
 afterEach(() => {
   historian.close()
-  rmSync(folder, { recursive: true })
 })
 
 const tag = (name: string, settings: Partial<TagHistorian> = {}, dataType = 'float64') =>

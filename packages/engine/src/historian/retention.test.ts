@@ -1,8 +1,8 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Tag } from '@zelmora/project-schema'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { Historian } from './historian.ts'
 import type { RetentionAction } from './retention.ts'
 
@@ -14,7 +14,7 @@ let historian: Historian
 let actions: RetentionAction[]
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'retention-'))
+  folder = temporaryFolder()
   historian = new Historian(folder, { now: () => NOW, flushMs: DAY })
   actions = []
   historian.onRetention = (action) => actions.push(action)
@@ -22,7 +22,6 @@ beforeEach(() => {
 
 afterEach(() => {
   historian.close()
-  rmSync(folder, { recursive: true })
 })
 
 const configure = (days: Record<string, number>, retentionFloorDays = 30) =>

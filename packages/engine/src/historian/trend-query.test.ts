@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { atOnce } from '../base/slices.ts'
 import { type HistorianSample, MonthFiles, monthKey } from './month-files.ts'
 import { querySeries, tagStats } from './trend-query.ts'
@@ -12,13 +10,12 @@ let folder: string
 let files: MonthFiles
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'trend-'))
+  folder = temporaryFolder()
   files = new MonthFiles(folder)
 })
 
 afterEach(() => {
   files.close()
-  rmSync(folder, { recursive: true })
 })
 
 function store(samples: [ts: number, v: number | null, q?: number][]) {

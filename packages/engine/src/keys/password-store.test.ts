@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { SecretStore } from './password-store.ts'
 
 const KEY = Buffer.alloc(32, 1)
@@ -10,10 +10,9 @@ let dir: string
 let lines: string[]
 
 beforeEach(() => {
-  dir = mkdtempSync(join(tmpdir(), 'passwords-'))
+  dir = temporaryFolder()
   lines = []
 })
-afterEach(() => rmSync(dir, { recursive: true, force: true }))
 
 const log = (level: string, message: string) => lines.push(`${level}: ${message}`)
 const open = (key: Buffer | undefined = KEY) => new SecretStore({ dir, key, log })

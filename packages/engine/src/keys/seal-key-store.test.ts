@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostDataKey } from '@zelmora/plugin-api'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { keepAsBackup } from '../base/private-files.ts'
 import {
   FILE_KEY_WARNING,
@@ -18,10 +18,9 @@ let dataDir: string
 let lines: string[]
 
 beforeEach(() => {
-  dataDir = mkdtempSync(join(tmpdir(), 'keys-'))
+  dataDir = temporaryFolder()
   lines = []
 })
-afterEach(() => rmSync(dataDir, { recursive: true, force: true }))
 
 const path = (name: string) => join(dataDir, name)
 const hostKey = (bytes: number, fill = 1): HostDataKey => ({

@@ -1,8 +1,8 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Project } from '@zelmora/project-schema'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import type { Session } from '../sessions/session.ts'
 import { KEYCHAIN_UNAVAILABLE } from './data-key.ts'
@@ -16,12 +16,11 @@ let rows: AuditEntry[]
 let restarted: string[]
 
 beforeEach(() => {
-  dataDir = join(mkdtempSync(join(tmpdir(), 'keys-')), 'data')
+  dataDir = join(temporaryFolder(), 'data')
   lines = []
   rows = []
   restarted = []
 })
-afterEach(() => rmSync(join(dataDir, '..'), { recursive: true, force: true }))
 
 function open(options: Partial<StationKeysParts['options']> = {}) {
   const opc = (id: string, secretRef?: string) => ({

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { readSite } from './site-file.ts'
 
 const project = Project.parse({
@@ -15,9 +15,8 @@ const site = (address: string) => JSON.stringify({ variables: { PLC_IP: address 
 
 let dataDir: string
 beforeEach(() => {
-  dataDir = mkdtempSync(join(tmpdir(), 'site-'))
+  dataDir = temporaryFolder()
 })
-afterEach(() => rmSync(dataDir, { recursive: true, force: true }))
 
 test('the first site file that exists counts, the data folder being the last place', () => {
   const [first, second] = [join(dataDir, 'a'), join(dataDir, 'b')]

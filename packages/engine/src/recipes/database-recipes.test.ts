@@ -2,8 +2,8 @@ import type { DbCell } from '@zelmora/plugin-api'
 import { type Database as ProjectDatabase, RecipeType } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import type { RecipeDatabases } from './database-recipes.ts'
 import { RecipeService } from './recipe-service.ts'
 import { Recipes } from './station-recipes.ts'
@@ -44,8 +44,7 @@ beforeEach(() => {
       return { rowsAffected, ms: 0 }
     },
   }
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   audit = new AuditLog(db)
   recipes = new RecipeService(new Recipes(db, audit), () => databases, audit)
   recipes.configure([mix])

@@ -1,9 +1,8 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { RecipeType } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import type { RecipeIo } from './recipe-values.ts'
 import { Recipes } from './station-recipes.ts'
 
@@ -30,8 +29,7 @@ let refused: string[]
 let io: RecipeIo
 
 beforeEach(() => {
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   audit = new AuditLog(db)
   recipes = new Recipes(db, audit, () => 1000)
   recipes.configure([mix])

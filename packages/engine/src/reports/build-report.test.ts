@@ -1,10 +1,10 @@
 import type { AlarmEvent } from '@zelmora/plugin-api'
 import { type Project, ReportDef } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AlarmEngine } from '../alarms/alarm-engine.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import { buildReport, type ReportSources } from './build-report.ts'
 import { reportToCsv, reportToHtml } from './report-output.ts'
 
@@ -31,8 +31,7 @@ let audit: AuditLog
 let sources: ReportSources
 
 beforeEach(() => {
-  db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  db = openMemoryDb()
   audit = new AuditLog(db)
   const figures = { count: 3, min: 12.25, max: 12, avg: -0.04, last: 1.005, lastTs: 1 }
   const none = { count: 0, min: null, max: null, avg: null, last: null, lastTs: null }

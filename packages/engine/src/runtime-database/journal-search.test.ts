@@ -1,15 +1,13 @@
-import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { atOnce } from '../base/slices.ts'
 import { JournalSearch } from './journal-search.ts'
-import { prepareRuntimeDb } from './runtime-database.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 
 test('finds the newest rows of any span, also where the clock was set back and ahead', () => {
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   const insert = db.prepare(
     `INSERT INTO alarm_events (ts, akey, tag, alarm_id, class_id, priority, event, message)
      VALUES (?, 'k', ?, 'a', 'c', 1, 'ACTIVE', 'm')`,

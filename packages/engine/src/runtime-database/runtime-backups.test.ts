@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import {
   BACKUP_DIR,
   backupDue,
@@ -17,12 +17,11 @@ let dataDir: string
 let db: Database.Database
 
 beforeEach(() => {
-  dataDir = mkdtempSync(join(tmpdir(), 'backups-'))
+  dataDir = temporaryFolder()
   db = openRuntimeDb(dataDir)
 })
 afterEach(() => {
   db.close()
-  rmSync(dataDir, { recursive: true, force: true })
 })
 
 const at = (text: string) => new Date(text).getTime()

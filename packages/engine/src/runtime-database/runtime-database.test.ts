@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { metaGet, metaSet, openRuntimeDb, RUNTIME_DB_MIGRATIONS, runtimeDbPath } from './runtime-database.ts'
 import { migrateSchema } from './schema-migration.ts'
@@ -11,10 +11,9 @@ let folder: string
 let dataDir: string
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'runtime-db-'))
+  folder = temporaryFolder()
   dataDir = join(folder, 'not', 'there', 'yet')
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 const version = (db: Database.Database) => db.pragma('user_version', { simple: true })
 const columns = (db: Database.Database, table: string) =>

@@ -1,14 +1,13 @@
 import type { RpcReply, RpcRequest, SessionInfo } from '@zelmora/plugin-api'
 import type { Project } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { Auth } from '../accounts/accounts.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { RpcError } from '../base/errors.ts'
 import { Dispatcher } from '../rpc/dispatch.ts'
 import { MethodTable } from '../rpc/method-table.ts'
 import { sessionMethods } from '../rpc/methods/session.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import { ClientEvents } from './client-events.ts'
 import { ClientSessions } from './client-sessions.ts'
 import type { Session } from './session.ts'
@@ -34,8 +33,7 @@ beforeEach(() => {
   monotonic = 1000
   done = []
   events = []
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   audit = new AuditLog(db)
   // The stored "hash" is the secret itself: how hashes are made is not at stake here.
   const hasher = { hash: async () => '', verify: async (hash: string, secret: string) => hash === secret }

@@ -1,11 +1,10 @@
 import type { Permission } from '@zelmora/project-schema'
 import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
+import { openMemoryDb } from '../../../test-support/memory-db.ts'
 import { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import { AuditLog } from '../../audit/audit-log.ts'
 import { RpcError } from '../../base/errors.ts'
-import { prepareRuntimeDb } from '../../runtime-database/runtime-database.ts'
 import { coversArea, type Session } from '../../sessions/session.ts'
 import { alarmMethods } from './alarms.ts'
 
@@ -23,8 +22,7 @@ const tag = (name: string, area?: string) => ({
 })
 
 beforeEach(() => {
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   audit = new AuditLog(db)
   alarms = new AlarmEngine(db)
   const tags = [tag('Mine', 'Line 1'), tag('Theirs', 'Line 2'), tag('Any')]

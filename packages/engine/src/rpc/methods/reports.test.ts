@@ -1,15 +1,13 @@
 import type { ReportOutput } from '@zelmora/plugin-api'
 import { ReportDef } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
+import { openMemoryDb } from '../../../test-support/memory-db.ts'
 import { AuditLog } from '../../audit/audit-log.ts'
-import { prepareRuntimeDb } from '../../runtime-database/runtime-database.ts'
 import type { Session } from '../../sessions/session.ts'
 import { reportMethods } from './reports.ts'
 
 test('runs a report of the project in the time zone of the station', async () => {
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   const audit = new AuditLog(db)
   const project = {
     name: 'Plant',
