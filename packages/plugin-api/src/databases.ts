@@ -1,3 +1,5 @@
+import type { Database, DbErrorCode } from '@zelmora/project-schema'
+
 /** One cell of a result: times come as ISO text, bytes as base64, large integers as text. */
 export type DbCell = string | number | boolean | null
 
@@ -38,7 +40,7 @@ export interface LoggerState {
 export interface DatabaseState {
   id: string
   name: string
-  kind: string
+  kind: Database['kind']
   status: DbStatus
   cause?: string | undefined
   since: number
@@ -51,4 +53,4 @@ export interface DatabaseState {
 }
 
 export type DbTestResult =
-  { ok: true; ms: number; server: string } | { ok: false; code: string; message: string }
+  { ok: true; ms: number; server: string } | { ok: false; code: DbErrorCode; message: string }

@@ -1,4 +1,4 @@
-import type { ProjectProblem, SiteSummary } from '@zelmora/project-schema'
+import type { ProjectProblem, SecretsErrorCode, SiteSummary } from '@zelmora/project-schema'
 
 /** The loaded project in short. */
 export interface ProjectSummary {
@@ -87,7 +87,7 @@ export interface KitStation {
 /** Whether the station can install a passwords file now. */
 export interface SecretsVerdict {
   ok: boolean
-  code?: string | undefined
+  code?: SecretsErrorCode | 'secrets_unavailable' | undefined
   reason?: string | undefined
   /** The names of the passwords. */
   refs: string[]

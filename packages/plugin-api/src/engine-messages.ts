@@ -1,4 +1,5 @@
 import type { HostDataKey } from './keys.ts'
+import type { LogLevel } from './station.ts'
 
 /** How the process that hosts the engine sets it up. */
 export interface EngineInitOptions {
@@ -30,7 +31,7 @@ export type EngineToHostMessage =
   | { type: 'ready' }
   /** The start failed; the stack trace. */
   | { type: 'fatal'; error: string }
-  | { type: 'log'; level: 'debug' | 'info' | 'warn' | 'error'; msg: string }
+  | { type: 'log'; level: LogLevel; msg: string }
   /** A project was loaded, so what the station policy is made of may have changed. */
   | { type: 'policyChanged' }
   | { type: 'callResult'; id: number; result?: unknown; error?: undefined }

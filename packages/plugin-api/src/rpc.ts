@@ -1,8 +1,10 @@
+import type { DbErrorCode, SecretsErrorCode } from '@zelmora/project-schema'
 import type { ActiveAlarm, AlarmEvent } from './alarms.ts'
 import type { ConnectionState } from './connections.ts'
 import type { ProjectSummary } from './deployment.ts'
 import type { ScriptUiActionEvent, UiPatch } from './scripts.ts'
 import type { SessionInfo } from './session.ts'
+import type { LogLevel } from './station.ts'
 import type { Vqt } from './values.ts'
 import type { HeldEvent } from './writes.ts'
 
@@ -17,7 +19,37 @@ export interface RpcRequest {
 
 export type RpcReply =
   | { id: RpcRequest['id']; result: unknown }
-  | { id: RpcRequest['id']; error: { code: string; message: string } }
+  | { id: RpcRequest['id']; error: { code: FailureCode; message: string } }
+
+export type SignInErrorCode = 'bad_credentials' | 'locked' | 'disabled' | 'password_not_set' | 'invalid_pin'
+
+/** Why a request failed. */
+export type FailureCode =
+  /** No cause that a client could tell apart. */
+  | 'error'
+  | 'unknown_method'
+  | 'forbidden'
+  | 'invalid'
+  | 'not_found'
+  | 'busy'
+  | 'session_ended'
+  | 'read_only'
+  | 'limit'
+  | 'bad_quality'
+  | 'stale'
+  | 'confirm_required'
+  | 'confirm_invalid'
+  | 'confirm_expired'
+  | 'confirm_changed'
+  | 'write_failed'
+  | 'not_fresh'
+  | 'not_deployable'
+  | 'no_engineer_credential'
+  | 'no_project'
+  | 'secrets_unavailable'
+  | SignInErrorCode
+  | SecretsErrorCode
+  | DbErrorCode
 
 /** What the engine tells its clients unasked, by the name of the event. */
 export interface EngineEvents {
@@ -51,7 +83,8 @@ export interface EngineNotice {
 export interface ScriptLogLine {
   /** Milliseconds since 1970. */
   ts: number
-  level: string
+  level: Exclude<LogLevel, 'debug'>
+  /** "script:<script id>" */
   source: string
   msg: string
 }

@@ -1,5 +1,8 @@
+import type { FailureCode, SignInErrorCode } from '@zelmora/plugin-api'
+import type { DbErrorCode } from '@zelmora/project-schema'
+
 /** A failure that its caller tells apart by the code; the message is for people. */
-class CodedError<Code extends string = string> extends Error {
+class CodedError<Code extends string> extends Error {
   readonly code: Code
 
   constructor(code: Code, message: string) {
@@ -9,18 +12,16 @@ class CodedError<Code extends string = string> extends Error {
 }
 
 /** A request that is refused: its code and message go to the client as they are. */
-export class RpcError extends CodedError {}
+export class RpcError extends CodedError<FailureCode> {}
 
 /** A sign-in that is refused. */
-export class AuthError extends CodedError<
-  'bad_credentials' | 'locked' | 'disabled' | 'password_not_set' | 'invalid_pin'
-> {}
+export class AuthError extends CodedError<SignInErrorCode> {}
 
 /** A connection password that cannot be stored. */
 export class SecretError extends CodedError<'invalid' | 'secrets_unavailable'> {}
 
 /** A call to a project database that failed. */
-export class DbCallError extends CodedError {}
+export class DbCallError extends CodedError<DbErrorCode> {}
 
 /** What there is to say about anything that was thrown. */
 export function messageOf(error: unknown): string {

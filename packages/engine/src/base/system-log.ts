@@ -1,14 +1,7 @@
-import type { Log, LogLevel } from './log.ts'
+import type { LogEntry, LogLevel } from '@zelmora/plugin-api'
+import type { Log } from './log.ts'
 
-export type LogSource = 'engine' | 'system' | 'script' | 'driver' | 'database'
-
-export interface LogEntry {
-  /** 1 for the first entry since the engine started, one more for each. */
-  seq: number
-  ts: number
-  source: LogSource
-  level: Exclude<LogLevel, 'debug'>
-  msg: string
+interface KeptEntry extends LogEntry {
   /** What sessions without "engineer" read instead, when the text names hosts, causes or script text. */
   safe?: string
 }
@@ -22,7 +15,7 @@ export class SystemLog {
   /** The sink alone: the line does not enter the ring. */
   readonly sink: Log
   readonly #now: () => number
-  #entries: LogEntry[] = []
+  #entries: KeptEntry[] = []
   #last = 0
 
   constructor(sink: Log = printLine, now: () => number = Date.now) {
@@ -41,22 +34,22 @@ export class SystemLog {
   }
 
   /** Adds one entry to the ring alone. */
-  event(source: LogSource, level: LogLevel, msg: string, safe?: string): void {
+  event(source: LogEntry['source'], level: LogLevel, msg: string, safe?: string): void {
     if (level === 'debug') return
     this.#last += 1
-    const entry: LogEntry = { seq: this.#last, ts: this.#now(), source, level, msg }
+    const entry: KeptEntry = { seq: this.#last, ts: this.#now(), source, level, msg }
     if (safe !== undefined && safe !== msg) entry.safe = safe
     this.#entries.push(entry)
     if (this.#entries.length > KEPT_ENTRIES) this.#entries = this.#entries.slice(-KEPT_ENTRIES)
   }
 
-  entriesAfter(seq: number): LogEntry[] {
+  entriesAfter(seq: number): KeptEntry[] {
     return this.#entries.filter((entry) => entry.seq > seq)
   }
 }
 
 /** Tells by its beginning what a line is about. */
-function sourceOf(message: string): LogSource {
+function sourceOf(message: string): LogEntry['source'] {
   if (message.startsWith('[script:') || message.startsWith('script ')) return 'script'
   return SYSTEM_LINE.test(message) ? 'system' : 'engine'
 }

@@ -19,7 +19,7 @@ export function connectionStates({ drivers, state }: ConnectionStatesParts): Con
   return (state.running?.connections ?? []).map(({ id, name, driver }) => {
     const process = drivers.get(id)
     if (!process) {
-      const idle = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
+      const idle = { status: 'stopped', reads: 0, writes: 0, errors: 0 } as const
       return { id, name, driver, diag: { ...idle, ...drivers.whyNotStarted(id) } }
     }
     const { diag, restarts, status } = process

@@ -1,4 +1,4 @@
-import type { Vqt } from '@zelmora/plugin-api'
+import type { BrowseNode, DriverDiagnostics, DriverStatus, LogLevel, Vqt } from '@zelmora/plugin-api'
 import type { Connection, DataType } from '@zelmora/project-schema'
 
 /** One value of a connection, by tag name. */
@@ -6,17 +6,6 @@ export interface DriverItem {
   id: string
   address: string
   dataType: DataType
-}
-
-export interface DriverDiagnostics {
-  status: string
-  reads: number
-  writes: number
-  errors: number
-  lastError?: string | undefined
-  connectedSince?: number | undefined
-  lastLatencyMs?: number | undefined
-  avgLatencyMs?: number | undefined
 }
 
 export interface DriverWriteItem extends DriverItem {
@@ -31,17 +20,17 @@ export interface DriverWriteResult {
 
 export interface DriverEvents {
   values: [items: (Vqt & { id: string })[]]
-  status: [status: string]
+  status: [status: DriverStatus]
   /** An unexpected exit, with its cause. */
   crash: [cause: string]
-  log: [level: 'debug' | 'info' | 'warn' | 'error', message: string]
+  log: [level: LogLevel, message: string]
   /** The host process runs. */
   ready: []
 }
 
 /** What the engine needs of the supervisor of one connection's driver process. */
 export interface DriverProcess {
-  readonly status: string
+  readonly status: DriverStatus
   readonly lastError?: string | undefined
   readonly diag: DriverDiagnostics
   /** How often the process was started again after an unexpected exit. */
@@ -52,7 +41,7 @@ export interface DriverProcess {
   stop(): Promise<void>
   /** One result an item; never fails. */
   write(items: DriverWriteItem[], timeoutMs?: number): Promise<DriverWriteResult[]>
-  browse(nodeId: string): Promise<unknown>
+  browse(nodeId: string): Promise<BrowseNode[]>
   /** Settings merged over the connection's own at the next start, such as its password. */
   setExtra(extra: Record<string, unknown>): void
   refreshDiag(): void

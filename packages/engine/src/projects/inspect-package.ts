@@ -109,7 +109,13 @@ function inspectSecretsFor(
     const { projectId, refs, releaseId, unlock } = inspectSecrets(text, {
       fingerprint: keys.sealKey?.fingerprint,
     })
-    const refused = (code: string, reason: string) => ({ ok: false, code, reason, refs, unlock })
+    const refused = (code: SecretsVerdict['code'], reason: string) => ({
+      ok: false,
+      code,
+      reason,
+      refs,
+      unlock,
+    })
     if (release && (projectId !== release.projectId || releaseId !== release.releaseId)) {
       const { code, message } = new SecretsError('secrets_mismatch')
       return refused(code, message)

@@ -1,4 +1,4 @@
-import type { RpcRequest } from '@zelmora/plugin-api'
+import type { FailureCode, RpcRequest } from '@zelmora/plugin-api'
 import type { Clock } from '../base/clock.ts'
 import { AuthError, messageOf, RpcError } from '../base/errors.ts'
 import type { Session } from '../sessions/session.ts'
@@ -61,7 +61,7 @@ export class Dispatcher {
   }
 }
 
-function failureOf(error: unknown): { code: string; message: string } {
+function failureOf(error: unknown): { code: FailureCode; message: string } {
   const code = error instanceof RpcError || error instanceof AuthError ? error.code : 'error'
   return { code, message: messageOf(error) }
 }

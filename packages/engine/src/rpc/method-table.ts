@@ -1,13 +1,17 @@
+import type { MethodResults } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
 import type { Session } from '../sessions/session.ts'
 import type { Params } from './params.ts'
 
-export interface Method {
+export interface Method<Result = unknown> {
   /** What the session must hold; absent: open to every session. */
   permission?: Permission | undefined
-  /** The result, or a promise of it, is the reply. A refusal is thrown. */
-  run(session: Session, params: Params): unknown
+  /** A refusal is thrown. */
+  run(session: Session, params: Params): Result | Promise<Result>
 }
+
+/** The methods of one area, each with the answer that clients expect of it. */
+export type Methods = { [Name in keyof MethodResults]?: Method<MethodResults[Name]> }
 
 /** Every method that a client can call, by name. */
 export class MethodTable {

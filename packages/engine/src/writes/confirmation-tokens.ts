@@ -62,7 +62,7 @@ export class ConfirmTokens {
   refusalOf(token: string, write: PresentedWrite): WriteRefusal | undefined {
     const given = this.#open.get(token)
     const { tag } = write
-    const invalid = (reason: string) => ({
+    const invalid = (reason: string): WriteRefusal => ({
       code: 'confirm_invalid',
       error: `${tag}: the confirmation ${reason}`,
     })

@@ -43,7 +43,7 @@ export async function startHold(
   const safe = writes.checkWrite({ ...request, value: safeValue }, 'release')
   if (safe.refusal) {
     const reason = `the safe value cannot be written (${safe.refusal.error}); fix the button's safe value`
-    const refusal = { code: 'invalid', error: `${write.tag}: ${reason}` }
+    const refusal = { code: 'invalid', error: `${write.tag}: ${reason}` } as const
     return writes.refuseWrite(request, { refusal, old: on.old })
   }
 

@@ -135,7 +135,7 @@ export class WriteChecks {
   }
 
   #currentValueRefusal(tag: Tag, { q, sub }: Vqt, mode: ConfirmMode): WriteRefusal | undefined {
-    const badQuality = (need: string) => ({
+    const badQuality = (need: string): WriteRefusal => ({
       code: 'bad_quality',
       error: `${tag.name}: the current value is ${q}${sub ? ` (${sub})` : ''}; ${need} needs a good value`,
     })
@@ -208,7 +208,10 @@ function convertedValue(
   tag: Tag,
   { value, source }: WriteRequest,
 ): Pick<AcceptedWrite, 'v' | 'raw'> | WriteRefusal {
-  const refused = (code: string, reason: string): WriteRefusal => ({ code, error: `${tag.name}: ${reason}` })
+  const refused = (code: WriteRefusal['code'], reason: string): WriteRefusal => ({
+    code,
+    error: `${tag.name}: ${reason}`,
+  })
   const empty = refused('invalid', 'an empty value cannot be written')
 
   if (value === null || value === undefined) return empty

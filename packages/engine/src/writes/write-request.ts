@@ -1,13 +1,9 @@
+import type { AuditSource, FailureCode } from '@zelmora/plugin-api'
 import type { SessionActor } from '../sessions/session.ts'
 
 /** Who or what asks for a write. */
-export interface WriteSource {
+export interface WriteSource extends AuditSource {
   kind: 'ui' | 'alarm' | 'script' | 'recipe' | 'sim'
-  screenId?: string | undefined
-  elementId?: string | undefined
-  scriptId?: string | undefined
-  /** "<recipe type id>/<recipe name>" */
-  recipe?: string | undefined
 }
 
 /** One tag write as every writer builds it for the one write path. */
@@ -28,6 +24,6 @@ export type WriteResult =
 
 /** Why a write is not attempted: the code and the text that its caller gets. */
 export interface WriteRefusal {
-  code: string
+  code: FailureCode
   error: string
 }

@@ -1,6 +1,6 @@
 import type { Permission } from '@zelmora/project-schema'
-import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
+import { memoryTag, testProject } from '../../../test-support/test-project.ts'
 import { openMemoryDb } from '../../../test-support/memory-db.ts'
 import { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import { AuditLog } from '../../audit/audit-log.ts'
@@ -12,21 +12,19 @@ let alarms: AlarmEngine
 let audit: AuditLog
 let call: (method: keyof ReturnType<typeof alarmMethods>, params?: object) => unknown
 
-const tag = (name: string, area?: string) => ({
-  name,
-  dataType: 'bool',
-  access: 'R',
-  source: { type: 'memory' },
-  area,
-  alarms: [{ id: 'A', type: 'digital', classId: 'x', message: name }],
-})
+const tag = (name: string, area?: string) =>
+  memoryTag(name, {
+    dataType: 'bool',
+    area,
+    alarms: [{ id: 'A', type: 'digital', classId: 'x', message: name }],
+  })
 
 beforeEach(() => {
   const db = openMemoryDb()
   audit = new AuditLog(db)
   alarms = new AlarmEngine(db)
   const tags = [tag('Mine', 'Line 1'), tag('Theirs', 'Line 2'), tag('Any')]
-  const project = Project.parse({ schemaVersion: SCHEMA_VERSION, id: 'p', name: 'P', tags })
+  const project = testProject({ tags })
   alarms.configure(project.tags, [])
   for (const { name } of tags) alarms.onValue(name, { v: true, q: 'good', ts: 1 }, 1)
 

@@ -6,7 +6,7 @@ import { RpcError } from '../../base/errors.ts'
 import { optStr } from '../../base/text.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { numberOf, type Params, textOf } from '../params.ts'
 
 export interface AlarmMethodsParts {
@@ -72,7 +72,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
       permission: 'engineer',
       run: (session, params) => parts.alarmReactions.notifyTest(session, params),
     },
-  }) satisfies Record<string, Method>
+  }) satisfies Methods
 
 /** Answers the keys that were acknowledged. One alarm of a foreign area among those named refuses them all. */
 function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, params: Params): string[] {

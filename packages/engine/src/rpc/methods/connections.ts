@@ -18,7 +18,7 @@ import type { StationKeys } from '../../keys/station-keys.ts'
 import type { ProjectState } from '../../projects/project-state.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { numberOf, type Params, recordOf, textIf, textOf } from '../params.ts'
 
 export interface ConnectionMethodsParts extends ConnectionStatesParts, ConnectionTestParts {
@@ -46,7 +46,7 @@ export const connectionMethods = (parts: ConnectionMethodsParts) =>
     },
     'connections.restart': {
       permission: 'engineer',
-      async run(session, { connectionId }) {
+      async run(session, { connectionId }): Promise<true> {
         const target = textOf(connectionId)
         const user = parts.sessions.sessionUser(session)
         await parts.drivers.restart(target)
@@ -59,7 +59,7 @@ export const connectionMethods = (parts: ConnectionMethodsParts) =>
       permission: 'engineer',
       run: (session, { ref, value }) => parts.keys.setSecret(session, textOf(ref), textIf(value) ?? ''),
     },
-  }) satisfies Record<string, Method>
+  }) satisfies Methods
 
 /** Tests settings that need not be saved yet, with the station's variables and those that came along. */
 async function tryOut(parts: ConnectionMethodsParts, params: Params) {

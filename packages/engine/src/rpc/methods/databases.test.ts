@@ -1,21 +1,16 @@
 import type { Permission } from '@zelmora/project-schema'
-import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
+import { element, screen, testProject } from '../../../test-support/test-project.ts'
 import type { AuditEntry } from '../../audit/audit-log.ts'
 import { UnavailableDatabases } from '../../project-databases/unavailable-databases.ts'
 import { RenderedElements } from '../../screens/rendered-elements.ts'
 import type { Session } from '../../sessions/session.ts'
 import { databaseMethods } from './databases.ts'
 
-const table = (id: string, props: object) => ({ id, type: 'core.table', x: 0, y: 0, w: 9, h: 9, props })
-const screen = (id: string, area?: string) => ({
-  id,
-  name: id,
-  width: 100,
-  height: 100,
-  area,
-  elements: [table('orders', { rowSource: 'query', query: 'orders' }), table('tags', { query: 'orders' })],
-})
+const tables = [
+  element('orders', 'core.table', { props: { rowSource: 'query', query: 'orders' } }),
+  element('tags', 'core.table', { props: { query: 'orders' } }),
+]
 
 const database = {
   id: 'plant',
@@ -24,11 +19,8 @@ const database = {
   params: { file: 'plant.db' },
   access: 'readwrite',
 }
-const project = Project.parse({
-  schemaVersion: SCHEMA_VERSION,
-  id: 'p',
-  name: 'P',
-  screens: [screen('mine', 'Line 1'), screen('theirs', 'Line 2')],
+const project = testProject({
+  screens: [screen('mine', tables, { area: 'Line 1' }), screen('theirs', tables, { area: 'Line 2' })],
   databases: [database, { ...database, id: 'off', name: 'Off', enabled: false }],
   dbQueries: [{ id: 'orders', name: 'Orders', databaseId: 'plant', sql: 'SELECT 1' }],
   dbLoggers: [

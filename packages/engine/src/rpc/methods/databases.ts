@@ -5,7 +5,7 @@ import { clip } from '../../base/text.ts'
 import type { DatabaseManager } from '../../project-databases/database-manager.ts'
 import { dbTableRows, type TableRowsParts } from '../../project-databases/table-rows.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { textOf } from '../params.ts'
 
 export interface DatabaseMethodsParts extends TableRowsParts {
@@ -24,7 +24,7 @@ export const databaseMethods = (parts: DatabaseMethodsParts) =>
     },
     'databases.restart': {
       permission: 'engineer',
-      async run(session, params) {
+      async run(session, params): Promise<true> {
         const databaseId = textOf(params.databaseId)
         const user = parts.sessions.sessionUser(session)
         await coded(() => parts.databases.restart(databaseId))
@@ -49,7 +49,7 @@ export const databaseMethods = (parts: DatabaseMethodsParts) =>
         coded(() => parts.databases.runQuery(textOf(queryId), isRecord(params) ? params : undefined)),
     },
     'db.tableRows': { permission: 'view', run: (session, params) => dbTableRows(parts, session, params) },
-  }) satisfies Record<string, Method>
+  }) satisfies Methods
 
 /** Passes the code of a database failure on to the client. */
 async function coded<Result>(call: () => Result | Promise<Result>): Promise<Result> {

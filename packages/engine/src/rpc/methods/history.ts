@@ -1,7 +1,7 @@
 import type { AuditQuery } from '@zelmora/plugin-api'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import type { Historian } from '../../historian/historian.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { listOf, numberOf, textOf } from '../params.ts'
 
 export interface HistoryMethodsParts {
@@ -27,4 +27,4 @@ export const historyMethods = (parts: HistoryMethodsParts) =>
       run: (_session, params) => parts.stores.audit.queryInSlices(params as AuditQuery),
     },
     'audit.verify': { permission: 'audit.view', run: () => parts.stores.audit.verifyInSlices() },
-  }) satisfies Record<string, Method>
+  }) satisfies Methods

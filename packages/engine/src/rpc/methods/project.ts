@@ -1,6 +1,6 @@
 import type { EngineParts } from '../../engine-parts.ts'
 import { projectFor, siteInfoFor } from '../../sessions/project-view.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { textOf } from '../params.ts'
 
 /** The running project, and how another one takes its place. */
@@ -30,5 +30,5 @@ export function projectMethods({
       permission: 'engineer',
       run: (session, { project }) => loader.loadDirect(session, project),
     },
-  } satisfies Record<string, Method>
+  } satisfies Methods
 }

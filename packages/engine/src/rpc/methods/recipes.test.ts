@@ -1,15 +1,15 @@
 import type { RecipeLoadResult, TagValue } from '@zelmora/plugin-api'
 import { type Permission, RecipeType, Tag } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
+import { openMemoryDb } from '../../../test-support/memory-db.ts'
 import { AuditLog } from '../../audit/audit-log.ts'
 import { DbCallError, RpcError } from '../../base/errors.ts'
 import { RecipeLoads } from '../../recipes/recipe-load.ts'
 import { RecipeService } from '../../recipes/recipe-service.ts'
 import { Recipes } from '../../recipes/station-recipes.ts'
-import { prepareRuntimeDb } from '../../runtime-database/runtime-database.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { WriteRequest, WriteResult } from '../../writes/write-request.ts'
+import type { Method } from '../method-table.ts'
 import type { Params } from '../params.ts'
 import { recipeMethods } from './recipes.ts'
 
@@ -34,11 +34,10 @@ let values: Map<string, TagValue>
 let writes: WriteRequest[]
 let audit: AuditLog
 let databaseFailure: DbCallError
-let methods: ReturnType<typeof recipeMethods>
+let methods: Record<string, Method>
 
 beforeEach(() => {
-  const db = new Database(':memory:')
-  prepareRuntimeDb(db)
+  const db = openMemoryDb()
   audit = new AuditLog(db)
   databaseFailure = new DbCallError('timeout', 'No answer from 10.0.0.5 within 10 s')
   const fail = () => Promise.reject(databaseFailure)

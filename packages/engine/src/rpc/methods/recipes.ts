@@ -6,7 +6,7 @@ import { withoutStoreLayout } from '../../sessions/project-view.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
 import { newCorrelationId } from '../../writes/audit-meta.ts'
-import type { Method } from '../method-table.ts'
+import type { Method, Methods } from '../method-table.ts'
 import { numberOf, type Params, recordOf, textIf } from '../params.ts'
 
 export interface RecipeMethodsParts {
@@ -28,10 +28,13 @@ interface RecipeCall {
   params: Params
 }
 
-export function recipeMethods(parts: RecipeMethodsParts): Record<string, Method> {
+export function recipeMethods(parts: RecipeMethodsParts): Methods {
   const { sessions, tags, recipeLoads } = parts
 
-  const method = (permission: Permission, run: (call: RecipeCall) => Promise<unknown>): Method => ({
+  const method = <Result>(
+    permission: Permission,
+    run: (call: RecipeCall) => Promise<Result>,
+  ): Method<Result> => ({
     permission,
     run: (session, params) => {
       const call = {
@@ -48,7 +51,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Record<string, Method>
   })
 
   /** Only for callers whose plant areas cover the tags of the recipe type. */
-  const inArea = ({ permission, run }: Method): Method => ({
+  const inArea = <Result>({ permission, run }: Method<Result>): Method<Result> => ({
     permission,
     run: (session, params) => {
       recipeLoads.assertArea(session, textIf(params.typeId) ?? '')
@@ -77,15 +80,18 @@ export function recipeMethods(parts: RecipeMethodsParts): Record<string, Method>
     'recipes.save': method('recipe.edit', ({ recipes, typeId, name, user, params }) =>
       recipes.save(typeId, name, recordOf(params.values), user),
     ),
-    'recipes.delete': method('recipe.edit', ({ recipes, typeId, name, user }) =>
-      recipes.delete(typeId, name, user),
-    ),
+    'recipes.delete': method('recipe.edit', async ({ recipes, typeId, name, user }) => {
+      await recipes.delete(typeId, name, user)
+      return null
+    }),
     'recipes.importCsv': method('recipe.edit', ({ recipes, typeId, user, params }) =>
       recipes.importCsv(typeId, textIf(params.csv) ?? '', user),
     ),
     'recipes.teachIn': inArea(
-      method('recipe.edit', ({ recipes, typeId, name, user }) =>
-        recipes.teachIn(typeId, name, user, liveTags),
+      method(
+        'recipe.edit',
+        async ({ recipes, typeId, name, user }) =>
+          (await recipes.teachIn(typeId, name, user, liveTags)) ?? null,
       ),
     ),
     'recipes.duplicate': inArea(
@@ -94,8 +100,10 @@ export function recipeMethods(parts: RecipeMethodsParts): Record<string, Method>
       ),
     ),
     'recipes.rename': inArea(
-      method('recipe.edit', ({ recipes, typeId, name, newName, user }) =>
-        recipes.rename(typeId, name, newName, user),
+      method(
+        'recipe.edit',
+        async ({ recipes, typeId, name, newName, user }) =>
+          (await recipes.rename(typeId, name, newName, user)) ?? null,
       ),
     ),
 

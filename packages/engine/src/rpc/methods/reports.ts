@@ -6,7 +6,7 @@ import type { ProjectState } from '../../projects/project-state.ts'
 import { buildReport, type ReportSources } from '../../reports/build-report.ts'
 import { reportToCsv, reportToHtml } from '../../reports/report-output.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 
 export interface ReportMethodsParts {
   clock: Clock
@@ -15,7 +15,7 @@ export interface ReportMethodsParts {
   sessions: Pick<ClientSessions, 'sessionUser'>
 }
 
-export function reportMethods(parts: ReportMethodsParts): Record<string, Method> {
+export function reportMethods(parts: ReportMethodsParts): Methods {
   const { clock, state, sessions } = parts
   return {
     'reports.list': {

@@ -4,7 +4,7 @@ import { optStr } from '../../base/text.ts'
 import type { EngineParts } from '../../engine-parts.ts'
 import { SCRIPT_LOG_HIDDEN } from '../../scripts/engine-script-api.ts'
 import { runActionScript } from '../../scripts/run-action-script.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { numberOf, textOf } from '../params.ts'
 
 const TEST_MS = 500
@@ -58,5 +58,5 @@ export function scriptMethods(parts: ScriptMethodParts) {
         return { cleared }
       },
     },
-  } satisfies Record<string, Method>
+  } satisfies Methods
 }

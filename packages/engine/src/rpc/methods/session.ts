@@ -1,7 +1,7 @@
 import type { Auth } from '../../accounts/accounts.ts'
 import type { Clock } from '../../base/clock.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { textOf } from '../params.ts'
 
 export interface SessionMethodsParts {
@@ -40,4 +40,4 @@ export const sessionMethods = (parts: SessionMethodsParts) =>
     },
     'users.list': { permission: 'user.admin', run: () => parts.stores.accounts.listUsers() },
     'users.roles': { permission: 'view', run: () => parts.stores.accounts.listRoles() },
-  }) satisfies Record<string, Method>
+  }) satisfies Methods

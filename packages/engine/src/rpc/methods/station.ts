@@ -1,7 +1,7 @@
 import { DRIVER_INFO } from '@zelmora/project-schema'
 import { ENGINE_VERSION } from '../../engine-options.ts'
 import type { EngineParts } from '../../engine-parts.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { numberOf } from '../params.ts'
 
 type Parts = Pick<
@@ -44,5 +44,5 @@ export function stationMethods(parts: Parts) {
         return parts.keys.sealIdentity()
       },
     },
-  } satisfies Record<string, Method>
+  } satisfies Methods
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reading } from '../../../test-support/played-device.ts'
 import { deviceTag, element, memoryTag, plc, screen } from '../../../test-support/test-project.ts'
 import { writeStation } from '../../../test-support/write-station.ts'
+import type { Method } from '../method-table.ts'
 import { tagMethods } from './tags.ts'
 
 let station: ReturnType<typeof writeStation>
@@ -29,7 +30,7 @@ beforeEach(() => {
   station.tags.applyRaw('Pump.Run', reading(false))
   station.tags.applyRaw('Pump.Jog', reading(false))
   const session = station.signIn('eva')
-  const methods = tagMethods(station)
+  const methods: Record<string, Method> = tagMethods(station)
   call = (method, params = {}) => methods[method]!.run(session, params)
 })
 

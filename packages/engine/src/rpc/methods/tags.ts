@@ -18,7 +18,7 @@ import type { HeldOutputs } from '../../writes/held-outputs.ts'
 import { clickActionOf, startHold } from '../../writes/start-hold.ts'
 import type { WritePath } from '../../writes/write-path.ts'
 import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
-import type { Method } from '../method-table.ts'
+import type { Methods } from '../method-table.ts'
 import { listOf, numberOf, type Params, recordOf, textIf, textOf } from '../params.ts'
 
 export interface TagMethodsParts {
@@ -40,7 +40,7 @@ const CLIENT_REASONS: readonly ReleaseReason[] = ['screen', 'blur', 'hidden', 'u
  * Reading tags and writing them. Whoever may look at the station may call the writing methods: the write itself is
  * checked against the rights for its tag.
  */
-export function tagMethods(parts: TagMethodsParts): Record<string, Method> {
+export function tagMethods(parts: TagMethodsParts): Methods {
   const { events, holds, tags } = parts
   return {
     'tags.list': {
@@ -53,8 +53,11 @@ export function tagMethods(parts: TagMethodsParts): Record<string, Method> {
         const names = namesOf(params)
         // Also names that no tag has yet: the next project may define them.
         events.subscribe(session, names)
-        const values = names.map((name) => [name, tags.get(name)] as const)
-        return Object.fromEntries(values.filter(([, value]) => value))
+        const values = names.flatMap((name) => {
+          const value = tags.get(name)
+          return value ? [[name, value] as const] : []
+        })
+        return Object.fromEntries(values)
       },
     },
     'tags.unsubscribe': {
