@@ -1,5 +1,5 @@
-import { Project } from '@zelmora/project-schema'
 import { describe, expect, test } from 'vitest'
+import { testProject } from '../test-support/test-project.ts'
 import {
   causeCode,
   redactConnectionStates,
@@ -39,10 +39,7 @@ test('a project keeps of its notifications only whether they are on', () => {
     shape: 'diamond',
     requireAck: true,
   }
-  const project = Project.parse({
-    schemaVersion: '1',
-    id: 'p',
-    name: 'Plant',
+  const project = testProject({
     alarmClasses: [
       { ...alarmClass, id: 'on', notify: { enabled: true, webhookUrl: 'https://a/b', headers: { k: 'v' } } },
       { ...alarmClass, id: 'unset', notify: { headers: { k: 'v' } } },

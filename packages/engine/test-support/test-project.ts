@@ -1,4 +1,4 @@
-import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
+import { Project, SCHEMA_VERSION, Tag } from '@zelmora/project-schema'
 import {
   newSigner,
   type PackedUser,
@@ -20,6 +20,10 @@ export const memoryTag = (name: string, fields: Partial<TagDocument> = {}): TagD
   source: { type: 'memory' },
   ...fields,
 })
+
+/** A memory tag as the engine holds it. */
+export const testTag = (name: string, fields?: Partial<TagDocument>): Tag =>
+  Tag.parse(memoryTag(name, fields))
 
 /** An output of the device "plc". */
 export const deviceTag = (name: string, fields: Partial<TagDocument> = {}): TagDocument => ({

@@ -1,8 +1,9 @@
 import type { AlarmEvent, Quality, TagValue } from '@zelmora/plugin-api'
-import { AlarmClass, type AlarmDef, Tag } from '@zelmora/project-schema'
+import { AlarmClass, type AlarmDef, type Tag } from '@zelmora/project-schema'
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { testTag } from '../../test-support/test-project.ts'
 import { AlarmEngine } from './alarm-engine.ts'
 
 const MINUTE = 60_000
@@ -42,10 +43,7 @@ beforeEach(() => {
 const suppressing = new Set<string>()
 
 const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
-  Tag.parse({
-    name,
-    dataType: 'float64',
-    source: { type: 'memory' },
+  testTag(name, {
     alarms: defs.map((def) => ({
       id: 'HI',
       type: 'HI',

@@ -1,9 +1,10 @@
 import type { ActiveAlarm, AlarmShelve } from '@zelmora/plugin-api'
-import { AlarmClass, type AlarmDef, Tag } from '@zelmora/project-schema'
+import { AlarmClass, type AlarmDef, type Tag } from '@zelmora/project-schema'
 import { hornState } from '@zelmora/widgets/alarm-horn'
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { testTag } from '../../test-support/test-project.ts'
 import { AlarmEngine } from './alarm-engine.ts'
 
 const DAY = 86_400_000
@@ -21,10 +22,7 @@ const CLASSES = [
 ]
 
 const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
-  Tag.parse({
-    name,
-    dataType: 'float64',
-    source: { type: 'memory' },
+  testTag(name, {
     alarms: defs.map((def) => ({ id: 'HI', type: 'HI', limit: 100, classId: 'high', message: 'm', ...def })),
   })
 

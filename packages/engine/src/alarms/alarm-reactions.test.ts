@@ -1,8 +1,8 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
 import { afterEach, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { deviceTag, memoryTag, testProject } from '../../test-support/test-project.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { systemClock } from '../base/clock.ts'
 import type { Session } from '../sessions/session.ts'
@@ -15,15 +15,13 @@ afterEach(() => {
   for (const server of servers.splice(0)) server.close()
 })
 
-const memoryTag = (name: string, alarmClass?: string, alarmState = true) => ({
-  name,
-  dataType: 'bool',
-  access: 'RW',
-  source: { type: 'memory', initial: false },
-  alarms: alarmClass
-    ? [{ id: 'A', type: 'digital', alarmState, classId: alarmClass, message: 'string:trip' }]
-    : [],
-})
+const flag = (name: string, alarmClass?: string, alarmState = true) =>
+  memoryTag(name, {
+    dataType: 'bool',
+    alarms: alarmClass
+      ? [{ id: 'A', type: 'digital', alarmState, classId: alarmClass, message: 'string:trip' }]
+      : [],
+  })
 
 const alarmClass = (id: string, notify?: object) => ({
   id,
@@ -35,10 +33,7 @@ const alarmClass = (id: string, notify?: object) => ({
 })
 
 function station(tags: object[], notify?: object) {
-  const project = Project.parse({
-    schemaVersion: SCHEMA_VERSION,
-    id: 'p',
-    name: 'P',
+  const project = testProject({
     tags,
     alarmClasses: [alarmClass('plain'), alarmClass('posted', notify)],
     strings: [{ id: 'trip', values: { en: 'Pump tripped' } }],
@@ -84,11 +79,7 @@ async function receiver(status: number) {
 }
 
 test('the horn sounds until every alarm is acknowledged, shelved or gone', () => {
-  const { alarms, horn, set } = station([
-    memoryTag('Horn'),
-    memoryTag('Pump', 'plain'),
-    memoryTag('Fan', 'plain'),
-  ])
+  const { alarms, horn, set } = station([flag('Horn'), flag('Pump', 'plain'), flag('Fan', 'plain')])
   expect(horn()).toBe(false)
   set('Pump', true)
   set('Fan', true)
@@ -104,22 +95,21 @@ test('the horn sounds until every alarm is acknowledged, shelved or gone', () =>
 })
 
 test('a horn with an alarm on its own silence comes to rest', () => {
-  const { alarms, lines } = station([memoryTag('Horn', 'plain', false)])
+  const { alarms, lines } = station([flag('Horn', 'plain', false)])
   alarms.onValue('Horn', { v: false, q: 'good', ts: 1 })
   expect(alarms.history().length).toBeLessThan(10)
   expect(lines).toEqual([])
 })
 
 test('only a memory tag is the horn', () => {
-  const device = { ...memoryTag('Horn'), source: { type: 'device', connectionId: 'plc', address: 'C1' } }
-  const { horn, set } = station([device, memoryTag('Pump', 'plain')])
+  const { horn, set } = station([deviceTag('Horn'), flag('Pump', 'plain')])
   set('Pump', true)
   expect(horn()).toBeNull()
 })
 
 test('an activation is posted with the text that people read, unless it is shelved', async () => {
   const { bodies, url } = await receiver(200)
-  const { alarms, lines, notices, set } = station([memoryTag('Pump', 'posted'), memoryTag('Fan', 'posted')], {
+  const { alarms, lines, notices, set } = station([flag('Pump', 'posted'), flag('Fan', 'posted')], {
     enabled: true,
     webhookUrl: url,
   })
@@ -135,9 +125,9 @@ test('an activation is posted with the text that people read, unless it is shelv
 
 test('a webhook that fails, and one without an address, are noticed', async () => {
   const { url } = await receiver(500)
-  const failing = station([memoryTag('Pump', 'posted')], { enabled: true, webhookUrl: url })
+  const failing = station([flag('Pump', 'posted')], { enabled: true, webhookUrl: url })
   failing.set('Pump', true)
-  const dry = station([memoryTag('Pump', 'posted')], { enabled: true })
+  const dry = station([flag('Pump', 'posted')], { enabled: true })
   dry.set('Pump', true)
   await vi.waitFor(() =>
     expect([...failing.notices, ...dry.notices]).toEqual([

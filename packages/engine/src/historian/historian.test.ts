@@ -1,10 +1,11 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Quality, TagValue } from '@zelmora/plugin-api'
-import { Tag, type TagHistorian } from '@zelmora/project-schema'
+import type { DataType, TagHistorian } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { testTag } from '../../test-support/test-project.ts'
 import { Historian, type HistorianStatus, MAX_BUFFERED_SAMPLES } from './historian.ts'
 
 const MINUTE = 60_000
@@ -36,8 +37,8 @@ afterEach(() => {
   historian.close()
 })
 
-const tag = (name: string, settings: Partial<TagHistorian> = {}, dataType = 'float64') =>
-  Tag.parse({ name, dataType, source: { type: 'memory' }, historian: { enabled: true, ...settings } })
+const tag = (name: string, settings: Partial<TagHistorian> = {}, dataType: DataType = 'float64') =>
+  testTag(name, { dataType, historian: { enabled: true, ...settings } })
 
 const record = (name: string, v: TagValue, ts = now, q: Quality = 'good') =>
   historian.record(name, { v, q, ts })

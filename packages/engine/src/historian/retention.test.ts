@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { Tag } from '@zelmora/project-schema'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { testTag } from '../../test-support/test-project.ts'
 import { Historian } from './historian.ts'
 import type { RetentionAction } from './retention.ts'
 
@@ -27,12 +27,7 @@ afterEach(() => {
 const configure = (days: Record<string, number>, retentionFloorDays = 30) =>
   historian.configure(
     Object.entries(days).map(([name, retentionDays]) =>
-      Tag.parse({
-        name,
-        dataType: 'float64',
-        source: { type: 'memory' },
-        historian: { enabled: true, retentionDays },
-      }),
+      testTag(name, { historian: { enabled: true, retentionDays } }),
     ),
     { retentionFloorDays },
   )

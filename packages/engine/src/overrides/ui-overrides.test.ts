@@ -1,4 +1,5 @@
 import type { UiPatch, UiValue } from '@zelmora/plugin-api'
+import { seededRandom } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
 import { UI_LIMITS, UiOverrides } from './ui-overrides.ts'
 
@@ -24,18 +25,9 @@ class PlayedClient {
   }
 }
 
-/** The same sequence for the same seed. */
-function randomNumbers(seed: number) {
-  let state = seed
-  return (below: number) => {
-    state = (state * 48_271) % 2_147_483_647
-    return state % below
-  }
-}
-
 test('patches bring every client to what a snapshot shows it', () => {
   for (let seed = 1; seed <= 40; seed++) {
-    const random = randomNumbers(seed)
+    const random = seededRandom(seed)
     const overrides = new UiOverrides(() => 0)
     const clients = [new PlayedClient(), new PlayedClient()]
     const visible = [() => true, (screen: string) => screen !== 's1']

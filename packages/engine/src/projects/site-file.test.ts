@@ -1,16 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { testProject } from '../../test-support/test-project.ts'
 import { readSite } from './site-file.ts'
 
-const project = Project.parse({
-  schemaVersion: SCHEMA_VERSION,
-  id: 'p',
-  name: 'P',
-  variables: [{ name: 'PLC_IP', required: true }],
-})
+const project = testProject({ variables: [{ name: 'PLC_IP', required: true }] })
 const site = (address: string) => JSON.stringify({ variables: { PLC_IP: address } })
 
 let dataDir: string

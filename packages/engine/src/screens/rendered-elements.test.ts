@@ -1,21 +1,8 @@
-import { Project, SCHEMA_VERSION, Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
+import { element, screen, testProject, testTag } from '../../test-support/test-project.ts'
 import { RenderedElements } from './rendered-elements.ts'
 
-const element = (id: string, type: string, fields: object = {}) => ({
-  id,
-  type,
-  x: 0,
-  y: 0,
-  w: 10,
-  h: 10,
-  ...fields,
-})
-
-const project = Project.parse({
-  schemaVersion: SCHEMA_VERSION,
-  id: 'p',
-  name: 'P',
+const project = testProject({
   variables: [{ name: 'LINE', type: 'string', default: 'North' }],
   components: [
     {
@@ -27,34 +14,31 @@ const project = Project.parse({
     },
   ],
   screens: [
-    {
-      id: 'main',
-      name: 'Main',
-      width: 100,
-      height: 100,
-      elements: [
+    screen(
+      'main',
+      [
         element('p1', 'core.component', { component: 'pump', events: { click: [{ type: 'login' }] } }),
         element('narrow', 'core.button', { hidden: true }),
         element('gone', 'core.button', { hidden: true }),
         element('rows', 'core.table', { props: { rowSource: 'pattern', patterns: ['North.*'] } }),
       ],
-      layouts: [
-        {
-          id: 'phone',
-          name: 'Phone',
-          width: 50,
-          height: 100,
-          frames: { narrow: { x: 0, y: 0, w: 5, h: 5, hidden: false } },
-        },
-      ],
-    },
+      {
+        layouts: [
+          {
+            id: 'phone',
+            name: 'Phone',
+            width: 50,
+            height: 100,
+            frames: { narrow: { x: 0, y: 0, w: 5, h: 5, hidden: false } },
+          },
+        ],
+      },
+    ),
   ],
 })
 
 test('finds elements as any layout of the screen draws them', () => {
-  const tags = ['North.Run', 'South.Run'].map((name) =>
-    Tag.parse({ name, dataType: 'bool', source: { type: 'memory' } }),
-  )
+  const tags = ['North.Run', 'South.Run'].map((name) => testTag(name))
   const state = { project, site: { values: {}, issues: [] } }
   const screens = new RenderedElements({ state, tags: { list: () => tags }, log: { log: () => {} } })
 

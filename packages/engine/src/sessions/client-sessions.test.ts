@@ -2,6 +2,7 @@ import type { RpcReply, RpcRequest, SessionInfo } from '@zelmora/plugin-api'
 import type { Project } from '@zelmora/project-schema'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { TestClock } from '../../test-support/test-clock.ts'
 import { Auth } from '../accounts/accounts.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { RpcError } from '../base/errors.ts'
@@ -16,8 +17,7 @@ const MINUTE = 60_000
 const settings = { sessionTimeoutMin: 5, anonymousRole: 'guest' }
 const project = { settings } as Project
 
-let wall: number
-let monotonic: number
+let clock: TestClock
 /** What the neighbours were asked to do, and what the clients got. */
 let done: string[]
 let events: unknown[]
@@ -29,8 +29,7 @@ let dispatcher: Dispatcher
 let methods: MethodTable
 
 beforeEach(() => {
-  wall = 1_700_000_000_000
-  monotonic = 1000
+  clock = new TestClock()
   done = []
   events = []
   const db = openMemoryDb()
@@ -44,7 +43,6 @@ beforeEach(() => {
     void done.push(
       [what, typeof session === 'number' ? session : session.id, reason].filter(Boolean).join(' '),
     )
-  const clock = { now: () => wall, monotonic: () => monotonic }
   const stores = { audit, accounts, alarms: { areaOf: (key: string) => (key === 'known' ? 'Line 2' : null) } }
   parts = {
     options: {},
@@ -225,8 +223,7 @@ describe('signing in and out', () => {
 describe('inactivity', () => {
   beforeEach(loadProject)
   const pass = (ms: number) => {
-    wall += ms
-    monotonic += ms
+    clock.pass(ms)
     sessions.checkSessions()
   }
 
@@ -240,10 +237,10 @@ describe('inactivity', () => {
     const session = attach()
     await signIn(session, 'bob')
     const { expiresAt } = sessions.sessionInfo(session)
-    expect(expiresAt).toBe(wall + 5 * MINUTE)
+    expect(expiresAt).toBe(clock.now() + 5 * MINUTE)
     pass(5 * MINUTE)
     await ask(session, method, undefined, more)
-    expect(session.lastSeen).toBe(monotonic)
+    expect(session.lastSeen).toBe(clock.monotonic())
     expect(sessions.sessionInfo(session).expiresAt === expiresAt).toBe(userAfter === null)
     pass(1)
     expect(session.user).toBe(userAfter)
@@ -253,10 +250,10 @@ describe('inactivity', () => {
   test('a clock that is set neither ends a sign-in nor prolongs it', async () => {
     const session = attach()
     await signIn(session, 'bob')
-    wall += 60 * MINUTE
+    clock.correct(60 * MINUTE)
     pass(0)
     expect(session.user).toBe('bob')
-    wall -= 120 * MINUTE
+    clock.correct(-120 * MINUTE)
     pass(5 * MINUTE + 1)
     expect(session.user).toBeNull()
   })
@@ -278,7 +275,7 @@ describe('a request', () => {
 
   test('of this process gets its result, or a failure with the code', async () => {
     const session = attach()
-    await expect(dispatcher.call(session, 'session.ping')).resolves.toBe(wall)
+    await expect(dispatcher.call(session, 'session.ping')).resolves.toBe(clock.now())
     await expect(dispatcher.call(session, 'users.list')).rejects.toMatchObject({
       code: 'forbidden',
       message: 'Permission "user.admin" required',

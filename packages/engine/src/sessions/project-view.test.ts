@@ -1,11 +1,8 @@
-import { Project } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
+import { testProject } from '../../test-support/test-project.ts'
 import { projectFor, siteInfoFor } from './project-view.ts'
 
-const project = Project.parse({
-  schemaVersion: '1',
-  id: 'plant',
-  name: 'Plant',
+const project = testProject({
   settings: { startScreen: 'boiler' },
   variables: [{ name: 'LINE' }, { name: 'PLC_IP' }, { name: 'constructor' }],
   screens: [

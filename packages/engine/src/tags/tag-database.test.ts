@@ -1,27 +1,23 @@
 import type { Vqt } from '@zelmora/plugin-api'
-import { Tag } from '@zelmora/project-schema'
+import { type DataType, Tag } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
+import { TestClock } from '../../test-support/test-clock.ts'
+import { deviceTag, testTag } from '../../test-support/test-project.ts'
 import { TagDB } from './tag-database.ts'
 
-const memory = (name: string, dataType: string, fields: { initial?: unknown } = {}) =>
-  Tag.parse({ name, dataType, source: { type: 'memory', ...fields } })
+const memory = (name: string, dataType: DataType, fields: { initial?: string | number } = {}) =>
+  testTag(name, { dataType, source: { type: 'memory', ...fields } })
 const device = (name: string, fields: object = {}) =>
-  Tag.parse({
-    name,
-    dataType: 'float64',
-    source: { type: 'device', connectionId: 'plc', address: 'HR1' },
-    ...fields,
-  })
+  Tag.parse(deviceTag(name, { dataType: 'float64', ...fields }))
 const good = (v: Vqt['v'], ts = 1): Vqt => ({ v, q: 'good', ts })
 
-let now: number
+let clock: TestClock
 let lines: string[]
 let tags: TagDB
 
 beforeEach(() => {
-  now = 1000
+  clock = new TestClock(1000)
   lines = []
-  const clock = { now: () => now, monotonic: () => now }
   tags = new TagDB({ clock, log: { log: (_level, line) => lines.push(line) } })
 })
 
@@ -49,7 +45,7 @@ test('keeps the good values of memory tags for the next project, also when that 
   tags.configure(project)
   tags.set('mode', good(5, 1500))
   tags.set('rate', { v: 9, q: 'bad', ts: 1500 })
-  now = 2000
+  clock.pass(1000)
   expect(() => tags.configure([memory('mode', 'int16'), memory('x', 'int16', { initial: 'abc' })])).toThrow(
     '"abc" is not a number',
   )
@@ -75,7 +71,7 @@ test('passes on what leaves the deadband around the last accepted value', () => 
     ['T', 11.1, 10.5],
   ])
   expect(tags.changes).toBe(3)
-  now = 3000
+  clock.pass(2000)
   tags.applyRaw('T', good(11.1, 99))
   expect([tags.get('T')?.ts, tags.arrivedAt('T')]).toEqual([1, 3000])
   unsubscribe()
@@ -111,7 +107,7 @@ test('a listener that fails keeps the value from nobody else and is logged once 
   }, 'alarms')
   tags.subscribe((_name, value) => seen.push(value.v), 'clients')
   for (const v of [1, 2, 3]) expect(tags.set('T', good(v))).toBe(true)
-  now += 60_000
+  clock.pass(60_000)
   tags.set('T', good(4))
   expect(seen).toEqual([1, 2, 3, 4])
   expect(lines).toEqual(Array(2).fill('alarms: change of a tag failed: disk full'))

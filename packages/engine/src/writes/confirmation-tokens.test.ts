@@ -1,14 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
+import { TestClock } from '../../test-support/test-clock.ts'
 import { ConfirmTokens } from './confirmation-tokens.ts'
 
-let wall: number
-let monotonic: number
+let clock: TestClock
 let tokens: ConfirmTokens
 
 beforeEach(() => {
-  wall = 1_000_000
-  monotonic = 50
-  tokens = new ConfirmTokens({ clock: { now: () => wall, monotonic: () => monotonic } })
+  clock = new TestClock(1_000_000)
+  tokens = new ConfirmTokens({ clock })
 })
 
 const asked = { sessionId: 1, user: 'eva', tag: 'T', value: 50, expectedOld: 20 }
@@ -37,10 +36,10 @@ test.each([
 test('a confirmation ends after 30 s, whatever happens to the time of day', () => {
   const { token, expiresAt } = tokens.issue(asked)
   expect(expiresAt).toBe(1_030_000)
-  wall -= 3_600_000
-  monotonic += 29_999
+  clock.correct(-3_600_000)
+  clock.pass(29_999)
   expect(tokens.refusalOf(token, write)).toBeUndefined()
-  monotonic += 1
+  clock.pass(1)
   expect(tokens.refusalOf(token, write)?.code).toBe('confirm_expired')
   tokens.sweep()
   expect(tokens.refusalOf(token, write)).toEqual({
