@@ -1,6 +1,7 @@
 import type { AlarmEvent, NotifyResult } from '@zelmora/plugin-api'
 import { type AlarmClass, AlarmNotify, isRecord, resolveString } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
 import { inSlices, type Steps } from '../base/slices.ts'
@@ -118,7 +119,7 @@ export class AlarmReactions {
 
   /** Lets an engineer try out a class's webhook, also with settings that are not saved yet. */
   async notifyTest(session: Session, params: Params): Promise<NotifyResult> {
-    const { clock, events, sessions, state, stores } = this.#parts
+    const { clock, events, sessions, state } = this.#parts
     const user = sessions.sessionUser(session)
     const classId = textOf(params.classId)
     const alarmClass =
@@ -141,7 +142,7 @@ export class AlarmReactions {
 
     const { error, reason = error, status } = result
     const newValue = { status, reason, url: redactUrl(settings?.webhookUrl) }
-    stores.audit.log({ user, action: 'alarm.notifyTest', target: id, newValue })
+    recordAfterwards(this.#parts, { user, action: 'alarm.notifyTest', target: id, newValue })
     if (isDryRun(result)) {
       const desc = `${name}: no webhook URL — payload ready`
       events.noticeEngineers({ kind: 'info', title: 'Alarm notify test (dry-run)', desc })

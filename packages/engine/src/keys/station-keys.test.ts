@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { Project } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { testProject } from '../../test-support/test-project.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import type { Session } from '../sessions/session.ts'
 import { KEYCHAIN_UNAVAILABLE } from './data-key.ts'
@@ -33,7 +33,7 @@ function open(options: Partial<StationKeysParts['options']> = {}) {
   const keys = new StationKeys({
     options: { dataDir, ...options },
     log: { log: (level, message) => lines.push(`${level}: ${message}`) },
-    state: { running: Project.parse({ schemaVersion: '1.0.0', id: 'p', name: 'P', connections }) },
+    state: { running: testProject({ connections }) },
     stores: { audit: { log: (entry) => rows.push(entry) } },
     sessions: { sessionUser: () => 'eva' },
     drivers: { restartUsing: async (refs) => void restarted.push(`drivers ${refs}`) },
@@ -65,6 +65,16 @@ test('a password is stored, recorded without its value and given to what reads i
       { ref: 'unused', set: true, at, usedBy: [], usedByDatabases: [] },
     ],
   })
+})
+
+test('a password that cannot be recorded still reaches what reads it', async () => {
+  const keys = open()
+  rows.push = () => {
+    throw new Error('database or disk is full')
+  }
+  await keys.setSecret(session, 'shared', 'hidden')
+  expect(restarted).toEqual(['drivers shared', 'databases shared'])
+  expect(lines.at(-1)).toMatch(/^error: secret.set of shared by eva .*: database or disk is full$/)
 })
 
 test.each([

@@ -4,6 +4,7 @@ import type { HostDataKey, SealIdentity, SecretsStatus } from '@zelmora/plugin-a
 import { connectionSecretRef, isSecretRef, secretValueProblem } from '@zelmora/project-schema'
 import { generateSigningKey, keyFingerprint } from '@zelmora/project-schema/node'
 import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { messageOf, RpcError, SecretError } from '../base/errors.ts'
 import { keepAsBackup, writePrivateFile } from '../base/private-files.ts'
 import type { SystemLog } from '../base/system-log.ts'
@@ -115,7 +116,7 @@ export class StationKeys {
 
   /** Stores a password and gives it to everything running that reads it. */
   async setSecret(session: Session, ref: string, value: string): Promise<true> {
-    const { databases, drivers, sessions, stores } = this.#parts
+    const { databases, drivers, sessions } = this.#parts
     if (!isSecretRef(ref)) {
       const rule = 'A password name uses letters, numbers and _ . : - (at most 128 characters)'
       throw new RpcError('invalid', rule)
@@ -127,7 +128,11 @@ export class StationKeys {
     } catch (error) {
       throw error instanceof SecretError ? new RpcError(error.code, error.message) : error
     }
-    stores.audit.log({ user: sessions.sessionUser(session), action: 'secret.set', target: ref })
+    recordAfterwards(this.#parts, {
+      user: sessions.sessionUser(session),
+      action: 'secret.set',
+      target: ref,
+    })
     await drivers.restartUsing([ref])
     await databases.restartUsing([ref])
     return true

@@ -17,6 +17,12 @@ export function numberOf(value: unknown): number {
   return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN
 }
 
+/** A number that can be calculated with, if one was sent. */
+export function numberIf(value: unknown): number | undefined {
+  const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : numberOf(value)
+  return Number.isFinite(number) ? number : undefined
+}
+
 /** Empty for anything but a record. */
 export function recordOf(value: unknown): Params {
   return isRecord(value) ? value : {}

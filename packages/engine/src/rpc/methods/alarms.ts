@@ -7,7 +7,7 @@ import { optStr } from '../../base/text.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
-import { numberOf, type Params, textOf } from '../params.ts'
+import { numberIf, type Params, textOf } from '../params.ts'
 
 export interface AlarmMethodsParts {
   stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'commitWith'> }
@@ -30,7 +30,10 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
       run(session, params) {
         const { sessions, stores } = parts
         const { minutes } = params
-        const duration = minutesOf(minutes)
+        const duration = numberIf(minutes)
+        if (duration === undefined) {
+          throw new RpcError('invalid', 'Shelve duration must be a number of minutes')
+        }
         const key = textOf(params.key)
         sessions.assertAlarmArea(session, key)
         const user = sessions.sessionUser(session)
@@ -93,10 +96,4 @@ function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, 
     for (const target of acknowledged) audit.log({ user, action: 'alarm.ack', target, comment })
   })
   return acknowledged
-}
-
-function minutesOf(value: unknown): number {
-  const minutes = typeof value === 'string' && value.trim() === '' ? Number.NaN : numberOf(value)
-  if (!Number.isFinite(minutes)) throw new RpcError('invalid', 'Shelve duration must be a number of minutes')
-  return minutes
 }

@@ -6,7 +6,9 @@ import {
   type VarValues,
 } from '@zelmora/project-schema'
 import type { AuditLog } from '../../audit/audit-log.ts'
+import { recordAfterwards } from '../../audit/record-afterwards.ts'
 import { RpcError } from '../../base/errors.ts'
+import type { SystemLog } from '../../base/system-log.ts'
 import {
   type ConnectionStatesParts,
   connectionProblems,
@@ -19,7 +21,7 @@ import type { ProjectState } from '../../projects/project-state.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
 import type { Methods } from '../method-table.ts'
-import { numberOf, type Params, recordOf, textIf, textOf } from '../params.ts'
+import { numberIf, type Params, recordOf, textIf, textOf } from '../params.ts'
 
 export interface ConnectionMethodsParts extends ConnectionStatesParts, ConnectionTestParts {
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
@@ -28,6 +30,7 @@ export interface ConnectionMethodsParts extends ConnectionStatesParts, Connectio
   keys: Pick<StationKeys, 'secrets' | 'secretsStatus' | 'setSecret'>
   sessions: Pick<ClientSessions, 'sessionUser'>
   stores: { audit: Pick<AuditLog, 'log'> }
+  log: Pick<SystemLog, 'log'>
 }
 
 /** The field connections and their passwords. */
@@ -50,7 +53,7 @@ export const connectionMethods = (parts: ConnectionMethodsParts) =>
         const target = textOf(connectionId)
         const user = parts.sessions.sessionUser(session)
         await parts.drivers.restart(target)
-        parts.stores.audit.log({ user, action: 'connection.restart', target })
+        recordAfterwards(parts, { user, action: 'connection.restart', target })
         return true
       },
     },
@@ -72,12 +75,7 @@ async function tryOut(parts: ConnectionMethodsParts, params: Params) {
   const vars = { ...(project && effectiveVars(project, site)), ...plainValues(params.vars) }
   const [problem] = connectionVarProblems(read.data, vars)
   if (problem) return { ok: false, connectMs: 0, error: problem.message }
-  const timeoutMs = numberOf(params.timeoutMs)
-  return testConnection(
-    parts,
-    connectionWithVars(read.data, vars),
-    Number.isFinite(timeoutMs) ? timeoutMs : undefined,
-  )
+  return testConnection(parts, connectionWithVars(read.data, vars), numberIf(params.timeoutMs))
 }
 
 function plainValues(vars: unknown): VarValues {

@@ -48,10 +48,12 @@ beforeEach(() => {
   databases = new UnavailableDatabases({ audit: (entry) => rows.push(entry) })
   databases.configure(project)
   const state = { project, site: { values: {}, issues: [] } }
-  const screens = new RenderedElements({ state, tags: { list: () => [] }, log: { log: () => {} } })
+  const log = { log: () => {} }
+  const screens = new RenderedElements({ state, tags: { list: () => [] }, log })
   const stores = { audit: { log: (entry: AuditEntry) => rows.push(entry) } }
   const methods = databaseMethods({
     databases,
+    log,
     screens,
     sessions: { sessionUser: () => 'eva' },
     state,

@@ -1,6 +1,8 @@
 import { isRecord } from '@zelmora/project-schema'
 import type { AuditLog } from '../../audit/audit-log.ts'
+import { recordAfterwards } from '../../audit/record-afterwards.ts'
 import { DbCallError, RpcError } from '../../base/errors.ts'
+import type { SystemLog } from '../../base/system-log.ts'
 import { clip } from '../../base/text.ts'
 import type { DatabaseManager } from '../../project-databases/database-manager.ts'
 import { dbTableRows, type TableRowsParts } from '../../project-databases/table-rows.ts'
@@ -12,6 +14,7 @@ export interface DatabaseMethodsParts extends TableRowsParts {
   databases: DatabaseManager
   sessions: Pick<ClientSessions, 'sessionUser'>
   stores: { audit: Pick<AuditLog, 'log'> }
+  log: Pick<SystemLog, 'log'>
 }
 
 /** The project's databases: what engineers do with them, and the rows of the tables on screens. */
@@ -28,7 +31,7 @@ export const databaseMethods = (parts: DatabaseMethodsParts) =>
         const databaseId = textOf(params.databaseId)
         const user = parts.sessions.sessionUser(session)
         await coded(() => parts.databases.restart(databaseId))
-        parts.stores.audit.log({ user, action: 'database.restart', target: clip(databaseId) })
+        recordAfterwards(parts, { user, action: 'database.restart', target: clip(databaseId) })
         return true
       },
     },
@@ -39,7 +42,7 @@ export const databaseMethods = (parts: DatabaseMethodsParts) =>
         const user = parts.sessions.sessionUser(session)
         const rows = await coded(() => parts.databases.discardQueue(loggerId))
         const newValue = { rows }
-        parts.stores.audit.log({ user, action: 'database.discardQueue', target: clip(loggerId), newValue })
+        recordAfterwards(parts, { user, action: 'database.discardQueue', target: clip(loggerId), newValue })
         return newValue
       },
     },

@@ -2,7 +2,7 @@ import type { AuditQuery } from '@zelmora/plugin-api'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import type { Historian } from '../../historian/historian.ts'
 import type { Methods } from '../method-table.ts'
-import { listOf, numberOf, textOf } from '../params.ts'
+import { listOf, numberIf, numberOf, textOf } from '../params.ts'
 
 export interface HistoryMethodsParts {
   stores: {
@@ -17,9 +17,9 @@ export const historyMethods = (parts: HistoryMethodsParts) =>
     'hist.query': {
       permission: 'view',
       run(_session, params) {
-        const { from, to, maxPoints = 1500 } = params
+        const { from, to, maxPoints } = params
         const tags = listOf(params, 'tags').map(textOf)
-        return parts.stores.historian.query(tags, numberOf(from), numberOf(to), numberOf(maxPoints))
+        return parts.stores.historian.query(tags, numberOf(from), numberOf(to), numberIf(maxPoints))
       },
     },
     'audit.query': {

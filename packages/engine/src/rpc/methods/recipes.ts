@@ -7,7 +7,7 @@ import type { Session } from '../../sessions/session.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
 import { newCorrelationId } from '../../writes/audit-meta.ts'
 import type { Method, Methods } from '../method-table.ts'
-import { numberOf, type Params, recordOf, textIf } from '../params.ts'
+import { numberIf, type Params, recordOf, textIf } from '../params.ts'
 
 export interface RecipeMethodsParts {
   stores: { recipes: RecipeService }
@@ -108,16 +108,15 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     ),
 
     'recipes.load': inArea(
-      method('recipe.load', ({ typeId, name, user, session, params }) => {
-        const readbackDelayMs = numberOf(params.readbackDelayMs)
-        return recipeLoads.load({
+      method('recipe.load', ({ typeId, name, user, session, params }) =>
+        recipeLoads.load({
           typeId,
           name,
           actor: { ...sessions.sessionActor(session), onBehalfOf: user },
           correlationId: newCorrelationId(),
-          readbackDelayMs: Number.isFinite(readbackDelayMs) ? readbackDelayMs : undefined,
-        })
-      }),
+          readbackDelayMs: numberIf(params.readbackDelayMs),
+        }),
+      ),
     ),
   }
 }
