@@ -10,6 +10,7 @@ import { ExpressionTags } from '../src/scripts/expression-tags.ts'
 import { ProjectScripts } from '../src/scripts/project-scripts.ts'
 import type { CallerRights, Session } from '../src/sessions/session.ts'
 import { openMemoryDb } from './memory-db.ts'
+import { countScriptTime } from './script-time.ts'
 import { element, screen } from './test-project.ts'
 import { writeStation } from './write-station.ts'
 
@@ -18,6 +19,7 @@ import { writeStation } from './write-station.ts'
  * devices, databases and the audit trail are played.
  */
 export async function scriptStation(document: object) {
+  countScriptTime()
   const station = writeStation(document)
   const { state, tags, writes } = station
   const clock = { ...systemClock }
@@ -103,8 +105,6 @@ export const script = (id: string, trigger: object, code: string, fields: object
   name: id,
   trigger,
   code,
-  // Time enough on a busy machine.
-  timeoutMs: 5000,
   ...fields,
 })
 export const action = { type: 'action' }

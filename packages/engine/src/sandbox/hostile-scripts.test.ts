@@ -1,11 +1,13 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { countScriptTime } from '../../test-support/script-time.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from './sandbox.ts'
 
-/** Script code gets this long; a test takes seconds only when the sandbox fails to stop it. */
 const LIMIT = 100
 
 const boxes: Sandbox[] = []
+beforeEach(countScriptTime)
 afterEach(() => {
+  vi.useRealTimers()
   for (const box of boxes.splice(0)) box.dispose()
 })
 
@@ -126,6 +128,7 @@ test('a sandbox that broke is built anew, prepared as before, and others never n
   })
   const other = await newBox()
   other.eval('state.kept = 1', LIMIT)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   box.eval('state.kept = 1; setTimeout(() => { throw new Error("old timer") }, 0)', LIMIT)
 
   const nested = 'JSON.parse("[".repeat(200000))'
@@ -134,7 +137,7 @@ test('a sandbox that broke is built anew, prepared as before, and others never n
   expect(box.eval('[double(4), state.kept]', LIMIT).value).toEqual([8, null])
   expect(other.eval('state.kept', LIMIT).value).toBe(1)
 
-  await new Promise((resolve) => setTimeout(resolve, 5))
+  vi.advanceTimersByTime(1000)
   expect(box.logs.join()).not.toContain('old timer')
 })
 

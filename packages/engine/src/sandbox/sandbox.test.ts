@@ -1,5 +1,6 @@
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { countScriptTime } from '../../test-support/script-time.ts'
 import { EXPR_CAPS, Sandbox, type SandboxCaps, SCRIPT_CAPS } from './sandbox.ts'
 import type { ScriptHostApi } from './script-host-api.ts'
 
@@ -8,6 +9,7 @@ const LIMIT = 1000
 
 const boxes: Sandbox[] = []
 beforeEach(() => {
+  countScriptTime()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 })
 afterEach(() => {

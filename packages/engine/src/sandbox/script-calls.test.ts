@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { countScriptTime } from '../../test-support/script-time.ts'
 import { DbCallError } from '../base/errors.ts'
 import type { ScriptDbRequest } from '../project-databases/database-manager.ts'
 import { Sandbox, SCRIPT_CAPS } from './sandbox.ts'
@@ -8,6 +9,7 @@ const LIMIT = 1000
 const DRY_RUN = { ...SCRIPT_CAPS, write: 'dryrun' } as const
 
 const boxes: Sandbox[] = []
+beforeEach(countScriptTime)
 afterEach(() => {
   for (const box of boxes.splice(0)) box.dispose()
 })

@@ -9,9 +9,6 @@ afterEach(() => {
   station.scripts.dispose()
 })
 
-/** A busy machine must not take one of thousands of evaluations over its time limit. */
-const stopTheClock = () => vi.spyOn(performance, 'now').mockReturnValue(0)
-
 const computed = (name: string, expr: string, fields: object = {}) =>
   memoryTag(name, { access: 'R', source: { type: 'expression', expr }, ...fields })
 
@@ -56,7 +53,6 @@ test('an expression tag has the value, the type and the quality that its tags gi
 })
 
 test('long chains follow their first tag at once, and a cycle ends as a bad value', async () => {
-  stopTheClock()
   const length = 5000
   station = await scriptStation({
     tags: [
@@ -101,7 +97,7 @@ test('between changes only those are evaluated that may change by themselves, or
 
 test('expressions that never end get a tenth of the time, however many there are and however often they are due', async () => {
   station = await scriptStation({})
-  let now = 0
+  let now = performance.now()
   vi.spyOn(performance, 'now').mockImplementation(() => (now += 0.01))
   const endless = Array.from({ length: 20 }, (_, index) => `(() => { for (;;); })() + ${index}`)
   let spent = 0
@@ -123,7 +119,6 @@ test('expressions that never end get a tenth of the time, however many there are
 })
 
 test('more expressions than are kept compiled are evaluated all the same', async () => {
-  stopTheClock()
   station = await scriptStation({})
   for (const round of [1, 2]) {
     for (let index = 0; index < 5010; index++) {

@@ -200,10 +200,14 @@ test('a test run changes nothing, unless the station is a preview', async () => 
   expect(station.rows).toEqual([])
 
   station.databases.scriptCall = () => new Promise(() => {})
-  const waiting = (await call(engineer, 'scripts.test', {
-    code: 'db.query("plant", "select 1")',
-    timeoutMs: 200,
-  })) as ScriptTestResult
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  const query = { code: 'db.query("plant", "select 1")', timeoutMs: 200 }
+  let waiting: ScriptTestResult | undefined
+  void (call(engineer, 'scripts.test', query) as Promise<ScriptTestResult>).then((result) => {
+    waiting = result
+  })
+  while (!waiting) await vi.advanceTimersByTimeAsync(10)
+  vi.useRealTimers()
   expect(waiting.logs).toEqual(['[warn] 1 database call(s) still waiting after 200 ms'])
 
   station.options.previewMode = true
