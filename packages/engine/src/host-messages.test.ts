@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { MessageChannel, type MessagePort } from 'node:worker_threads'
 import type { EngineToHostMessage, HostToEngineMessage } from '@zelmora/plugin-api'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../test-support/eventually.ts'
 import { RpcError } from './base/errors.ts'
 import type { EngineOptions } from './engine-options.ts'
 import { type HostChannel, type HostedEngine, serveHost } from './host-messages.ts'
@@ -67,7 +68,7 @@ const tell = (data: HostToEngineMessage, ...ports: FramePort[]) => host.emit('me
 async function start(): Promise<FakeEngine> {
   tell({ type: 'init', options: { dataDir: '/data' } })
   engines[0]!.startEnds.resolve()
-  await vi.waitFor(() => expect(posted.pop()).toEqual({ type: 'ready' }))
+  await eventually(() => expect(posted.pop()).toEqual({ type: 'ready' }))
   return engines[0]!
 }
 
@@ -75,7 +76,7 @@ let lastCall = 0
 async function call(method: string, params?: Record<string, unknown>) {
   const id = ++lastCall
   tell({ type: 'call', id, method, params })
-  await vi.waitFor(() => expect(posted.at(-1)).toMatchObject({ type: 'callResult', id }))
+  await eventually(() => expect(posted.at(-1)).toMatchObject({ type: 'callResult', id }))
   const { type: _type, id: _id, ...answer } = posted.pop() as { type: string; id: number }
   return answer
 }
@@ -107,7 +108,7 @@ test('starts one engine, passes on what it reports and stops it', async () => {
   engine.emit('projectLoaded', {})
   expect(posted).toEqual([{ type: 'log', level: 'debug', msg: 'a line' }, { type: 'policyChanged' }])
   tell({ type: 'stop' })
-  await vi.waitFor(() => expect([exits, engine.stopped]).toEqual([[0], 1]))
+  await eventually(() => expect([exits, engine.stopped]).toEqual([[0], 1]))
 })
 
 test('what comes during the start waits for its end, also for a failed one; a stop does not', async () => {
@@ -116,10 +117,10 @@ test('what comes during the start waits for its end, also for a failed one; a st
   port.postMessage({ id: 1, method: 'session.info' })
   tell({ type: 'call', id: 5, method: 'stationState' })
   tell({ type: 'stop' })
-  await vi.waitFor(() => expect(exits).toEqual([0]))
+  await eventually(() => expect(exits).toEqual([0]))
   expect(posted).toEqual([])
   engines[0]!.startEnds.reject(new Error('no disk'))
-  await vi.waitFor(() => expect(frames).toEqual([{ id: 1, result: 'session.info by window 1' }]))
+  await eventually(() => expect(frames).toEqual([{ id: 1, result: 'session.info by window 1' }]))
   expect(posted).toEqual([
     { type: 'fatal', error: expect.stringMatching(/^Error: no disk\n +at /) },
     { type: 'callResult', id: 5, result: { fresh: true } },
@@ -131,14 +132,14 @@ test('knows the user of a window by its latest connection', async () => {
   const engine = await start()
   const known = { user: 'window 7', permissions: ['view'] }
   const first = openWindow(7)
-  await vi.waitFor(async () => expect(await call('sessionPerms', { clientId: 7 })).toEqual({ result: known }))
+  await eventually(async () => expect(await call('sessionPerms', { clientId: 7 })).toEqual({ result: known }))
   const second = openWindow(7)
   first.port.postMessage('garbage')
   first.port.close()
-  await vi.waitFor(() => expect(engine.detach).toHaveBeenCalledTimes(1))
+  await eventually(() => expect(engine.detach).toHaveBeenCalledTimes(1))
   expect(await call('sessionPerms', { clientId: '7' })).toEqual({ result: known })
   second.port.close()
-  await vi.waitFor(() => expect(engine.detach).toHaveBeenCalledTimes(2))
+  await eventually(() => expect(engine.detach).toHaveBeenCalledTimes(2))
   expect(await call('sessionPerms', { clientId: 7 })).toEqual({ result: { user: null, permissions: [] } })
 })
 

@@ -1,7 +1,8 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { eventually } from '../test-support/eventually.ts'
 import type { Session, SessionHost, SessionLink } from './sessions/session.ts'
 import { startWsServer, type WsServer } from './websocket-server.ts'
 
@@ -59,7 +60,7 @@ test('carries requests, replies and events, drops garbage, and detaches', async 
   for (const garbage of ['', '{', 'null', '[]', '{"id":1}', '{"id":1,"method":5}']) client.send(garbage)
   client.send(JSON.stringify({ id: 'a', method: 'slow' }))
   client.send(Buffer.from(JSON.stringify({ id: 'b', method: 'fast' })))
-  await vi.waitFor(() => expect(frames).toHaveLength(2))
+  await eventually(() => expect(frames).toHaveLength(2))
   expect(frames).toEqual([
     { id: 'b', result: 'fast' },
     { id: 'a', result: 'slow' },
@@ -68,9 +69,9 @@ test('carries requests, replies and events, drops garbage, and detaches', async 
   const [link] = engine.links
   expect(link!.station).toBe('127.0.0.1')
   link!.sendText!('{"event":"tags","data":{}}')
-  await vi.waitFor(() => expect(frames).toHaveLength(3))
+  await eventually(() => expect(frames).toHaveLength(3))
   client.close()
-  await vi.waitFor(() => expect(engine.detached).toEqual([link]))
+  await eventually(() => expect(engine.detached).toEqual([link]))
   link!.send({ event: 'tags', data: {} })
 })
 
@@ -83,7 +84,7 @@ test('ends a client that stopped reading before its events fill the memory', asy
   client.on('error', () => {})
   const text = 'x'.repeat(16 * 1024 * 1024)
   for (let sent = 0; sent < 10; sent++) engine.links[0]!.sendText!(text)
-  await vi.waitFor(() => expect(engine.detached).toHaveLength(1))
+  await eventually(() => expect(engine.detached).toHaveLength(1))
 })
 
 test('stops although a client is connected and another never finished its request', async () => {
@@ -96,7 +97,7 @@ test('stops although a client is connected and another never finished its reques
   halfOpen.write('GET / HT')
   await server.close()
   await server.close()
-  await vi.waitFor(() => expect(engine.detached).toHaveLength(1))
+  await eventually(() => expect(engine.detached).toHaveLength(1))
 })
 
 test('a port that is taken is told', async () => {

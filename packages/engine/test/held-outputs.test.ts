@@ -1,5 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../src/engine.ts'
+import { eventually } from '../test-support/eventually.ts'
 import type { PlayedDevice } from '../test-support/played-device.ts'
 import { plant } from '../test-support/small-plant.ts'
 import { engineer, packageOf } from '../test-support/test-project.ts'
@@ -43,13 +44,13 @@ test.each<[string, string, () => unknown]>([
   await holdBoth()
   await end()
   const { audit } = (reason === 'stop' ? await station.start() : engine).parts.stores
-  await vi.waitFor(() => {
+  await eventually(() => {
     const releases = audit.query({ action: 'tag.write', limit: 2 })
     expect(releases.map(({ target, newValue, comment }) => [target, newValue, comment]).sort()).toEqual([
       ['Mixer', 'false', `release of eva (${reason})`],
       ['Valve', 'false', `release of eva (${reason})`],
     ])
-  }, 30_000)
+  })
   expect(device.written).toEqual([
     ['Valve', true],
     ['Valve', false],
@@ -61,10 +62,10 @@ test('an output that the device does not switch off raises an alarm until it doe
   await holdBoth()
   device.respond = () => 'write timeout'
   await panel.call('tags.releaseAll')
-  await vi.waitFor(() => expect(heldAlarm(engine)).toMatchObject({ active: true, value: true }), 30_000)
+  await eventually(() => expect(heldAlarm(engine)).toMatchObject({ active: true, value: true }))
   expect(engine.parts.tags.get('$System.HeldReleaseFailed')).toMatchObject({ sub: 'Valve' })
   device.respond = () => undefined
-  await vi.waitFor(() => expect(heldAlarm(engine)).toMatchObject({ active: false }), 30_000)
+  await eventually(() => expect(heldAlarm(engine)).toMatchObject({ active: false }))
   expect(device.written.at(-1)).toEqual(['Valve', false])
 })
 

@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
+import { eventually } from '../../test-support/eventually.ts'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { deviceTag, memoryTag, testProject } from '../../test-support/test-project.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
@@ -116,7 +117,7 @@ test('an activation is posted with the text that people read, unless it is shelv
   alarms.shelve('Fan:A', 5, 'noise', 'eva')
   set('Fan', true)
   set('Pump', true)
-  await vi.waitFor(() => expect(lines).toEqual(['info: alarm notify posted: Pump:A → HTTP 200']))
+  await eventually(() => expect(lines).toEqual(['info: alarm notify posted: Pump:A → HTTP 200']))
   expect(bodies.map((body) => JSON.parse(body))).toMatchObject([
     { event: 'ACTIVE', key: 'Pump:A', classId: 'posted', message: 'Pump tripped', value: true },
   ])
@@ -129,7 +130,7 @@ test('a webhook that fails, and one without an address, are noticed', async () =
   failing.set('Pump', true)
   const dry = station([flag('Pump', 'posted')], { enabled: true })
   dry.set('Pump', true)
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect([...failing.notices, ...dry.notices]).toEqual([
       { kind: 'warn', title: 'Alarm notify failed', desc: 'Pump:A: HTTP 500' },
       {
