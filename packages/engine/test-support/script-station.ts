@@ -1,6 +1,5 @@
 import { effectiveVars } from '@zelmora/project-schema'
 import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
-import { systemClock } from '../src/base/clock.ts'
 import { SystemLog } from '../src/base/system-log.ts'
 import { ScriptOverrides } from '../src/overrides/script-overrides.ts'
 import type { DatabaseManager } from '../src/project-databases/database-manager.ts'
@@ -11,6 +10,7 @@ import { ProjectScripts } from '../src/scripts/project-scripts.ts'
 import type { CallerRights, Session } from '../src/sessions/session.ts'
 import { openMemoryDb } from './memory-db.ts'
 import { countScriptTime } from './script-time.ts'
+import { TestClock } from './test-clock.ts'
 import { element, screen } from './test-project.ts'
 import { writeStation } from './write-station.ts'
 
@@ -22,7 +22,7 @@ export async function scriptStation(document: object) {
   countScriptTime()
   const station = writeStation(document)
   const { state, tags, writes } = station
-  const clock = { ...systemClock }
+  const clock = new TestClock()
   const log = new SystemLog((level, line) => station.lines.push([level, line]))
   const db = openMemoryDb()
   const alarms = new AlarmEngine(db, { evaluate: (expr) => scripts.evaluateCondition(expr) })

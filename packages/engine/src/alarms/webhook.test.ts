@@ -79,9 +79,9 @@ test.each([500, 302])('an answer of %i is a failure', async (status) => {
 
 test('failures of the exchange name a code and no address', async () => {
   const silent = await serve(() => {})
-  const error = async (webhookUrl: string) =>
-    (await notifyAlarmActive({ enabled: true, webhookUrl }, payload, { timeoutMs: 50 })).error
-  expect(await error(silent)).toBe('TimeoutError')
+  const error = async (webhookUrl: string, timeoutMs = 30_000) =>
+    (await notifyAlarmActive({ enabled: true, webhookUrl }, payload, { timeoutMs })).error
+  expect(await error(silent, 50)).toBe('TimeoutError')
   await new Promise((resolve) => {
     server!.close(resolve)
     server!.closeAllConnections()

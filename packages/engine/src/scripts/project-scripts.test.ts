@@ -138,19 +138,17 @@ test('tag changes cause at most 200 runs in 100 ms', async () => {
     tags: [memoryTag('Fast')],
     scripts: [script('fast', onChange('Fast'), '')],
   })
-  let now = 5000
-  station.clock.monotonic = () => now
   const change = async (times: number) => {
     for (let i = 0; i < times; i++) station.scripts.tagChanged('Fast', { v: i, q: 'good', ts: 0 })
     await station.idle()
   }
   await change(150)
-  now += 99
+  station.clock.pass(99)
   await change(153)
   expect(statsOf('fast')).toMatchObject({ runs: 200, errors: 103 })
   const exceeded = 'script fast: budget exceeded: more than 200 tag-change runs in 100 ms; run skipped'
   expect(station.logged()).toEqual([exceeded])
-  now += 1
+  station.clock.pass(1)
   await change(1)
   expect(statsOf('fast')).toMatchObject({ runs: 201, errors: 103 })
   expect(station.logged().at(-1)).toBe('script budget: 103 tag-change run(s) skipped in 100 ms')
