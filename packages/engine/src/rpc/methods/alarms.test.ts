@@ -1,7 +1,7 @@
 import type { Permission } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
-import { memoryTag, testProject } from '../../../test-support/test-project.ts'
 import { openMemoryDb } from '../../../test-support/memory-db.ts'
+import { memoryTag, testProject } from '../../../test-support/test-project.ts'
 import { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import { AuditLog } from '../../audit/audit-log.ts'
 import { RpcError } from '../../base/errors.ts'

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
 
-const root = fileURLToPath(new URL('../../..', import.meta.url))
+const root = fileURLToPath(new URL('../../../..', import.meta.url))
 
-/** Bundles a TypeScript file of this folder into one that Node runs, and returns its path. */
+/** Bundles a TypeScript file beside this one into one that Node runs, and returns its path. */
 export function bundleForNode(name: string): string {
   // Below node_modules, so that what is not bundled is found.
   const outfile = join(root, 'node_modules', '.cache', 'test-children', `${name}-${process.pid}.mjs`)

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { Engine } from '../src/engine.ts'
+import { Engine } from '../../src/engine.ts'
 import { watchWrites } from './watched-writes.ts'
 
 /** Deploys a kit on a data folder and ends like a killed process after the given number of writes, or after all. */

@@ -1,6 +1,6 @@
-import { Auth } from '../src/accounts/accounts.ts'
-import { AuditLog } from '../src/audit/audit-log.ts'
-import { openRuntimeDb } from '../src/runtime-database/runtime-database.ts'
+import { Auth } from '../../src/accounts/accounts.ts'
+import { AuditLog } from '../../src/audit/audit-log.ts'
+import { openRuntimeDb } from '../../src/runtime-database/runtime-database.ts'
 
 /** Writes audit rows and accounts as fast as it can and tells how many audit rows are stored. */
 const db = openRuntimeDb(process.argv[2]!)
