@@ -12,6 +12,7 @@ export interface Figure {
 export function compareTimes(name: string, run: () => unknown, baseline: () => unknown, rounds = 10): Figure {
   run()
   baseline()
+  collectGarbage()
   let best = Number.POSITIVE_INFINITY
   let baselineBest = Number.POSITIVE_INFINITY
   for (let round = 0; round < rounds; round += 1) {
@@ -30,6 +31,7 @@ export async function compareAsyncTimes(
 ): Promise<Figure> {
   await run()
   baseline()
+  collectGarbage()
   let best = Number.POSITIVE_INFINITY
   let baselineBest = Number.POSITIVE_INFINITY
   for (let round = 0; round < rounds; round += 1) {
@@ -39,6 +41,11 @@ export async function compareAsyncTimes(
     best = Math.min(best, performance.now() - start)
   }
   return printFigure(name, best, baselineBest)
+}
+
+/** A collection that is under way makes every write to old objects slower, on whichever side it happens to fall. */
+function collectGarbage(): void {
+  globalThis.gc?.()
 }
 
 function printFigure(name: string, best: number, baselineBest: number): Figure {
