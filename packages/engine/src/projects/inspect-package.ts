@@ -163,13 +163,13 @@ function itemDifferences<Item>(
   next: readonly Item[] = [],
   keyOf: (item: Item) => string,
 ): ItemDifferences {
-  const before = new Map(current.map((item) => [keyOf(item), JSON.stringify(item)]))
-  const after = new Map(next.map((item) => [keyOf(item), JSON.stringify(item)]))
+  const before = new Map(current.map((item) => [keyOf(item), item]))
+  const after = new Map(next.map((item) => [keyOf(item), item]))
   const kept = [...after].filter(([key]) => before.has(key))
   return {
     added: after.size - kept.length,
     removed: before.size - kept.length,
-    changed: kept.filter(([key, text]) => before.get(key) !== text).length,
+    changed: kept.filter(([key, item]) => JSON.stringify(before.get(key)) !== JSON.stringify(item)).length,
   }
 }
 
