@@ -5,7 +5,7 @@ import { AuditLog, openRuntimeDb } from '@zelmora/engine'
 import { compareTimes } from './measure.ts'
 
 /** Audit rows, each hashed and committed by itself, against SQLite storing rows of the same content. */
-const ROWS = 5000
+const ROWS = 2000
 const folder = mkdtempSync(join(tmpdir(), 'audit-benchmark-'))
 const db = openRuntimeDb(join(folder, 'audit'))
 const bareDb = openRuntimeDb(join(folder, 'bare'))

@@ -9,7 +9,7 @@ import { compareTimes } from './measure.ts'
  * A two-tag expression, in a sandbox with its time limit and as a tag that follows its tags, against the same function
  * called in the bare library.
  */
-const EVALUATIONS = 20_000
+const EVALUATIONS = 5000
 const EXPRESSION = '(() => tag("Tank.Level") + tag("Tank.Inflow") * 2)'
 const values = new Map([
   ['Tank.Level', 4.5],
