@@ -15,6 +15,13 @@ export interface FillContext {
   vars?: Readonly<Record<string, PlainValue>> | undefined
   /** Values of "{NAME}". */
   params?: Readonly<Record<string, PlainValue>> | undefined
+  /** What filling may cost; absent: only each text has its limit. */
+  budget?: FillBudget | undefined
+}
+
+/** Shared by all texts that are filled with it. When it is spent, templates stay in the text. */
+export interface FillBudget {
+  characters: number
 }
 
 const ANY_TEMPLATE = /\{[A-Za-z_]\w*\}/
@@ -35,12 +42,12 @@ export function templateNames(text: string): { params: string[]; vars: string[] 
   }
 }
 
-export function fillTemplate(text: string, { vars, params }: FillContext): string {
+export function fillTemplate(text: string, { vars, params, budget }: FillContext): string {
   if (!text.includes('{')) return text
   let filled = text
-  if (vars) filled = replaceKnown(filled, VARIABLE_TEMPLATE, vars)
+  if (vars) filled = replaceKnown(filled, VARIABLE_TEMPLATE, vars, budget)
   // Runs over the filled text: the value of a variable may itself name a parameter.
-  if (params) filled = replaceKnown(filled, PARAMETER_TEMPLATE, params)
+  if (params) filled = replaceKnown(filled, PARAMETER_TEMPLATE, params, budget)
   return filled
 }
 
@@ -50,13 +57,23 @@ export function fillTemplate(text: string, { vars, params }: FillContext): strin
  */
 const FILLED_TEXT_MAX = 100_000
 
-function replaceKnown(text: string, pattern: RegExp, values: Readonly<Record<string, PlainValue>>): string {
+/** Finding a template takes as long as copying that many characters. */
+const TEMPLATE_COST = 20
+
+function replaceKnown(
+  text: string,
+  pattern: RegExp,
+  values: Readonly<Record<string, PlainValue>>,
+  budget: FillBudget = { characters: Number.POSITIVE_INFINITY },
+): string {
   let added = 0
   return text.replace(pattern, (template, name: string) => {
     const value = ownValue(values, name)
-    if (value === undefined || added > FILLED_TEXT_MAX) return template
+    budget.characters -= TEMPLATE_COST
+    if (value === undefined || added > FILLED_TEXT_MAX || budget.characters < 0) return template
     const shown = String(value)
     added += shown.length
+    budget.characters -= shown.length
     return shown
   })
 }
@@ -89,7 +106,10 @@ type Quote = keyof typeof ESCAPED_IN_STRING
 const EXPRESSION_PIECE = /\\|['"`]|(\$?)\{([A-Za-z_]\w*)\}/g
 
 /** The templates of an expression filled so that it stays a valid expression: a text becomes a string literal. */
-export function fillExpr(expression: string, { vars, params }: FillContext): string {
+export function fillExpr(
+  expression: string,
+  { vars, params, budget = { characters: Number.POSITIVE_INFINITY } }: FillContext,
+): string {
   if (!expression.includes('{')) return expression
   let filled = ''
   let copiedTo = 0
@@ -97,6 +117,8 @@ export function fillExpr(expression: string, { vars, params }: FillContext): str
   EXPRESSION_PIECE.lastIndex = 0
   for (let piece = EXPRESSION_PIECE.exec(expression); piece; piece = EXPRESSION_PIECE.exec(expression)) {
     const [text, dollar = '', name] = piece
+    budget.characters -= TEMPLATE_COST
+    if (budget.characters < 0) break
     if (name === undefined) {
       if (text === '\\') {
         if (quote) EXPRESSION_PIECE.lastIndex++
@@ -110,10 +132,11 @@ export function fillExpr(expression: string, { vars, params }: FillContext): str
     // A parameter filled after a "$" that names no variable leaves the "$" standing.
     const start = variable === undefined ? piece.index + dollar.length : piece.index
     const end = EXPRESSION_PIECE.lastIndex
-    filled += expression.slice(copiedTo, start)
-    filled += quote
+    const shown = quote
       ? String(value).replace(ESCAPED_IN_STRING[quote], '\\$&')
       : operandText(value, expression, start, end)
+    filled += expression.slice(copiedTo, start) + shown
+    budget.characters -= shown.length
     copiedTo = end
   }
   return filled + expression.slice(copiedTo)

@@ -218,3 +218,19 @@ test('texts that a master multiplies at every level of itself stop growing', () 
   expect(records).toHaveLength(7)
   expect(JSON.stringify(records).length).toBeLessThan(10_000_000)
 })
+
+test('one long input does not fill the memory through all the texts that show it', () => {
+  const labels = Array.from({ length: 1000 }, (_, index) => ({
+    ...box,
+    id: `l${index}`,
+    type: 'core.text',
+    props: { text: 'Pump {a}' },
+  }))
+  const master = { id: 'own', params: [{ name: 'a', default: 'x'.repeat(90_000) }], elements: labels }
+  const length = expand([instanceOf('own')], [master]).reduce(
+    (sum, { props }) => sum + String(props.text).length,
+    0,
+  )
+  expect(length).toBeGreaterThan(40_000_000)
+  expect(length).toBeLessThan(60_000_000)
+})

@@ -17,7 +17,7 @@ import type { AutoLayout, Component, Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
-import { type FillContext, fillElement, fillEvents, fillProps } from '../templates.ts'
+import { type FillBudget, type FillContext, fillElement, fillEvents, fillProps } from '../templates.ts'
 import { applyOverrides, instanceParams, mergeOverrides, variantOverrides } from './instance-inputs.ts'
 
 /**
@@ -27,6 +27,11 @@ import { applyOverrides, instanceParams, mergeOverrides, variantOverrides } from
  */
 
 export interface ResolveContext extends FillContext {
+  /**
+   * Also pays for the copies of masters, and ends the expansion when it is spent. Only for who needs no ids: they would
+   * then depend on values.
+   */
+  budget?: FillBudget | undefined
   /** For elements that take their size from their text; absent: an estimate. */
   measureText?: MeasureText | undefined
   /** How many instances may nest. */
@@ -80,6 +85,9 @@ const DEFAULT_MAX_DEPTH = 6
  */
 const COPY_LIMIT = 100_000
 
+/** What filling the texts of one expansion may cost, where the caller sets no budget. */
+const FILL_LIMIT = 50_000_000
+
 const SCREEN_LEVEL: ExpansionScope = { depth: 0, when: [], inherit: [], hides: [] }
 
 export function resolveScreen(
@@ -98,7 +106,8 @@ export function expandElements(
   scope = SCREEN_LEVEL,
 ): ResolvedElement[] {
   const expansion = new Expansion(project, context)
-  expansion.expand(elements, context, origin, scope)
+  const { budget = { characters: FILL_LIMIT } } = context
+  expansion.expand(elements, { ...context, budget }, origin, scope)
   return expansion.records
 }
 
@@ -108,10 +117,12 @@ class Expansion {
   readonly #project: Project
   readonly #maxDepth: number
   readonly #hugOptions: HugOptions
+  readonly #budget: FillBudget | undefined
   #copiesLeft = COPY_LIMIT
 
-  constructor(project: Project, { measureText, maxDepth = DEFAULT_MAX_DEPTH }: ResolveContext) {
+  constructor(project: Project, { measureText, maxDepth = DEFAULT_MAX_DEPTH, budget }: ResolveContext) {
     this.#project = project
+    this.#budget = budget
     this.#maxDepth = maxDepth
     this.#hugOptions = {
       measureText: measureText && measuredOnce(measureText),
@@ -140,12 +151,11 @@ class Expansion {
     const filled = fillElement(instance, context)
     const record = resolved(filled, origin, scope)
     const master = componentById(this.#project.components, instance.component)
-    if (!master || scope.depth >= this.#maxDepth || this.#copiesLeft <= 0) {
+    if (!master || scope.depth >= this.#maxDepth || !this.#canCopy(master)) {
       const text = master ? 'Component nesting too deep' : `Missing component "${instance.component ?? ''}"`
       this.records.push({ ...record, type: 'core.missing', props: { text } })
       return
     }
-    this.#copiesLeft -= 1 + elementCount(master.elements)
 
     const params = instanceParams(master.params, instance.params, context)
     const inside: ExpansionScope = {
@@ -168,6 +178,15 @@ class Expansion {
       { ...scope, when: inside.when, inherit: inside.hides },
     )
     this.records.push({ ...clickArea, id: `${record.id}#hit`, hotspot: true })
+  }
+
+  /** Takes the master off what is left. */
+  #canCopy(master: Component): boolean {
+    if (this.#copiesLeft <= 0) return false
+    this.#copiesLeft -= 1 + elementCount(master.elements)
+    if (!this.#budget) return true
+    this.#budget.characters -= sizeOf(master)
+    return this.#budget.characters > 0
   }
 
   #expandContainer(container: Element, context: FillContext, origin: Point, scope: ExpansionScope): void {
@@ -229,6 +248,15 @@ function instanceChildren(master: Component, instance: Element): Element[] {
 
 function elementCount(elements: Element[]): number {
   return elements.reduce((count, { children }) => count + 1 + (children ? elementCount(children) : 0), 0)
+}
+
+const sizes = new WeakMap<Component, number>()
+
+/** Characters of the master's JSON. */
+function sizeOf(master: Component): number {
+  const size = sizes.get(master) ?? JSON.stringify(master).length
+  sizes.set(master, size)
+  return size
 }
 
 export { winningAnim as lastAnim }

@@ -15,12 +15,12 @@ export type Overrides = Record<string, ElementOverride>
 /** The defaults with the given values set over them, also those that no definition names. */
 export function paramValues(definitions: ParamDef[], given: ParamValues = {}): ParamValues {
   const values = new Map<string, ParamValue>()
-  for (const { name, default: value } of definitions) {
+  const types = new Map<string, ParamDef['type']>()
+  for (const { name, type, default: value } of definitions) {
+    if (!types.has(name)) types.set(name, type)
     if (value !== undefined) values.set(name, value)
   }
-  for (const [name, value] of Object.entries(given)) {
-    values.set(name, typedValue(definitions.find((definition) => definition.name === name)?.type, value))
-  }
+  for (const [name, value] of Object.entries(given)) values.set(name, typedValue(types.get(name), value))
   return Object.fromEntries(values)
 }
 
