@@ -64,7 +64,9 @@ test('lists are read from texts, texts in lists and records', () => {
   expect(tagPatternList(' A* ,,B\r\nC')).toEqual(['A*', 'B', 'C'])
   expect(tagPatternList(['A*', '', 7, ' B '])).toEqual(['A*', 'B'])
   expect(tableListedTags('T1 ,T2\nT1')).toEqual(['T1', 'T2'])
-  expect(tableListedTags([{ name: 'T1' }, { tag: ' T2 ' }, 'T1', {}, null])).toEqual(['T1', 'T2'])
+  expect(
+    tableListedTags([{ name: 'T1' }, { tag: ' T2 ' }, 'T1', {}, null, { name: { toString: 1 } }]),
+  ).toEqual(['T1', 'T2'])
 })
 
 test.each([

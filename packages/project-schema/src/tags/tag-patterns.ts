@@ -98,8 +98,9 @@ function usablePatterns(patterns: readonly string[]): TagMatcher[] {
 export function tableListedTags(raw: unknown): string[] {
   const entries = typeof raw === 'string' ? splitText(raw) : Array.isArray(raw) ? raw : []
   const names = entries.map((entry) => {
-    if (isRecord(entry)) return String(entry.name ?? entry.tag ?? '').trim()
-    return typeof entry === 'string' ? entry.trim() : ''
+    if (!isRecord(entry)) return typeof entry === 'string' ? entry.trim() : ''
+    const name = entry.name ?? entry.tag ?? ''
+    return typeof name === 'object' ? '' : String(name).trim()
   })
   return [...new Set(names.filter((name) => name !== ''))]
 }
