@@ -26,19 +26,35 @@ export function componentsUsed(
   used: Set<string> = new Set(),
 ): Set<string> {
   // A stack in place of recursion: masters may form a chain as long as the document.
-  const pending: Element[] = []
-  const addFirst = (list: readonly Element[] = []) => {
-    for (let index = list.length - 1; index >= 0; index -= 1) pending.push(list[index]!)
-  }
-  addFirst(elements)
-  for (let element = pending.pop(); element; element = pending.pop()) {
-    addFirst(element.children)
-    const { type, component } = element
-    if (type !== 'core.component' || component === undefined || used.has(component)) continue
-    used.add(component)
-    addFirst(componentById(project.components, component)?.elements)
+  const pending = [directlyUsed(elements).values()]
+  for (let list = pending.at(-1); list; list = pending.at(-1)) {
+    const { value: component, done } = list.next()
+    if (done) {
+      pending.pop()
+    } else if (!used.has(component)) {
+      used.add(component)
+      const master = componentById(project.components, component)
+      if (master) pending.push(directlyUsed(master.elements).values())
+    }
   }
   return used
+}
+
+const componentsByList = new WeakMap<readonly Element[], string[]>()
+
+/** The components of the instances among the elements and their children. Found once: many masters may share one. */
+function directlyUsed(elements: readonly Element[]): string[] {
+  const known = componentsByList.get(elements)
+  if (known) return known
+  const components = new Set<string>()
+  const visit = ({ type, component, children }: Element) => {
+    if (type === 'core.component' && component !== undefined) components.add(component)
+    children?.forEach(visit)
+  }
+  elements.forEach(visit)
+  const found = [...components]
+  componentsByList.set(elements, found)
+  return found
 }
 
 type TagUser = Pick<Element, 'bindings' | 'events' | 'children'>

@@ -15,9 +15,9 @@ import { ownValue, type ProjectProblem } from '../shared/json.ts'
 import { DATABASE_VAR_KEYS, isLoopbackHost, TLS_OFF_WARNING } from '../sql/database-settings.ts'
 import { sqlNamedParams, sqlPositionalCount, sqlStatementCount } from '../sql/lexer.ts'
 import { TAG_PATTERN_MAX, tagPatternList, tagPatternProblem } from '../tags/tag-patterns.ts'
-import { tagsByName } from '../tags/tags-by-name.ts'
 import { templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
+import { recordsByName } from './records-by-name.ts'
 
 /** The data types that may carry state labels. */
 const INT_TYPES: readonly DataType[] = ['int16', 'uint16', 'int32', 'uint32']
@@ -29,7 +29,7 @@ export function databaseProblems(project: Project): ProjectProblem[] {
   const { databases = [], dbQueries = [], dbLoggers = [] } = project
   const variables = new Map(project.variables.map((variable) => [variable.name, variable]))
   const databasesById = new Map(databases.toReversed().map((database) => [database.id, database]))
-  const tags = tagsByName(project.tags)
+  const tags = recordsByName(project.tags)
   return [
     ...idProblems(databases, 'databases', 'database'),
     ...idProblems(dbQueries, 'dbQueries', 'query'),
@@ -212,6 +212,7 @@ function storeProblems(recipeType: RecipeType, path: string, databases: Database
     problems.push(error(`${path}.records`, `${who} ${fault}`))
   }
   const at = `${path}.store.columns`
+  const fieldIds = new Set(fields.map(({ id }) => id))
   const labelOfColumn = new Map<string, string>()
   for (const { id, label } of fields) {
     const column = ownValue(store.columns, id)
@@ -230,7 +231,7 @@ function storeProblems(recipeType: RecipeType, path: string, databases: Database
     labelOfColumn.set(folded, label)
   }
   for (const key of Object.keys(store.columns)) {
-    if (fields.some(({ id }) => id === key)) continue
+    if (fieldIds.has(key)) continue
     problems.push(warning(at, `${who} column map names unknown field "${key}"`))
   }
   return problems

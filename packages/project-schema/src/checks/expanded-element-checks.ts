@@ -1,3 +1,4 @@
+import { allElements, componentsUsed } from '../element-walk.ts'
 import { expandElements, type ResolvedElement } from '../expansion/expand-elements.ts'
 import type { ParamValues } from '../expansion/instance-inputs.ts'
 import { screenById } from '../project-index.ts'
@@ -8,9 +9,9 @@ import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
 import type { ProjectProblem } from '../shared/json.ts'
 import { projectVarDefaults, type VarValues } from '../site/variables.ts'
-import { tagsByName } from '../tags/tags-by-name.ts'
-import { hasTemplate, templateNames } from '../templates.ts'
+import { type FillBudget, hasTemplate, templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
+import { recordsByName } from './records-by-name.ts'
 
 /** A screen or a component master. */
 export interface ElementOwner {
@@ -22,10 +23,19 @@ export interface ElementOwner {
 }
 
 /**
- * Masters inside masters multiply: a small file can hold thousands of masters that each expand to as many elements as one
- * expansion allows. No real project draws this many in all its screens together.
+ * Masters inside masters multiply: a small file can hold thousands of masters that each expand to as much as one expansion
+ * allows. So all expansions and the texts of their problems share a budget, which grows with the document. In characters;
+ * a drawn element takes some 500, and a real project draws a few elements for each of its tags and stored elements.
  */
-const ELEMENTS_MAX = 2_000_000
+const BUDGET = { base: 25_000_000, perItem: 15_000, max: 500_000_000 }
+
+function budgetOf(project: Project): FillBudget {
+  let items = project.tags.length
+  allElements(project, () => {
+    items += 1
+  })
+  return { characters: Math.min(BUDGET.base + items * BUDGET.perItem, BUDGET.max) }
+}
 
 /** Checks elements as they are drawn: filled, and with what the instances among them hold. */
 export class ExpandedElementChecks {
@@ -34,52 +44,74 @@ export class ExpandedElementChecks {
   readonly #tags: ReadonlyMap<string, unknown>
   readonly #variables: ReadonlySet<string>
   readonly #scripts: ReadonlySet<string>
+  /** By popup screen. */
+  readonly #inputs = new Map<Screen, ReadonlySet<string>>()
   /** Of all layout screens. */
   readonly #slots: ReadonlySet<string>
-  #elementsLeft = ELEMENTS_MAX
+  readonly #budget: FillBudget
 
   constructor(project: Project) {
     this.#project = project
+    this.#budget = budgetOf(project)
     this.#vars = projectVarDefaults(project)
-    this.#tags = tagsByName(project.tags)
+    this.#tags = recordsByName(project.tags)
     this.#variables = new Set(project.variables.map(({ name }) => name))
     this.#scripts = new Set(project.scripts.map(({ id }) => id))
     this.#slots = new Set(['main', ...project.screens.flatMap(slotsOf)])
   }
 
-  /** A master's tags may depend on inputs that only its instances give: elements with such a tag can be passed over. */
+  /** `skipUnfilled` passes over the elements with a tag that still holds a template. */
   problemsOf(
     { label, path, elements, params }: ElementOwner,
     { skipUnfilled = false } = {},
   ): ProjectProblem[] {
-    if (this.#elementsLeft <= 0) {
-      return [warning(path, `${label}: not checked, the project draws more than ${ELEMENTS_MAX} elements`)]
-    }
+    const budget = this.#budget
     const problems: ProjectProblem[] = []
-    const expanded = expandElements(this.#project, elements, { vars: this.#vars, params })
-    this.#elementsLeft -= expanded.length
-    for (const element of expanded) {
-      if (skipUnfilled && hasUnfilledTag(element)) continue
+    if (budget.characters > 0) {
+      const expanded = expandElements(this.#project, elements, { vars: this.#vars, params, budget })
+      // A master's tags may depend on inputs that only its instances give.
+      const checked = skipUnfilled ? expanded.filter((element) => !hasUnfilledTag(element)) : expanded
+      for (const problem of this.#problemsIn(checked, label, path)) {
+        if (budget.characters <= 0) break
+        budget.characters -= problem.path.length + problem.message.length
+        problems.push(problem)
+      }
+    }
+    if (budget.characters <= 0) {
+      problems.push(warning(path, `${label}: not all elements were checked, the project draws too many`))
+    }
+    return problems
+  }
+
+  /** None once the budget is spent: masters in long chains use each other, and each has its own list to be made. */
+  componentsUsed(elements: readonly Element[]): ReadonlySet<string> {
+    if (this.#budget.characters <= 0) return new Set()
+    const used = componentsUsed(this.#project, elements)
+    this.#budget.characters -= used.size * 5
+    return used
+  }
+
+  *#problemsIn(elements: readonly ResolvedElement[], label: string, path: string): Generator<ProjectProblem> {
+    for (const element of elements) {
       const where = `${label}/${element.name || element.id}`
       const { text: reason } = element.props
       if (element.type === 'core.missing' && typeof reason === 'string') {
-        problems.push(error(path, `${where}: ${reason}`))
+        yield error(path, `${where}: ${reason}`)
         continue
       }
       for (const [property, binding] of Object.entries(element.bindings)) {
         for (const text of this.#bindingWarnings(binding)) {
-          problems.push(warning(`${path}.bindings.${property}`, `${where}: ${text}`))
+          yield warning(`${path}.bindings.${property}`, `${where}: ${text}`)
         }
       }
       for (const event of EVENT_NAMES) {
         for (const action of element.events[event] ?? []) {
           for (const text of this.#actionWarnings(action)) {
-            problems.push(warning(`${path}.events`, `${where}: ${text}`))
+            yield warning(`${path}.events`, `${where}: ${text}`)
           }
         }
       }
     }
-    return problems
   }
 
   #bindingWarnings(binding: Binding): string[] {
@@ -105,10 +137,27 @@ export class ExpandedElementChecks {
       warnings.push(`navigates to unknown screen "${action.screenId}"`)
     }
     if (action.type === 'openPopup') {
-      for (const text of popupWarnings(action, this.#project)) warnings.push(text)
+      for (const text of this.#popupWarnings(action)) warnings.push(text)
     }
     if (action.type === 'script' && !this.#scripts.has(action.scriptId)) {
       warnings.push(`unknown script "${action.scriptId}"`)
+    }
+    return warnings
+  }
+
+  #popupWarnings({ screenId, params }: Extract<Action, { type: 'openPopup' }>): string[] {
+    const popup = screenById(this.#project.screens, screenId)
+    if (!popup) return [`opens unknown popup "${screenId}"`]
+    const warnings = popup.kind === 'popup' ? [] : [`"${popup.name}" is not a popup screen`]
+    const inputs = this.#inputs.get(popup) ?? new Set(popup.params.map(({ name }) => name))
+    this.#inputs.set(popup, inputs)
+    for (const input of Object.keys(params)) {
+      if (!inputs.has(input)) warnings.push(`popup "${popup.name}" has no input "${input}"`)
+    }
+    for (const [input, value] of Object.entries(params)) {
+      if (typeof value === 'string' && hasTemplate(value)) {
+        warnings.push(`unfilled input in popup value ${input}="${value}"`)
+      }
     }
     return warnings
   }
@@ -128,23 +177,4 @@ function slotsOf({ kind, elements }: Screen): string[] {
 
 function hasUnfilledTag({ bindings }: ResolvedElement): boolean {
   return Object.values(bindings).some((binding) => 'tag' in binding && hasTemplate(binding.tag))
-}
-
-function popupWarnings(
-  { screenId, params }: Extract<Action, { type: 'openPopup' }>,
-  project: Project,
-): string[] {
-  const popup = screenById(project.screens, screenId)
-  if (!popup) return [`opens unknown popup "${screenId}"`]
-  const warnings = popup.kind === 'popup' ? [] : [`"${popup.name}" is not a popup screen`]
-  const inputs = new Set(popup.params.map(({ name }) => name))
-  for (const input of Object.keys(params)) {
-    if (!inputs.has(input)) warnings.push(`popup "${popup.name}" has no input "${input}"`)
-  }
-  for (const [input, value] of Object.entries(params)) {
-    if (typeof value === 'string' && hasTemplate(value)) {
-      warnings.push(`unfilled input in popup value ${input}="${value}"`)
-    }
-  }
-  return warnings
 }

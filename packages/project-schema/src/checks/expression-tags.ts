@@ -1,6 +1,8 @@
+import type { PlainValue } from '../basics/value-text.ts'
 import type { Tag } from '../records/tags.ts'
 import type { Variable } from '../records/vocabulary.ts'
 import { fillExpr, templateNames } from '../templates.ts'
+import { recordsByName } from './records-by-name.ts'
 import { jsExpressionSyntaxError } from './script-syntax.ts'
 
 const TAG_READ = /\btags?(?:\.(?:read|quality))?\(\s*['"]([^'"]+)['"]\s*\)/g
@@ -37,7 +39,7 @@ export function expressionCycles(tags: readonly Pick<Tag, 'name' | 'source'>[]):
         path.delete(node.name)
         pending.pop()
       } else if (path.has(next)) {
-        const cycle = [...[...path.keys()].slice(path.get(next)), next]
+        const cycle = [...pending.slice(path.get(next)).map(({ name }) => name), next]
         const key = cycle.slice(1).sort().join('\n')
         if (!cycles.has(key)) cycles.set(key, cycle)
         namesListed += cycle.length
@@ -58,19 +60,20 @@ export function fmtCycle(cycle: readonly string[]): string {
 
 /** The first fault of an expression tag's text, or `null`. Variables stand for their defaults. */
 export function expressionTagError(expr: string, variables: readonly Variable[]): string | null {
-  const names = new Set(templateNames(expr).vars)
-  const used = variables.filter((variable) => names.has(variable.name))
-  for (const name of names) {
-    if (!used.some((variable) => variable.name === name)) return `Unknown variable \${${name}}`
+  const known = recordsByName(variables)
+  const values = new Map<string, PlainValue>()
+  for (const name of templateNames(expr).vars) {
+    const variable = known.get(name)
+    if (!variable) return `Unknown variable \${${name}}`
+    values.set(name, standIn(variable))
   }
-  const vars = Object.fromEntries(used.map((variable) => [variable.name, standIn(variable)]))
-  const problem = jsExpressionSyntaxError(fillExpr(expr, { vars }))
+  const problem = jsExpressionSyntaxError(fillExpr(expr, { vars: Object.fromEntries(values) }))
   if (!problem) return null
   const line = problem.line > 1 ? `, line ${problem.line}` : ''
   return `${problem.message} (character ${problem.column}${line})`
 }
 
-function standIn({ type, default: value }: Variable) {
+function standIn({ type, default: value }: Variable): PlainValue {
   if (value !== undefined) return value
   return type === 'number' ? 0 : type === 'bool' ? false : ''
 }

@@ -114,6 +114,30 @@ test('more faults than the validator can hand over are one problem', () => {
   ])
 })
 
+test('what a small document multiplies comes to an end', () => {
+  const master = (id: string, elements: object[]) => ({ id, name: id, width: 9, height: 9, elements })
+  const instancesOf = (component: string) =>
+    Array.from({ length: 25 }, (_, index) => ({ ...element(`i${index}`), type: 'core.component', component }))
+  const masters = Array.from({ length: 20 }, (_, index) => master(`c${index}`, instancesOf(`c${index + 1}`)))
+  const drawn = parseProject({ ...document(), components: masters }).problems
+  const texts = new Set(drawn.map(({ message }) => message.split(': ')[1]))
+  expect(texts).toContain('Component nesting too deep')
+  expect(texts).toContain('not all elements were checked, the project draws too many')
+  expect(drawn.length).toBeLessThan(200_000)
+
+  const fields = Array.from({ length: 200 }, (_, index) => ({ id: `f${index}`, tag: 'T', label: 'F' }))
+  const records = Array.from({ length: 200 }, (_, index) => ({ name: `${index}`, values: {} }))
+  const recipeTypes = [{ id: 'r', name: 'R', fields, records }]
+  expect(parseProject({ ...document(), recipeTypes }).problems.length).toBeLessThan(2000)
+
+  // Each problem quotes the name of its script.
+  const trigger = { type: 'startup' }
+  const scripts = [{ id: 's', name: 'x'.repeat(100_000), trigger, code: 'tag("gone");'.repeat(1000) }]
+  const quoted = parseProject({ ...document(), scripts }).problems
+  expect(quoted.reduce((length, { message }) => length + message.length, 0)).toBeLessThan(60_000_000)
+  expect(quoted.at(-1)?.message).toBe('The document has too many faults to list them')
+})
+
 /** What a damaged or hostile document may hold anywhere. */
 const ODD_VALUES = [
   undefined,

@@ -31,14 +31,17 @@ export function parseProject(raw: unknown): ParsedProject {
     read = Project.safeParse(document)
   } catch {
     // The validator passes its findings on as arguments of a call, which takes some hundred thousand at most.
-    return refused('', 'The document has too many faults to list them')
+    return refused('', TOO_MANY_FAULTS)
   }
   if (!read.success) {
-    const problems = read.error.issues.map(({ path, message }) => ({
-      severity: 'error' as const,
-      path: path.join('.'),
-      message,
-    }))
+    const problems: ProjectProblem[] = []
+    let textLeft = PROBLEM_TEXT_MAX
+    for (const { path: keys, message } of read.error.issues) {
+      const path = keys.join('.')
+      problems.push({ severity: 'error', path, message })
+      textLeft -= path.length + message.length
+      if (textLeft < 0) return refused('', TOO_MANY_FAULTS)
+    }
     return { problems }
   }
 
@@ -51,7 +54,25 @@ export function parseProject(raw: unknown): ParsedProject {
   for (const problem of checkProject(project)) problems.push(problem)
   const runtimeProblem = minRuntimeProblem(project.minRuntime)
   if (runtimeProblem) problems.push({ severity: 'error', path: 'minRuntime', message: runtimeProblem })
-  return { project, problems }
+  return { project, problems: listable(problems) }
+}
+
+/**
+ * Problems quote names, which may be as long as the document: a small file could ask for gigabytes of text. In
+ * characters, half a million ordinary problems.
+ */
+const PROBLEM_TEXT_MAX = 50_000_000
+const TOO_MANY_FAULTS = 'The document has too many faults to list them'
+
+function listable(problems: ProjectProblem[]): ProjectProblem[] {
+  let textLeft = PROBLEM_TEXT_MAX
+  const end = problems.findIndex(({ path, message }) => {
+    textLeft -= path.length + message.length
+    return textLeft < 0
+  })
+  if (end < 0) return problems
+  const severity = problems.slice(end).some((problem) => problem.severity === 'error') ? 'error' : 'warning'
+  return [...problems.slice(0, end), { severity, path: '', message: TOO_MANY_FAULTS }]
 }
 
 /**

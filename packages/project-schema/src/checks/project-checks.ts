@@ -47,9 +47,7 @@ export function checkProject(project: Project): ProjectProblem[] {
     cycleProblems(project),
     expressionProblems(project),
     project.screens.flatMap((screen, index) => screenProblems(screen, index, project, elementChecks)),
-    project.components.flatMap((component, index) =>
-      componentProblems(component, index, project, elementChecks),
-    ),
+    project.components.flatMap((component, index) => componentProblems(component, index, elementChecks)),
     automationProblems(project),
     databaseProblems(project),
     danglingRefs(project).filter(uncheckedRef).map(danglingWarning),

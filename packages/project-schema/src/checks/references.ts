@@ -1,7 +1,7 @@
 import type { Project } from '../records/project.ts'
-import { tagsByName } from '../tags/tags-by-name.ts'
 import { hasTemplate } from '../templates.ts'
 import { elementImages, elementReferences, imageFills } from './element-references.ts'
+import { recordsByName } from './records-by-name.ts'
 import { type DocumentPath, type Reference, type ReferenceKind, ReferenceList, Referrer } from './referrer.ts'
 
 /** Every place in the project where one item names another. */
@@ -177,7 +177,9 @@ export function refTargets(project: Project, kind: ReferenceKind): Set<string> {
 /** The references to what the project does not hold. An area exists by being named, the role "admin" always does. */
 export function danglingRefs(project: Project, references?: readonly Reference[]): Reference[] {
   // Tags are many, and their index is at hand: the other checks use it as well.
-  const targets = new Map<ReferenceKind, { has(name: string): boolean }>([['tag', tagsByName(project.tags)]])
+  const targets = new Map<ReferenceKind, { has(name: string): boolean }>([
+    ['tag', recordsByName(project.tags)],
+  ])
   const isDangling = (kind: ReferenceKind, target: string): boolean => {
     if (kind === 'area' || (kind === 'role' && target === 'admin')) return false
     let known = targets.get(kind)

@@ -2,7 +2,7 @@ import type { RecipeType, ReportDef } from '../records/automation.ts'
 import type { Database } from '../records/databases.ts'
 import type { Tag } from '../records/tags.ts'
 import { ownValue } from '../shared/json.ts'
-import { tagsByName } from '../tags/tags-by-name.ts'
+import { recordsByName } from './records-by-name.ts'
 import { parseScriptBody, type SyntaxProblem, type TagCall } from './script-syntax.ts'
 
 export interface Finding {
@@ -38,7 +38,7 @@ export function scriptProblems(
     isEmpty = scanned.masked.trim() === ''
   }
   for (const { fn, tag: name, line } of tagCalls) {
-    const tag = tagsByName(tags).get(name)
+    const tag = recordsByName(tags).get(name)
     if (!tag) findings.push(error(`Unknown tag “${name}”`, line))
     else if (fn === 'write' && tag.access !== 'RW') findings.push(error(`“${name}” is read-only`, line))
   }
@@ -143,6 +143,9 @@ function scanScript(code: string): { problems: Finding[]; masked: string } {
   return { problems, masked }
 }
 
+/** Fields and records multiply, and one error is enough to keep the project off a station. */
+const RECIPE_FINDINGS_MAX = 1000
+
 export function recipeProblems(recipeType: RecipeType, project: { tags: readonly CheckedTag[] }): Finding[] {
   const { name, fields, records } = recipeType
   const findings: Finding[] = []
@@ -150,7 +153,7 @@ export function recipeProblems(recipeType: RecipeType, project: { tags: readonly
   if (fields.length === 0) findings.push(warning('No fields yet'))
   const used = new Set<string>()
   for (const { id, label, tag: tagName, min, max } of fields) {
-    const tag = tagsByName(project.tags).get(tagName)
+    const tag = recordsByName(project.tags).get(tagName)
     if (!tag) findings.push(error(`Field “${label}”: unknown tag ${tagName}`))
     else if (tag.access !== 'RW') findings.push(error(`Field “${label}”: ${tagName} is read-only`))
     if (used.has(tagName)) findings.push(error(`Tag ${tagName} is used by two fields`))
@@ -159,6 +162,7 @@ export function recipeProblems(recipeType: RecipeType, project: { tags: readonly
       findings.push(error(`Field “${label}”: min is above max`))
     }
     for (const record of records) {
+      if (findings.length >= RECIPE_FINDINGS_MAX) return findings
       const value = ownValue(record.values, id)
       if (value === undefined || !Number.isFinite(value)) {
         findings.push(error(`Record “${record.name}”: ${label} is empty`))
@@ -181,7 +185,8 @@ export function reportProblems(report: ReportDef, project: { tags: readonly Chec
     if (block.type !== 'tagStats') continue
     if (block.tags.length === 0) findings.push(warning(`Block ${index + 1} “${block.title}”: no tags`))
     for (const tag of block.tags) {
-      if (!tagsByName(project.tags).has(tag)) findings.push(error(`Block ${index + 1}: unknown tag ${tag}`))
+      if (!recordsByName(project.tags).has(tag))
+        findings.push(error(`Block ${index + 1}: unknown tag ${tag}`))
     }
   }
   return findings
