@@ -53,7 +53,7 @@ export interface ProjectLoaderParts {
   activation: Pick<ActivationLock, 'activate'>
   tags: Pick<TagDB, 'announce' | 'configure' | 'set'>
   screens: Pick<RenderedElements, 'clear'>
-  holds: Pick<HeldOutputs, 'reapply' | 'releaseEverything'>
+  holds: Pick<HeldOutputs, 'forgetRemovedTags' | 'reapply' | 'releaseEverything'>
   overrides: Pick<ScriptOverrides, 'clearAll'>
   scripts: Pick<ProjectScripts, 'configure' | 'prepare' | 'runStartup' | 'startTimers' | 'swap' | 'takeDown'>
   expressions: Pick<ExpressionTags, 'configure' | 'evalAll'>
@@ -136,6 +136,7 @@ export class ProjectLoader {
       if (error instanceof RpcError) throw error
       throw new RpcError('not_deployable', `Project could not be loaded: ${messageOf(error)}`)
     }
+    this.#parts.holds.forgetRemovedTags()
     if (accounts) this.#endChangedSignIns(accounts)
     if (wasFresh && !sessions.isFresh()) {
       for (const session of sessions.all()) events.send(session, 'session', sessions.sessionInfo(session))

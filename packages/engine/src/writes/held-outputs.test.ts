@@ -331,6 +331,8 @@ test('while the project changes everything goes off once and nothing can be held
   station.tags.configure(station.tags.list().filter(({ name }) => name !== 'Motor'))
   station.tags.applyRaw('Pump', reading(0))
   station.holds.reapply()
+  expect(alarm()).toBe('Motor')
+  station.holds.forgetRemovedTags()
   expect(alarm()).toBe(false)
   await start(eva, 'Pump')
 })

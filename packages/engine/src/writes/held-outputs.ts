@@ -169,6 +169,11 @@ export class HeldOutputs {
   /** The tags of the next project are there. */
   reapply(): void {
     this.#closed = false
+    this.#reportFailed()
+  }
+
+  /** The next project stays. Until then the one before may come back, with the outputs that it could not switch off. */
+  forgetRemovedTags(): void {
     this.#failed = new Set([...this.#failed].filter((tag) => this.#parts.tags.definition(tag)))
     this.#reportFailed()
   }
