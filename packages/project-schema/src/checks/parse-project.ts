@@ -30,7 +30,7 @@ export function parseProject(raw: unknown): ParsedProject {
   try {
     read = Project.safeParse(document)
   } catch {
-    // The validator passes its findings on as arguments of a call, which takes some hundred thousand at most.
+    // A list or map with too many faults ends the reading.
     return refused('', TOO_MANY_FAULTS)
   }
   if (!read.success) {

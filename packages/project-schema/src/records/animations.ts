@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { anyJson, limitedText, tagRef } from './vocabulary.ts'
+import { anyJson, limitedText, listOf, tagRef } from './vocabulary.ts'
 
 export const AnimationKind = z.enum([
   'color',
@@ -38,9 +38,9 @@ export const Animation = z.object({
   id: animationId,
   kind: AnimationKind,
   input: AnimInput,
-  ranges: z.array(AnimationRange).optional(),
+  ranges: listOf(AnimationRange).optional(),
   /** Used in place of the ranges when there are any. */
-  states: z.array(AnimationState).optional(),
+  states: listOf(AnimationState).optional(),
 })
 export type Animation = z.infer<typeof Animation>
 
@@ -63,7 +63,11 @@ export const ChannelDriver = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('always') }),
   z.object({ kind: z.literal('tag'), tag: tagRef }),
   z.object({ kind: z.literal('expression'), expr: z.string().min(1) }),
-  z.object({ kind: z.literal('list'), input: DriverInput, rows: z.array(DriverListRow).min(1) }),
+  z.object({
+    kind: z.literal('list'),
+    input: DriverInput,
+    rows: listOf(DriverListRow).check(z.minLength(1)),
+  }),
   z.object({ kind: z.literal('flash'), input: DriverInput.optional() }),
 ])
 export type ChannelDriver = z.infer<typeof ChannelDriver>

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { Element } from './elements.ts'
 import { ColorValue, Paint } from './paint-and-text-style.ts'
-import { id, ParamDef, Permission, wholeNumber } from './vocabulary.ts'
+import { id, listOf, mapOf, ParamDef, Permission, wholeNumber } from './vocabulary.ts'
 
 /** Pixels. */
 export const ScreenSize = wholeNumber.min(16).max(16_384)
@@ -68,7 +68,7 @@ export const LayoutVariant = z.object({
   width: ScreenSize,
   height: ScreenSize,
   /** New boxes of top-level elements, by element id; the others follow their constraints. */
-  frames: z.record(z.string(), LayoutFrame).default({}),
+  frames: mapOf(z.string(), LayoutFrame).default({}),
   match: LayoutMatch.optional(),
   scaleMode: ScaleMode.optional(),
 })
@@ -84,8 +84,8 @@ export const Screen = z.object({
   height: ScreenSize.default(900),
   /** Drawn only when `fills` holds no visible paint. */
   background: z.string().optional(),
-  fills: z.array(Paint).optional(),
-  elements: z.array(Element).default([]),
+  fills: listOf(Paint).optional(),
+  elements: listOf(Element).default([]),
   /** "popup" opens over the current screen; "layout" wraps normal screens in its screen slots. */
   kind: z.enum(['screen', 'popup', 'layout']).default('screen'),
   /** The layout screen around this one; absent: the project's default. */
@@ -96,14 +96,14 @@ export const Screen = z.object({
   area: z.string().optional(),
   popup: PopupOptions.optional(),
   /** Inputs of a popup. */
-  params: z.array(ParamDef).default([]),
+  params: listOf(ParamDef).default([]),
   scaleMode: ScaleMode.default('fit'),
   anchor: Anchor.optional(),
   /** The colour of the spare space in "fit". */
   letterbox: ColorValue.optional(),
   scroll: ScrollOptions.optional(),
-  layouts: z.array(LayoutVariant).default([]),
+  layouts: listOf(LayoutVariant).default([]),
   /** Rulers of the editor. */
-  guides: z.array(z.object({ axis: z.enum(['x', 'y']), pos: z.number() })).default([]),
+  guides: listOf(z.object({ axis: z.enum(['x', 'y']), pos: z.number() })).default([]),
 })
 export type Screen = z.infer<typeof Screen>

@@ -1,5 +1,15 @@
 import * as z from 'zod'
-import { DataType, id, ident, limitedText, ParamValue, tagName, wholeNumber } from './vocabulary.ts'
+import {
+  DataType,
+  id,
+  ident,
+  limitedText,
+  listOf,
+  mapOf,
+  ParamValue,
+  tagName,
+  wholeNumber,
+} from './vocabulary.ts'
 
 export interface TypeDefField {
   name: string
@@ -27,9 +37,9 @@ export const TypeDefField: z.ZodType<TypeDefField> = z.object({
   kind: z.enum(['scalar', 'enum', 'struct']).default('scalar'),
   dataType: DataType.optional(),
   scalar: z.enum(['bool', 'number', 'string']).optional(),
-  enumValues: z.array(z.string().min(1)).optional(),
+  enumValues: listOf(z.string().min(1)).optional(),
   get fields() {
-    return z.array(TypeDefField).optional()
+    return listOf(TypeDefField).optional()
   },
   access: z.enum(['R', 'RW']).default('R'),
   description: z.string().optional(),
@@ -45,7 +55,7 @@ export const TypeDef = z.object({
   id,
   name: limitedText(1, 128),
   description: z.string().optional(),
-  fields: z.array(TypeDefField).min(1),
+  fields: listOf(TypeDefField).check(z.minLength(1)),
   /** Registers between consecutive instances of a series. */
   stride: wholeNumber.min(0).max(65_535).optional(),
 })
@@ -64,6 +74,6 @@ export const TypeInstance = z.object({
   /** The position in a series, from 0. */
   index: wholeNumber.min(0).max(10_000).optional(),
   /** From a field path to the field's address. */
-  addressOverrides: z.record(limitedText(1, 200), limitedText(1, 240)).optional(),
+  addressOverrides: mapOf(limitedText(1, 200), limitedText(1, 240)).optional(),
 })
 export type TypeInstance = z.infer<typeof TypeInstance>
