@@ -1,3 +1,4 @@
+import * as z from 'zod'
 import { base64ToBytes, bytesToBase64 } from '../basics/base64.ts'
 import type { Project } from '../records/project.ts'
 import { Asset, assetPath } from '../records/styles-and-assets.ts'
@@ -133,8 +134,7 @@ function inOrder(items: unknown[], keyField: string, order: string[]): unknown[]
 const NamedAsset = Asset.pick({ id: true, mime: true })
 
 function withData(asset: unknown, takeAsset: (path: string) => Uint8Array | undefined): unknown {
-  const named = NamedAsset.safeParse(asset)
-  const bytes = named.success ? takeAsset(assetPath(named.data)) : undefined
+  const bytes = z.validate(NamedAsset, asset) ? takeAsset(assetPath(asset)) : undefined
   return bytes ? { ...(asset as Document), data: bytesToBase64(bytes) } : asset
 }
 
