@@ -1,6 +1,7 @@
 import { minRuntimeProblem } from '../basics/versions.ts'
 import { migrateProject } from '../migrations/migrate-project.ts'
 import { Project } from '../records/project.ts'
+import { FAULTS_MAX } from '../records/vocabulary.ts'
 import type { ProjectProblem } from '../shared/json.ts'
 import { repairDuplicateElementIds } from './duplicate-element-ids.ts'
 import { checkProject } from './project-checks.ts'
@@ -26,17 +27,13 @@ export function parseProject(raw: unknown): ParsedProject {
   } catch (error) {
     return refused('schemaVersion', (error as Error).message)
   }
-  let read: ReturnType<typeof Project.safeParse>
-  try {
-    read = Project.safeParse(document)
-  } catch {
-    // A list or map with too many faults ends the reading.
-    return refused('', TOO_MANY_FAULTS)
-  }
+  const read = Project.safeParse(document)
   if (!read.success) {
+    const { issues } = read.error
+    if (issues.length > FAULTS_MAX) return refused('', TOO_MANY_FAULTS)
     const problems: ProjectProblem[] = []
     let textLeft = PROBLEM_TEXT_MAX
-    for (const { path: keys, message } of read.error.issues) {
+    for (const { path: keys, message } of issues) {
       const path = keys.join('.')
       problems.push({ severity: 'error', path, message })
       textLeft -= path.length + message.length

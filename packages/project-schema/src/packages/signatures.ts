@@ -21,9 +21,13 @@ export function isSignedBy(key: KeyObject, document: Record<string, unknown>): b
 
 /** The public key of a signed document. Throws when it cannot be read. */
 export function signerKey(document: Record<string, unknown>): KeyObject {
-  const key = exactBase64(document.publicKey)
-  if (!key) throw new Error('the public key is not base64')
-  return createPublicKey({ key, format: 'der', type: 'spki' })
+  const bytes = exactBase64(document.publicKey)
+  if (!bytes) throw new Error('the public key is not base64')
+  const key = createPublicKey({ key: bytes, format: 'der', type: 'spki' })
+  // Some bits of the form mean nothing to its reader.
+  if (!key.export({ format: 'der', type: 'spki' }).equals(bytes))
+    throw new Error('the public key is malformed')
+  return key
 }
 
 /** Null for every text but the one that the bytes are written as: keys are compared as texts. */

@@ -10,7 +10,7 @@ import {
   zipFiles,
 } from '../../test-support/packer.ts'
 import { seededRandom } from '../../test-support/seeded-random.ts'
-import { generateSigningKey, keyFingerprint, sha256 } from './signatures.ts'
+import { generateSigningKey, keyFingerprint, sha256, signerKey } from './signatures.ts'
 import {
   manifestRefusal,
   openPackage,
@@ -109,6 +109,17 @@ test('the signature covers every member of the manifest, but not its layout', ()
   expect(verdict({ ...signed, signature: undefined })).toBe('unsigned')
   expect(verdict({ ...signed, publicKey: '' })).toBe('unsigned')
   expect(() => verdict({ ...signed, publicKey: 'AAAA' })).toThrow()
+})
+
+test('a signing key has one form only', () => {
+  const keyOf = (manifest: { publicKey?: unknown }) => Buffer.from(String(manifest.publicKey), 'base64')
+  const signed = () => signedBy(newSigner(), { files: {} })
+  // A key that ends in a zero bit stays the same when its form says that the last bit does not count.
+  let manifest = signed()
+  while (keyOf(manifest).at(-1)! % 2 === 1) manifest = signed()
+  expect(signerKey(manifest).asymmetricKeyType).toBe('ed25519')
+  const publicKey = Buffer.from(keyOf(manifest).with(11, 1)).toString('base64')
+  expect(() => signerKey({ ...manifest, publicKey })).toThrow('the public key is malformed')
 })
 
 test('only Ed25519 keys sign packages', () => {

@@ -126,7 +126,7 @@ test.each<[string, Place]>([
   expect(read.size).toBe(500)
 
   read.clear()
-  expect(() => issues(Project, project(place(faulty(20_000))))).toThrow('Too many faults')
+  expect(issues(Project, project(place(faulty(20_000)))).length).toBeGreaterThan(5000)
   expect(read.size).toBeLessThan(6000)
 })
 

@@ -9,20 +9,22 @@ import { isRecord } from '../shared/json.ts'
  */
 
 /**
- * The most faults that one list or map may hold. Each takes about a kilobyte, and a file of a few kilobytes can unpack
- * to millions.
+ * With more faults than this, a list or map is not read on. Each takes about a kilobyte, and a file of a few kilobytes can
+ * unpack to millions.
  */
-const FAULTS_MAX = 5000
+export const FAULTS_MAX = 5000
 
-/**
- * A list of any length: like `z.array`, but reading throws as soon as there are too many faults to list. Lists of limited
- * length can stay plain arrays.
- */
+/** A list of any length: like `z.array`, but with bounded faults. Lists of limited length can stay plain arrays. */
 export function listOf<Item extends z.ZodType>(item: Item) {
   const whole = z.array(item)
   return anyInput<z.input<Item>[]>().transform((value, context): z.output<Item>[] => {
     if (!Array.isArray(value)) return readPart(whole, value, [], context)
-    return value.map((content, index) => readPart(item, content, [index], context))
+    const read: z.output<Item>[] = []
+    for (const [index, content] of value.entries()) {
+      if (context.issues.length > FAULTS_MAX) break
+      read.push(readPart(item, content, [index], context))
+    }
+    return read
   })
 }
 
@@ -36,6 +38,7 @@ export function mapOf<Key extends z.ZodType<string, string>, Value extends z.Zod
     if (!isRecord(entries)) return readPart(whole, entries, [], context)
     const read = {}
     for (const name of Object.keys(entries)) {
+      if (context.issues.length > FAULTS_MAX) break
       Object.assign(read, readPart(whole, { [name]: entries[name] }, [], context))
     }
     return read as z.output<typeof whole>
@@ -55,7 +58,6 @@ function readPart<Schema extends z.ZodType>(
   const result = schema.safeParse(value)
   if (result.success) return result.data
   for (const issue of result.error.issues) context.addIssue({ ...issue, path: [...path, ...issue.path] })
-  if (context.issues.length > FAULTS_MAX) throw new Error('Too many faults to list them')
   // Nobody sees it: a value with faults is not handed on.
   return undefined as z.output<Schema>
 }
