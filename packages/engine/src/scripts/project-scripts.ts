@@ -1,6 +1,6 @@
 import type { ScriptRunResult, ScriptStats, ScriptTestResult, Vqt } from '@zelmora/plugin-api'
 import type { Project, Script, VarValues } from '@zelmora/project-schema'
-import type { Clock } from '../base/clock.ts'
+import { type Clock, LONGEST_TIMER_MS } from '../base/clock.ts'
 import { FailureLog } from '../base/failure-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptCaller } from '../sandbox/script-host-api.ts'
@@ -20,8 +20,6 @@ export interface ProjectScriptsParts extends ScriptApiParts, ScriptReachesParts 
 const SCRIPT_BUDGET = { windowMs: 100, runs: 200 }
 /** How many scripts may set off one another. */
 const MAX_CASCADE = 16
-/** Node runs a timer with a longer period every millisecond. */
-const LONGEST_PERIOD_MS = 2 ** 31 - 1
 
 export interface ScriptRunOptions {
   /** The scripts that set off one another up to this run, itself included. */
@@ -99,7 +97,7 @@ export class ProjectScripts {
   startTimers(): void {
     for (const { id, trigger } of this.#scripts) {
       if (trigger.type !== 'interval') continue
-      const ticksEach = Math.ceil(trigger.ms / LONGEST_PERIOD_MS)
+      const ticksEach = Math.ceil(trigger.ms / LONGEST_TIMER_MS)
       let ticks = 0
       let isDue = false
       const timer = setInterval(() => {

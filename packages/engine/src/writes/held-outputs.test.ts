@@ -169,6 +169,16 @@ test('an engine that was blocked hears its clients before it judges them', async
   expect(station.holds.list(eva.id)).toEqual([])
 })
 
+test('a pulse may last longer than a timer', async () => {
+  clearInterval(heartbeats)
+  const month = 30 * 24 * 3_600_000
+  await start(eva, 'Motor', { kind: 'pulse', pulseMs: month })
+  await vi.advanceTimersByTimeAsync(month - 1)
+  expect(motor()).toEqual([true])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(motor()).toEqual([true, false])
+})
+
 test('a sign-out ends holds and pulses at once', async () => {
   await start(eva, 'Motor', { kind: 'pulse', pulseMs: 1000 })
   await start(eva, 'Pump', { pulseMs: 1000 })

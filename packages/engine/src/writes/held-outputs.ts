@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { HeldEvent, OpenHold, ReleaseReason, TagValue } from '@zelmora/plugin-api'
-import type { Clock } from '../base/clock.ts'
+import { type Clock, LONGEST_TIMER_MS } from '../base/clock.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { EngineOptions } from '../engine-options.ts'
@@ -266,8 +266,15 @@ export class HeldOutputs {
     clearTimeout(hold.timer)
     hold.endsAfterMs = afterMs
     const elapsed = this.#parts.clock.monotonic() - hold.startedAt
-    hold.timer = setTimeout(() => this.#end(hold, reason), afterMs - elapsed)
-    hold.timer.unref()
+    this.#endIn(hold, afterMs - elapsed, reason)
+  }
+
+  #endIn(hold: Hold, ms: number, reason: ReleaseReason): void {
+    const later = ms - LONGEST_TIMER_MS
+    hold.timer = setTimeout(
+      () => (later > 0 ? this.#endIn(hold, later, reason) : this.#end(hold, reason)),
+      Math.min(ms, LONGEST_TIMER_MS),
+    ).unref()
   }
 
   #endSession(sessionId: number, reason: ReleaseReason): number {
