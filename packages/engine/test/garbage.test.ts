@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
+import { SECRETS_MESSAGES } from '@zelmora/project-schema'
 import { packKit, sealPasswords, seededRandom } from '@zelmora/project-schema/test-support'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
@@ -123,6 +124,7 @@ test('broken frames end no connection and do not keep others from their answers'
 
 test('a damaged file is refused with a code and changes nothing', async () => {
   const random = seededRandom(21)
+  const answers = ['ok', 'error', 'not_deployable', ...Object.keys(SECRETS_MESSAGES)]
   const damaged = (bytes: Uint8Array): Buffer => {
     const copy = Buffer.from(bytes)
     const at = random(copy.length)
@@ -150,7 +152,7 @@ test('a damaged file is refused with a code and changes nothing', async () => {
       // A few bytes of an archive mean nothing: without them it is whole.
       if (answer === 'ok') expect(engine.parts.state.project).toEqual(before)
       else expect(engine.parts.state.project).toBe(before)
-      expect(answer, `${kind}, round ${round}`).toMatch(/^(?:ok|error|not_deployable|secrets_invalid)$/)
+      expect(answers, `${kind}, round ${round}`).toContain(answer)
     }
   }
   await expectAlive()
