@@ -10,12 +10,17 @@ import { fileURLToPath } from 'node:url'
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const stampFile = join(root, 'node_modules', '.installed-lock')
 
-/** What the tests need of the system: the Debian package, and how to tell that it is there. */
+/** What the tests need of the system: the Debian package, how to tell that it is there, and what is amiss without it. */
 const SYSTEM_PACKAGES = [
+  ...['python3', 'make'].map((name) => ({
+    name,
+    present: () => onPath(name),
+    without: 'SQLite can only be installed where it has a ready-made build',
+  })),
   {
     name: 'postgresql',
     present: () => existsSync('/usr/lib/postgresql') || onPath('initdb'),
-    usedBy: 'the comparison of the SQL lexer with a real server',
+    without: 'the comparison of the SQL lexer with a real server is skipped',
   },
 ]
 
@@ -72,7 +77,7 @@ function installSystemPackages() {
     }
   }
   const absent = missing.filter((item) => !item.present())
-  for (const item of absent) console.log(`Missing: ${item.name}. Skipped without it: ${item.usedBy}.`)
+  for (const item of absent) console.log(`Missing: ${item.name}. Without it ${item.without}.`)
   if (absent.length > 0 && process.env.CI === 'true') fail('In CI every test must run.')
 }
 
@@ -82,5 +87,5 @@ function fail(message) {
 }
 
 checkNode()
-installPackages()
 if (process.argv.includes('--for-tests')) installSystemPackages()
+installPackages()
