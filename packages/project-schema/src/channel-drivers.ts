@@ -1,3 +1,4 @@
+import { isRecord } from './basics/json.ts'
 import type {
   AnimationKind,
   ChannelDriver,
@@ -7,7 +8,6 @@ import type {
   DriverListRow,
 } from './records/animations.ts'
 import type { Element } from './records/elements.ts'
-import { isRecord } from './shared/json.ts'
 
 /**
  * The four behaviour channels of an element, with the binding and the animation kind that can feed each one. Several

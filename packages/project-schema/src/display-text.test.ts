@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { fmtLocalDateTime, selectedAlarmListStates, slugify } from './display-text.ts'
+import { fmtLocalDateTime, slugify } from './display-text.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -21,10 +21,4 @@ test.each([
   const timestamp = Date.UTC(2026, 0, 5, 3, 4, 9)
   expect(fmtLocalDateTime(timestamp, true)).toBe(text)
   expect(fmtLocalDateTime(timestamp)).toBe(text.slice(0, 19))
-})
-
-test('an alarm list selects known states once each', () => {
-  const filter = ['NORMAL', { state: 'shelved' }, 'NORMAL', 'unack_active', 3, null, ['NORMAL']]
-  expect(selectedAlarmListStates(filter)).toEqual(['NORMAL', 'shelved'])
-  expect([[], 'NORMAL', ['nothing']].map(selectedAlarmListStates)).toEqual([null, null, null])
 })

@@ -1,6 +1,3 @@
-import type { ReportDef } from './records/automation.ts'
-import { isRecord } from './shared/json.ts'
-
 /** A name as part of a file name or an address; its case is kept. */
 export function slugify(text: string): string {
   const plain = text
@@ -37,34 +34,4 @@ export function fmtLocalDateTime(timestamp: number, withOffset = false): string 
 
 function twoDigits(value: number): string {
   return String(value).padStart(2, '0')
-}
-
-export const REPORT_PERIOD_LABELS: Record<ReportDef['period'], string> = {
-  lastHour: 'Last hour',
-  last24h: 'Last 24 hours',
-  last7d: 'Last 7 days',
-  last30d: 'Last 30 days',
-  today: 'Today (since midnight)',
-  yesterday: 'Yesterday (calendar day)',
-  shift: 'Current shift',
-  lastShift: 'Last completed shift',
-}
-
-/** What an alarm list shows whose filter selects nothing. */
-export const ALARM_LIST_DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL'] as const
-/** A shelved alarm counts as this, whatever its own state. */
-export const ALARM_SHELVED_STATE = 'shelved'
-export const ALARM_LIST_KNOWN_STATES = [...ALARM_LIST_DEFAULT_STATES, ALARM_SHELVED_STATE] as const
-export type AlarmListState = (typeof ALARM_LIST_KNOWN_STATES)[number]
-
-/** The known states that an alarm list's filter selects, or null when it selects none. */
-export function selectedAlarmListStates(filterStates: unknown): AlarmListState[] | null {
-  if (!Array.isArray(filterStates)) return null
-  const wanted = filterStates.map((item) => (isRecord(item) ? item.state : item))
-  const selected = [...new Set(wanted)].filter(isAlarmListState)
-  return selected.length > 0 ? selected : null
-}
-
-function isAlarmListState(state: unknown): state is AlarmListState {
-  return ALARM_LIST_KNOWN_STATES.some((known) => known === state)
 }

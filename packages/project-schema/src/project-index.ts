@@ -4,25 +4,34 @@ import type { Screen } from './records/screens.ts'
 import type { Asset } from './records/styles-and-assets.ts'
 
 /**
- * Finds the records of a project's lists by id. The map of a list is built once, on the first question, and lives as
- * long as the list; it cannot grow stale, since documents are never changed in place. Of two records with one id the
- * first is found.
+ * Finds the records of a project's lists by id or by name. The map of a list is built once, on the first question, and
+ * lives as long as the list; it cannot grow stale, since documents are never changed in place. Of two records with one
+ * key the first is found.
  */
-function finderById<Item extends { id: string }>() {
-  const maps = new WeakMap<readonly Item[], Map<string, Item>>()
-  return (list: readonly Item[] | undefined, id: string | undefined): Item | undefined => {
-    if (!list || id === undefined) return undefined
-    let map = maps.get(list)
+function indexedBy<Key extends 'id' | 'name'>(key: Key) {
+  const maps = new WeakMap<object, ReadonlyMap<string, unknown>>()
+  return <Item extends Record<Key, string>>(list: readonly Item[]): ReadonlyMap<string, Item> => {
+    let map = maps.get(list) as ReadonlyMap<string, Item> | undefined
     if (!map) {
-      map = new Map()
-      for (const item of list) if (!map.has(item.id)) map.set(item.id, item)
+      map = new Map(list.toReversed().map((item) => [item[key], item]))
       maps.set(list, map)
     }
-    return map.get(id)
+    return map
   }
 }
 
-export const componentById = finderById<Component>()
-export const screenById = finderById<Screen>()
-export const assetById = finderById<Asset>()
-export const stringById = finderById<StringEntry>()
+const recordsById = indexedBy('id')
+/** Tags, variables or style tokens. */
+export const recordsByName = indexedBy('name')
+
+function findById<Item extends { id: string }>(
+  list: readonly Item[] | undefined,
+  id: string | undefined,
+): Item | undefined {
+  return list && id !== undefined ? recordsById(list).get(id) : undefined
+}
+
+export const componentById = findById<Component>
+export const screenById = findById<Screen>
+export const assetById = findById<Asset>
+export const stringById = findById<StringEntry>

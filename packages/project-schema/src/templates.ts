@@ -1,10 +1,11 @@
+import { isRecord, ownValue } from './basics/json.ts'
 import { mapList, mapValues, withFields } from './basics/keep-identity.ts'
-import { numberFromText, type PlainValue } from './basics/value-text.ts'
+import { numberFromText } from './basics/value-text.ts'
 import type { Action } from './records/actions.ts'
 import type { ChannelDriver } from './records/animations.ts'
-import type { Element } from './records/elements.ts'
+import { type Element, EXTRA_EVENTS } from './records/elements.ts'
 import type { AlarmDef, Binding } from './records/tags.ts'
-import { isRecord, ownValue } from './shared/json.ts'
+import type { ParamValue } from './records/vocabulary.ts'
 
 /**
  * Texts of a project may hold "${NAME}", the value of a site variable, and "{NAME}", an input of the component master
@@ -12,9 +13,9 @@ import { isRecord, ownValue } from './shared/json.ts'
  */
 export interface FillContext {
   /** Values of "${NAME}". */
-  vars?: Readonly<Record<string, PlainValue>> | undefined
+  vars?: Readonly<Record<string, ParamValue>> | undefined
   /** Values of "{NAME}". */
-  params?: Readonly<Record<string, PlainValue>> | undefined
+  params?: Readonly<Record<string, ParamValue>> | undefined
   /** What filling may cost; absent: only each text has its limit. */
   budget?: FillBudget | undefined
 }
@@ -63,7 +64,7 @@ const TEMPLATE_COST = 20
 function replaceKnown(
   text: string,
   pattern: RegExp,
-  values: Readonly<Record<string, PlainValue>>,
+  values: Readonly<Record<string, ParamValue>>,
   budget: FillBudget = { characters: Number.POSITIVE_INFINITY },
 ): string {
   let added = 0
@@ -82,7 +83,7 @@ function replaceKnown(
  * Every text inside a value filled. A text that is exactly one template becomes the value itself, with its type: only
  * for places that may hold any value.
  */
-export function fillDeep(value: PlainValue, context: FillContext): PlainValue
+export function fillDeep(value: ParamValue, context: FillContext): ParamValue
 export function fillDeep(value: unknown, context: FillContext): unknown
 export function fillDeep(value: unknown, context: FillContext): unknown {
   if (typeof value === 'string') return fillText(value, context)
@@ -91,7 +92,7 @@ export function fillDeep(value: unknown, context: FillContext): unknown {
   return value
 }
 
-function fillText(text: string, context: FillContext): PlainValue {
+function fillText(text: string, context: FillContext): ParamValue {
   if (!text.includes('{')) return text
   const whole = WHOLE_TEMPLATE.exec(text)
   const values = whole?.[1] ? context.vars : context.params
@@ -148,7 +149,7 @@ const POWER_AHEAD = /\s*\*\*/y
 const MEMBER_AHEAD = /\s*\.[A-Za-z_$]/y
 
 /** The value as an operand in place of the expression's characters from `start` to `end`. */
-function operandText(value: PlainValue, expression: string, start: number, end: number): string {
+function operandText(value: ParamValue, expression: string, start: number, end: number): string {
   if (typeof value === 'boolean') return String(value)
   const number = typeof value === 'number' ? value : numberFromText(value)
   if (number === undefined) return JSON.stringify(value)
@@ -180,9 +181,6 @@ export function fillAction(action: Action, context: FillContext): Action {
       : fillDeep(value, context),
   ) as Action
 }
-
-/** The event lists other than `click`. */
-export const EXTRA_EVENTS = ['press', 'release', 'screenOpen', 'screenClose', 'valueChange'] as const
 
 export function fillEvents(events: Element['events'], context: FillContext): Element['events'] {
   const fillList = (actions: Action[]) => mapList(actions, (action) => fillAction(action, context))

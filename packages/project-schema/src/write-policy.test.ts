@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Project } from './records/project.ts'
 import { Tag } from './records/tags.ts'
 import type { Permission } from './records/vocabulary.ts'
-import { confirmDecision, momentaryParams, operatorRightsRefusal, unsetConfirmTags } from './write-policy.ts'
+import { confirmDecision, operatorRightsRefusal, unsetConfirmTags } from './write-policy.ts'
 
 const policy = (mode: 'none' | 'riskClasses' | 'custom') => ({ settings: { writePolicy: { mode } } })
 const widget = (type: string, confirmOverride?: 'inherit' | 'none') => ({ type, confirmOverride })
@@ -96,11 +96,4 @@ test('under a custom policy the tags without a decision are named', () => {
   }
   expect(unsetConfirmTags(project)).toEqual(['open', 'critical'])
   expect(unsetConfirmTags({ ...project, settings: Project.shape.settings.parse({}) })).toEqual([])
-})
-
-test('a hold without settings ends with false, and a safe value of 0 or no text stays', () => {
-  const hold = { type: 'momentary' as const, tag: 'Jog' }
-  expect(momentaryParams(hold)).toEqual({ safeValue: false, pulseMs: 0, maxHoldMs: null })
-  expect(momentaryParams({ ...hold, safeValue: 0 }).safeValue).toBe(0)
-  expect(momentaryParams({ ...hold, safeValue: '' }).safeValue).toBe('')
 })

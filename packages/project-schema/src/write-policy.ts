@@ -1,4 +1,3 @@
-import type { Action } from './records/actions.ts'
 import type { Element } from './records/elements.ts'
 import type { Project } from './records/project.ts'
 import type { ConfirmMode, RiskClass, Tag } from './records/tags.ts'
@@ -115,21 +114,4 @@ export function unsetConfirmTags(project: Pick<Project, 'settings' | 'tags'>): s
   return project.tags
     .filter((tag) => isOperatorWritable(tag) && !writeRefusedByRisk(tag) && !tagConfirmMode(tag))
     .map((tag) => tag.name)
-}
-
-export interface MomentaryParams {
-  /** Written when the hold ends. */
-  safeValue: number | boolean | string
-  /** The shortest on-time, in milliseconds. */
-  pulseMs: number
-  /** After so many milliseconds the engine ends the hold; null for no limit. */
-  maxHoldMs: number | null
-}
-
-export function momentaryParams(action: Extract<Action, { type: 'momentary' }>): MomentaryParams {
-  return {
-    safeValue: action.safeValue ?? false,
-    pulseMs: action.pulseMs ?? 0,
-    maxHoldMs: action.maxHoldMs ?? null,
-  }
 }

@@ -1,5 +1,5 @@
+import { isRecord, ownValue } from '../basics/json.ts'
 import type { PaletteRef } from '../records/station-settings.ts'
-import { isRecord, ownValue } from '../shared/json.ts'
 import {
   DEFAULT_PALETTE_ID,
   PALETTE_ROLES,

@@ -1,7 +1,8 @@
+import { isRecord } from '../basics/json.ts'
 import { mapList, mapValues } from '../basics/keep-identity.ts'
+import { recordsByName } from '../project-index.ts'
 import type { ElementStyle, TextStyle } from '../records/paint-and-text-style.ts'
 import type { StateColors, StyleTokens } from '../records/styles-and-assets.ts'
-import { isRecord } from '../shared/json.ts'
 import type { PaletteTheme } from './palettes.ts'
 
 /** A colour written as "token:<name>" is that colour token's, wherever a colour may stand. */
@@ -105,5 +106,5 @@ function named<Token extends { name: string }>(
   tokens: readonly Token[] | undefined,
   name: string | undefined,
 ): Token | undefined {
-  return name === undefined ? undefined : tokens?.find((token) => token.name === name)
+  return tokens && name !== undefined ? recordsByName(tokens).get(name) : undefined
 }

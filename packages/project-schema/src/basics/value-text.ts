@@ -1,6 +1,3 @@
-/** What a parameter, a variable or a template may hold. */
-export type PlainValue = string | number | boolean
-
 const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?$/
 const PREFIXED_INTEGER = /^0(?:[xX][\da-fA-F]+|[oO][0-7]+|[bB][01]+)$/
 

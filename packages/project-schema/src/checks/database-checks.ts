@@ -1,4 +1,7 @@
+import { ownValue } from '../basics/json.ts'
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import { isSecretRef } from '../passwords/password-names.ts'
+import { recordsByName } from '../project-index.ts'
 import type { RecipeType } from '../records/automation.ts'
 import {
   type Database,
@@ -11,13 +14,11 @@ import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Tag } from '../records/tags.ts'
 import type { DataType, Variable } from '../records/vocabulary.ts'
-import { ownValue, type ProjectProblem } from '../shared/json.ts'
 import { DATABASE_VAR_KEYS, isLoopbackHost, TLS_OFF_WARNING } from '../sql/database-settings.ts'
 import { sqlNamedParams, sqlPositionalCount, sqlStatementCount } from '../sql/lexer.ts'
 import { TAG_PATTERN_MAX, tagPatternList, tagPatternProblem } from '../tags/tag-patterns.ts'
 import { templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
-import { recordsByName } from './records-by-name.ts'
 
 /** The data types that may carry state labels. */
 const INT_TYPES: readonly DataType[] = ['int16', 'uint16', 'int32', 'uint32']

@@ -1,7 +1,7 @@
+import { isRecord } from '../basics/json.ts'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Binding } from '../records/tags.ts'
-import { isRecord } from '../shared/json.ts'
 import { type DocumentPath, type Reference, ReferenceList, Referrer } from './referrer.ts'
 
 /** Properties that name a screen, whatever the widget. */

@@ -1,17 +1,16 @@
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import { allElements, componentsUsed } from '../element-walk.ts'
 import { expandElements, type ResolvedElement } from '../expansion/expand-elements.ts'
 import type { ParamValues } from '../expansion/instance-inputs.ts'
-import { screenById } from '../project-index.ts'
+import { recordsByName, screenById } from '../project-index.ts'
 import type { Action } from '../records/actions.ts'
 import { type Element, EVENT_NAMES } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
-import type { ProjectProblem } from '../shared/json.ts'
 import { projectVarDefaults, type VarValues } from '../site/variables.ts'
 import { type FillBudget, hasTemplate, templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
-import { recordsByName } from './records-by-name.ts'
 
 /** A screen or a component master. */
 export interface ElementOwner {

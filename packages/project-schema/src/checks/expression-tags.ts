@@ -1,8 +1,7 @@
-import type { PlainValue } from '../basics/value-text.ts'
+import { recordsByName } from '../project-index.ts'
 import type { Tag } from '../records/tags.ts'
-import type { Variable } from '../records/vocabulary.ts'
+import type { ParamValue, Variable } from '../records/vocabulary.ts'
 import { fillExpr, templateNames } from '../templates.ts'
-import { recordsByName } from './records-by-name.ts'
 import { jsExpressionSyntaxError } from './script-syntax.ts'
 
 const TAG_READ = /\btags?(?:\.(?:read|quality))?\(\s*['"]([^'"]+)['"]\s*\)/g
@@ -61,7 +60,7 @@ export function fmtCycle(cycle: readonly string[]): string {
 /** The first fault of an expression tag's text, or `null`. Variables stand for their defaults. */
 export function expressionTagError(expr: string, variables: readonly Variable[]): string | null {
   const known = recordsByName(variables)
-  const values = new Map<string, PlainValue>()
+  const values = new Map<string, ParamValue>()
   for (const name of templateNames(expr).vars) {
     const variable = known.get(name)
     if (!variable) return `Unknown variable \${${name}}`
@@ -73,7 +72,7 @@ export function expressionTagError(expr: string, variables: readonly Variable[])
   return `${problem.message} (character ${problem.column}${line})`
 }
 
-function standIn({ type, default: value }: Variable): PlainValue {
+function standIn({ type, default: value }: Variable): ParamValue {
   if (value !== undefined) return value
   return type === 'number' ? 0 : type === 'bool' ? false : ''
 }

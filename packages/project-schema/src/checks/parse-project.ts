@@ -1,8 +1,8 @@
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import { minRuntimeProblem } from '../basics/versions.ts'
 import { migrateProject } from '../migrations/migrate-project.ts'
 import { Project } from '../records/project.ts'
 import { FAULTS_MAX } from '../records/vocabulary.ts'
-import type { ProjectProblem } from '../shared/json.ts'
 import { repairDuplicateElementIds } from './duplicate-element-ids.ts'
 import { checkProject } from './project-checks.ts'
 

@@ -1,4 +1,4 @@
-import type { ProjectProblem } from '../shared/json.ts'
+import type { ProjectProblem } from '../basics/project-problem.ts'
 
 export function error(path: string, message: string): ProjectProblem {
   return { severity: 'error', path, message }

@@ -1,7 +1,7 @@
+import { recordsByName } from '../project-index.ts'
 import type { Project } from '../records/project.ts'
 import { hasTemplate } from '../templates.ts'
 import { elementImages, elementReferences, imageFills } from './element-references.ts'
-import { recordsByName } from './records-by-name.ts'
 import { type DocumentPath, type Reference, type ReferenceKind, ReferenceList, Referrer } from './referrer.ts'
 
 /** Every place in the project where one item names another. */

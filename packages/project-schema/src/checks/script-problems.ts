@@ -1,8 +1,8 @@
+import { ownValue } from '../basics/json.ts'
+import { recordsByName } from '../project-index.ts'
 import type { RecipeType, ReportDef } from '../records/automation.ts'
 import type { Database } from '../records/databases.ts'
 import type { Tag } from '../records/tags.ts'
-import { ownValue } from '../shared/json.ts'
-import { recordsByName } from './records-by-name.ts'
 import { parseScriptBody, type SyntaxProblem, type TagCall } from './script-syntax.ts'
 
 export interface Finding {

@@ -1,6 +1,6 @@
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import type { Project } from '../records/project.ts'
 import type { AlarmDef, Tag } from '../records/tags.ts'
-import type { ProjectProblem } from '../shared/json.ts'
 import { templateNames } from '../templates.ts'
 import { expressionCycles, expressionTagError, fmtCycle } from './expression-tags.ts'
 import { error } from './problems.ts'

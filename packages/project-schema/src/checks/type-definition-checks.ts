@@ -1,6 +1,6 @@
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import type { Project } from '../records/project.ts'
 import type { TypeDefField } from '../records/type-definitions.ts'
-import type { ProjectProblem } from '../shared/json.ts'
 import { duplicateProblems, error } from './problems.ts'
 
 export function typeDefinitionProblems({ typeDefs = [], typeInstances = [] }: Project): ProjectProblem[] {

@@ -1,4 +1,4 @@
-import type { Role } from '../records/automation.ts'
+import type { Role } from '../records/roles.ts'
 import type { AlarmClass } from '../records/tags.ts'
 
 export const DEFAULT_ALARM_CLASSES: AlarmClass[] = [

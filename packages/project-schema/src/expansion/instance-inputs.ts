@@ -1,10 +1,10 @@
+import { ownValue } from '../basics/json.ts'
 import { mapList, mapValues, withFields } from '../basics/keep-identity.ts'
 import { numberFromText } from '../basics/value-text.ts'
 import { overrideTextScale } from '../layout/text-size.ts'
 import type { Component, Element, ElementOverride } from '../records/elements.ts'
 import type { ElementStyle } from '../records/paint-and-text-style.ts'
 import type { ParamDef, ParamValue } from '../records/vocabulary.ts'
-import { ownValue } from '../shared/json.ts'
 import { type FillContext, fillDeep } from '../templates.ts'
 
 /** What an instance gives to its component master: parameter values, a variant and changes to single children. */

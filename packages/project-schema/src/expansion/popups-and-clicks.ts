@@ -19,14 +19,9 @@ export const POPUP_TITLE_H = 40
 /** How far each floating popup stands from the one below it. */
 const CASCADE = 28
 
-interface ScreenSize {
-  width: number
-  height: number
-}
-
 /** Where a popup opens: in the middle of the stage, floating ones stepped by their place in the stack. */
 export function placePopup(
-  stage: ScreenSize,
+  stage: Pick<Screen, 'width' | 'height'>,
   popup: Pick<Screen, 'width' | 'height' | 'popup'>,
   stackIndex: number,
 ): { x: number; y: number } {

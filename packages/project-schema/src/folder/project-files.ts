@@ -1,8 +1,8 @@
 import * as z from 'zod'
 import { base64ToBytes, bytesToBase64 } from '../basics/base64.ts'
+import { isRecord } from '../basics/json.ts'
 import type { Project } from '../records/project.ts'
 import { Asset, assetPath } from '../records/styles-and-assets.ts'
-import { isRecord } from '../shared/json.ts'
 
 /**
  * A project document is kept as a folder of files, on disk and inside a package: one file per connection, tag group,

@@ -1,18 +1,10 @@
+import { ownValue } from '../basics/json.ts'
 import { mapList, withFields } from '../basics/keep-identity.ts'
 import { roundHalfUp } from '../basics/rounding.ts'
 import { screenById } from '../project-index.ts'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
-import type {
-  LayoutMatch,
-  LayoutVariant,
-  PopupOptions,
-  ScaleMode,
-  Screen,
-  ScrollOptions,
-} from '../records/screens.ts'
-import type { ConsoleSettings } from '../records/station-settings.ts'
-import { ownValue } from '../shared/json.ts'
+import type { LayoutMatch, LayoutVariant, ScaleMode, Screen, ScrollOptions } from '../records/screens.ts'
 import type { Size } from './box.ts'
 import { applyConstraints, resizeElement } from './constraints.ts'
 
@@ -209,17 +201,6 @@ export function screenForLookup(screen: Screen): Screen {
       element.hidden && shownBySome(element.id) ? { ...element, hidden: false } : element,
     ),
   })
-}
-
-export const CONSOLE_DEFAULTS: Readonly<ConsoleSettings> = { hotkey: 'Ctrl+Alt+Shift+F10', gesture: true }
-
-/** How operators open the station console. */
-export function resolveConsole(project: Pick<Project, 'settings'>): ConsoleSettings {
-  return { ...CONSOLE_DEFAULTS, ...project.settings.console }
-}
-
-export function popupChrome(popup: Partial<PopupOptions> | undefined): PopupOptions['chrome'] {
-  return popup?.chrome ?? 'none'
 }
 
 /** The layout screen that wraps a screen. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate27to28 } from './alarm-lists.ts'
-import { convert, convertOverride } from './step-test-support.ts'
 
 const DEFAULTS = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL']
 const rows = (...states: string[]) => states.map((state) => ({ state }))

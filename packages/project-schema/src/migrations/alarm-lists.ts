@@ -3,8 +3,8 @@ import {
   ALARM_LIST_KNOWN_STATES,
   ALARM_SHELVED_STATE,
   selectedAlarmListStates,
-} from '../display-text.ts'
-import { isRecord } from '../shared/json.ts'
+} from '../alarm-list-states.ts'
+import { isRecord } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
 

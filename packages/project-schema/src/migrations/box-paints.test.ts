@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate20to21 } from './box-paints.ts'
 import { solidPaint } from './solid-paints.ts'
-import { convert, convertOverride } from './step-test-support.ts'
 
 const surface = solidPaint('var(--hmi-surface)')
 const red = solidPaint('#e5484d')

@@ -1,4 +1,4 @@
-import { isRecord } from '../shared/json.ts'
+import { isRecord } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { isNonePaint, solidPaint } from './solid-paints.ts'
 import { type JsonRecord, numberOf, recordOf, withChanges } from './untyped-document.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { deepFreeze } from '../../test-support/migration-steps.ts'
 import { migrate14to15, migrate16to17 } from './confirm-modes-and-passwords.ts'
-import { deepFreeze } from './step-test-support.ts'
 
 test('a tag that asked for a confirmation says when, and the project names its palette', () => {
   const tags = [

@@ -1,5 +1,5 @@
 import { detectPalette } from '../appearance/palette-detection.ts'
-import { isRecord } from '../shared/json.ts'
+import { isRecord } from '../basics/json.ts'
 import { type JsonRecord, mapRecords, recordOf, withChanges } from './untyped-document.ts'
 
 /** To 1.5: a tag that asked for a confirmation says when, and the project names its colour palette. */

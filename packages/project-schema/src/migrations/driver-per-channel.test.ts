@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { convert, deepFreeze } from '../../test-support/migration-steps.ts'
 import { migrate19to20, migrateDrivers } from './driver-per-channel.ts'
-import { convert, deepFreeze } from './step-test-support.ts'
 
 const visibility = (id: string | undefined, tag: string) => ({ id, kind: 'visibility', input: { tag } })
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate25to26 } from './frames.ts'
-import { convert, convertOverride } from './step-test-support.ts'
 
 test('panels become frames, and every frame says whether it clips', () => {
   expect(

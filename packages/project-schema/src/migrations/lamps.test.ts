@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate24to25 } from './lamps.ts'
-import { convert, convertOverride } from './step-test-support.ts'
 
 const off = (label: string) => ({ value: '0', label, color: 'var(--hmi-text-dim)' })
 const on = (label: string, color = 'var(--hmi-equip-on)') => ({ value: '1', label, color })

@@ -1,4 +1,4 @@
-import { isRecord } from '../shared/json.ts'
+import { isRecord } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { convert } from '../../test-support/migration-steps.ts'
 import { migrate17to18 } from './level-widgets.ts'
-import { convert } from './step-test-support.ts'
 
 test.each([
   [

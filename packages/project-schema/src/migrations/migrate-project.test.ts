@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
+import { deepFreeze } from '../../test-support/migration-steps.ts'
+import { oldProject } from '../../test-support/old-project.ts'
+import { isRecord } from '../basics/json.ts'
 import { SCHEMA_VERSION } from '../basics/versions.ts'
 import { driverConflictIssues } from '../channel-drivers.ts'
 import type { Element } from '../records/elements.ts'
 import { Project } from '../records/project.ts'
-import { isRecord } from '../shared/json.ts'
 import { MIGRATIONS, migrateProject, migrationTable } from './migrate-project.ts'
-import { oldProject } from './old-project-test-support.ts'
-import { deepFreeze } from './step-test-support.ts'
 
 test.each([
   [null, 'Project file is not a JSON object'],

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate23to24 } from './pipes.ts'
-import { convert, convertOverride } from './step-test-support.ts'
 
 const run = (thickness: number, ...pairs: [number, number][]) => ({
   thickness,

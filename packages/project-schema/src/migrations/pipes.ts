@@ -1,5 +1,5 @@
+import { isRecord } from '../basics/json.ts'
 import { roundDecimals } from '../basics/rounding.ts'
-import { isRecord } from '../shared/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import {
   boxSize,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate22to23 } from './polygons.ts'
 import { solidPaint } from './solid-paints.ts'
-import { convert, convertOverride } from './step-test-support.ts'
 
 const points = (...pairs: [number, number][]) => pairs.map(([x, y]) => ({ x, y }))
 const grey = [solidPaint('var(--hmi-line-strong)')]

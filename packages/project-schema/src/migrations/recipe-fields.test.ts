@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { deepFreeze } from '../../test-support/migration-steps.ts'
 import { migrate26to27 } from './recipe-fields.ts'
-import { deepFreeze } from './step-test-support.ts'
 
 function migrateType(recipeType: object) {
   return (

@@ -1,5 +1,5 @@
+import { isRecord } from '../basics/json.ts'
 import { allocRecipeFieldId } from '../recipe-field-ids.ts'
-import { isRecord } from '../shared/json.ts'
 import { type JsonRecord, mapRecords, recordsOf, textOf, withChanges } from './untyped-document.ts'
 
 /** To 1.17: recipe fields have ids of their own, and records hold their values by field, no longer by tag. */

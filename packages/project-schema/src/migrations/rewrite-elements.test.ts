@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { deepFreeze } from '../../test-support/migration-steps.ts'
 import { type ElementStep, rewriteElements } from './rewrite-elements.ts'
-import { deepFreeze } from './step-test-support.ts'
 import { withChanges } from './untyped-document.ts'
 
 /** Turns lamps into lights, and marks the changes to what was a lamp. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate21to22 } from './shapes.ts'
 import { solidPaint } from './solid-paints.ts'
-import { convert, convertOverride } from './step-test-support.ts'
 
 test.each([
   [{ type: 'core.rect' }, { type: 'core.shape', props: { kind: 'rectangle' } }],

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { convert, deepFreeze } from '../../test-support/migration-steps.ts'
 import { solidPaint } from './solid-paints.ts'
-import { convert, deepFreeze } from './step-test-support.ts'
 import { migrate13to14, tagUid } from './structured-appearance.ts'
 
 test.each([

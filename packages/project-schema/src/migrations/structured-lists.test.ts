@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { convert, convertOverride } from './step-test-support.ts'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate18to19 } from './structured-lists.ts'
 
 test('lists that were text become rows, also where an instance overrides them', () => {

@@ -1,4 +1,4 @@
-import { isRecord } from '../shared/json.ts'
+import { isRecord } from '../basics/json.ts'
 import {
   legacyColorRows,
   legacyFaceplateParams,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { convert } from './step-test-support.ts'
+import { convert } from '../../test-support/migration-steps.ts'
 import { migrate28to29 } from './tables.ts'
 
 test('a stored table shows no search field unless it said so', () => {

@@ -1,6 +1,6 @@
+import { isRecord } from '../basics/json.ts'
 import { mapList } from '../basics/keep-identity.ts'
 import { numberFromText } from '../basics/value-text.ts'
-import { isRecord } from '../shared/json.ts'
 
 /**
  * Older documents are plain JSON that no schema has checked. The migrations change copies of what they recognise and

@@ -1,7 +1,6 @@
 import * as z from 'zod'
+import { isRecord } from '../basics/json.ts'
 import type { Project } from '../records/project.ts'
-import { isRecord } from '../shared/json.ts'
-import { listZip, unpackZip } from '../shared/zip-reader.ts'
 import { parseSiteConfig, type SiteConfig } from '../site/site-file.ts'
 import { inflateNatively } from './native-inflate.ts'
 import { KIT_SECRETS_MAX_BYTES, RELEASE_ENTRY, ReleaseHeader } from './release-peek.ts'
@@ -13,6 +12,7 @@ import {
   packageFormatProblem,
   packageIntegrityProblem,
 } from './station-package.ts'
+import { listZip, unpackZip } from './zip-reader.ts'
 
 /** The newest and the oldest kit format that a station takes. */
 export const DEPLOY_KIT_FORMAT = 2

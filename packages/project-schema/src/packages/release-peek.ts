@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { listZip } from '../shared/zip-reader.ts'
+import { listZip } from './zip-reader.ts'
 
 /** The largest passwords file that a kit holds, or that is picked up beside one. */
 export const KIT_SECRETS_MAX_BYTES = 65_536

@@ -1,12 +1,13 @@
+import { isRecord } from '../basics/json.ts'
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import { parseProject } from '../checks/parse-project.ts'
 import { filesToProject } from '../folder/project-files.ts'
 import type { Project } from '../records/project.ts'
 import { assetPath } from '../records/styles-and-assets.ts'
-import { isRecord, type ProjectProblem } from '../shared/json.ts'
-import { unpackZip } from '../shared/zip-reader.ts'
 import { inflateNatively } from './native-inflate.ts'
 import { isSignedBy, keyFingerprint, sha256, signerKey } from './signatures.ts'
 import { CREDENTIALS_PATH, PackageCredentials } from './users-file.ts'
+import { unpackZip } from './zip-reader.ts'
 
 /** The newest package format that this build reads. */
 export const PACKAGE_FORMAT = 3

@@ -6,7 +6,6 @@ import {
   PackageCredentials,
   packageUsers,
   pinProblem,
-  rolePermissions,
 } from './users-file.ts'
 
 const SALT_AND_HASH = `$${'s'.repeat(22)}$${'h'.repeat(43)}`
@@ -70,15 +69,6 @@ test('only well-named users get an account, and only the first of a name', () =>
     ['anna', ['admin']],
     ['carl', []],
   ])
-})
-
-test('roles add up, and the later of two roles with one id counts', () => {
-  const roles = [
-    { id: 'a', name: 'A', permissions: ['engineer'], areas: [] },
-    { id: 'b', name: 'B', permissions: ['ack', 'view'], areas: [] },
-    { id: 'a', name: 'A', permissions: ['view'], areas: [] },
-  ]
-  expect(rolePermissions(project([], roles), ['a', 'nobody', 'b'])).toEqual(['view', 'ack'])
 })
 
 test('a release needs an engineer with a password', () => {

@@ -1,8 +1,8 @@
 import * as z from 'zod'
-import type { Role } from '../records/automation.ts'
 import type { Project } from '../records/project.ts'
+import { rolePermissions } from '../records/roles.ts'
 import type { SeedUser } from '../records/station-settings.ts'
-import { mapOf, type Permission } from '../records/vocabulary.ts'
+import { mapOf } from '../records/vocabulary.ts'
 
 /** Where a package holds the password and PIN hashes of its users. */
 export const CREDENTIALS_PATH = 'security/credentials.json'
@@ -63,37 +63,6 @@ export function pinProblem(pin: string): string | null {
   const { minDigits, maxDigits } = PIN_POLICY
   const isPin = /^[0-9]+$/.test(pin) && pin.length >= minDigits && pin.length <= maxDigits
   return isPin ? null : `PIN must be ${minDigits} to ${maxDigits} digits`
-}
-
-/** Part of every project, unless the project defines a role "admin" of its own. */
-export const BUILTIN_ADMIN_ROLE: Role = {
-  id: 'admin',
-  name: 'Administrator',
-  permissions: [
-    'view',
-    'operate',
-    'ack',
-    'shelve',
-    'setpoint',
-    'recipe.load',
-    'recipe.edit',
-    'report.run',
-    'audit.view',
-    'engineer',
-    'user.admin',
-  ],
-  areas: ['*'],
-}
-
-export function projectRoles(project: Pick<Project, 'roles'>): Role[] {
-  const hasAdmin = project.roles.some((role) => role.id === BUILTIN_ADMIN_ROLE.id)
-  return hasAdmin ? project.roles : [...project.roles, BUILTIN_ADMIN_ROLE]
-}
-
-/** Every permission that the roles grant together, in the order in which they are first met. */
-export function rolePermissions(project: Pick<Project, 'roles'>, roleIds: readonly string[]): Permission[] {
-  const roles = new Map(projectRoles(project).map((role) => [role.id, role]))
-  return [...new Set(roleIds.flatMap((id) => roles.get(id)?.permissions ?? []))]
 }
 
 /** The users who get a station account: well named, and the first of each name. */

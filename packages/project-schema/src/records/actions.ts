@@ -59,3 +59,20 @@ export const NON_WRITING_ACTIONS = [
   'setTheme',
   'setLocale',
 ] as const satisfies readonly Action['type'][]
+
+export interface MomentaryParams {
+  /** Written when the hold ends. */
+  safeValue: number | boolean | string
+  /** The shortest on-time, in milliseconds. */
+  pulseMs: number
+  /** After so many milliseconds the engine ends the hold; null for no limit. */
+  maxHoldMs: number | null
+}
+
+export function momentaryParams(action: Extract<Action, { type: 'momentary' }>): MomentaryParams {
+  return {
+    safeValue: action.safeValue ?? false,
+    pulseMs: action.pulseMs ?? 0,
+    maxHoldMs: action.maxHoldMs ?? null,
+  }
+}

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { Binding } from './tags.ts'
 import { anyJson, limitedText, listOf, tagRef } from './vocabulary.ts'
 
 export const AnimationKind = z.enum([
@@ -17,9 +18,8 @@ export const AnimationKind = z.enum([
 ])
 export type AnimationKind = z.infer<typeof AnimationKind>
 
-/** The source of a live value. A valid `tag` wins over an `expr` beside it. */
-export const AnimInput = z.union([z.object({ tag: tagRef }), z.object({ expr: z.string().min(1) })])
-export type AnimInput = z.infer<typeof AnimInput>
+export const AnimInput = Binding
+export type AnimInput = Binding
 
 export const AnimationRange = z.object({
   min: z.number().optional(),

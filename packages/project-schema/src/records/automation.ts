@@ -1,15 +1,6 @@
 import * as z from 'zod'
 import { RecipeStore } from './databases.ts'
-import { id, listOf, mapOf, Permission, tagName, wholeNumber } from './vocabulary.ts'
-
-export const Role = z.object({
-  id,
-  name: z.string(),
-  permissions: listOf(Permission),
-  /** Plant areas; "*" stands for every area. */
-  areas: listOf(z.string()).default(['*']),
-})
-export type Role = z.infer<typeof Role>
+import { id, listOf, mapOf, tagName, wholeNumber } from './vocabulary.ts'
 
 export const ScriptTrigger = z.discriminatedUnion('type', [
   /** Once after every project load. */
@@ -85,3 +76,14 @@ export const ReportDef = z.object({
   blocks: listOf(ReportBlock).check(z.minLength(1)),
 })
 export type ReportDef = z.infer<typeof ReportDef>
+
+export const REPORT_PERIOD_LABELS: Record<ReportDef['period'], string> = {
+  lastHour: 'Last hour',
+  last24h: 'Last 24 hours',
+  last7d: 'Last 7 days',
+  last30d: 'Last 30 days',
+  today: 'Today (since midnight)',
+  yesterday: 'Yesterday (calendar day)',
+  shift: 'Current shift',
+  lastShift: 'Last completed shift',
+}

@@ -27,7 +27,9 @@ export const ElementEvents = z.object({
 })
 export type ElementEvents = z.infer<typeof ElementEvents>
 
-export const EVENT_NAMES = ['click', 'press', 'release', 'screenOpen', 'screenClose', 'valueChange'] as const
+/** The event lists that an element may lack. */
+export const EXTRA_EVENTS = ['press', 'release', 'screenOpen', 'screenClose', 'valueChange'] as const
+export const EVENT_NAMES = ['click', ...EXTRA_EVENTS] as const
 
 /** How an element follows when its parent's size changes. */
 export const Constraints = z.object({

@@ -1,8 +1,9 @@
 import * as z from 'zod'
-import { RecipeType, ReportDef, Role, Script } from './automation.ts'
+import { RecipeType, ReportDef, Script } from './automation.ts'
 import { Connection } from './connections.ts'
 import { DATABASES_MAX, Database, DB_LOGGERS_MAX, DB_QUERIES_MAX, DbLogger, DbQuery } from './databases.ts'
 import { Component } from './elements.ts'
+import { Role } from './roles.ts'
 import { Screen } from './screens.ts'
 import {
   ConsoleSettings,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type * as z from 'zod'
-import { Action } from './actions.ts'
+import { Action, momentaryParams } from './actions.ts'
 import { ChannelDriver, DriversSchema } from './animations.ts'
 import { RecipeType, ScriptTrigger } from './automation.ts'
 import { Connection, ModbusRtuParams, OpcUaParams } from './connections.ts'
@@ -333,4 +333,11 @@ test.each<[string, z.ZodType, unknown[], unknown[]]>([
 test('an asset is stored under its id and the extension of its type', () => {
   const asset = { id: 'logo', name: 'L', mime: 'image/jpeg', bytes: 0, sha256: '0a'.repeat(32) }
   expect(assetPath(Asset.parse(asset))).toBe('assets/logo.jpg')
+})
+
+test('a hold without settings ends with false, and a safe value of 0 or no text stays', () => {
+  const hold = { type: 'momentary' as const, tag: 'Jog' }
+  expect(momentaryParams(hold)).toEqual({ safeValue: false, pulseMs: 0, maxHoldMs: null })
+  expect(momentaryParams({ ...hold, safeValue: 0 }).safeValue).toBe(0)
+  expect(momentaryParams({ ...hold, safeValue: '' }).safeValue).toBe('')
 })

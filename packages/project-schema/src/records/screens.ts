@@ -36,6 +36,10 @@ export const PopupOptions = z.object({
 })
 export type PopupOptions = z.infer<typeof PopupOptions>
 
+export function popupChrome(popup: Partial<PopupOptions> | undefined): PopupOptions['chrome'] {
+  return popup?.chrome ?? 'none'
+}
+
 export const LayoutFrame = z.object({
   x: z.number(),
   y: z.number(),

@@ -29,13 +29,21 @@ export const LoginSettings = z.object({
 })
 export type LoginSettings = z.infer<typeof LoginSettings>
 
+export const CONSOLE_DEFAULTS = { hotkey: 'Ctrl+Alt+Shift+F10', gesture: true }
+
 /** How operators open the station console. */
 export const ConsoleSettings = z.object({
-  hotkey: limitedText(1, 64).default('Ctrl+Alt+Shift+F10'),
+  hotkey: limitedText(1, 64).default(CONSOLE_DEFAULTS.hotkey),
   /** The corner-tap gesture. */
-  gesture: z.boolean().default(true),
+  gesture: z.boolean().default(CONSOLE_DEFAULTS.gesture),
 })
 export type ConsoleSettings = z.infer<typeof ConsoleSettings>
+
+export function resolveConsole(project: {
+  settings: { console?: ConsoleSettings | undefined }
+}): ConsoleSettings {
+  return { ...CONSOLE_DEFAULTS, ...project.settings.console }
+}
 
 /** Where notices appear. */
 export const TOAST_CORNERS = ['bottom-right', 'bottom-left', 'top-right', 'top-left'] as const

@@ -143,6 +143,6 @@ export const Tag = z.object({
 })
 export type Tag = z.infer<typeof Tag>
 
-/** Where an element property takes its live value from. A valid `tag` wins over an `expr` beside it. */
+/** Where an element property, an animation or a channel driver takes its live value from. A valid `tag` wins over an `expr` beside it. */
 export const Binding = z.union([z.object({ tag: tagRef }), z.object({ expr: z.string().min(1) })])
 export type Binding = z.infer<typeof Binding>

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { isRecord } from '../shared/json.ts'
+import { isRecord } from '../basics/json.ts'
 
 /**
  * How every record is read: unknown keys are dropped, absent keys take their defaults, and every violated rule
@@ -129,6 +129,7 @@ export type Permission = z.infer<typeof Permission>
 export const DataType = z.enum(['bool', 'int16', 'uint16', 'int32', 'uint32', 'float32', 'float64', 'string'])
 export type DataType = z.infer<typeof DataType>
 
+/** What a parameter or a variable may hold. */
 export const ParamValue = z.union([z.string(), z.number(), z.boolean()])
 export type ParamValue = z.infer<typeof ParamValue>
 

@@ -1,6 +1,6 @@
+import { ownValue } from '../basics/json.ts'
 import type { Element } from '../records/elements.ts'
 import type { ElementStyle, Paint, TextStyle } from '../records/paint-and-text-style.ts'
-import { ownValue } from '../shared/json.ts'
 import {
   DENY,
   ELEMENT_KEYS,

@@ -1,4 +1,4 @@
-import { ownValue } from '../shared/json.ts'
+import { ownValue } from '../basics/json.ts'
 
 /**
  * What a project script may change about a drawn element, per widget type, and why it may not change the rest.

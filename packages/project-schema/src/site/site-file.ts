@@ -1,7 +1,7 @@
-import type { PlainValue } from '../basics/value-text.ts'
+import { canonicalJson, isRecord, ownValue } from '../basics/json.ts'
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import type { Project } from '../records/project.ts'
-import type { Variable } from '../records/vocabulary.ts'
-import { canonicalJson, isRecord, ownValue, type ProjectProblem } from '../shared/json.ts'
+import type { ParamValue, Variable } from '../records/vocabulary.ts'
 import { parseSiteConsole, parseSiteRuntime, type SiteConsole, type SiteRuntime } from './station-policy.ts'
 import { checkVarValue, effectiveVars, type VarValues } from './variables.ts'
 
@@ -88,7 +88,7 @@ function acceptedValues(
   for (const variable of project.variables) {
     if (!variables.has(variable.name)) variables.set(variable.name, variable)
   }
-  const accepted = new Map<string, PlainValue>()
+  const accepted = new Map<string, ParamValue>()
   for (const [name, value] of entries) {
     const path = `variables.${name}`
     const variable = variables.get(name)
@@ -205,9 +205,9 @@ export interface SiteSummary extends SiteConfig {
 
 export interface SiteVariable extends Pick<Variable, 'name' | 'type' | 'default' | 'description'> {
   /** The site file's value. */
-  site?: PlainValue | undefined
+  site?: ParamValue | undefined
   /** The value in force. */
-  value?: PlainValue | undefined
+  value?: ParamValue | undefined
 }
 
 export function siteSummary(project: VariablesOf, config: SiteConfig): SiteSummary {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ProjectProblem } from '../shared/json.ts'
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import {
   LEAVES,
   parseSiteConsole,

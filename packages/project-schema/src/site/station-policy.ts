@@ -1,6 +1,8 @@
 import type * as z from 'zod'
-import { CONSOLE_DEFAULTS } from '../layout/screen-fit.ts'
+import { canonicalJson, isRecord, ownValue } from '../basics/json.ts'
+import type { ProjectProblem } from '../basics/project-problem.ts'
 import {
+  CONSOLE_DEFAULTS,
   ConsoleSettings,
   type KIOSK_EXIT_GESTURES,
   type REMOTE_DEPLOY_MODES,
@@ -8,7 +10,6 @@ import {
   type RuntimeSettings,
   type UPDATE_INSTALL_MODES,
 } from '../records/station-settings.ts'
-import { canonicalJson, isRecord, ownValue, type ProjectProblem } from '../shared/json.ts'
 
 /**
  * How the desktop application behaves on one station. Each value starts at its default and is replaced, in this

@@ -1,17 +1,18 @@
+import { canonicalJson, ownValue } from '../basics/json.ts'
 import { mapList, mapValues, withFields } from '../basics/keep-identity.ts'
-import { numberFromText, type PlainValue } from '../basics/value-text.ts'
+import type { ProjectProblem } from '../basics/project-problem.ts'
+import { numberFromText } from '../basics/value-text.ts'
 import { Connection } from '../records/connections.ts'
 import type { Project } from '../records/project.ts'
 import type { Tag } from '../records/tags.ts'
-import type { Variable } from '../records/vocabulary.ts'
-import { canonicalJson, ownValue, type ProjectProblem } from '../shared/json.ts'
+import type { ParamValue, Variable } from '../records/vocabulary.ts'
 import { databaseWithVars } from '../sql/database-settings.ts'
 import { fillAlarm, fillExpr, fillTemplate } from '../templates.ts'
 
 /** Variable names with their values on one station. */
-export type VarValues = Readonly<Record<string, PlainValue>>
+export type VarValues = Readonly<Record<string, ParamValue>>
 
-export type VarCheck = { ok: true; value: PlainValue } | { ok: false; error: string }
+export type VarCheck = { ok: true; value: ParamValue } | { ok: false; error: string }
 
 /** The value in the variable's own type. The error is worded to follow the variable's name. */
 export function checkVarValue(variable: Variable, value: unknown): VarCheck {
@@ -68,7 +69,7 @@ export function connectionWithVars(connection: Connection, vars: VarValues): Con
   return { ...connection, params: { ...params, ...Object.fromEntries(mapped) } } as Connection
 }
 
-function inTypeOf(setting: unknown, value: PlainValue): PlainValue {
+function inTypeOf(setting: unknown, value: ParamValue): ParamValue {
   if (typeof setting === 'boolean') return value === true || value === 'true'
   if (typeof setting !== 'number') return String(value)
   if (typeof value !== 'string') return Number(value)

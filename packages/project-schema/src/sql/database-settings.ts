@@ -1,6 +1,7 @@
-import { numberFromText, type PlainValue } from '../basics/value-text.ts'
+import { ownValue } from '../basics/json.ts'
+import { numberFromText } from '../basics/value-text.ts'
 import type { Database } from '../records/databases.ts'
-import { ownValue } from '../shared/json.ts'
+import type { ParamValue } from '../records/vocabulary.ts'
 import { fillTemplate, hasTemplate } from '../templates.ts'
 
 /** The settings that a database may take from a project variable. */
@@ -9,7 +10,7 @@ export const DATABASE_VAR_KEYS: readonly string[] = ['host', 'port', 'database',
 export const TLS_OFF_WARNING = 'With TLS off the password and the data cross the network unencrypted.'
 
 /** A copy with the values in its settings: in their templates, and in settings mapped to a variable. */
-export function databaseWithVars(database: Database, vars: Readonly<Record<string, PlainValue>>): Database {
+export function databaseWithVars(database: Database, vars: Readonly<Record<string, ParamValue>>): Database {
   const params: Record<string, unknown> = { ...database.params }
   for (const [key, setting] of Object.entries(params)) {
     if (typeof setting === 'string' && hasTemplate(setting)) params[key] = fillTemplate(setting, { vars })
@@ -23,7 +24,7 @@ export function databaseWithVars(database: Database, vars: Readonly<Record<strin
   return { ...database, params } as Database
 }
 
-function portFrom(value: PlainValue): number | undefined {
+function portFrom(value: ParamValue): number | undefined {
   const port = typeof value === 'string' ? numberFromText(value) : Number(value)
   return port !== undefined && Number.isInteger(port) && port >= 1 && port <= 65_535 ? port : undefined
 }

@@ -1,8 +1,8 @@
+import { ownValue } from '../basics/json.ts'
 import type { RecipeType } from '../records/automation.ts'
 import { DB_KINDS, DB_TABLE_RE, type DbKind, type DbLogColumn, type DbLogger } from '../records/databases.ts'
 import type { Tag } from '../records/tags.ts'
 import type { DataType } from '../records/vocabulary.ts'
-import { ownValue } from '../shared/json.ts'
 import { sqlPlaceholder } from './parameters.ts'
 
 export const SQL_TYPES = {

@@ -1,4 +1,4 @@
-import type { JsonRecord } from './untyped-document.ts'
+import type { JsonRecord } from '../src/migrations/untyped-document.ts'
 
 let count = 0
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { deflateRawSync } from 'node:zlib'
 import { zipSync } from 'fflate'
 import { expect, test } from 'vitest'
-import { inflateNatively } from '../packages/native-inflate.ts'
+import { inflateNatively } from './native-inflate.ts'
 import { listZip, unpackZip } from './zip-reader.ts'
 
 const limits = { entryBytes: 1_000_000, totalBytes: 1_500_000, tooLarge: 'too large' }

@@ -1,0 +1,42 @@
+import * as z from 'zod'
+import { id, listOf, Permission } from './vocabulary.ts'
+
+export const Role = z.object({
+  id,
+  name: z.string(),
+  permissions: listOf(Permission),
+  /** Plant areas; "*" stands for every area. */
+  areas: listOf(z.string()).default(['*']),
+})
+export type Role = z.infer<typeof Role>
+
+/** Part of every project, unless the project defines a role "admin" of its own. */
+export const BUILTIN_ADMIN_ROLE: Role = {
+  id: 'admin',
+  name: 'Administrator',
+  permissions: [
+    'view',
+    'operate',
+    'ack',
+    'shelve',
+    'setpoint',
+    'recipe.load',
+    'recipe.edit',
+    'report.run',
+    'audit.view',
+    'engineer',
+    'user.admin',
+  ],
+  areas: ['*'],
+}
+
+export function projectRoles(project: { roles: Role[] }): Role[] {
+  const hasAdmin = project.roles.some((role) => role.id === BUILTIN_ADMIN_ROLE.id)
+  return hasAdmin ? project.roles : [...project.roles, BUILTIN_ADMIN_ROLE]
+}
+
+/** Every permission that the roles grant together, in the order in which they are first met. */
+export function rolePermissions(project: { roles: Role[] }, roleIds: readonly string[]): Permission[] {
+  const roles = new Map(projectRoles(project).map((role) => [role.id, role]))
+  return [...new Set(roleIds.flatMap((id) => roles.get(id)?.permissions ?? []))]
+}
