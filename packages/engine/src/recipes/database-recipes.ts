@@ -9,8 +9,9 @@ import {
 } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { DbCallError } from '../base/errors.ts'
+import { decimalNumber } from '../base/text.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
-import { decimalNumber, recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
+import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
   acceptedValues,
   compareRecord,

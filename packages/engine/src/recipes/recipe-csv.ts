@@ -1,7 +1,7 @@
 import type { RecipeRecord } from '@zelmora/plugin-api'
 import { ownValue, type RecipeType } from '@zelmora/project-schema'
-
-const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/
+import { csvCell, parseCsvLine } from '../base/csv.ts'
+import { decimalNumber } from '../base/text.ts'
 
 /** One line per record; a value that the record lacks is an empty cell. */
 export function recipesToCsv(type: RecipeType, records: readonly RecipeRecord[]): string {
@@ -34,42 +34,4 @@ export function recipesFromCsv(
     )
     return { name: cells[0]!, values: Object.fromEntries(values) }
   })
-}
-
-/** The cells of one line. A quoted cell cannot go on in the next line. */
-export function parseCsvLine(line: string): string[] {
-  const cells: string[] = []
-  let cell = ''
-  let quoted = false
-  for (let index = 0; index < line.length; index += 1) {
-    const character = line[index]!
-    if (character === '"') {
-      if (quoted && line[index + 1] === '"') {
-        cell += '"'
-        index += 1
-      } else {
-        quoted = !quoted
-      }
-    } else if (character === ',' && !quoted) {
-      cells.push(cell)
-      cell = ''
-    } else {
-      cell += character
-    }
-  }
-  return [...cells, cell]
-}
-
-export function csvCell(text: string): string {
-  return /[",\n]/.test(text) ? quotedCell(text) : text
-}
-
-export function quotedCell(text: string): string {
-  return `"${text.replaceAll('"', '""')}"`
-}
-
-/** The value of a plain decimal text, blanks around it ignored; any other text, "0x10" and "1,5" too, is not a number. */
-export function decimalNumber(text: string): number {
-  const trimmed = text.trim()
-  return DECIMAL.test(trimmed) ? Number(trimmed) : Number.NaN
 }

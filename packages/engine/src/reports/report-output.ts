@@ -1,5 +1,6 @@
 import type { ReportCell, ReportData, ReportSection } from '@zelmora/plugin-api'
-import { csvCell, decimalNumber, quotedCell } from '../recipes/recipe-csv.ts'
+import { csvCell, quotedCell } from '../base/csv.ts'
+import { decimalNumber } from '../base/text.ts'
 import { fmtZoned, timeLabel } from './zoned-time.ts'
 
 export function reportToCsv(report: ReportData): string {
