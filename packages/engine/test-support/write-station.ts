@@ -31,6 +31,9 @@ export function writeStation(document: object) {
       if (audit.full) throw new Error('database or disk is full')
       rows.push(entry)
     },
+    logAll(entries: readonly AuditEntry[]) {
+      for (const entry of entries) audit.log(entry)
+    },
   }
 
   const clock = systemClock

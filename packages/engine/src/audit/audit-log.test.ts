@@ -109,3 +109,12 @@ describe('query', () => {
     expect(audit.query(query).map((row) => row.ts)).toEqual(times)
   })
 })
+
+test('rows that are written together come whole or not at all, and the chain goes on', () => {
+  const ack = (target: string) => ({ user: 'eva', action: 'alarm.ack', target })
+  const unknownUser = { ...ack('C'), user: undefined as unknown as string }
+  expect(() => audit.logAll([ack('A'), ack('B'), unknownUser])).toThrow('NOT NULL')
+  audit.logAll([ack('D'), ack('E')])
+  expect(audit.query().map(({ target }) => target)).toEqual(['E', 'D'])
+  expect(audit.verify()).toEqual({ ok: true, rows: 2 })
+})

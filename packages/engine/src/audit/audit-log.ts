@@ -100,11 +100,24 @@ export class AuditLog {
     this.#lastHash = hash
   }
 
+  /** Writes all rows or none, in one transaction: thousands of their own would hold up the engine. */
+  logAll(entries: readonly AuditEntry[]): void {
+    const writeAll = this.#db.transaction(() => {
+      for (const entry of entries) this.log(entry)
+    })
+    this.#keepChained(writeAll)
+  }
+
   /** Makes changes to the database and the rows that tell of them one: all are on the disk, or none was made. */
   commitWith<Result>(change: () => Result): Result {
+    return this.#keepChained(() => commitDurably(this.#db, change))
+  }
+
+  /** After a transaction that fails, the next row follows the last one that is there. */
+  #keepChained<Result>(transaction: () => Result): Result {
     const lastHash = this.#lastHash
     try {
-      return commitDurably(this.#db, change)
+      return transaction()
     } catch (error) {
       this.#lastHash = lastHash
       throw error

@@ -1,6 +1,5 @@
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
-import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { DbCallError, messageOf } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
@@ -20,7 +19,7 @@ import { coversArea, type SessionActor } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
 import type { WritePath } from '../writes/write-path.ts'
-import type { WriteRequest, WriteSource } from '../writes/write-request.ts'
+import type { WriteRequest } from '../writes/write-request.ts'
 import type { RunContext } from './run-context.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
 import type { ScriptTurns } from './script-turns.ts'
@@ -35,7 +34,7 @@ export interface ScriptApiParts {
   tags: Pick<TagDB, 'get'>
   writes: Pick<WritePath, 'checkWrite' | 'writeTag'>
   stores: {
-    audit: Pick<AuditLog, 'log'>
+    audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
   }
   sessions: Pick<ClientSessions, 'all' | 'callerRights'>
@@ -148,16 +147,18 @@ function ackAlarms(
     keys === 'all' ? stores.alarms.annunciated().flatMap(({ key, acked }) => (acked ? [] : [key])) : keys
   const actor = actorOf(caller)
   const acknowledged = stores.alarms.ack(asked.filter(inReach), actor.user)
-  const source: WriteSource = { kind: 'script', scriptId }
-  for (const target of acknowledged) {
-    recordAfterwards(parts, {
-      user: actor.user,
-      action: 'alarm.ack',
-      target,
-      station: actor.station,
-      comment: `script:${scriptId}`,
-      meta: auditMetaOf(actor, source, cid),
-    })
+  const row = {
+    user: actor.user,
+    action: 'alarm.ack',
+    station: actor.station,
+    comment: `script:${scriptId}`,
+    meta: auditMetaOf(actor, { kind: 'script', scriptId }, cid),
+  }
+  try {
+    stores.audit.logAll(acknowledged.map((target) => ({ ...row, target })))
+  } catch (error) {
+    const lost = `script ${scriptId} alarms.ack: ${acknowledged.length} row(s)`
+    log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)
   }
   return acknowledged
 }

@@ -10,7 +10,7 @@ import type { Methods } from '../method-table.ts'
 import { numberIf, type Params, textOf } from '../params.ts'
 
 export interface AlarmMethodsParts {
-  stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'commitWith'> }
+  stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'logAll'> }
   sessions: Pick<ClientSessions, 'sessionUser' | 'inArea' | 'assertAlarmArea'>
   alarmReactions: Pick<AlarmReactions, 'notifyTest'>
 }
@@ -91,9 +91,6 @@ function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, 
   const user = sessions.sessionUser(session)
   const comment = optStr(params.comment)
   const acknowledged = alarms.ack(keys, user, comment)
-  // In one transaction: after a flood, thousands of their own would hold up the engine.
-  audit.commitWith(() => {
-    for (const target of acknowledged) audit.log({ user, action: 'alarm.ack', target, comment })
-  })
+  audit.logAll(acknowledged.map((target) => ({ user, action: 'alarm.ack', target, comment })))
   return acknowledged
 }
