@@ -1,6 +1,6 @@
 import type { DeployResult, HostDataKey, Inspect, SealIdentity } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
-import { numberOf, type Params, textIf, textOf } from './rpc/params.ts'
+import { bytesOf, numberOf, type Params, textIf } from './rpc/params.ts'
 import type { Session } from './sessions/session.ts'
 
 /** What the desktop host's main process asks the engine itself, past all sessions. */
@@ -32,10 +32,10 @@ export async function utilityCall(
     case 'stationState':
       return { fresh: engine.isFresh() }
     case 'inspectKit':
-      return kitVerdict(engine.inspectKit(bytesOf(params), textIf(params.secrets)))
+      return kitVerdict(engine.inspectKit(bytesOf(params.data), textIf(params.secrets)))
     case 'installKit': {
       const { release, site, secrets } = await engine.deployKit(
-        bytesOf(params),
+        bytesOf(params.data),
         textIf(params.station),
         textIf(params.actor) ?? 'remote',
         textIf(params.comment),
@@ -57,10 +57,6 @@ export function callError(failure: unknown): { error: string; code?: string } {
   const error = failure instanceof Error && failure.message ? failure.message : String(failure)
   const code = failure instanceof Error && 'code' in failure ? failure.code : undefined
   return { error, ...(typeof code === 'string' && { code }) }
-}
-
-function bytesOf({ data }: Params): Buffer {
-  return Buffer.from(textOf(data), 'base64')
 }
 
 function kitVerdict({ kit, deployable, problems }: Inspect) {

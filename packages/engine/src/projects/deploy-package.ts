@@ -11,7 +11,7 @@ import { messageOf, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { optStr } from '../base/text.ts'
 import type { EngineOptions } from '../engine-options.ts'
-import { type Params, textIf, textOf } from '../rpc/params.ts'
+import { bytesOf, type Params, textIf } from '../rpc/params.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import type { ActivationLock } from './activation-lock.ts'
@@ -260,8 +260,4 @@ function deployableProject(pkg: OpenedPackage, { deployable, problems }: Inspect
   if (!first) throw new RpcError('not_deployable', 'Project has errors')
   const more = others.length > 0 ? ` (+${others.length} more error${others.length > 1 ? 's' : ''})` : ''
   throw new RpcError(refusalCode(first), first.message + more)
-}
-
-function bytesOf(data: unknown): Buffer {
-  return Buffer.from(textOf(data), 'base64')
 }

@@ -12,6 +12,11 @@ export function textIf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 
+/** A file, which comes as base64. */
+export function bytesOf(value: unknown): Buffer {
+  return Buffer.from(textOf(value), 'base64')
+}
+
 /** NaN for anything that is no number and no text of one. */
 export function numberOf(value: unknown): number {
   return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN

@@ -193,7 +193,9 @@ describe('signing in and out', () => {
       throw new Error('disk full')
     }
     expect(await ask(session, 'auth.logout')).toMatchObject({ user: null, permissions: ['view'] })
-    expect(done.at(-2)).toBe('error auth.logout of eve could not be written to the audit trail: disk full')
+    expect(done.at(-2)).toBe(
+      'error auth.logout of eve by eve could not be written to the audit trail: disk full',
+    )
   })
 
   test('a changed account is signed out on every client, which is told', async () => {

@@ -3,8 +3,9 @@ import { ALL_PERMISSIONS } from '@zelmora/project-schema'
 import type { Auth } from '../accounts/accounts.ts'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
-import { messageOf, RpcError } from '../base/errors.ts'
+import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
@@ -125,15 +126,12 @@ export class ClientSessions {
   ): void {
     const { user } = session
     if (user === null || !this.#sessions.has(session.id)) return
-    const { events, holds, log, overrides, stores, tokens } = this.#parts
+    const { events, holds, overrides, tokens } = this.#parts
     tokens.dropSession(session.id)
     holds.releaseHolds(session, RELEASE_REASON[action])
-    try {
-      stores.audit.log({ user, action, target: user, station: session.link.station, comment: reason })
-    } catch (error) {
-      // Whoever asked to be signed out must be, also when the disk is full.
-      log.log('error', `${action} of ${user} could not be written to the audit trail: ${messageOf(error)}`)
-    }
+    const { station } = session.link
+    // Whoever asked to be signed out must be, also when the disk is full.
+    recordAfterwards(this.#parts, { user, action, target: user, station, comment: reason })
     overrides.dropSessionLayer(session)
     session.user = null
     session.displayName = undefined

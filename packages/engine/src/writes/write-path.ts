@@ -1,6 +1,7 @@
 import type { AuditMeta, TagValue } from '@zelmora/plugin-api'
 import type { Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
@@ -109,17 +110,9 @@ export class WritePath extends WriteChecks {
     }
   }
 
-  /**
-   * Never throws: when the trail cannot be written, a value that the device took has still been written, and a refusal
-   * is still one. The log then says what the trail lacks.
-   */
+  /** When the trail cannot be written, a value that the device took has still been written, and a refusal is still one. */
   #record({ tag, actor }: WriteRequest, entry: Omit<AuditEntry, 'user' | 'target'>): void {
-    const target = clip(tag)
-    try {
-      this.#parts.stores.audit.log({ ...entry, user: actor.user, target, station: actor.station })
-    } catch (error) {
-      const lost = `${entry.action} of ${target} by ${actor.user}`
-      this.#parts.log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)
-    }
+    const { station, user } = actor
+    recordAfterwards(this.#parts, { ...entry, user, target: clip(tag), station })
   }
 }
