@@ -15,7 +15,8 @@ export type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'siteP
 /** Where the site file may lie; the first that exists is read. */
 export function siteFileCandidates({ dataDir, siteDirs = [], sitePath }: SiteFilePlaces): string[] {
   if (sitePath) return [resolve(sitePath)]
-  return [...siteDirs, dataDir].map((folder) => join(folder, SITE_FILE))
+  // A project may lie in the data folder itself.
+  return [...new Set([...siteDirs, dataDir].map((folder) => join(folder, SITE_FILE)))]
 }
 
 export function findSiteFile(places: SiteFilePlaces): string | undefined {
