@@ -24,6 +24,16 @@ test('a start that fails half way leaves nothing running, and the next one succe
   expect(next.isFresh()).toBe(true)
 })
 
+test('a second engine on the folder of a running one does not start', async () => {
+  const engine = await station.start()
+  await engine.deployPackage(packageOf(plant), 'cli')
+  const second = new TestStation({ dataDir: station.dataDir })
+  await expect(second.start()).rejects.toThrow(
+    `Another engine already runs on the data folder ${station.dataDir}`,
+  )
+  expect(engine.parts.stores.audit.verify()).toMatchObject({ ok: true })
+})
+
 test('a stop during the start ends both, and the next start brings the project back', async () => {
   const first = await station.start()
   await first.deployPackage(packageOf(plant), 'cli')
