@@ -1,5 +1,5 @@
 import type Database from 'better-sqlite3'
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { clip } from '../base/text.ts'
 import { type AuditEntry, AuditLog, GENESIS } from './audit-log.ts'
@@ -76,7 +76,11 @@ describe('finds a trail that was changed from outside', () => {
   })
 })
 
-test('verifies in slices while rows are written, and finds the same', async () => {
+test('verifies in slices while rows are written, and finds the same', async ({ onTestFinished }) => {
+  // Each look at the clock finds that a slice has taken its time.
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000))
+  onTestFinished(() => clock.mockRestore())
   db.transaction(() => {
     for (let row = 1; row <= 4500; row++) write()
   })()
