@@ -1,12 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { EventEmitter, once } from 'node:events'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, expect, test } from 'vitest'
-import { WebSocket } from 'ws'
+import { WebSocketClient } from '../test-support/web-socket-client.ts'
 import { CommandLine } from './command-line.ts'
 import { exportDemo } from './export-demo.ts'
 
@@ -43,59 +43,34 @@ function startStation(...args: string[]) {
   return { child, lines, address, ended }
 }
 
-/** Knows the published frames and nothing else of the engine. */
-class Client {
-  readonly #socket: WebSocket
-  readonly #replies = new EventEmitter()
-  readonly events = new EventEmitter()
-  #lastId = 0
-
-  constructor(url: string) {
-    this.#socket = new WebSocket(url)
-    this.#socket.on('message', (data) => {
-      const frame = JSON.parse(String(data))
-      if ('event' in frame) this.events.emit(frame.event, frame.data)
-      else this.#replies.emit(String(frame.id), frame)
-    })
-  }
-
-  async call(method: string, params: object = {}) {
-    if (this.#socket.readyState === WebSocket.CONNECTING) await once(this.#socket, 'open')
-    const id = ++this.#lastId
-    const reply = once(this.#replies, String(id))
-    this.#socket.send(JSON.stringify({ id, method, params }))
-    const [{ result, error }] = await reply
-    return error ? { refused: error.code } : result
-  }
-}
-
 test('a first start serves the demo with fresh accounts, a second one resumes it', async () => {
   const first = startStation()
-  const client = new Client(await first.address)
+  const client = new WebSocketClient(await first.address)
   const password = /^ {2}operator +(\S+)$/m.exec(first.lines.join('\n'))?.[1]
   const level = { name: 'Control.StartLevel', value: 55 }
 
   expect(await client.call('project.get')).toMatchObject({ id: 'demo-pump-station' })
-  expect(await client.call('tags.write', level)).toEqual({ refused: 'forbidden' })
-  expect(await client.call('auth.login', { username: 'operator', password: 'wrong' })).toHaveProperty(
-    'refused',
+  expect(await client.refusal('tags.write', level)).toBe('forbidden')
+  expect(await client.refusal('auth.login', { username: 'operator', password: 'wrong' })).toBe(
+    'bad_credentials',
   )
   expect(await client.call('auth.login', { username: 'operator', password })).toMatchObject({
     user: 'operator',
   })
   await client.call('tags.subscribe', { names: [level.name] })
-  const change = once(client.events, 'tags')
-  expect(await client.call('tags.write', level)).not.toHaveProperty('refused')
-  expect(JSON.stringify(await change)).toContain(level.name)
+  expect(await client.call('tags.write', level)).toBe(true)
+  await client.event('tags', (values) => values[level.name]?.v === 55)
   expect(await client.call('tags.read', { names: [level.name] })).toMatchObject([{ name: level.name, v: 55 }])
 
   first.child.kill('SIGINT')
   expect(await first.ended).toBe(0)
 
   const second = startStation()
-  const again = new Client(await second.address)
+  const again = new WebSocketClient(await second.address)
   expect(second.lines.join('\n')).not.toContain('Accounts of the demo')
-  expect(await again.call('auth.login', { username: 'operator', password })).not.toHaveProperty('refused')
+  expect(await again.call('auth.login', { username: 'operator', password })).toMatchObject({
+    user: 'operator',
+  })
   expect(await again.call('project.get')).toMatchObject({ id: 'demo-pump-station' })
   second.child.kill('SIGTERM')
   expect(await second.ended).toBe(0)

@@ -1,12 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { EngineEvent, EngineEvents } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import { onTestFinished } from 'vitest'
 import { Engine } from '../src/engine.ts'
 import type { EngineOptions } from '../src/engine-options.ts'
 import type { Session } from '../src/sessions/session.ts'
+import { Client } from './client.ts'
 import { PlayedDevice } from './played-device.ts'
 import { TestClock } from './test-clock.ts'
 
@@ -80,25 +80,19 @@ export async function startTestStation(options?: Partial<EngineOptions>): Promis
 }
 
 /** A client in the engine's own process. */
-export class TestClient {
+export class TestClient extends Client {
   readonly session: Session
-  readonly events: EngineEvent[] = []
   readonly #engine: Engine
-  readonly #waiting = new Set<() => void>()
 
   constructor(engine: Engine) {
+    super()
     this.#engine = engine
     this.session = engine.attach({
       station: 'panel',
       send: (frame) => {
-        if ('event' in frame) this.#take(frame)
+        if ('event' in frame) this.take(frame)
       },
     })
-  }
-
-  #take(event: EngineEvent): void {
-    this.events.push(event)
-    for (const look of this.#waiting) look()
   }
 
   /** Without a password: only the tests of signing in need one. */
@@ -106,34 +100,7 @@ export class TestClient {
     this.#engine.parts.sessions.signIn(this.session, { username, displayName: username })
   }
 
-  /** The caller knows what the method answers. */
-  call<Result = unknown>(method: string, params?: Record<string, unknown>): Promise<Result> {
+  override call<Result = unknown>(method: string, params?: Record<string, unknown>): Promise<Result> {
     return this.#engine.call(this.session, method, params) as Promise<Result>
-  }
-
-  /** The code with which a request is refused; fails when it is not. */
-  async refusal(method: string, params?: Record<string, unknown>): Promise<string> {
-    const result = await this.call(method, params).catch((error: { code: string }) => error.code)
-    if (typeof result !== 'string') throw new Error(`${method} was not refused`)
-    return result
-  }
-
-  /** The data of the first event that matches, whether it has come already or is still to come. */
-  event<Name extends keyof EngineEvents>(
-    name: Name,
-    matches: (data: EngineEvents[Name]) => boolean = () => true,
-  ): Promise<EngineEvents[Name]> {
-    return new Promise((resolve) => {
-      const look = () => {
-        const found = this.events.find(
-          (event) => event.event === name && matches(event.data as EngineEvents[Name]),
-        )
-        if (!found) return
-        this.#waiting.delete(look)
-        resolve(found.data as EngineEvents[Name])
-      }
-      this.#waiting.add(look)
-      look()
-    })
   }
 }

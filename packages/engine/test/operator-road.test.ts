@@ -9,9 +9,11 @@ import { hashUsers, type ProjectDocument, packKit, sealPasswords } from '@zelmor
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { argon2Hasher } from '../src/accounts/sign-in.ts'
 import type { Engine } from '../src/engine.ts'
+import { startWsServer, type WsServer } from '../src/websocket-server.ts'
 import { plant } from '../test-support/small-plant.ts'
 import { memoryTag, opc, packageOf, signer } from '../test-support/test-project.ts'
-import { type TestClient, TestStation } from '../test-support/test-station.ts'
+import { TestStation } from '../test-support/test-station.ts'
+import { WebSocketClient } from '../test-support/web-socket-client.ts'
 
 const document: ProjectDocument = {
   ...plant,
@@ -30,9 +32,11 @@ const station = new TestStation()
 const { clock } = station
 let users: Awaited<ReturnType<typeof hashUsers>>
 let engine: Engine
-let eva: TestClient
-let ada: TestClient
+let server: WsServer
+let eva: WebSocketClient
+let ada: WebSocketClient
 
+const connect = () => new WebSocketClient(`ws://127.0.0.1:${server.port}/?token=${server.token}`)
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 const signInAda = () => ada.call('auth.login', { username: 'ada', password: 'ada-secret' })
 const write = (name: string, value: unknown, more: object = {}) =>
@@ -48,10 +52,15 @@ beforeAll(async () => {
     argon2Hasher.hash,
   )
   engine = await station.start()
-  eva = station.connect()
-  ada = station.connect()
+  server = await startWsServer(engine)
+  eva = connect()
+  ada = connect()
+  await ada.call('session.ping')
 })
-afterAll(() => station.close())
+afterAll(async () => {
+  await server.close()
+  await station.close()
+})
 
 /** Back to where every test begins: an empty tank, and both users signed in. */
 beforeEach(async () => {
@@ -75,7 +84,7 @@ test('an empty station takes its first project from whoever stands before it, an
 })
 
 test('who has signed in reads the project as far as the own rights go', async () => {
-  const stranger = station.connect()
+  const stranger = connect()
   expect(await stranger.refusal('project.get')).toBe('forbidden')
   expect(await stranger.refusal('auth.loginWithPin', { username: 'eva', pin: '1357' })).toBe(
     'bad_credentials',

@@ -1,4 +1,4 @@
-import type { Role } from '../records/roles.ts'
+import { BUILTIN_ADMIN_ROLE, type Role } from '../records/roles.ts'
 import type { AlarmClass } from '../records/tags.ts'
 
 export const DEFAULT_ALARM_CLASSES: AlarmClass[] = [
@@ -62,12 +62,11 @@ const supervisor: Role['permissions'] = [
   'report.run',
   'audit.view',
 ]
-const engineer: Role['permissions'] = [...supervisor, 'engineer']
 
 export const DEFAULT_ROLES: Role[] = [
   { id: 'viewer', name: 'Viewer', permissions: ['view'], areas: ['*'] },
   { id: 'operator', name: 'Operator', permissions: operator, areas: ['*'] },
   { id: 'supervisor', name: 'Supervisor', permissions: supervisor, areas: ['*'] },
-  { id: 'engineer', name: 'Engineer', permissions: engineer, areas: ['*'] },
-  { id: 'admin', name: 'Administrator', permissions: [...engineer, 'user.admin'], areas: ['*'] },
+  { id: 'engineer', name: 'Engineer', permissions: [...supervisor, 'engineer'], areas: ['*'] },
+  BUILTIN_ADMIN_ROLE,
 ]
