@@ -1,4 +1,5 @@
-// Builds the product into dist/: one file for each process, side by side, since they find each other by their folder.
+// Builds the product into dist/: a folder for each side, in it one file for each process. The processes of the engine
+// find each other by their folder.
 import { copyFileSync, mkdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
@@ -6,15 +7,15 @@ import { fileURLToPath } from 'node:url'
 import { bundle } from './bundle.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
-const dist = join(root, 'dist')
 const engine = join(root, 'packages', 'engine')
+const engineFolder = join(root, 'dist', 'engine')
 
 bundle({
-  entryPoints: [join(engine, 'src', 'headless.ts'), join(engine, 'src', 'engine-utility.ts')],
-  outdir: dist,
+  entryPoints: [join(engine, 'src', 'host', 'headless.ts'), join(engine, 'src', 'host', 'engine-utility.ts')],
+  outdir: engineFolder,
 })
-mkdirSync(dist, { recursive: true })
+mkdirSync(engineFolder, { recursive: true })
 const scriptEngine = createRequire(join(engine, 'package.json')).resolve(
   '@jitl/quickjs-ng-wasmfile-release-sync/wasm',
 )
-copyFileSync(scriptEngine, join(dist, 'emscripten-module.wasm'))
+copyFileSync(scriptEngine, join(engineFolder, 'emscripten-module.wasm'))

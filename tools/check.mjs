@@ -5,6 +5,7 @@ const checks = [
   ['tsc', '-p', 'tsconfig.node.json'],
   ['tsc', '-p', 'tsconfig.web.json'],
   ['biome', 'check', '.'],
+  ['node', 'tools/package-borders.mjs'],
 ]
 
 const results = await Promise.all(

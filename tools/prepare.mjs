@@ -20,8 +20,27 @@ const SYSTEM_PACKAGES = [
   {
     name: 'postgresql',
     present: () => existsSync('/usr/lib/postgresql') || onPath('initdb'),
-    without: 'the comparison of the SQL lexer with a real server is skipped',
+    without: 'nothing is tried against a real PostgreSQL server',
   },
+  {
+    name: 'mariadb-server',
+    present: () => existsSync('/usr/sbin/mariadbd'),
+    without: 'nothing is tried against a real MariaDB server',
+  },
+  {
+    name: 'python3-pymodbus',
+    present: () => existsSync('/usr/lib/python3/dist-packages/pymodbus'),
+    without: 'the Modbus driver meets no device that shares no code with it',
+  },
+  {
+    name: 'python3-serial-asyncio',
+    present: () => existsSync('/usr/lib/python3/dist-packages/serial_asyncio'),
+    without: 'no Modbus device answers on a serial line',
+  },
+  { name: 'socat', present: () => onPath('socat'), without: 'there is no serial line to test on' },
+  { name: 'chromium', present: () => onPath('chromium'), without: 'no screen is tested in a browser' },
+  { name: 'xvfb', present: () => onPath('Xvfb'), without: 'no real window is tested' },
+  { name: 'zbar-tools', present: () => onPath('zbarimg'), without: 'no foreign reader tries the QR codes' },
 ]
 
 function onPath(command) {

@@ -15,7 +15,7 @@ const dataFolder = argv[argv.indexOf('--data') + 1]
 if (dataFolder && !argv.includes('--project') && !argv.includes('--export-demo') && !holdsProject()) {
   add('--project', await makeDemoPackage())
 }
-await import('../dist/headless.js')
+await import('../dist/engine/headless.js')
 
 function holdsProject() {
   const deployments = join(dataFolder, 'deployments')

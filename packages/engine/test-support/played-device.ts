@@ -1,12 +1,7 @@
 import { EventEmitter } from 'node:events'
-import type { BrowseNode, DriverDiagnostics, DriverStatus, TagValue } from '@zelmora/plugin-api'
+import type { BrowseNode, DriverDiagnostics, DriverItem, DriverStatus, TagValue } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
-import type {
-  DriverEvents,
-  DriverFactory,
-  DriverItem,
-  DriverProcess,
-} from '../src/connections/driver-process.ts'
+import type { DriverEvents, DriverFactory, DriverProcess } from '../src/connections/driver-process.ts'
 
 /** What a driver delivers. */
 export const reading = (v: TagValue) => ({ v, q: 'good' as const, ts: Date.now() })

@@ -5,7 +5,7 @@ import { packKit, sealPasswords, seededRandom } from '@zelmora/project-schema/te
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Engine } from '../src/engine.ts'
-import { startWsServer } from '../src/websocket-server.ts'
+import { startWsServer } from '../src/host/websocket-server.ts'
 import { plant } from '../test-support/small-plant.ts'
 import { packageOf, signer } from '../test-support/test-project.ts'
 import { type TestClient, TestStation } from '../test-support/test-station.ts'

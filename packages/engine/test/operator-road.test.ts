@@ -9,7 +9,7 @@ import { hashUsers, type ProjectDocument, packKit, sealPasswords } from '@zelmor
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { argon2Hasher } from '../src/accounts/sign-in.ts'
 import type { Engine } from '../src/engine.ts'
-import { startWsServer, type WsServer } from '../src/websocket-server.ts'
+import { startWsServer, type WsServer } from '../src/host/websocket-server.ts'
 import { plant } from '../test-support/small-plant.ts'
 import { memoryTag, opc, packageOf, signer } from '../test-support/test-project.ts'
 import { TestStation } from '../test-support/test-station.ts'

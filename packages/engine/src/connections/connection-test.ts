@@ -1,10 +1,10 @@
-import type { ConnectionTestResult, Vqt } from '@zelmora/plugin-api'
+import type { ConnectionTestResult, DriverItem, Vqt } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { within } from '../base/within.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { SecretStore } from '../keys/password-store.ts'
-import type { DriverItem, DriverProcess } from './driver-process.ts'
+import type { DriverProcess } from './driver-process.ts'
 import { driverHostPath, NO_DRIVERS, passwordSetting } from './driver-wiring.ts'
 
 export interface ConnectionTestParts {

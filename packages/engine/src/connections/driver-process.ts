@@ -1,22 +1,14 @@
-import type { BrowseNode, DriverDiagnostics, DriverStatus, LogLevel, Vqt } from '@zelmora/plugin-api'
-import type { Connection, DataType } from '@zelmora/project-schema'
-
-/** One value of a connection, by tag name. */
-export interface DriverItem {
-  id: string
-  address: string
-  dataType: DataType
-}
-
-export interface DriverWriteItem extends DriverItem {
-  value: unknown
-}
-
-export interface DriverWriteResult {
-  id: string
-  ok: boolean
-  error?: string | undefined
-}
+import type {
+  BrowseNode,
+  DriverDiagnostics,
+  DriverItem,
+  DriverStatus,
+  DriverWriteItem,
+  DriverWriteResult,
+  LogLevel,
+  Vqt,
+} from '@zelmora/plugin-api'
+import type { Connection } from '@zelmora/project-schema'
 
 export interface DriverEvents {
   values: [items: (Vqt & { id: string })[]]

@@ -1,3 +1,4 @@
+import type { DriverItem } from '@zelmora/plugin-api'
 import {
   type Connection,
   connectionSecretRef,
@@ -13,9 +14,9 @@ import type { SystemLog } from '../base/system-log.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { SecretStore } from '../keys/password-store.ts'
 import type { ProjectState } from '../projects/project-state.ts'
-import { causeCode } from '../redaction.ts'
+import { causeCode } from '../sessions/redaction.ts'
 import type { TagDB } from '../tags/tag-database.ts'
-import type { DriverItem, DriverProcess } from './driver-process.ts'
+import type { DriverProcess } from './driver-process.ts'
 
 export interface DriversParts {
   options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'>

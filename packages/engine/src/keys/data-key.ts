@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { HostDataKey, KeyState } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
-import { keepAsBackup, writePrivateFile } from '../base/private-files.ts'
+import { keepAsBackup, writePrivateFile } from '@zelmora/project-schema/node'
 
 export const DATA_KEY_FILE = 'data.key'
 export const SEAL_FILE = 'seal-key.json'

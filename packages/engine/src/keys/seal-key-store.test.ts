@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostDataKey } from '@zelmora/plugin-api'
+import { keepAsBackup } from '@zelmora/project-schema/node'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
-import { keepAsBackup } from '../base/private-files.ts'
 import {
   FILE_KEY_WARNING,
   KEYCHAIN_UNAVAILABLE,

@@ -2,11 +2,15 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostDataKey, SealIdentity, SecretsStatus } from '@zelmora/plugin-api'
 import { connectionSecretRef, isSecretRef, secretValueProblem } from '@zelmora/project-schema'
-import { generateSigningKey, keyFingerprint } from '@zelmora/project-schema/node'
+import {
+  generateSigningKey,
+  keepAsBackup,
+  keyFingerprint,
+  writePrivateFile,
+} from '@zelmora/project-schema/node'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { messageOf, RpcError, SecretError } from '../base/errors.ts'
-import { keepAsBackup, writePrivateFile } from '../base/private-files.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { Drivers } from '../connections/driver-wiring.ts'
 import type { EngineOptions } from '../engine-options.ts'

@@ -1,9 +1,13 @@
 import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { SecretsError, SITE_FILE } from '@zelmora/project-schema'
-import { type AcceptedDeployKit, inspectSecrets, openSecrets } from '@zelmora/project-schema/node'
+import {
+  type AcceptedDeployKit,
+  inspectSecrets,
+  openSecrets,
+  replaceDurably,
+} from '@zelmora/project-schema/node'
 import type { Clock } from '../base/clock.ts'
-import { replaceDurably } from '../base/durable-files.ts'
 import { RpcError } from '../base/errors.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE } from '../keys/data-key.ts'

@@ -1,7 +1,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { copyDurably, moveDurably, syncFolder } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
-import { copyDurably, moveDurably, syncFolder } from '../base/durable-files.ts'
 import { commitDurably, metaGet, metaSet } from '../runtime-database/runtime-database.ts'
 import { deploymentPath, stagingPath } from './deployment-files.ts'
 

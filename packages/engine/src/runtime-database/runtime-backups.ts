@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { flushFile, moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
-import { flushFile, moveDurably } from '../base/durable-files.ts'
 import { messageOf } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
 

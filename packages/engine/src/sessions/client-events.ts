@@ -1,8 +1,8 @@
 import type { EngineEvent, EngineEvents, EngineNotice, UiPatch, Vqt } from '@zelmora/plugin-api'
 import type { AlarmNotify } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
-import { scrubNotifyText } from '../redaction.ts'
 import type { ClientSessions } from './client-sessions.ts'
+import { scrubNotifyText } from './redaction.ts'
 import type { Session } from './session.ts'
 import { TagSubscriptions } from './tag-subscriptions.ts'
 

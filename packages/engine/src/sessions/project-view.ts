@@ -1,6 +1,6 @@
 import type { SiteInfo } from '@zelmora/plugin-api'
 import type { Connection, Database, Project, RecipeType } from '@zelmora/project-schema'
-import { redactProjectSecrets } from '../redaction.ts'
+import { redactProjectSecrets } from './redaction.ts'
 import { coversArea, type Session } from './session.ts'
 
 /**

@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { RpcRequest } from '@zelmora/plugin-api'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { isRequest, type SessionHost } from './sessions/session.ts'
+import { isRequest, type SessionHost } from '../sessions/session.ts'
 
 /** The largest message that is accepted, and the most that waits for a client that does not read. */
 const MAX_BYTES = 64 * 1024 * 1024

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { testProject } from '../test-support/test-project.ts'
+import { testProject } from '../../test-support/test-project.ts'
 import {
   causeCode,
   redactConnectionStates,

@@ -2,12 +2,12 @@ import { EventEmitter } from 'node:events'
 import { MessageChannel, type MessagePort } from 'node:worker_threads'
 import type { EngineToHostMessage, HostToEngineMessage } from '@zelmora/plugin-api'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { eventually } from '../test-support/eventually.ts'
-import { RpcError } from './base/errors.ts'
-import type { EngineOptions } from './engine-options.ts'
+import { eventually } from '../../test-support/eventually.ts'
+import { RpcError } from '../base/errors.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import type { Session, SessionLink } from '../sessions/session.ts'
 import { type HostChannel, type HostedEngine, serveHost } from './host-messages.ts'
 import type { FramePort } from './port-session.ts'
-import type { Session, SessionLink } from './sessions/session.ts'
 
 class FakeEngine extends EventEmitter {
   readonly options: EngineOptions

@@ -1,7 +1,7 @@
 import type { DeployResult, HostDataKey, Inspect, SealIdentity } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
-import { bytesOf, numberOf, type Params, textIf } from './rpc/params.ts'
-import type { Session } from './sessions/session.ts'
+import { bytesOf, numberOf, type Params, textIf } from '../rpc/params.ts'
+import type { Session } from '../sessions/session.ts'
 
 /** What the desktop host's main process asks the engine itself, past all sessions. */
 export interface UtilityEngine {

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import type { EngineOptions } from './engine-options.ts'
+import type { EngineOptions } from '../engine-options.ts'
 
 /** The arguments of the headless start: options with a value after them, and bare flags. */
 export class CommandLine {

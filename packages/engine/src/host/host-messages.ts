@@ -1,7 +1,7 @@
 import type { EngineToHostMessage, HostToEngineMessage } from '@zelmora/plugin-api'
-import type { EngineOptions } from './engine-options.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import type { Session, SessionHost } from '../sessions/session.ts'
 import { attachPort, type FramePort } from './port-session.ts'
-import type { Session, SessionHost } from './sessions/session.ts'
 import { callError, type UtilityEngine, utilityCall } from './utility-calls.ts'
 
 /** The engine process's channel to the desktop host's main process. */

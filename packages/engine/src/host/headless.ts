@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
+import { Engine } from '../engine.ts'
 import { CommandLine, engineOptions } from './command-line.ts'
 import { deployAtStart, KitRefused } from './deploy-at-start.ts'
-import { Engine } from './engine.ts'
 import { exportDemo } from './export-demo.ts'
 import { startWsServer } from './websocket-server.ts'
 

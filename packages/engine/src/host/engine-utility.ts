@@ -1,4 +1,4 @@
-import { Engine } from './engine.ts'
+import { Engine } from '../engine.ts'
 import { type HostChannel, serveHost } from './host-messages.ts'
 
 /** The entry of the engine process that the desktop host starts. */

@@ -6,11 +6,11 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, expect, test } from 'vitest'
-import { WebSocketClient } from '../test-support/web-socket-client.ts'
+import { WebSocketClient } from '../../test-support/web-socket-client.ts'
 import { CommandLine } from './command-line.ts'
 import { exportDemo } from './export-demo.ts'
 
-const START = fileURLToPath(new URL('../../../tools/start.mjs', import.meta.url))
+const START = fileURLToPath(new URL('../../../../tools/start.mjs', import.meta.url))
 const folder = mkdtempSync(join(tmpdir(), 'zelmora-headless-'))
 const running = new Set<ChildProcess>()
 

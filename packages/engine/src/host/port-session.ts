@@ -1,4 +1,4 @@
-import { isRequest, type Session, type SessionHost } from './sessions/session.ts'
+import { isRequest, type Session, type SessionHost } from '../sessions/session.ts'
 
 /** A message port as the desktop host's processes pass it on. */
 export interface FramePort {

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import type { Engine } from '../engine.ts'
 import type { CommandLine } from './command-line.ts'
-import type { Engine } from './engine.ts'
 
 const ACTOR = 'cli'
 const KIT_ENDING = '.zmdeploy'

@@ -2,8 +2,8 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { eventually } from '../test-support/eventually.ts'
-import type { Session, SessionHost, SessionLink } from './sessions/session.ts'
+import { eventually } from '../../test-support/eventually.ts'
+import type { Session, SessionHost, SessionLink } from '../sessions/session.ts'
 import { startWsServer, type WsServer } from './websocket-server.ts'
 
 let server: WsServer | undefined
