@@ -1,0 +1,37 @@
+import type { SessionInfo } from '@zelmora/plugin-api'
+import type { Action, Permission, Project } from '@zelmora/project-schema'
+import { createContext, type ReactNode, useContext } from 'react'
+
+export const SYSTEM_PAGE_IDS = ['alarms', 'trends', 'recipes', 'reports', 'audit', 'users'] as const
+export type SystemPageId = (typeof SYSTEM_PAGE_IDS)[number]
+
+/** What screens and system widgets need beyond tag values. The shell provides it to everything it shows. */
+export interface SystemApi {
+  /** As shown: its `settings.theme` and `settings.locale` are the current ones. */
+  project: Project
+  /** `null` while it is not known. */
+  session: SessionInfo | null
+  can(permission: Permission): boolean
+  theme: 'dark' | 'light'
+  locale: string
+  /** The site's name, when the host knows it. */
+  site?: string | undefined
+  /** The screen in a slot; without a name in "main". */
+  current(slot?: string): string | undefined
+  /** Runs a navigation or system action. */
+  run(action: Action): void
+  /** Answers the saved path, or `null` when nothing was saved. */
+  saveFile?: ((name: string, content: string) => Promise<string | null>) | undefined
+  /** Fails with the engine's sign-in error. */
+  login(username: string, password: string): Promise<void>
+  loginPin?: ((username: string, pin: string) => Promise<void>) | undefined
+  /** The live stage of the screen current in a slot. */
+  renderSlot?: ((slot: string) => ReactNode) | undefined
+  renderPage?: ((page: SystemPageId, props: Record<string, unknown>) => ReactNode) | undefined
+}
+
+export const SystemContext = createContext<SystemApi | null>(null)
+
+export function useSystem(): SystemApi | null {
+  return useContext(SystemContext)
+}
