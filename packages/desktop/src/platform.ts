@@ -1,0 +1,170 @@
+import type { KeyPattern } from './page/key-patterns.ts'
+
+/** What an application needs of the desktop: one window, dialogs, child processes, the keychain. */
+export interface DesktopPlatform {
+  readonly info: PlatformInfo
+  /** Settable until the instance is locked, since the lock lies in it. */
+  userDataDir: string
+  setAppName(name: string): void
+  /** False for a second instance: its arguments are on their way to the first, and it has only to end. */
+  lockSingleInstance(): boolean
+  /** A second instance waits for this before it ends. */
+  flushHandOver(): Promise<void>
+
+  on(event: 'second-launch', listener: (argv: string[], cwd: string) => void): void
+  /** A file from the system's file manager. Only a macOS bundle gets them this way, others by their arguments. */
+  on(event: 'open-file', listener: (path: string) => void): void
+  /** Each calls `hold` to keep the application running, and `quit` again once it may end. */
+  on(event: 'before-quit', listener: (hold: () => void) => void): void
+  whenReady(): Promise<void>
+  quit(): void
+  /** Starts the application, or the given program in its place, once this process has ended. */
+  relaunchAfterQuit(program?: string): void
+
+  openWindow(options: WindowOptions): AppWindow
+  /** There is no menu to see: the keys of its items work. */
+  setMenu(menu: MenuItem[] | null): void
+  /** Answers requests of the page. What the handler throws reaches the page with its message. */
+  handle(channel: string, handler: (from: AppWindow, payload: unknown) => unknown): void
+  /** Takes messages of the page that want no answer. */
+  listen(channel: string, listener: (from: AppWindow, payload: unknown) => void): void
+
+  /** Runs a script in a Node process of its own. */
+  fork(script: string, options: ForkOptions): UtilityProcess
+  /** Makes a port between page and process. The process gets `message` with it, the page the bare port. */
+  connectPort(window: AppWindow, channel: string, to: UtilityProcess, message: object): void
+
+  chooseFile(window: AppWindow, options: DialogOptions): Promise<string | null>
+  chooseSavePath(window: AppWindow, options: DialogOptions): Promise<string | null>
+  /** Runs no scripts and reaches no network. */
+  printHtml(html: string, page: PdfOptions): Promise<Uint8Array>
+  /** Opens a file or folder in the system's own program. Answers what went wrong, or an empty text. */
+  openPath(path: string): Promise<string>
+  openExternal(url: string): Promise<void>
+  readonly keychain: Keychain
+  readonly loginItem: LoginItem
+}
+
+export interface PlatformInfo {
+  /** Name and version of what shows the window, known once it is open. */
+  readonly shellName: string
+  readonly shellVersion: string
+  readonly runtimeVersion: string
+  /** An installed build; a source checkout is none. */
+  readonly packaged: boolean
+  /** What a login item or desktop entry has to start. */
+  readonly execPath: string
+}
+
+export interface WindowOptions {
+  title: string
+  width: number
+  height: number
+  /** Below this size the page scrolls. */
+  minWidth: number
+  minHeight: number
+  kiosk: boolean
+  /** Shown until the page has painted. */
+  background: { light: string; dark: string }
+  pages: PageSource
+  /** The script that runs in every page of the application before the page's own. */
+  bridge: string
+  /** Read anew at every page load and whenever kiosk mode or the menu changes. */
+  swallowedKeys(): KeyPattern[]
+  /** Whether the browser's developer tools may open. */
+  devToolsAllowed(): boolean
+  /** For a page that wants a new window: it never gets one. */
+  onNewWindow(url: string): void
+  /** Where a download goes; null asks the user. */
+  savePathFor(name: string): string | null
+}
+
+export interface PageSource {
+  /** A made-up https origin, answered from the folder and never from a network. */
+  origin: string
+  folder: string
+  contentSecurityPolicy: string
+  /** Besides the origin, the one server that pages may come from: that of a development build. */
+  devAddress?: string | undefined
+}
+
+export interface AppWindow {
+  /** Of the window's page; the same for the window's whole life. */
+  readonly id: number
+  readonly destroyed: boolean
+  /** Whether the main page is loading. */
+  readonly loading: boolean
+  /** An address of the page source, or a data address. A failure is reported as "load-failed". */
+  load(url: string): Promise<void>
+  send(channel: string, payload?: unknown): void
+  /** Restores, shows and focuses. */
+  focus(): void
+  setKiosk(on: boolean): void
+  isKiosk(): boolean
+  on(event: 'load-start' | 'load-end' | 'closed', listener: () => void): void
+  /** Of the main page only. */
+  on(event: 'load-failed', listener: (text: string, code: number, url: string) => void): void
+  on(event: 'crashed', listener: (reason: string, code: number) => void): void
+}
+
+export interface MenuItem {
+  label?: string
+  /** What the platform does itself. Others call `click`. */
+  role?:
+    | 'reload'
+    | 'togglefullscreen'
+    | 'toggleDevTools'
+    | 'about'
+    | 'services'
+    | 'hide'
+    | 'hideOthers'
+    | 'unhide'
+    | 'quit'
+  type?: 'separator'
+  click?(): void
+  submenu?: MenuItem[]
+}
+
+export interface ForkOptions {
+  /** For the list of processes. */
+  name: string
+  env: Record<string, string | undefined>
+}
+
+export interface UtilityProcess {
+  post(message: object): void
+  kill(): void
+  on(event: 'message', listener: (message: unknown) => void): void
+  /** The exit code, or the name of the signal that ended it. */
+  on(event: 'exit', listener: (code: number | string) => void): void
+}
+
+export interface DialogOptions {
+  title: string
+  /** The suggested file name of a save dialog. */
+  defaultName?: string | undefined
+  /** Extensions without the dot. */
+  filters?: { name: string; extensions: string[] }[] | undefined
+}
+
+export interface PdfOptions {
+  /** In inches. */
+  paperWidth: number
+  paperHeight: number
+  margin: number
+  printBackground: boolean
+}
+
+/** Encrypts texts under one key that the system's keychain keeps. */
+export interface Keychain {
+  /** Whether the system has a keychain, be it locked. */
+  available(): Promise<boolean>
+  encrypt(text: string): Promise<Uint8Array>
+  /** Fails when the keychain stays locked or holds another key. */
+  decrypt(data: Uint8Array): Promise<string>
+}
+
+export interface LoginItem {
+  set(options: { openAtLogin: boolean; path?: string; args?: string[] }): Promise<void>
+  openedAtLogin(): boolean
+}
