@@ -1,0 +1,228 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import type { LogLevel } from '@zelmora/plugin-api'
+import { type Clock, systemClock } from './clock.ts'
+import { within } from './within.ts'
+
+/** Besides its own messages every child says "ready" and "log"; an answer repeats the `reqId` of its request. */
+export interface ChildMessage {
+  t: string
+  reqId?: number
+}
+
+export interface ChildSettings {
+  /** The path of the child's script. */
+  script: string
+  /** Added to the engine's own environment. */
+  env?: Record<string, string>
+  /** Options of the runtime, such as a limit for its memory. */
+  execArgv?: string[]
+  clock?: Pick<Clock, 'monotonic'>
+}
+
+/** Why a child that should run does not: "hung" when it was killed for its silence, else `how` it ended by itself. */
+export type ChildExit = { reason: 'hung' } | { reason: 'exited'; how: string }
+
+export interface ChildOwner<FromChild> {
+  /** The first message of every start. */
+  init(): object
+  ready?(): void
+  log(level: LogLevel, message: string): void
+  /** Everything that is neither of these nor an answer. */
+  message(message: FromChild): void
+  /** It starts again by itself. Requests without an answer have been told. */
+  exited(exit: ChildExit): void
+}
+
+export type Answer<FromChild> =
+  { outcome: 'answer'; message: FromChild } | { outcome: 'timeout' | 'exited' | 'stopped' | 'not running' }
+
+const HEARTBEAT_MS = 2000
+const LONGEST_SILENCE_MS = 10_000
+/** A heartbeat that is later than this tells of a busy or sleeping engine, which has not read its messages either. */
+const LATE_HEARTBEAT_MS = 1000
+const STOP_TIMEOUT_MS = 2000
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 30_000
+
+/** Runs a script as a child process, starts it again when it ends or hangs, and matches answers to requests. */
+export class SupervisedChild<FromChild extends ChildMessage> {
+  readonly #settings: ChildSettings
+  readonly #owner: ChildOwner<FromChild>
+  readonly #clock: Pick<Clock, 'monotonic'>
+  readonly #pending = new Map<number, (answer: Answer<FromChild>) => void>()
+  #child: ChildProcess | undefined
+  /** Completes with how the child ended, after its last message. */
+  #exit: Promise<string> = Promise.resolve('')
+  #wanted = false
+  #stopping: Promise<void> | undefined
+  #hung = false
+  #heardAt = 0
+  #heartbeat: NodeJS.Timeout | undefined
+  #restart: NodeJS.Timeout | undefined
+  #pauseMs = FIRST_PAUSE_MS
+  #requests = 0
+  #restarts = 0
+
+  constructor(settings: ChildSettings, owner: ChildOwner<FromChild>) {
+    this.#settings = settings
+    this.#owner = owner
+    this.#clock = settings.clock ?? systemClock
+  }
+
+  get pid(): number | undefined {
+    return this.#child?.pid
+  }
+
+  /** Requests that wait for their answer. */
+  get pending(): number {
+    return this.#pending.size
+  }
+
+  /** How often it was started again after it ended by itself. */
+  get restarts(): number {
+    return this.#restarts
+  }
+
+  /** Does nothing while a child runs. During a stop, the next child starts when the old one is gone. */
+  start(): void {
+    this.#wanted = true
+    clearTimeout(this.#restart)
+    if (!this.#child) this.#launch()
+  }
+
+  /** Whether there was a child to stop. It is asked to end, and killed when it has not done so in time. */
+  async stop(): Promise<boolean> {
+    this.#wanted = false
+    clearTimeout(this.#restart)
+    const child = this.#child
+    if (!child) return false
+    this.#stopping ??= this.#end(child)
+    await this.#stopping
+    return true
+  }
+
+  /** Ends the child like a crash: it starts again. */
+  kill(): void {
+    this.#child?.kill('SIGKILL')
+  }
+
+  /** The child does its work: the next restart need not wait long. */
+  resetPause(): void {
+    this.#pauseMs = FIRST_PAUSE_MS
+  }
+
+  /** Lost when no child runs. */
+  send(message: object): void {
+    // A failure means that the channel has closed, which the exit tells.
+    if (this.#child?.connected) this.#child.send(message, () => {})
+  }
+
+  request(message: object, timeoutMs: number): Promise<Answer<FromChild>> {
+    if (!this.#child) return Promise.resolve({ outcome: 'not running' })
+    this.#requests += 1
+    const reqId = this.#requests
+    return new Promise((resolve) => {
+      const finish = (answer: Answer<FromChild>) => {
+        clearTimeout(timer)
+        this.#pending.delete(reqId)
+        resolve(answer)
+      }
+      const timer = setTimeout(() => finish({ outcome: 'timeout' }), timeoutMs)
+      this.#pending.set(reqId, finish)
+      this.send({ ...message, reqId })
+    })
+  }
+
+  #launch(): void {
+    const { env, execArgv = [], script } = this.#settings
+    const child = fork(script, {
+      env: { ...process.env, ...env },
+      execArgv,
+      serialization: 'advanced',
+      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    })
+    this.#child = child
+    this.#hung = false
+    this.#heardAt = this.#clock.monotonic()
+    child.on('message', (message) => {
+      if (child === this.#child) this.#receive(message as FromChild)
+    })
+    this.#exit = exitOf(child)
+    this.#exit.then((how) => this.#ended(child, how))
+    this.send(this.#owner.init())
+    this.#watch(child)
+  }
+
+  #watch(child: ChildProcess): void {
+    let expectedAt = this.#clock.monotonic() + HEARTBEAT_MS
+    this.#heartbeat = setInterval(() => {
+      const now = this.#clock.monotonic()
+      if (now - expectedAt > LATE_HEARTBEAT_MS) this.#heardAt = now
+      expectedAt = now + HEARTBEAT_MS
+      if (now - this.#heardAt > LONGEST_SILENCE_MS) {
+        this.#hung = true
+        child.kill('SIGKILL')
+      } else {
+        this.send({ t: 'diag' })
+      }
+    }, HEARTBEAT_MS)
+  }
+
+  #receive(message: FromChild): void {
+    this.#heardAt = this.#clock.monotonic()
+    if (message.reqId !== undefined) {
+      // Nobody waits any more for an answer that comes too late.
+      this.#pending.get(message.reqId)?.({ outcome: 'answer', message })
+    } else if (message.t === 'ready') {
+      this.#owner.ready?.()
+    } else if (message.t === 'log') {
+      const { level, msg } = message as ChildMessage as ChildMessage & { level: LogLevel; msg: string }
+      this.#owner.log(level, msg)
+    } else {
+      this.#owner.message(message)
+    }
+  }
+
+  #ended(child: ChildProcess, how: string): void {
+    if (child !== this.#child) return
+    this.#forget(this.#stopping ? 'stopped' : 'exited')
+    if (this.#stopping) return
+    this.#restart = setTimeout(() => {
+      this.#restarts += 1
+      this.#launch()
+    }, this.#pauseMs)
+    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
+    this.#owner.exited(this.#hung ? { reason: 'hung' } : { reason: 'exited', how })
+  }
+
+  async #end(child: ChildProcess): Promise<void> {
+    clearInterval(this.#heartbeat)
+    this.send({ t: 'stop' })
+    await within(STOP_TIMEOUT_MS, this.#exit, undefined)
+    if (child === this.#child) {
+      child.kill('SIGKILL')
+      this.#forget('stopped')
+    }
+    this.#stopping = undefined
+    if (this.#wanted) this.#launch()
+  }
+
+  #forget(outcome: 'exited' | 'stopped'): void {
+    this.#child = undefined
+    clearInterval(this.#heartbeat)
+    for (const finish of this.#pending.values()) finish({ outcome })
+  }
+}
+
+function exitOf(child: ChildProcess): Promise<string> {
+  return new Promise((resolve) => {
+    child.on('exit', (code, signal) => {
+      const end = () => resolve(signal ?? String(code))
+      if (child.connected) child.once('disconnect', end)
+      else end()
+    })
+    child.on('error', (error: NodeJS.ErrnoException) => {
+      if (child.pid === undefined) resolve(error.code ?? error.message)
+    })
+  })
+}
