@@ -1,0 +1,259 @@
+import type {
+  ActiveAlarm,
+  ConnectionState,
+  EngineCall,
+  EngineEvent,
+  EngineEvents,
+  EngineMethods,
+  FailureCode,
+  MethodName,
+  RequestOptions,
+  RpcReply,
+  RpcRequest,
+  SessionInfo,
+  Vqt,
+} from '@zelmora/plugin-api'
+import { UiStore } from './override-table.ts'
+import type { HistoryPoint } from './tag-history.ts'
+import { TagWatches } from './tag-watches.ts'
+import { type WindowClock, windowClock } from './window-clock.ts'
+
+export type { ScreenOverrides, UiStore } from './override-table.ts'
+export type { HistoryPoint } from './tag-history.ts'
+
+/** What a client runs on. */
+export interface EngineTransport {
+  send(request: RpcRequest): void
+  /** The frames of the engine in their order, and "disconnected" once the connection has closed. */
+  onMessage(receive: (frame: unknown) => void): void
+  close?(): void
+}
+
+export interface ClientEvents extends EngineEvents {
+  /** No answer will come any more, nor any event. */
+  disconnected: undefined
+}
+
+type Listener<Name extends keyof ClientEvents> = (data: ClientEvents[Name]) => void
+
+export class EngineError extends Error {
+  readonly code: FailureCode | 'disconnected'
+
+  constructor(code: EngineError['code'], message: string) {
+    super(message)
+    this.name = 'EngineError'
+    this.code = code
+  }
+}
+
+interface Waiting {
+  resolve(result: unknown): void
+  reject(error: EngineError): void
+}
+
+/** The engine tells every client the state of its connections once a second. */
+const SIGN_OF_LIFE_MS = 1000
+const SILENT_SIGNS = 5
+const SEEN_ACTIONS = 256
+
+/** These change what scripts may have changed on the screens. */
+const UI_RESNAPSHOT: ReadonlySet<MethodName> = new Set(['project.get', 'project.loadDirect'])
+
+/** The window's one connection to the engine: its requests, and the latest of what the engine tells. */
+export class EngineClient {
+  alarms: readonly ActiveAlarm[] = []
+  connections: readonly ConnectionState[] = []
+  /** `null` until it is known. */
+  session: SessionInfo | null = null
+  readonly ui = new UiStore()
+  /** The present value of every watched tag that has one. */
+  readonly values: ReadonlyMap<string, Vqt>
+
+  readonly #transport: EngineTransport
+  readonly #clock: WindowClock
+  readonly #tags: TagWatches
+  readonly #waiting = new Map<RpcReply['id'], Waiting>()
+  readonly #listeners = new Map<keyof ClientEvents, Set<(data: never) => void>>()
+  readonly #seenActions = new Set<string>()
+  #nextId = 1
+  #snapshot: Promise<void> | undefined
+  #state: 'alive' | 'silent' | 'disconnected' | 'closed' = 'alive'
+  #missedSigns = 0
+
+  constructor(transport: EngineTransport, clock: WindowClock = windowClock) {
+    this.#transport = transport
+    this.#clock = clock
+    this.#tags = new TagWatches(
+      {
+        subscribe: (names) => this.call('tags.subscribe', { names }),
+        unsubscribe: (names) => {
+          this.call('tags.unsubscribe', { names }, { background: true }).catch(() => {})
+        },
+      },
+      clock,
+    )
+    this.values = this.#tags.values
+    transport.onMessage((frame) => this.#receive(frame))
+    this.#watchForSilence()
+  }
+
+  /** Fails with an `EngineError` that carries the engine's code and message. */
+  readonly call = ((method, params, options) =>
+    this.#request(method, params as Record<string, unknown>, options)) as EngineCall
+
+  /** `listener` runs after the client has stored what the event tells. Answers what ends it. */
+  on<Name extends keyof ClientEvents>(event: Name, listener: Listener<Name>): () => void {
+    const listeners = this.#listeners.get(event) ?? new Set()
+    this.#listeners.set(event, listeners.add(listener))
+    return () => {
+      listeners.delete(listener)
+    }
+  }
+
+  /** Keeps the tag's value in `values`; `changed` runs at every new one. Answers what ends the watch. */
+  watch(tag: string, changed: () => void): () => void {
+    return this.#tags.watch(tag, changed)
+  }
+
+  /** A watched tag that has no value although this is true is unknown to the engine, or not for this session. */
+  answered(tag: string): boolean {
+    return this.#tags.answered(tag)
+  }
+
+  /**
+   * The latest points of a watched tag, the oldest first. They are kept from the first call on for as long as the tag
+   * is watched. The same list until there is a new point.
+   */
+  history(tag: string): readonly HistoryPoint[] {
+    return this.#tags.history(tag)
+  }
+
+  /** For a new project, which may have other tags under the watched names. */
+  resubscribe(): void {
+    void this.#tags.subscribeAgain()
+  }
+
+  /** Completes when the script overrides are those of the engine, or could not be read. */
+  refreshUi(): Promise<void> {
+    this.#snapshot ??= this.call('ui.snapshot', {}, { background: true })
+      .then((patch) => {
+        this.ui.apply(patch)
+      })
+      .catch(() => {})
+      .finally(() => {
+        this.#snapshot = undefined
+      })
+    return this.#snapshot
+  }
+
+  /** True the first time: a panel carries out each action of a script once. */
+  claimUiAction(id: string): boolean {
+    if (this.#seenActions.has(id)) return false
+    this.#seenActions.add(id)
+    if (this.#seenActions.size > SEEN_ACTIONS) {
+      const [oldest] = this.#seenActions
+      this.#seenActions.delete(oldest!)
+    }
+    return true
+  }
+
+  /** For good: another client has taken over. */
+  close(): void {
+    if (this.#state === 'closed') return
+    this.#disconnect()
+    this.#state = 'closed'
+    this.#transport.close?.()
+  }
+
+  #request<Name extends MethodName>(
+    method: Name,
+    params?: Record<string, unknown>,
+    options?: RequestOptions,
+  ): Promise<EngineMethods[Name]['result']> {
+    if (this.#state === 'disconnected' || this.#state === 'closed') return Promise.reject(disconnected())
+    const id = this.#nextId
+    this.#nextId += 1
+    const result = new Promise<unknown>((resolve, reject) => {
+      this.#waiting.set(id, { resolve, reject })
+      this.#transport.send({ id, method, ...(params && { params }), ...options })
+    })
+    if (UI_RESNAPSHOT.has(method)) {
+      result.then(
+        () => this.refreshUi(),
+        () => {},
+      )
+    }
+    return result as Promise<EngineMethods[Name]['result']>
+  }
+
+  #receive(frame: unknown): void {
+    if (this.#state === 'closed' || typeof frame !== 'object' || frame === null) return
+    if ('event' in frame && frame.event === 'disconnected') {
+      this.#disconnect()
+      return
+    }
+    this.#hearSignOfLife()
+    if ('event' in frame) this.#take(frame as EngineEvent)
+    else if ('id' in frame && !('method' in frame)) this.#settle(frame as RpcReply)
+  }
+
+  #take({ event, data }: EngineEvent): void {
+    if (event === 'tags') this.#tags.apply(data)
+    else if (event === 'alarms') this.alarms = data.active
+    else if (event === 'session') this.session = data
+    else if (event === 'connections') this.connections = data
+    else if (event === 'ui' && this.ui.apply(data) === 'gap') void this.refreshUi()
+    else if (event === 'uiAction') {
+      const [first] = this.#listeners.get(event) ?? []
+      if (this.claimUiAction(data.id)) first?.(data as never)
+      return
+    }
+    this.#tell(event, data)
+  }
+
+  #settle(reply: RpcReply): void {
+    const waiting = this.#waiting.get(reply.id)
+    this.#waiting.delete(reply.id)
+    if ('error' in reply) waiting?.reject(new EngineError(reply.error.code, reply.error.message))
+    else waiting?.resolve(reply.result)
+  }
+
+  #tell<Name extends keyof ClientEvents>(event: Name, data: ClientEvents[Name]): void {
+    for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(data as never)
+  }
+
+  #disconnect(): void {
+    if (this.#state === 'disconnected') return
+    this.#state = 'disconnected'
+    const waiting = [...this.#waiting.values()]
+    this.#waiting.clear()
+    for (const { reject } of waiting) reject(disconnected())
+    this.ui.forget()
+    this.#tags.distrust()
+    this.#tell('disconnected', undefined)
+  }
+
+  #hearSignOfLife(): void {
+    this.#missedSigns = 0
+    if (this.#state === 'alive') return
+    this.#state = 'alive'
+    this.resubscribe()
+  }
+
+  /** Counts ticks, not time: a window that was itself held up must not take that for the engine's silence. */
+  #watchForSilence(): void {
+    this.#clock.after(SIGN_OF_LIFE_MS, () => {
+      if (this.#state === 'closed') return
+      this.#missedSigns += 1
+      if (this.#missedSigns === SILENT_SIGNS && this.#state === 'alive') {
+        this.#state = 'silent'
+        this.#tags.distrust()
+      }
+      this.#watchForSilence()
+    })
+  }
+}
+
+function disconnected(): EngineError {
+  return new EngineError('disconnected', 'Connection to the engine closed')
+}

@@ -1,0 +1,156 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import { type HistoryPoint, TagHistory } from './tag-history.ts'
+import type { WindowClock } from './window-clock.ts'
+
+/** Requests for tags are collected this long and sent as one. */
+const BATCH_MS = 16
+/** A view that is rebuilt within this time, as at a change of screens, keeps its subscription. */
+const LINGER_MS = 2000
+
+const NO_POINTS: readonly HistoryPoint[] = []
+
+interface SubscribedTag {
+  watches: Set<{ changed: () => void }>
+  /** The engine has told what it knows of the tag, or refused to. */
+  answered: boolean
+  history?: TagHistory
+}
+
+interface TagRequests {
+  subscribe(names: string[]): Promise<Record<string, Vqt>>
+  unsubscribe(names: string[]): void
+}
+
+/** The tags that some view watches: each is subscribed once, and known only as long as it is. */
+export class TagWatches {
+  /** Only of subscribed tags, so every value here is the present one. */
+  readonly values = new Map<string, Vqt>()
+  readonly #tags = new Map<string, SubscribedTag>()
+  readonly #requests: TagRequests
+  readonly #clock: WindowClock
+  readonly #queue = new Set<string>()
+  /** When each tag lost its last watch, the earliest first. */
+  readonly #released = new Map<string, number>()
+  #unsubscribing = false
+
+  constructor(requests: TagRequests, clock: WindowClock) {
+    this.#requests = requests
+    this.#clock = clock
+  }
+
+  watch(name: string, changed: () => void): () => void {
+    const tag = this.#tags.get(name) ?? { watches: new Set(), answered: false }
+    this.#tags.set(name, tag)
+    this.#released.delete(name)
+    const watch = { changed }
+    tag.watches.add(watch)
+    if (tag.watches.size === 1) this.#enqueue(name)
+    return () => {
+      if (tag.watches.delete(watch) && tag.watches.size === 0) this.#release(name)
+    }
+  }
+
+  answered(name: string): boolean {
+    return this.#tags.get(name)?.answered ?? false
+  }
+
+  /** The first call for a tag starts its history, which ends with its subscription. */
+  history(name: string): readonly HistoryPoint[] {
+    const tag = this.#tags.get(name)
+    if (!tag) return NO_POINTS
+    if (!tag.history) {
+      tag.history = new TagHistory()
+      const value = this.values.get(name)
+      if (value) tag.history.add(value)
+    }
+    return tag.history.points()
+  }
+
+  apply(values: Record<string, Vqt>): void {
+    for (const [name, value] of Object.entries(values)) {
+      const tag = this.#tags.get(name)
+      if (tag) this.#set(name, tag, value)
+    }
+  }
+
+  async subscribeAgain(): Promise<void> {
+    const names = [...this.#tags].filter(([, { watches }]) => watches.size > 0).map(([name]) => name)
+    if (names.length > 0) await this.#subscribe(names)
+  }
+
+  /** The engine is silent: what it told last may no longer be true. */
+  distrust(): void {
+    const ts = Date.now()
+    for (const [name, tag] of this.#tags) {
+      const value = this.values.get(name)
+      if (value) this.#set(name, tag, { v: value.v, q: 'bad', ts, sub: 'CommFailure' })
+    }
+  }
+
+  #set(name: string, tag: SubscribedTag, value: Vqt): void {
+    this.values.set(name, value)
+    tag.history?.add(value)
+    for (const { changed } of tag.watches) changed()
+  }
+
+  #enqueue(name: string): void {
+    if (this.#queue.size === 0) {
+      this.#clock.after(BATCH_MS, () => {
+        const names = [...this.#queue]
+        this.#queue.clear()
+        void this.#subscribe(names)
+      })
+    }
+    this.#queue.add(name)
+  }
+
+  async #subscribe(names: string[]): Promise<void> {
+    // Refused, as without the right to view, or cut off: what was known before stays.
+    const known = await this.#requests.subscribe(names).catch(() => undefined)
+    for (const name of names) {
+      const tag = this.#tags.get(name)
+      if (!tag) continue
+      tag.answered = true
+      const value = known && Object.hasOwn(known, name) ? known[name] : undefined
+      if (value) {
+        this.#set(name, tag, value)
+        continue
+      }
+      // The running project does not have the tag, or it has no value yet.
+      if (known) this.values.delete(name)
+      for (const { changed } of tag.watches) changed()
+    }
+  }
+
+  #release(name: string): void {
+    this.#released.set(name, this.#clock.now())
+    this.#unsubscribeAfter(LINGER_MS)
+  }
+
+  /** Names released shortly after one another go out as one request. */
+  #unsubscribeAfter(ms: number): void {
+    if (this.#unsubscribing) return
+    this.#unsubscribing = true
+    this.#clock.after(ms + BATCH_MS, () => {
+      this.#unsubscribing = false
+      this.#unsubscribe()
+    })
+  }
+
+  #unsubscribe(): void {
+    const now = this.#clock.now()
+    const names: string[] = []
+    for (const [name, since] of this.#released) {
+      const left = since + LINGER_MS - now
+      if (left > 0) {
+        this.#unsubscribeAfter(left)
+        break
+      }
+      names.push(name)
+      this.#released.delete(name)
+      this.#tags.delete(name)
+      this.values.delete(name)
+    }
+    if (names.length > 0) this.#requests.unsubscribe(names)
+  }
+}
