@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { RpcRequest } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import { onTestFinished } from 'vitest'
 import { Engine } from '../src/engine.ts'
@@ -89,9 +90,7 @@ export class TestClient extends Client {
     this.#engine = engine
     this.session = engine.attach({
       station: 'panel',
-      send: (frame) => {
-        if ('event' in frame) this.take(frame)
-      },
+      send: (frame) => this.receive(frame),
     })
   }
 
@@ -100,7 +99,7 @@ export class TestClient extends Client {
     this.#engine.parts.sessions.signIn(this.session, { username, displayName: username })
   }
 
-  override call<Result = unknown>(method: string, params?: Record<string, unknown>): Promise<Result> {
-    return this.#engine.call(this.session, method, params) as Promise<Result>
+  protected override transmit(request: RpcRequest): void {
+    void this.#engine.handle(this.session, request)
   }
 }

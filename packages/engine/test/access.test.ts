@@ -60,7 +60,7 @@ test('whoever lacks the permission is refused, and nothing has changed', async (
     if (!needs) continue
     for (const [permission, client] of clients) {
       if (permission === needs) continue
-      await expect(client.call(method, params), `${method} with ${permission}`).rejects.toMatchObject({
+      await expect(client.request(method, params), `${method} with ${permission}`).rejects.toMatchObject({
         code: 'forbidden',
         message: `Permission "${needs}" required`,
       })
@@ -74,7 +74,7 @@ test('whoever holds the permission gets another answer', async () => {
     for (const permission of needs ? [needs] : ALL_PERMISSIONS) {
       const client = clientWith(permission)
       // Some are refused for another reason: a write needs the rights to its tag as well.
-      const refusal = await client.call(method, params).then(
+      const refusal = await client.request(method, params).then(
         () => '',
         (error: Error) => error.message,
       )

@@ -70,7 +70,7 @@ test('parameters of any shape are answered, with a code where they are refused',
       const spoiled = Object.fromEntries(
         fields.map((field) => [field, random(3) === 0 ? (params[field] ?? any()) : any()]),
       )
-      const answer = await client.call(method, spoiled).then(
+      const answer = await client.request(method, spoiled).then(
         () => 'ok',
         (error: { code?: unknown }) => error.code,
       )

@@ -1,10 +1,4 @@
-import type {
-  ConfirmRequestResult,
-  DeployResult,
-  SealIdentity,
-  Series,
-  StoredDeployment,
-} from '@zelmora/plugin-api'
+import type { TagValue } from '@zelmora/plugin-api'
 import { hashUsers, type ProjectDocument, packKit, sealPasswords } from '@zelmora/project-schema/test-support'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { argon2Hasher } from '../src/accounts/sign-in.ts'
@@ -39,9 +33,9 @@ let ada: WebSocketClient
 const connect = () => new WebSocketClient(`ws://127.0.0.1:${server.port}/?token=${server.token}`)
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 const signInAda = () => ada.call('auth.login', { username: 'ada', password: 'ada-secret' })
-const write = (name: string, value: unknown, more: object = {}) =>
+const write = (name: string, value: TagValue, more: object = {}) =>
   eva.call('tags.write', { name, value, ...more })
-const live = async (name: string) => (await eva.call<[{ v?: unknown }]>('tags.read', { names: [name] }))[0].v
+const live = async (name: string) => (await eva.call('tags.read', { names: [name] }))[0]?.v
 
 beforeAll(async () => {
   users = await hashUsers(
@@ -132,7 +126,7 @@ test.each([
 
 test('a confirmation serves one write, of the value that was confirmed, for half a minute', async () => {
   const confirmed = async (value: number) => {
-    const request = await eva.call<ConfirmRequestResult>('confirm.request', { name: 'Speed', value })
+    const request = await eva.call('confirm.request', { name: 'Speed', value })
     if (request.mode === 'none') throw new Error('no confirmation was asked for')
     return { name: 'Speed', value, confirm: { token: request.token, expectedOld: request.expectedOld } }
   }
@@ -169,7 +163,7 @@ test('an alarm sounds until it is acknowledged, and shelving keeps it quiet', as
   await eva.call('alarms.ack', { all: true })
   await write('Level', 40)
 
-  const history = await eva.call<{ event: string }[]>('alarms.history', { tag: 'Level' })
+  const history = await eva.call('alarms.history', { tag: 'Level' })
   const events = history.map(({ event }) => event).reverse()
   expect(events).toEqual(['ACTIVE', 'ACK', 'RTN', 'SHELVE', 'ACTIVE', 'UNSHELVE', 'ACK', 'RTN'])
 })
@@ -180,7 +174,7 @@ test('a trend shows what was written, at its time', async () => {
     clock.pass(1000)
     await write('Level', level)
   }
-  const [series] = await eva.call<Series[]>('hist.query', { tags: ['Level'], from, to: clock.now() })
+  const [series] = await eva.call('hist.query', { tags: ['Level'], from, to: clock.now() })
   expect(series).toMatchObject({ ts: [999, 1999, 2999].map((ms) => from + ms), v: [10, 30, 20] })
 })
 
@@ -219,7 +213,7 @@ test('a report tells of the hour, and the audit trail holds', async () => {
 })
 
 test('a kit brings site values and sealed passwords, and the release before it comes back', async () => {
-  const identity = await ada.call<SealIdentity>('station.identity')
+  const identity = await ada.call('station.identity')
   const secured = { ...opc, params: { ...opc.params, secretRef: 'opc' } }
   const packageBytes = packageOf(
     {
@@ -243,7 +237,7 @@ test('a kit brings site values and sealed passwords, and the release before it c
     kit: { stations: [{ site: 'A' }, { site: 'B' }], secrets: { ok: true, unlock: 'station' } },
   })
 
-  const deployed = await ada.call<DeployResult>('project.deploy', { data, station: 'B' })
+  const deployed = await ada.call('project.deploy', { data, station: 'B' })
   expect(deployed).toMatchObject({ signedOut: true, secrets: { refs: ['opc'], unlock: 'station' } })
   expect(engine.parts.state).toMatchObject({ running: { name: 'Small plant B' } })
   expect(station.devices.at(-1)).toMatchObject({
@@ -254,7 +248,7 @@ test('a kit brings site values and sealed passwords, and the release before it c
 
   await signInAda()
   expect(JSON.stringify(await ada.call('secrets.status'))).not.toContain('opc-secret')
-  const [current, before] = await ada.call<StoredDeployment[]>('project.deployments')
+  const [current, before] = await ada.call('project.deployments')
   expect([current, before]).toMatchObject([
     { file: deployed.file, current: true },
     { name: 'Small plant', lastKnownGood: true },

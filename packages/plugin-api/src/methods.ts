@@ -1,7 +1,17 @@
-import type { Project, ProjectProblem, RecipeType, ReportDef, Role } from '@zelmora/project-schema'
+import type {
+  AlarmClass,
+  AlarmNotify,
+  Connection,
+  Project,
+  ProjectProblem,
+  RecipeType,
+  ReportDef,
+  Role,
+  VarValues,
+} from '@zelmora/project-schema'
 import type { StationUser } from './accounts.ts'
-import type { ActiveAlarm, AlarmEvent, AlarmKpis, NotifyResult } from './alarms.ts'
-import type { AuditCheck, AuditRow } from './audit.ts'
+import type { ActiveAlarm, AlarmEvent, AlarmHistoryFilter, AlarmKpis, NotifyResult } from './alarms.ts'
+import type { AuditCheck, AuditQuery, AuditRow } from './audit.ts'
 import type { BrowseNode, ConnectionProblem, ConnectionState, ConnectionTestResult } from './connections.ts'
 import type { DatabaseState, DbQueryResult, DbTestResult, TableRowsResult } from './databases.ts'
 import type {
@@ -16,112 +26,249 @@ import type { Series } from './history.ts'
 import type { SealIdentity, SecretsStatus } from './keys.ts'
 import type { CompareResult, RecipeLoadResult, RecipeRecord } from './recipes.ts'
 import type { ReportOutput } from './reports.ts'
+import type { RpcRequest } from './rpc.ts'
 import type { ScriptRunResult, ScriptStats, ScriptTestResult, UiList, UiPatch } from './scripts.ts'
 import type { SessionInfo } from './session.ts'
 import type { EngineInfo, LogEntry, SelfTest } from './station.ts'
-import type { Vqt } from './values.ts'
-import type { ConfirmRequestResult, HoldResult, OpenHold, PulseResult, TagView } from './writes.ts'
+import type { TagValue, Vqt } from './values.ts'
+import type {
+  ConfirmRequestResult,
+  HoldResult,
+  OpenHold,
+  PulseResult,
+  ReleaseReason,
+  TagView,
+} from './writes.ts'
 
-/** What each method of the engine answers. */
-export interface MethodResults {
-  'session.info': SessionInfo
+type NoParams = Record<string, never>
+
+/** A widget on a screen. */
+interface WidgetAddress {
+  screenId: string
+  elementId: string
+}
+
+/** What every method that writes a tag takes. */
+interface WriteParams extends Partial<WidgetAddress> {
+  name: string
+  /** As `confirm.request` handed them out. */
+  confirm?: { token: string; expectedOld: TagValue } | undefined
+  /** Ties the audit rows of one action together. */
+  cid?: string | undefined
+}
+
+/** A package or a deploy kit. */
+interface PackageFile {
+  /** Base64. */
+  data: string
+  /** The passwords file that came with a kit. */
+  secrets?: string | undefined
+}
+
+interface RecipeName {
+  typeId: string
+  name: string
+}
+
+/**
+ * What each method of the engine takes and answers. The types bind its clients; the engine checks what arrives, which
+ * may come from anywhere.
+ */
+export interface EngineMethods {
+  'session.info': { params: NoParams; result: SessionInfo }
   /** The engine's clock, milliseconds since 1970. */
-  'session.ping': number
-  'auth.login': SessionInfo
-  'auth.loginWithPin': SessionInfo
-  'auth.logout': SessionInfo
-  'users.list': StationUser[]
-  'users.roles': Role[]
+  'session.ping': { params: NoParams; result: number }
+  'auth.login': { params: { username: string; password: string }; result: SessionInfo }
+  'auth.loginWithPin': { params: { username: string; pin: string }; result: SessionInfo }
+  'auth.logout': { params: NoParams; result: SessionInfo }
+  'users.list': { params: NoParams; result: StationUser[] }
+  'users.roles': { params: NoParams; result: Role[] }
 
-  'engine.info': EngineInfo
+  'engine.info': { params: NoParams; result: EngineInfo }
   /** `last` is the number of the newest entry; sent as `after`, it brings those that came since. */
-  'syslog.list': { entries: LogEntry[]; last: number }
-  'station.selfTest': SelfTest
-  'station.identity': SealIdentity
+  'syslog.list': { params: { after?: number | undefined }; result: { entries: LogEntry[]; last: number } }
+  'station.selfTest': { params: NoParams; result: SelfTest }
+  'station.identity': { params: NoParams; result: SealIdentity }
 
   /** As much of it as the session may see. */
-  'project.get': Project | null
-  'project.info': ProjectSummary | null
-  'site.info': SiteInfo
-  'site.reload': SiteInfo
-  'project.inspect': Inspect
-  'project.deploy': DeployResult
+  'project.get': { params: NoParams; result: Project | null }
+  'project.info': { params: NoParams; result: ProjectSummary | null }
+  'site.info': { params: NoParams; result: SiteInfo }
+  'site.reload': { params: NoParams; result: SiteInfo }
+  'project.inspect': { params: PackageFile; result: Inspect }
+  'project.deploy': {
+    params: PackageFile & {
+      comment?: string | undefined
+      /** Names the station in a kit, by its site file or by its label. */
+      station?: string | undefined
+      unlockCode?: string | undefined
+    }
+    result: DeployResult
+  }
   /** The newest first. */
-  'project.deployments': StoredDeployment[]
-  'project.rollback': RollbackResult
-  'project.loadDirect': { problems: ProjectProblem[] }
+  'project.deployments': { params: NoParams; result: StoredDeployment[] }
+  'project.rollback': { params: { file: string }; result: RollbackResult }
+  'project.loadDirect': { params: { project: unknown }; result: { problems: ProjectProblem[] } }
 
-  'tags.list': TagView[]
+  'tags.list': { params: NoParams; result: TagView[] }
   /** The tags that have a value, by name. */
-  'tags.subscribe': Record<string, Vqt>
-  'tags.unsubscribe': true
+  'tags.subscribe': { params: { names: readonly string[] }; result: Record<string, Vqt> }
+  'tags.unsubscribe': { params: { names: readonly string[] }; result: true }
   /** The name alone for a tag without a value. */
-  'tags.read': ({ name: string } & Partial<Vqt>)[]
-  'tags.write': true
-  'confirm.request': ConfirmRequestResult
-  'tags.hold': HoldResult
-  'tags.pulse': PulseResult
+  'tags.read': { params: { names: readonly string[] }; result: ({ name: string } & Partial<Vqt>)[] }
+  'tags.write': {
+    params: WriteParams & {
+      value: TagValue
+      /** Absent: a widget writes. */
+      source?: 'alarm' | undefined
+      comment?: string | undefined
+    }
+    result: true
+  }
+  'confirm.request': {
+    params: { name: string; value: TagValue } & Partial<WidgetAddress>
+    result: ConfirmRequestResult
+  }
+  'tags.hold': { params: WriteParams; result: HoldResult }
+  'tags.pulse': {
+    params: WriteParams & {
+      /** Used when the widget gives no length of its own. */
+      ms?: number | undefined
+    }
+    result: PulseResult
+  }
   /** How many holds ended. */
-  'tags.release': { released: number }
-  'tags.releaseAll': { released: number }
-  'tags.holds': OpenHold[]
+  'tags.release': { params: { holdId: string } | { name: string }; result: { released: number } }
+  'tags.releaseAll': {
+    params: { reason?: Extract<ReleaseReason, 'screen' | 'blur' | 'hidden' | 'unmount'> | undefined }
+    result: { released: number }
+  }
+  'tags.holds': { params: NoParams; result: OpenHold[] }
 
-  'alarms.active': readonly ActiveAlarm[]
+  'alarms.active': { params: NoParams; result: readonly ActiveAlarm[] }
   /** The keys that were acknowledged. */
-  'alarms.ack': string[]
-  'alarms.shelve': true
-  'alarms.unshelve': true
-  'alarms.setOutOfService': true
+  'alarms.ack': {
+    params: ({ all: true } | { keys: readonly string[] }) & { comment?: string | undefined }
+    result: string[]
+  }
+  'alarms.shelve': {
+    params: { key: string; minutes: number | string; reason?: string | undefined }
+    result: true
+  }
+  'alarms.unshelve': { params: { key: string }; result: true }
+  'alarms.setOutOfService': {
+    params: { key: string; oos: boolean; comment?: string | undefined }
+    result: true
+  }
   /** The newest first. */
-  'alarms.history': AlarmEvent[]
-  'alarms.kpis': AlarmKpis
-  'alarms.notifyTest': NotifyResult
+  'alarms.history': { params: AlarmHistoryFilter; result: AlarmEvent[] }
+  'alarms.kpis': { params: NoParams; result: AlarmKpis }
+  'alarms.notifyTest': {
+    params: {
+      classId: string
+      /** Settings that are not saved yet take the place of the saved ones. */
+      class?: Pick<AlarmClass, 'id' | 'name' | 'priority' | 'notify'> | undefined
+      notify?: AlarmNotify | undefined
+      message?: string | undefined
+    }
+    result: NotifyResult
+  }
   /** In the order of the tags asked for. */
-  'hist.query': Series[]
+  'hist.query': {
+    params: {
+      tags: readonly string[]
+      /** Milliseconds since 1970. */
+      from: number
+      to: number
+      maxPoints?: number | undefined
+    }
+    result: Series[]
+  }
   /** The newest first. */
-  'audit.query': AuditRow[]
-  'audit.verify': AuditCheck
+  'audit.query': { params: AuditQuery; result: AuditRow[] }
+  'audit.verify': { params: NoParams; result: AuditCheck }
 
-  'recipes.types': readonly RecipeType[]
-  'recipes.list': RecipeRecord[]
+  'recipes.types': { params: NoParams; result: readonly RecipeType[] }
+  'recipes.list': { params: { typeId: string }; result: RecipeRecord[] }
   /** The newest first. */
-  'recipes.versions': RecipeRecord[]
-  'recipes.save': RecipeRecord
+  'recipes.versions': { params: RecipeName; result: RecipeRecord[] }
+  'recipes.save': { params: RecipeName & { values: Record<string, number> }; result: RecipeRecord }
   /** `null`: a database that does not find the record again. */
-  'recipes.teachIn': RecipeRecord | null
-  'recipes.duplicate': RecipeRecord
-  'recipes.rename': RecipeRecord | null
-  'recipes.compare': CompareResult
-  'recipes.delete': null
-  'recipes.load': RecipeLoadResult
-  'recipes.exportCsv': string
+  'recipes.teachIn': { params: RecipeName; result: RecipeRecord | null }
+  'recipes.duplicate': { params: RecipeName & { newName: string }; result: RecipeRecord }
+  'recipes.rename': { params: RecipeName & { newName: string }; result: RecipeRecord | null }
+  'recipes.compare': { params: RecipeName; result: CompareResult }
+  'recipes.delete': { params: RecipeName; result: null }
+  'recipes.load': { params: RecipeName & { readbackDelayMs?: number | undefined }; result: RecipeLoadResult }
+  'recipes.exportCsv': { params: { typeId: string }; result: string }
   /** How many records were saved. */
-  'recipes.importCsv': number
-  'reports.list': ReportDef[]
-  'reports.run': ReportOutput
+  'recipes.importCsv': { params: { typeId: string; csv: string }; result: number }
+  'reports.list': { params: NoParams; result: ReportDef[] }
+  'reports.run': { params: { reportId: string }; result: ReportOutput }
 
-  'connections.status': ConnectionState[]
-  'connections.test': ConnectionTestResult
-  'connections.browse': BrowseNode[]
-  'connections.restart': true
-  'connections.problems': ConnectionProblem[]
-  'secrets.status': SecretsStatus
-  'secrets.set': true
-  'databases.status': DatabaseState[]
-  'databases.test': DbTestResult
-  'databases.restart': true
+  'connections.status': { params: NoParams; result: ConnectionState[] }
+  'connections.test': {
+    params: {
+      /** Need not be saved yet. */
+      connection: Connection
+      vars?: VarValues | undefined
+      timeoutMs?: number | undefined
+    }
+    result: ConnectionTestResult
+  }
+  'connections.browse': {
+    params: {
+      connectionId: string
+      /** Empty: the root. */
+      nodeId: string
+    }
+    result: BrowseNode[]
+  }
+  'connections.restart': { params: { connectionId: string }; result: true }
+  'connections.problems': { params: NoParams; result: ConnectionProblem[] }
+  'secrets.status': { params: NoParams; result: SecretsStatus }
+  'secrets.set': { params: { ref: string; value: string }; result: true }
+  'databases.status': { params: NoParams; result: DatabaseState[] }
+  'databases.test': { params: { databaseId: string }; result: DbTestResult }
+  'databases.restart': { params: { databaseId: string }; result: true }
   /** How many rows were deleted. */
-  'databases.discardQueue': { rows: number }
-  'databases.runQuery': DbQueryResult
-  'db.tableRows': TableRowsResult
+  'databases.discardQueue': { params: { loggerId: string }; result: { rows: number } }
+  'databases.runQuery': {
+    params: { queryId: string; params?: Record<string, unknown> | undefined }
+    result: DbQueryResult
+  }
+  'db.tableRows': { params: WidgetAddress; result: TableRowsResult }
 
   /** `cid` ties the audit rows of the run together. */
-  'scripts.run': ScriptRunResult & { cid: string }
-  'scripts.test': ScriptTestResult
+  'scripts.run': { params: { scriptId: string }; result: ScriptRunResult & { cid: string } }
+  'scripts.test': { params: { code: string; timeoutMs?: number | undefined }; result: ScriptTestResult }
   /** By script id. */
-  'scripts.stats': Record<string, ScriptStats>
-  'ui.snapshot': UiPatch
-  'ui.list': UiList
+  'scripts.stats': { params: NoParams; result: Record<string, ScriptStats> }
+  'ui.snapshot': { params: NoParams; result: UiPatch }
+  'ui.list': { params: NoParams; result: UiList }
   /** How many overrides were removed. */
-  'ui.reset': { cleared: number }
+  'ui.reset': {
+    params: {
+      /** Absent: the overrides of every screen; the others narrow it down. */
+      screenId?: string | undefined
+      elementId?: string | undefined
+      key?: string | undefined
+    }
+    result: { cleared: number }
+  }
 }
+
+export type MethodName = keyof EngineMethods
+
+/** Asks the engine. A refusal is thrown as an error with a `code`, one of `FailureCode`. */
+export type EngineCall = <Name extends MethodName>(
+  method: Name,
+  ...request: RequestArguments<EngineMethods[Name]['params']>
+) => Promise<EngineMethods[Name]['result']>
+
+/** The parameters may be left out where none is required. */
+export type RequestArguments<Params> = NoParams extends Params
+  ? [params?: Params, options?: RequestOptions]
+  : [params: Params, options?: RequestOptions]
+
+export type RequestOptions = Pick<RpcRequest, 'background'>

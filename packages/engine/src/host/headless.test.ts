@@ -46,7 +46,7 @@ function startStation(...args: string[]) {
 test('a first start serves the demo with fresh accounts, a second one resumes it', async () => {
   const first = startStation()
   const client = new WebSocketClient(await first.address)
-  const password = /^ {2}operator +(\S+)$/m.exec(first.lines.join('\n'))?.[1]
+  const password = /^ {2}operator +(\S+)$/m.exec(first.lines.join('\n'))?.[1] ?? ''
   const level = { name: 'Control.StartLevel', value: 55 }
 
   expect(await client.call('project.get')).toMatchObject({ id: 'demo-pump-station' })

@@ -31,7 +31,7 @@ describe('an empty station', () => {
       { user: 'first-use (panel)', target: 'Plant', comment: `trust on first use; ${'x'.repeat(200)}…` },
     ])
     for (const method of ['project.inspect', 'project.deploy']) {
-      await expect(first.call(method, { data })).rejects.toMatchObject({
+      await expect(first.request(method, { data })).rejects.toMatchObject({
         code: 'forbidden',
         message: 'Permission "engineer" required',
       })

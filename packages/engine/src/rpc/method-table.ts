@@ -1,4 +1,4 @@
-import type { MethodResults } from '@zelmora/plugin-api'
+import type { EngineMethods, MethodName } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
 import type { Session } from '../sessions/session.ts'
 import type { Params } from './params.ts'
@@ -11,7 +11,7 @@ export interface Method<Result = unknown> {
 }
 
 /** The methods of one area, each with the answer that clients expect of it. */
-export type Methods = { [Name in keyof MethodResults]?: Method<MethodResults[Name]> }
+export type Methods = { [Name in MethodName]?: Method<EngineMethods[Name]['result']> }
 
 /** Every method that a client can call, by name. */
 export class MethodTable {
