@@ -1,0 +1,88 @@
+import type { AlarmClass, ParamValue, Project, Screen } from '@zelmora/project-schema'
+import { type ComponentType, createContext } from 'react'
+
+/** What widgets share with the screen that draws them, without depending on its code. */
+
+export interface EmbeddedScreen {
+  project: Project
+  screen: Screen
+  mode: 'live' | 'design'
+  params?: Readonly<Record<string, ParamValue>> | undefined
+  vars?: Readonly<Record<string, ParamValue>> | undefined
+  /** The screen stands inside an element of another one, which answers what scripts ask of the window. */
+  embedded: true
+}
+
+/** The screen view puts itself in when it loads, so that a widget can draw a whole screen. */
+export const screenEmbed: { View: ComponentType<EmbeddedScreen> | undefined } = { View: undefined }
+
+/** The layer above the elements of the screen around a widget. */
+export const ScreenOverlay = createContext<HTMLElement | null>(null)
+
+interface AlarmShapeProps {
+  shape: AlarmClass['shape'] | undefined
+  color: string
+  priority: number
+  size?: number
+}
+
+const DARK_DIGIT = '#1b1d21'
+
+/** The symbol of an alarm: colour, shape and number each tell its class. */
+export function AlarmShape({ shape, color, priority, size = 18 }: AlarmShapeProps) {
+  const unit = size / 18
+  const dark = priority === 3 || (shape === 'square' && color.toLowerCase() === '#ffc53d')
+  return (
+    <svg className="hmi-alarm-shape" width={size} height={size} viewBox={`0 0 ${size} ${size}`} aria-hidden>
+      <path d={outline(shape, size)} fill={color} stroke="rgb(0 0 0 / 35%)" strokeWidth={0.8 * unit} />
+      <text
+        x={size / 2}
+        y={size / 2 + (shape === 'triangle' ? 4 : 3.6) * unit}
+        textAnchor="middle"
+        fontSize={0.52 * size}
+        fontWeight={800}
+        fontFamily="Inter Variable, sans-serif"
+        fill={dark ? DARK_DIGIT : '#ffffff'}
+      >
+        {priority}
+      </text>
+    </svg>
+  )
+}
+
+function outline(shape: AlarmShapeProps['shape'], size: number): string {
+  const half = size / 2
+  const unit = size / 18
+  const far = size - unit
+  switch (shape) {
+    case 'diamond':
+      return polygon([half, unit], [far, half], [half, far], [unit, half])
+    case 'triangle':
+      return polygon([half, 1.5 * unit], [far, size - 2 * unit], [unit, size - 2 * unit])
+    case 'square':
+      return polygon(
+        [2 * unit, 2 * unit],
+        [size - 2 * unit, 2 * unit],
+        [size - 2 * unit, size - 2 * unit],
+        [2 * unit, size - 2 * unit],
+      )
+    case 'hexagon':
+      return polygon(
+        [0.27 * size, 2 * unit],
+        [0.73 * size, 2 * unit],
+        [far, half],
+        [0.73 * size, size - 2 * unit],
+        [0.27 * size, size - 2 * unit],
+        [unit, half],
+      )
+    default: {
+      const radius = half - 1.5 * unit
+      const arc = `a${radius} ${radius} 0 1 0`
+      return `M${half - radius} ${half}${arc} ${2 * radius} 0${arc} ${-2 * radius} 0z`
+    }
+  }
+}
+
+function polygon(...points: [x: number, y: number][]): string {
+  return `M${points.map((point) => point.join(' ')).join('L')}z`
+}
