@@ -1,0 +1,205 @@
+import type { Quality, Vqt } from '@zelmora/plugin-api'
+import { clamp, roundHalfUp, type Tag } from '@zelmora/project-schema'
+
+/** How process values are shown, read back from typed text, and marked when they cannot be trusted. */
+
+export const MAX_DECIMALS = 20
+export const NO_VALUE = '– – –'
+
+const FORMATS_MAX = 256
+/** By "<locale>|<decimals>": making one takes far longer than using it. */
+const numberFormats = new Map<string, Intl.NumberFormat>()
+
+export interface FormatOptions {
+  /** Replaces the tag's units, also by none. */
+  units?: unknown
+  onText?: string | undefined
+  offText?: string | undefined
+}
+
+export function fmtValue(
+  vqt: Pick<Vqt, 'v'> | undefined,
+  tag?: Pick<Tag, 'decimals' | 'units'>,
+  decimals?: number,
+  valueFormat?: string,
+  locale = 'en-US',
+  options: FormatOptions = {},
+): string {
+  const value = vqt?.v
+  if (value === undefined || value === null) return NO_VALUE
+  if (typeof value === 'boolean') {
+    return value ? options.onText?.trim() || 'ON' : options.offText?.trim() || 'OFF'
+  }
+  if (typeof value !== 'number') return value
+  const text =
+    formattedBy(valueFormat, value, locale) ??
+    formatNumber(locale, value, { decimals: clampDecimals(decimals) ?? clampDecimals(tag?.decimals) ?? 1 })
+  const units = 'units' in options ? options.units : tag?.units
+  return withUnits(text, typeof units === 'string' ? units.trim() : '')
+}
+
+/** By a format such as "%.2f", "0.00" or "000"; `undefined` when it says nothing about numbers. */
+function formattedBy(format: string | undefined, value: number, locale: string): string | undefined {
+  if (!format) return undefined
+  const digits = /%\.(\d+)f/.exec(format)?.[1]
+  const decimals = digits === undefined ? /\.(\d+)/.exec(format)?.[1]?.length : Number(digits)
+  if (decimals !== undefined) return formatNumber(locale, value, { decimals })
+  return /^0+$/.test(format) ? String(roundHalfUp(value)) : undefined
+}
+
+/** Without decimals: as many as the number needs, up to three. */
+export function formatNumber(
+  locale: string | undefined,
+  value: number,
+  { decimals }: { decimals?: number | undefined } = {},
+): string {
+  const digits = clampDecimals(decimals)
+  const format = numberFormat(safeLocale(locale), digits)
+  // As a text the exact binary value is rounded: 1.005 lies just below the half and becomes 1.00, never 1.01.
+  const isPlain = digits !== undefined && Math.abs(value) < 1e21
+  return format.format(isPlain ? exactDecimals(value, digits) : value)
+}
+
+function exactDecimals(value: number, digits: number): Intl.StringNumericLiteral {
+  const text = value.toFixed(digits) as Intl.StringNumericLiteral
+  return Object.is(value, -0) ? (`-${text}` as Intl.StringNumericLiteral) : text
+}
+
+/** `locale` is canonical. */
+export function numberFormat(locale: string, decimals: number | undefined): Intl.NumberFormat {
+  const key = `${locale}|${decimals ?? ''}`
+  let format = numberFormats.get(key)
+  if (!format) {
+    if (numberFormats.size > FORMATS_MAX) numberFormats.clear()
+    format = new Intl.NumberFormat(
+      locale,
+      decimals === undefined ? {} : { minimumFractionDigits: decimals, maximumFractionDigits: decimals },
+    )
+    numberFormats.set(key, format)
+  }
+  return format
+}
+
+export function clampDecimals(decimals: unknown): number | undefined {
+  if (typeof decimals !== 'number' || !Number.isFinite(decimals)) return undefined
+  return clamp(roundHalfUp(decimals), 0, MAX_DECIMALS)
+}
+
+const canonicalLocales = new Map<string, string | undefined>()
+
+export function safeLocale(locale: unknown, fallback = 'en'): string {
+  const tag = typeof locale === 'string' ? locale.trim() : ''
+  if (!canonicalLocales.has(tag)) {
+    if (canonicalLocales.size > FORMATS_MAX) canonicalLocales.clear()
+    canonicalLocales.set(tag, canonicalLocale(tag))
+  }
+  return canonicalLocales.get(tag) ?? fallback
+}
+
+function canonicalLocale(tag: string): string | undefined {
+  try {
+    return tag === '' ? undefined : Intl.getCanonicalLocales(tag)[0]
+  } catch {
+    return undefined
+  }
+}
+
+export function withUnits(text: string, units: string): string {
+  return units === '' || text.endsWith(` ${units}`) ? text : `${text} ${units}`
+}
+
+/** The number that was typed in the locale's notation; `undefined` when it could be read in two ways or in none. */
+export function parseFormattedNumber(raw: string, locale = 'en-US'): number | undefined {
+  const text = raw.trim()
+  if (text === '') return undefined
+  const known = canonicalLocale(locale.trim())
+  if (!known) return finite(text)
+  // Some languages group from 10,000 on only, so a small number would not show the separator.
+  const group = separator(known, 'group', 1_000_000)
+  const decimal = separator(known, 'decimal', 1.1)
+
+  const hasGroups = group !== '' && text.includes(group)
+  const plain = hasGroups ? undefined : finite(text)
+  if (plain !== undefined) return plain
+
+  const point = decimal === '' ? -1 : text.lastIndexOf(decimal)
+  const whole = point < 0 ? text : text.slice(0, point)
+  const fraction = point < 0 ? '' : text.slice(point + decimal.length)
+  if (!/^\d*$/.test(fraction)) return undefined
+  if (hasGroups && !groupedInteger(whole, group)) return undefined
+  const digits = hasGroups ? whole.replaceAll(group, '') : whole
+  return finite(fraction === '' ? digits : `${digits}.${fraction}`)
+}
+
+function separator(locale: string, type: 'group' | 'decimal', sample: number): string {
+  const parts = numberFormat(locale, undefined).formatToParts(sample)
+  return parts.find((part) => part.type === type)?.value ?? ''
+}
+
+function finite(text: string): number | undefined {
+  const value = Number(text)
+  return Number.isFinite(value) ? value : undefined
+}
+
+/** One to three digits, then groups of exactly three. */
+export function groupedInteger(text: string, group: string): boolean {
+  if (group === '' || !text.includes(group)) return false
+  const [first, ...others] = text.replace(/^[+-]/, '').split(group)
+  return /^\d{1,3}$/.test(first!) && others.every((digits) => /^\d{3}$/.test(digits))
+}
+
+export function qualityOf(vqt: Vqt | undefined): Quality {
+  return vqt?.q ?? 'uncertain'
+}
+
+export function num(vqt: Pick<Vqt, 'v'> | undefined): number | undefined {
+  if (typeof vqt?.v === 'boolean') return vqt.v ? 1 : 0
+  return typeof vqt?.v === 'number' ? vqt.v : undefined
+}
+
+/** Whether a condition holds: a bad value proves nothing. */
+export function truthy(vqt: Pick<Vqt, 'v' | 'q'> | undefined): boolean {
+  return valueOn(vqt) && vqt?.q !== 'bad'
+}
+
+export function valueOn(vqt: Pick<Vqt, 'v'> | undefined): boolean {
+  return Boolean(vqt?.v)
+}
+
+export function boolOn(value: unknown): boolean {
+  return value === true || value === 1
+}
+
+export type QualityMark = '?' | 'BAD' | 'COMM'
+
+export interface MarkedQuality {
+  mark: QualityMark
+  /** The status detail. */
+  title?: string | undefined
+}
+
+const RANK: Record<QualityMark, number> = { '?': 1, BAD: 2, COMM: 3 }
+/** Bindings that show no value. */
+export const NOT_VALUE: readonly string[] = ['visible', 'enabled']
+
+export function qualityMark(vqt: Pick<Vqt, 'q' | 'sub'> | undefined): QualityMark | undefined {
+  if (!vqt || vqt.q === 'good') return undefined
+  if (vqt.q === 'uncertain') return '?'
+  return vqt.sub === 'CommFailure' ? 'COMM' : 'BAD'
+}
+
+export function elementQualityMark(
+  bindings: Readonly<Record<string, Vqt | undefined>>,
+): MarkedQuality | undefined {
+  return worstMark(Object.keys(bindings).map((key) => (NOT_VALUE.includes(key) ? undefined : bindings[key])))
+}
+
+/** The first of equally bad ones. */
+export function worstMark(values: Iterable<Pick<Vqt, 'q' | 'sub'> | undefined>): MarkedQuality | undefined {
+  let worst: MarkedQuality | undefined
+  for (const vqt of values) {
+    const mark = qualityMark(vqt)
+    if (mark && (!worst || RANK[mark] > RANK[worst.mark])) worst = { mark, title: vqt?.sub }
+  }
+  return worst
+}
