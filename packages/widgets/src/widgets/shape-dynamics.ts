@@ -1,0 +1,26 @@
+import type { ResolvedElement } from '@zelmora/project-schema'
+import { effectiveStyle, SHAPE_PAINT } from '../paint/element-paint.ts'
+import { solidPaint } from '../paint/text-style.ts'
+
+export const SELF_PAINTED_SHAPES: readonly string[] = Object.keys(SHAPE_PAINT)
+
+/** Whether the widget draws its own fill and outline, so that its box has neither. */
+export function isSelfPaintedShape(type: string, props: Readonly<Record<string, unknown>>): boolean {
+  return type === 'core.shape' ? props.kind === 'ellipse' : SELF_PAINTED_SHAPES.includes(type)
+}
+
+/** The element as it is drawn: the animated colours of a shape take the place of its paints. */
+export function withShapeDynamics(
+  element: ResolvedElement,
+  { fill, stroke }: { fill?: string | undefined; stroke?: string | undefined },
+): ResolvedElement {
+  if (element.type !== 'core.shape' || (!fill && !stroke)) return element
+  return {
+    ...element,
+    style: {
+      ...effectiveStyle(element),
+      ...(fill && { fills: [solidPaint(fill)] }),
+      ...(stroke && { strokes: [solidPaint(stroke)] }),
+    },
+  }
+}
