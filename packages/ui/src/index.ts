@@ -1,1 +1,13 @@
-export {}
+/** The plain controls that screens, pages and console share. Their look is in `styles`. */
+
+export * from './buttons.tsx'
+export { classes } from './classes.ts'
+export * from './confirm-dialog.tsx'
+export * from './dialog.tsx'
+export * from './fields.tsx'
+export * from './logo-mark.tsx'
+export * from './number-entry.ts'
+export * from './number-input.tsx'
+export * from './theme.ts'
+export * from './toast-store.ts'
+export * from './toaster.tsx'

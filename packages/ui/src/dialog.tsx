@@ -1,0 +1,81 @@
+import X from 'lucide-react/icons/x'
+import { Dialog as RadixDialog } from 'radix-ui'
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { classes } from './classes.ts'
+
+export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
+  open: boolean
+  onOpenChange(open: boolean): void
+  title: ReactNode
+  description?: ReactNode
+  footer?: ReactNode
+  wide?: boolean | undefined
+}
+
+/** What lies outside a dialog and may be used while it is open. */
+const BESIDE = '.zm-toasts, [data-osk-panel]'
+/** Fields in which Escape has a meaning of its own. */
+const OWN_ESCAPE = '[data-own-escape]'
+
+export function Dialog({
+  open,
+  onOpenChange,
+  title,
+  description,
+  children,
+  footer,
+  wide,
+  className,
+  ...rest
+}: DialogProps) {
+  const content = useRef<HTMLDivElement>(null)
+  const opener = useRef<Element>(null)
+  useLayoutEffect(() => {
+    if (!open) return
+    const focused = document.activeElement
+    opener.current = focused === document.body ? null : focused
+  }, [open])
+
+  const returnFocus = (event: Event) => {
+    const back = opener.current
+    opener.current = null
+    const focused = document.activeElement
+    const lost = !focused || focused === document.body || content.current?.contains(focused)
+    if (!lost || !(back instanceof HTMLElement) || !back.isConnected) return
+    event.preventDefault()
+    back.focus()
+  }
+
+  return (
+    <RadixDialog.Root open={open} onOpenChange={onOpenChange}>
+      <RadixDialog.Portal>
+        <RadixDialog.Overlay className="zm-scrim">
+          <RadixDialog.Content
+            ref={content}
+            className={classes('zm-dialog', wide && 'wide', className)}
+            {...(!description && { 'aria-describedby': undefined })}
+            onCloseAutoFocus={returnFocus}
+            onEscapeKeyDown={(event) => {
+              if ((event.target as Element).closest(OWN_ESCAPE)) event.preventDefault()
+            }}
+            onInteractOutside={(event) => {
+              if ((event.target as Element).closest(BESIDE)) event.preventDefault()
+            }}
+            {...rest}
+          >
+            <header>
+              <RadixDialog.Title>{title}</RadixDialog.Title>
+              {description && <RadixDialog.Description>{description}</RadixDialog.Description>}
+            </header>
+            {children && <div className="body">{children}</div>}
+            {footer && <footer>{footer}</footer>}
+            {/* Last, so that a dialog opens with the focus on its first field or button. */}
+            <RadixDialog.Close className="zm-icon-btn md close" aria-label="Close">
+              <X aria-hidden size={16} />
+            </RadixDialog.Close>
+          </RadixDialog.Content>
+        </RadixDialog.Overlay>
+      </RadixDialog.Portal>
+    </RadixDialog.Root>
+  )
+}

@@ -1,0 +1,80 @@
+import ChevronDown from 'lucide-react/icons/chevron-down'
+import type { ComponentProps, ReactNode } from 'react'
+import { classes } from './classes.ts'
+
+export interface InputProps extends ComponentProps<'input'> {
+  invalid?: boolean | undefined
+  mono?: boolean | undefined
+}
+
+export function Input({ invalid, mono, className, ...rest }: InputProps) {
+  return (
+    <input
+      type="text"
+      spellCheck={false}
+      aria-invalid={invalid || undefined}
+      className={classes('zm-input', mono && 'mono', className)}
+      {...rest}
+    />
+  )
+}
+
+export interface SelectProps extends Omit<ComponentProps<'select'>, 'value' | 'onChange'> {
+  value: string
+  onChange(value: string): void
+  options: readonly { value: string; label: string }[]
+}
+
+export function Select({ value, onChange, options, className, ...rest }: SelectProps) {
+  return (
+    <span className={classes('zm-select', className)}>
+      <select
+        className="zm-input"
+        value={value}
+        onChange={(event) => onChange(event.currentTarget.value)}
+        {...rest}
+      >
+        {options.map((option) => (
+          <option key={option.value} value={option.value}>
+            {option.label}
+          </option>
+        ))}
+      </select>
+      <ChevronDown aria-hidden size={16} />
+    </span>
+  )
+}
+
+export interface FieldProps extends ComponentProps<'label'> {
+  label: ReactNode
+  hint?: ReactNode
+  error?: ReactNode
+}
+
+export function Field({ label, hint, error, children, className, ...rest }: FieldProps) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the control is among the children
+    <label className={classes('zm-field', className)} {...rest}>
+      <span className="label">{label}</span>
+      {children}
+      {error ? <span className="error">{error}</span> : hint && <span className="hint">{hint}</span>}
+    </label>
+  )
+}
+
+export interface EmptyStateProps extends Omit<ComponentProps<'div'>, 'title'> {
+  icon?: ReactNode
+  title: ReactNode
+  action?: ReactNode
+}
+
+export function EmptyState({ icon, title, action, children, className, ...rest }: EmptyStateProps) {
+  return (
+    <div className={classes('zm-empty', className)} {...rest}>
+      {icon && <span className="icon">{icon}</span>}
+      <strong>{title}</strong>
+      {children && <p>{children}</p>}
+      {action}
+    </div>
+  )
+}

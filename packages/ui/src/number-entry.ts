@@ -1,0 +1,149 @@
+export interface NumberLimits {
+  min?: number | undefined
+  max?: number | undefined
+}
+
+export interface CommitOptions extends NumberLimits {
+  /** An emptied box clears the value. */
+  clearable?: boolean | undefined
+}
+
+export type NumberCommit = { kind: 'none' | 'revert' | 'clear' } | { kind: 'set'; value: number }
+
+/** Halves go up: -2.5 becomes -2. */
+export function roundTo(n: number, digits = 3): number {
+  const scale = 10 ** digits
+  if (!Number.isFinite(n) || Math.abs(n) * scale >= Number.MAX_SAFE_INTEGER) return n
+  return Math.round(n * scale) / scale
+}
+
+export function withinLimits(n: number, { min, max }: NumberLimits): number {
+  const raised = min === undefined ? n : Math.max(n, min)
+  return max === undefined ? raised : Math.min(raised, max)
+}
+
+/** Shift takes bigger steps, Alt finer ones. */
+export function stepFactor({ shift, alt }: { shift?: boolean; alt?: boolean }): number {
+  if (shift) return 10
+  return alt ? 0.1 : 1
+}
+
+/** Works out typed arithmetic; `undefined` for anything else. A comma is a decimal point. */
+export function evalMath(text: string): number | undefined {
+  const rest = new Scanner(text.replace(/\s/g, '').replaceAll(',', '.'))
+  const result = sum(rest)
+  return rest.atEnd && Number.isFinite(result) ? result : undefined
+}
+
+class Scanner {
+  readonly #text: string
+  #at = 0
+
+  constructor(text: string) {
+    this.#text = text
+  }
+
+  get atEnd(): boolean {
+    return this.#at === this.#text.length
+  }
+
+  /** The next characters, when they match the sticky pattern. */
+  take(pattern: RegExp): string | undefined {
+    pattern.lastIndex = this.#at
+    const found = pattern.exec(this.#text)?.[0]
+    this.#at += found?.length ?? 0
+    return found
+  }
+}
+
+function sum(text: Scanner): number {
+  let result = product(text)
+  for (let sign = text.take(/[+-]/y); sign; sign = text.take(/[+-]/y)) {
+    const term = product(text)
+    result = sign === '+' ? result + term : result - term
+  }
+  return result
+}
+
+function product(text: Scanner): number {
+  let result = factor(text)
+  for (let sign = text.take(/[*/%]/y); sign; sign = text.take(/[*/%]/y)) {
+    const next = factor(text)
+    if (sign === '*') result *= next
+    else if (sign === '/') result /= next
+    else result %= next
+  }
+  return result
+}
+
+/** NaN for what cannot be read: it makes the whole result one. */
+function factor(text: Scanner): number {
+  const signs = text.take(/[+-]+/y) ?? ''
+  const value = text.take(/\(/y)
+    ? closed(sum(text), text)
+    : Number(text.take(/(\d+\.?\d*|\.\d+)(e[+-]?\d+)?/iy) ?? Number.NaN)
+  return signs.replaceAll('+', '').length % 2 === 1 ? -value : value
+}
+
+function closed(value: number, text: Scanner): number {
+  return text.take(/\)/y) ? value : Number.NaN
+}
+
+/** What leaving the box does to the held value. */
+export function resolveNumberCommit(
+  text: string,
+  value: number | undefined,
+  options: CommitOptions,
+): NumberCommit {
+  if (text.trim() === '') return { kind: options.clearable && value !== undefined ? 'clear' : 'revert' }
+  const typed = evalMath(text)
+  if (typed === undefined) return { kind: 'revert' }
+  const next = withinLimits(roundTo(typed), options)
+  return Number.isFinite(next) && next !== value ? { kind: 'set', value: next } : { kind: 'revert' }
+}
+
+export interface NumberEdit {
+  /** As it stands in the box. */
+  readonly text: string
+  load(text: string): void
+  type(text: string): void
+  cancel(text: string): void
+  /** "none" unless something was typed since the last load. */
+  commit(value: number | undefined, options: CommitOptions): NumberCommit
+}
+
+export function numberEdit(): NumberEdit {
+  let text = ''
+  let typed = false
+  const load = (next: string) => {
+    text = next
+    typed = false
+  }
+  return {
+    get text() {
+      return text
+    },
+    load,
+    cancel: load,
+    type(next) {
+      text = next
+      typed = true
+    },
+    commit(value, options) {
+      if (!typed) return { kind: 'none' }
+      typed = false
+      return resolveNumberCommit(text, value, options)
+    },
+  }
+}
+
+export interface ScrubOptions extends NumberLimits {
+  step?: number | undefined
+  shift?: boolean
+  alt?: boolean
+}
+
+/** The value after dragging `dx` pixels: each is one step. */
+export function scrubValue(start: number, dx: number, { step = 1, ...options }: ScrubOptions): number {
+  return withinLimits(roundTo(start + Math.round(dx) * step * stepFactor(options)), options)
+}
