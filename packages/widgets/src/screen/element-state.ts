@@ -1,21 +1,47 @@
 import type { Vqt } from '@zelmora/plugin-api'
-import type { Permission, ResolvedElement } from '@zelmora/project-schema'
+import type { Binding, Permission, ResolvedElement } from '@zelmora/project-schema'
+import type { ScreenOverrides } from '../engine/override-table.ts'
 import type { Css } from '../paint/css.ts'
+import { boxStyle, contentScaleOf, effectiveStyle } from '../paint/element-paint.ts'
+import type { StrokeLayer } from '../paint/strokes.ts'
+import { solidPaint, TEXT_INHERIT_WIDGETS, textInherit } from '../paint/text-style.ts'
+import { evalExpr, inputTags, type ReadTag } from '../values/expression.ts'
+import { type MarkedQuality, NOT_VALUE, truthy, valueOn, worstMark } from '../values/value-format.ts'
 import type { AlarmBadge } from '../widget-context.ts'
+import { isSelfPaintedShape, withShapeDynamics } from '../widgets/shape-dynamics.ts'
+import { designQualityMark } from '../widgets/shared/design-quality.ts'
+import { type AlarmBadges, badgeOf } from './alarm-badges.ts'
+import {
+  applyAnimations,
+  colorOutline,
+  type DynamicRecord,
+  dynTransform,
+  dynVars,
+  inheritedDyn,
+  listEnabled,
+  retainDyn,
+  strokeLayer,
+} from './animations.ts'
+import { getMotionPreview, isDesignHidden } from './design-mode.ts'
+import { applyUiOverride, liveBox, uiBox, uiFlags } from './live-overrides.ts'
+import { kept } from './same-content.ts'
 import type { PlannedElement, ScreenPlan, TagReader } from './screen-plan.ts'
 
 /** All that the drawing of one element's box depends on. An element whose state stays the same record stays as drawn. */
-export interface ElementState {
-  /** False: neither the element nor anything inside its box is drawn. */
-  shown: boolean
-  /** With its live box, relative to its parent's: for actions and hit tests. */
+export type ElementState = ShownElement | HiddenElement
+
+export interface ShownElement {
+  shown: true
+  /** With its live box, relative to its parent's: for actions. */
   el: ResolvedElement
   /** What the widget is given: animated text and colours put in, and the size before content scaling. */
   content: ResolvedElement
-  contentScale?: number | undefined
+  contentScale: number | undefined
   /** The present value of each binding. */
   b: Readonly<Record<string, Vqt | undefined>>
-  alarm?: AlarmBadge | undefined
+  /** Of a trend the present values of its pens, so that it is drawn again with each new one. */
+  pens: readonly (Vqt | undefined)[]
+  alarm: AlarmBadge | undefined
   enabled: boolean
   canOperate: boolean
   /** A button for the operator. */
@@ -25,41 +51,257 @@ export interface ElementState {
   blink: boolean
   /** The outline flashes. */
   flash: boolean
-  /** "?", "BAD" or "COMM" with the status detail. */
-  quality?: { mark: string; title?: string | undefined } | undefined
+  quality: MarkedQuality | undefined
   box: ElementPaint
+  /** The last good results of the animations. */
+  dyn: DynamicRecord
+}
+
+/** Neither the element nor anything inside its box is drawn. */
+export interface HiddenElement {
+  shown: false
+  dyn: DynamicRecord
 }
 
 export interface ElementPaint {
   /** Of the element's own box. */
   css: Css
   /** `data-…` attributes that hand the text style down to the widget. */
-  attributes?: Readonly<Record<string, string>> | undefined
-  background?: Css | undefined
-  /** Present when the content is cut to the box. */
-  clip?: Css | undefined
+  attributes: Readonly<Record<string, string>>
+  /** Behind the content. */
+  background: Css | undefined
+  /** Around the content and the child elements, when they are cut to the box. */
+  clip: Css | undefined
+  /** Over the content. */
+  strokes: readonly StrokeLayer[]
 }
 
 /** What the states of all elements are worked out from, besides the plan. */
 export interface LiveInputs extends TagReader {
-  /** What project scripts have set on the screen's elements: by element id, then by key. */
-  overrides: ReadonlyMap<string, Readonly<Record<string, unknown>>>
-  /** By tag. */
-  alarms: ReadonlyMap<string, AlarmBadge>
+  overrides: ScreenOverrides
+  alarms: AlarmBadges
   /** Empty without a session. */
   permissions: ReadonlySet<Permission>
   /** Whether a click would be refused. Asked only for clickable elements. */
-  isRefused(planned: PlannedElement, b: ElementState['b']): boolean
+  isRefused(planned: PlannedElement, b: ShownElement['b']): boolean
   /** Milliseconds since 1970. */
   now(): number
 }
 
-/** A pure function: the same inputs give an equal state, and a state equal to `before` is `before` itself. */
+const NOT_ANIMATED: DynamicRecord = {}
+const NO_PENS: readonly never[] = []
+
+/** The same inputs give an equal state, and one that is equal to `before` is `before` itself. */
 export function elementState(
-  _plan: ScreenPlan,
-  _planned: PlannedElement,
-  _inputs: LiveInputs,
-  _before?: ElementState,
+  plan: ScreenPlan,
+  planned: PlannedElement,
+  inputs: LiveInputs,
+  before?: ElementState,
 ): ElementState {
-  throw new Error('Element states cannot be worked out yet')
+  const state = plan.mode === 'live' ? liveState(plan, planned, inputs, before) : designState(plan, planned)
+  return before && before.shown === state.shown ? settled(before, state) : state
+}
+
+/** Parts that hold the same stay the same records, too. */
+function settled<State extends object>(before: State, state: State): State {
+  let isSame = true
+  for (const key of Object.keys(state) as (keyof State)[]) {
+    state[key] = kept(before[key], state[key])
+    isSame &&= Object.is(before[key], state[key])
+  }
+  return isSame ? before : state
+}
+
+function liveState(
+  plan: ScreenPlan,
+  planned: PlannedElement,
+  inputs: LiveInputs,
+  before: ElementState | undefined,
+): ElementState {
+  const { id, bTag } = planned
+  const { overrides, permissions } = inputs
+  const { inherited, when = [], animations, permission, drivers } = planned.el
+  const read: ReadTag = (tag) => inputs.value(tag)?.v
+
+  const flags = uiFlags(id, overrides)
+  const around = inheritedDyn(inherited, read)
+  if (flags.hidden || around.hidden || !when.every((condition) => holds(condition, inputs, read))) {
+    return { shown: false, dyn: before?.dyn ?? NOT_ANIMATED }
+  }
+  const b = boundValues(planned, inputs, read, before)
+  const fresh = applyAnimations(planned.el, read)
+  const dyn = retainDyn(
+    before?.dyn,
+    fresh,
+    animations.map(({ kind }) => kind),
+  )
+  const isVisible =
+    planned.visibility === 'animation'
+      ? dyn.visible !== false
+      : planned.visibility === 'none' || valueOn(b.visible)
+  if (!isVisible) return { shown: false, dyn }
+
+  const record = overrides.get(id)
+  const base = record ? applyUiOverride(planned.el, record, plan.colors) : planned.el
+  const el = placed(base, liveBox(base, dyn, uiBox(plan.places.get(id)!, plan.places, overrides)))
+  const enabled = !flags.disabled && isEnabled(planned.el, b, read)
+  const clickable = enabled && (planned.acts || planned.writes.length > 0)
+  return {
+    shown: true,
+    el,
+    ...contentOf(el, dyn),
+    b,
+    pens: planned.pens.length > 0 ? planned.pens.map((tag) => inputs.value(tag)) : NO_PENS,
+    alarm: badgeOf(bTag, inputs.alarms),
+    enabled,
+    canOperate:
+      enabled &&
+      (permissions.has('operate') || permissions.has('setpoint')) &&
+      (!permission || permissions.has(permission)),
+    clickable,
+    blocked: clickable && inputs.isRefused(planned, b),
+    blink: around.blink || (dyn.blink ?? flags.blink ?? false),
+    flash: drivers?.accent?.kind === 'flash',
+    quality: qualityOfElement(planned, b, inputs),
+    box: paintOf(plan, planned, el, dyn, colorOutline('live', planned.el, b, dyn)),
+    dyn,
+  }
+}
+
+/** On the editor's canvas nothing is read from an engine and nothing can be operated. */
+function designState(plan: ScreenPlan, planned: PlannedElement): ElementState {
+  const preview = getMotionPreview()
+  const dyn = preview?.id === planned.id ? applyAnimations(planned.el, () => preview.value) : NOT_ANIMATED
+  const isHidden = planned.visibility === 'animation' && dyn.visible === false
+  if (isHidden || isDesignHidden(planned.el, plan.vars)) return { shown: false, dyn }
+  const el = placed(planned.el, liveBox(planned.el, dyn, {}))
+  return {
+    shown: true,
+    el,
+    ...contentOf(el, dyn),
+    b: {},
+    pens: NO_PENS,
+    alarm: undefined,
+    enabled: true,
+    canOperate: false,
+    clickable: false,
+    blocked: false,
+    blink: dyn.blink ?? false,
+    flash: false,
+    quality: designQualityMark(el.props.designState),
+    box: paintOf(plan, planned, el, dyn, undefined),
+    dyn,
+  }
+}
+
+function holds(condition: Binding, inputs: LiveInputs, read: ReadTag): boolean {
+  if ('tag' in condition) return truthy(inputs.value(condition.tag))
+  const result = evalExpr(condition.expr, read)
+  return result.ok && Boolean(result.value)
+}
+
+function boundValues(
+  { el, bTag }: PlannedElement,
+  inputs: LiveInputs,
+  read: ReadTag,
+  before: ElementState | undefined,
+): ShownElement['b'] {
+  const b: Record<string, Vqt | undefined> = {}
+  for (const [key, binding] of Object.entries(el.bindings)) {
+    if ('tag' in binding) {
+      b[key] = inputs.value(binding.tag)
+      continue
+    }
+    const result = evalExpr(binding.expr, read)
+    const v = result.ok ? (result.value ?? null) : null
+    const q = result.ok ? qualityOfInputs(binding, inputs) : 'bad'
+    const last = before?.shown && !bTag[key] ? before.b[key] : undefined
+    // The time is that of the result: the same one again is nothing new to draw.
+    b[key] = last && Object.is(last.v, v) && last.q === q ? last : { v, q, ts: inputs.now() }
+  }
+  return b
+}
+
+function qualityOfInputs(binding: Binding, inputs: LiveInputs): Vqt['q'] {
+  const qualities = inputTags(binding).map((tag) => inputs.value(tag)?.q)
+  if (qualities.includes('bad')) return 'bad'
+  return qualities.every((quality) => quality === 'good') ? 'good' : 'uncertain'
+}
+
+const UNKNOWN: Pick<Vqt, 'q' | 'sub'> = { q: 'uncertain' }
+
+/**
+ * The worst mark of all that the element shows: its bindings, and the inputs of its animations, since a colour tells a
+ * state as well as a number does. A tag without a value counts once the engine has answered for it.
+ */
+function qualityOfElement(
+  { el, reads }: PlannedElement,
+  b: ShownElement['b'],
+  inputs: LiveInputs,
+): MarkedQuality | undefined {
+  if (reads.length === 0) return undefined
+  const ofTag = (tag: string) => inputs.value(tag) ?? (inputs.answered(tag) ? UNKNOWN : undefined)
+  const shown = Object.entries(el.bindings).filter(([key]) => !NOT_VALUE.includes(key))
+  return worstMark([
+    ...shown.map(([key, binding]) => {
+      if ('tag' in binding) return ofTag(binding.tag)
+      return inputTags(binding).every(ofTag) ? b[key] : undefined
+    }),
+    ...el.animations
+      .filter(({ kind }) => kind !== 'visibility')
+      .flatMap(({ input }) => inputTags(input).map(ofTag)),
+  ])
+}
+
+function isEnabled(element: ResolvedElement, b: ShownElement['b'], read: ReadTag): boolean {
+  if (element.drivers?.enabled?.kind === 'list') return listEnabled(element, read)
+  return !element.bindings.enabled || truthy(b.enabled)
+}
+
+function placed(element: ResolvedElement, box: ReturnType<typeof liveBox>): ResolvedElement {
+  const { x, y, w, h } = element
+  return box.x === x && box.y === y && box.w === w && box.h === h ? element : { ...element, ...box }
+}
+
+function contentOf(el: ResolvedElement, dyn: DynamicRecord): Pick<ShownElement, 'content' | 'contentScale'> {
+  const painted =
+    el.type === 'core.text' && dyn.text !== undefined
+      ? { ...el, props: { ...el.props, text: dyn.text } }
+      : withShapeDynamics(el, dyn)
+  const contentScale = contentScaleOf(el, el.w, el.h)
+  return {
+    content: contentScale ? { ...painted, w: el.w / contentScale, h: el.h / contentScale } : painted,
+    contentScale,
+  }
+}
+
+function paintOf(
+  plan: ScreenPlan,
+  { changedTextScale }: PlannedElement,
+  el: ResolvedElement,
+  dyn: DynamicRecord,
+  outline: Css | undefined,
+): ElementPaint {
+  const { type } = el
+  const isSelfPainted = isSelfPaintedShape(type, el.props)
+  let style = effectiveStyle(withShapeDynamics(el, dyn))
+  // In place of the box's own fills, which would cover it, and with its corners.
+  if (dyn.fill) style = { ...style, fills: [solidPaint(dyn.fill)] }
+  if (type === 'core.frame' && style?.clip !== false) style = { ...style, clip: true }
+  const { outer, bg, clip, strokes } = boxStyle(style, el, plan)
+  const inherit = el.text && TEXT_INHERIT_WIDGETS.includes(type) ? textInherit(el.text) : undefined
+
+  const css: Css = { left: el.x, top: el.y, width: el.w, height: el.h, ...outer }
+  if (el.hotspot) css.pointerEvents = 'none'
+  if (dyn.rotation !== undefined) css.transform = dynTransform(el, dyn.rotation)
+  if (dyn.opacity !== undefined) css.opacity = dyn.opacity
+  Object.assign(css, inherit?.vars, outline, dynVars(dyn))
+  if (changedTextScale !== undefined) css['--zm-ts'] = changedTextScale
+  return {
+    css,
+    attributes: inherit?.attrs ?? {},
+    background: isSelfPainted ? undefined : bg,
+    clip,
+    strokes: isSelfPainted ? [] : strokes.map((layer) => strokeLayer(layer, dyn.stroke)),
+  }
 }

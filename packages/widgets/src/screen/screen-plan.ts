@@ -1,7 +1,33 @@
 import type { Vqt } from '@zelmora/plugin-api'
-import type { MeasureText, ParamValue, Project, ResolvedElement, Screen, Tag } from '@zelmora/project-schema'
+import {
+  applyTokens,
+  assetResolver,
+  type Binding,
+  effectiveTextScale,
+  isOperatorWritable,
+  type MeasureText,
+  type Project,
+  projectTextScale,
+  projectVarDefaults,
+  type ResolvedElement,
+  recordsByName,
+  resolveScreen,
+  resolveStyleRefs,
+  resolveTextRef,
+  type Screen,
+  type StyleTokens,
+  type Tag,
+  tokenCssVars,
+  tokenMap,
+  type VarValues,
+  visibilityDecision,
+} from '@zelmora/project-schema'
 import type { Css } from '../paint/css.ts'
+import { fillsCss, isVisible } from '../paint/fills-and-effects.ts'
+import { inputTags } from '../values/expression.ts'
 import type { WidgetDef } from '../widgets/shared/definition.ts'
+import { parseTagList, trendPens } from '../widgets/shared/tag-lists.ts'
+import { kept } from './same-content.ts'
 
 /**
  * A screen made ready to draw: all that depends on the project, the screen's size and its parameters, but on no value.
@@ -11,13 +37,13 @@ export interface ScreenPlan {
   project: Project
   screenId: string
   mode: 'live' | 'design'
-  vars: Readonly<Record<string, ParamValue>>
+  vars: VarValues
   /** In drawing order, a container before what it holds. */
   elements: readonly PlannedElement[]
   byId: ReadonlyMap<string, PlannedElement>
   tree: readonly PlannedNode[]
-  /** In screen coordinates, for hit tests of click areas. */
-  resolved: readonly ResolvedElement[]
+  /** By element id, in screen coordinates. */
+  places: ReadonlyMap<string, ResolvedElement>
   /** The tags to watch: none in design mode. */
   tags: readonly string[]
   /** Which elements a changed tag can change. */
@@ -36,13 +62,19 @@ export interface PlannedElement {
   id: string
   /** With its place relative to the box of its parent. */
   el: ResolvedElement
+  /** The id of the element in whose box this one is drawn. */
+  parent?: string | undefined
   textScale: number
   /** Where the text scale differs from that of the enclosing box: the element's own, for `--zm-ts`. */
   changedTextScale?: number | undefined
+  /** What decides whether the element shows. */
+  visibility: 'animation' | 'binding' | 'none'
   /** The tag of each binding that names one. */
   bTag: Readonly<Record<string, string | undefined>>
   /** The tags that can change how the element looks. */
   reads: readonly string[]
+  /** Those that a trend draws. */
+  pens: readonly string[]
   /** The bound tags that the widget itself writes and an operator may write, in the order of the definition. */
   writes: readonly string[]
   /** Has something to do when clicked, pressed or let go. */
@@ -62,23 +94,184 @@ export interface PlanInputs {
   project: Project
   screen: Screen
   mode: 'live' | 'design'
-  params?: Readonly<Record<string, ParamValue>> | undefined
+  params?: VarValues | undefined
   /** Absent: the defaults of the project's variables. */
-  vars?: Readonly<Record<string, ParamValue>> | undefined
+  vars?: VarValues | undefined
   measureText?: MeasureText | undefined
   /** Absent: the project's own assets. */
   assetUrl?: ((assetId: string) => string | undefined) | undefined
   definitionOf: (type: string) => Pick<WidgetDef, 'binds'> | undefined
 }
 
-/** With the plan that it replaces, every element that stays equal keeps its record, and so is not drawn again. */
-export function planScreen(_inputs: PlanInputs, _before?: ScreenPlan): ScreenPlan {
-  throw new Error('Screens cannot be planned yet')
-}
-
 /** What the window knows of a tag now. Without a watcher a tag has no current value. */
 export interface TagReader {
   value(tag: string): Vqt | undefined
-  /** True until the engine has answered the subscription: no value is no sign of a fault yet. */
-  isAwaited(tag: string): boolean
+  /** False until the engine has answered the subscription: no value is no sign of a fault yet. */
+  answered(tag: string): boolean
+}
+
+/** With the plan that it replaces, every element that stays equal keeps its record, and so is not drawn again. */
+export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan {
+  const { project, screen, mode, params, measureText, definitionOf } = inputs
+  const vars = inputs.vars ?? projectVarDefaults(project)
+  const assetUrl = inputs.assetUrl ?? assetResolver(project)
+  const colors = tokenMap(project.styles, project.settings.theme)
+  const textScale = projectTextScale(project)
+  const projectTags = recordsByName(project.tags)
+
+  const places = new Map<string, ResolvedElement>()
+  const nodes = new Map<string, PlannedNode & { children: PlannedNode[] }>()
+  const tree: PlannedNode[] = []
+  for (const resolved of resolveScreen(project, screen, { params, vars, measureText })) {
+    const { id } = resolved
+    const element = kept(before?.places.get(id), withTokens(resolved, project.styles, colors))
+    places.set(id, element)
+    // A container comes before what it holds; without one an element stands on the screen itself.
+    const outer = element.parent === undefined ? undefined : nodes.get(element.parent)
+    const planned: PlannedElement = {
+      id,
+      el: relativeTo(outer && places.get(outer.planned.id), element),
+      parent: outer?.planned.id,
+      ...textScales(element, outer?.planned.textScale ?? textScale, textScale),
+      ...tagsOf(element, definitionOf(element.type), projectTags),
+      ...operationOf(element),
+      visibility: visibilityDecision(element).source,
+    }
+    const node = { planned: kept(before?.byId.get(id), planned), children: [] }
+    nodes.set(id, node)
+    const siblings = outer?.children ?? tree
+    siblings.push(node)
+  }
+
+  const elements = Array.from(nodes.values(), ({ planned }) => planned)
+  return {
+    project,
+    screenId: screen.id,
+    mode,
+    vars,
+    elements,
+    byId: new Map(elements.map((planned) => [planned.id, planned])),
+    tree,
+    places,
+    tags: mode === 'live' ? bindingTags([...places.values()]) : [],
+    readers: readersOf(elements),
+    colors,
+    assetUrl,
+    textScale,
+    css: screenCss(project, screen, colors, assetUrl),
+    tag: (name) => (name ? projectTags.get(name) : undefined),
+  }
+}
+
+/** The element with the project's style tokens in place; without any, the very same record. */
+function withTokens(
+  element: ResolvedElement,
+  styles: StyleTokens | undefined,
+  colors: ReadonlyMap<string, string>,
+): ResolvedElement {
+  const props = applyTokens(element.props, colors)
+  const style = applyTokens(resolveStyleRefs(element.style, styles), colors)
+  const text = applyTokens(resolveTextRef(element.text, styles), colors)
+  if (props === element.props && style === element.style && text === element.text) return element
+  return { ...element, props, style, text }
+}
+
+function relativeTo(outer: ResolvedElement | undefined, element: ResolvedElement): ResolvedElement {
+  return outer ? { ...element, x: element.x - outer.x, y: element.y - outer.y } : element
+}
+
+/** A system page brings its own text sizes. */
+const TEXT_SCALE_FIXED: readonly string[] = ['core.page']
+
+/** What has no text of its own passes on the scale around it. */
+const TEXT_SCALE_SKIP: readonly string[] = [
+  'core.group',
+  'core.component',
+  'core.hotspot',
+  'core.shape',
+  'core.rect',
+  'core.ellipse',
+  'core.polygon',
+  'core.pipeRun',
+  'core.svgSymbol',
+  'core.faceplate',
+  'core.screenSlot',
+]
+
+function textScales(element: ResolvedElement, around: number, projectScale: number) {
+  let textScale = effectiveTextScale(projectScale, element)
+  if (TEXT_SCALE_FIXED.includes(element.type)) textScale = 1
+  else if (TEXT_SCALE_SKIP.includes(element.type)) textScale = around
+  return { textScale, changedTextScale: textScale === around ? undefined : textScale }
+}
+
+function tagsOf(
+  element: ResolvedElement,
+  definition: Pick<WidgetDef, 'binds'> | undefined,
+  projectTags: ReadonlyMap<string, Tag>,
+) {
+  const bTag: Record<string, string | undefined> = {}
+  for (const [key, binding] of Object.entries(element.bindings)) if ('tag' in binding) bTag[key] = binding.tag
+  const pens = element.type === 'core.trend' ? trendPens(element.props) : []
+  const writes: string[] = []
+  for (const bind of definition?.binds ?? []) {
+    const tag = bind.writes && projectTags.get(bTag[bind.key] ?? '')
+    if (tag && !tag.name.startsWith('$System.') && isOperatorWritable(tag)) writes.push(tag.name)
+  }
+  return { bTag, pens, writes, reads: [...new Set([...inputsOf(element).flatMap(inputTags), ...pens])] }
+}
+
+function operationOf({ type, events: { click, press, release } }: ResolvedElement) {
+  return {
+    acts: type === 'core.navButton' || [click, press, release].some((actions) => actions?.length),
+    holds: click.some((action) => action.type === 'momentary'),
+  }
+}
+
+/** All that decides on an element's look. */
+function inputsOf({ bindings, when = [], animations, inherited = [], drivers }: ResolvedElement): Binding[] {
+  const enabled = drivers?.enabled?.kind === 'list' ? [drivers.enabled.input] : []
+  const animated = [...animations, ...inherited].map(({ input }) => input)
+  return [...Object.values(bindings), ...when, ...animated, ...enabled]
+}
+
+/** The tags that a screen has to watch, in the order in which its elements name them. */
+export function bindingTags(
+  screen: readonly ResolvedElement[] | { elements: readonly ResolvedElement[] },
+): string[] {
+  const elements = 'elements' in screen ? screen.elements : screen
+  const tags = elements.flatMap((element) => {
+    const { type, props } = element
+    const listed =
+      type === 'core.trend' ? trendPens(props) : type === 'core.barChart' ? parseTagList(props.tags) : []
+    return [...inputsOf(element).flatMap(inputTags), ...listed]
+  })
+  return [...new Set(tags)]
+}
+
+function readersOf(elements: readonly PlannedElement[]): Map<string, PlannedElement[]> {
+  const readers = new Map<string, PlannedElement[]>()
+  for (const planned of elements) {
+    for (const tag of planned.reads) {
+      const others = readers.get(tag)
+      if (others) others.push(planned)
+      else readers.set(tag, [planned])
+    }
+  }
+  return readers
+}
+
+function screenCss(
+  project: Project,
+  { width, height, fills, background }: Screen,
+  colors: ReadonlyMap<string, string>,
+  assetUrl: ScreenPlan['assetUrl'],
+): Css {
+  const variables = tokenCssVars(project.styles, project.settings.theme)
+  const css: Css = { ...variables, width, height }
+  const textScale = projectTextScale(project)
+  if (textScale !== 1) css['--zm-ts'] = textScale
+  if (fills?.some(isVisible)) return { ...css, ...fillsCss(applyTokens(fills, colors), { assetUrl }) }
+  const color = background ? applyTokens(background, colors) : variables['--hmi-bg']
+  return color ? { ...css, background: color } : css
 }

@@ -1,3 +1,5 @@
+import type { Binding } from '@zelmora/project-schema'
+
 /**
  * The language of the expressions in bindings, conditions and animations: literals, tag reads, arithmetic, comparisons,
  * logic, a choice and six functions. A text is compiled once into a chain of functions, because the window evaluates it
@@ -68,6 +70,11 @@ const TAG_READ = /tag\s*\(\s*["']([^"']+)["']\s*\)/g
 /** The tags that an expression reads, repeats included. Finds them in a text that does not compile, too. */
 export function exprTags(source: string): string[] {
   return Array.from(source.matchAll(TAG_READ), (match) => match[1]!)
+}
+
+/** The tags that a binding, a condition or an animation input reads, repeats included. */
+export function inputTags(input: Binding): string[] {
+  return 'tag' in input ? [input.tag] : exprTags(input.expr)
 }
 
 const TOKEN =

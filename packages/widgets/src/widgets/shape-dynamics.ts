@@ -14,13 +14,14 @@ export function withShapeDynamics(
   element: ResolvedElement,
   { fill, stroke }: { fill?: string | undefined; stroke?: string | undefined },
 ): ResolvedElement {
-  if (element.type !== 'core.shape' || (!fill && !stroke)) return element
-  return {
-    ...element,
-    style: {
-      ...effectiveStyle(element),
-      ...(fill && { fills: [solidPaint(fill)] }),
-      ...(stroke && { strokes: [solidPaint(stroke)] }),
-    },
+  const isShape = element.type === 'core.shape' || SELF_PAINTED_SHAPES.includes(element.type)
+  if (!isShape || (!fill && !stroke)) return element
+  // The paint properties of older projects are in the effective style already, and would win over it.
+  const { fill: _, stroke: __, strokeWidth: ___, ...props } = element.props
+  const style = {
+    ...effectiveStyle(element),
+    ...(fill && { fills: [solidPaint(fill)] }),
+    ...(stroke && { strokes: [solidPaint(stroke)] }),
   }
+  return { ...element, props, style }
 }

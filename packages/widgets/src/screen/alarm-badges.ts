@@ -1,0 +1,33 @@
+import type { ActiveAlarm } from '@zelmora/plugin-api'
+import type { AlarmClass } from '@zelmora/project-schema'
+import type { AlarmBadge } from '../widget-context.ts'
+
+/** By tag. */
+export type AlarmBadges = ReadonlyMap<string, AlarmBadge>
+
+/** Of each tag its worst alarm, of equally bad ones the first in the list. */
+export function alarmBadges(alarms: readonly ActiveAlarm[], classes: readonly AlarmClass[]): AlarmBadges {
+  const byId = new Map(classes.map((alarmClass) => [alarmClass.id, alarmClass]))
+  const badges = new Map<string, AlarmBadge>()
+  for (const { tag, priority, classId, acked, active, message, ...alarm } of alarms) {
+    if (alarm.shelved || alarm.suppressed || alarm.outOfService || (!active && acked)) continue
+    const worst = badges.get(tag)
+    if (worst && worst.priority <= priority) continue
+    const { color = '#ffc53d', shape = 'circle' } = byId.get(classId) ?? {}
+    badges.set(tag, { priority, color, shape, acked, active, message })
+  }
+  return badges
+}
+
+const PRIMARY = ['value', 'level', 'running', 'fault']
+
+/** That of the tag bound as fault, else that of the tag which the element is mainly about. */
+export function badgeOf(
+  bTag: Readonly<Record<string, string | undefined>>,
+  badges: AlarmBadges,
+): AlarmBadge | undefined {
+  const badge = bTag.fault === undefined ? undefined : badges.get(bTag.fault)
+  if (badge || badges.size === 0) return badge
+  const primary = PRIMARY.map((key) => bTag[key]).find((tag) => tag !== undefined)
+  return primary === undefined ? undefined : badges.get(primary)
+}

@@ -1,0 +1,241 @@
+import {
+  type Animation,
+  type AnimationKind,
+  type AnimationRange,
+  type AnimationState,
+  type Element,
+  numberFromText,
+  winningAnim,
+} from '@zelmora/project-schema'
+import type { Css } from '../paint/css.ts'
+import { boxTransform } from '../paint/element-paint.ts'
+import { cssColor } from '../paint/fills-and-effects.ts'
+import type { StrokeLayer } from '../paint/strokes.ts'
+import { type ExpressionValue, evalExpr, inputTags, type ReadTag } from '../values/expression.ts'
+import type { WidgetCtx } from '../widget-context.ts'
+
+/** How process values change an element's look. */
+
+/** What the animations of an element make of it now; a property without a result is absent. */
+export interface DynamicRecord {
+  blink?: boolean
+  visible?: boolean
+  color?: string
+  fill?: string
+  stroke?: string
+  text?: string
+  opacity?: number
+  rotation?: number
+  x?: number
+  y?: number
+  w?: number
+  h?: number
+}
+
+type AnimatedElement = Pick<Element, 'animations' | 'bindings'>
+type Result = { ok: true; value: boolean | number | string } | { ok: false }
+
+const NO_RESULT: Result = { ok: false }
+
+const BOOLEANS: readonly AnimationKind[] = ['blink', 'visibility']
+const GEOMETRY: readonly AnimationKind[] = ['x', 'y', 'w', 'h', 'rotation', 'opacity']
+
+/** The kinds that a binding of an older project can drive, with the binding's key. */
+const LEGACY = [
+  ['blink', 'blink'],
+  ['visibility', 'visible'],
+  ['color', 'color'],
+] as const
+
+export function evaluateAnimation(
+  { kind, input, states, ranges }: Pick<Animation, 'kind' | 'input' | 'states' | 'ranges'>,
+  read: ReadTag,
+): Result {
+  const current = readInput(input, read)
+  if (!current.ok) return NO_RESULT
+  const { value } = current
+  if (states?.length) {
+    const state = states.find((row) => stateMatches(row, value))
+    return state ? coerced(kind, state.value) : NO_RESULT
+  }
+  if (ranges?.length) {
+    const range = ranges.find((row) => rangeHolds(row, value))
+    return range ? coerced(kind, range.value) : NO_RESULT
+  }
+  return coerced(kind, value)
+}
+
+function readInput(input: Animation['input'], read: ReadTag) {
+  if ('expr' in input) return evalExpr(input.expr, read)
+  try {
+    return { ok: true as const, value: read(input.tag) }
+  } catch {
+    return { ok: false as const }
+  }
+}
+
+/** Not-a-number equals itself, and both zeros are equal: rounding turns -0.4 into -0. */
+export function sameValue(a: unknown, b: unknown): boolean {
+  return a === b || Object.is(a, b)
+}
+
+function stateMatches({ match }: AnimationState, value: ExpressionValue): boolean {
+  if (sameValue(match, value)) return true
+  if (typeof match === 'boolean' && typeof value === 'number') {
+    return !Number.isNaN(value) && match === (value !== 0)
+  }
+  return typeof match === 'number' && typeof value === 'boolean' && match === Number(value)
+}
+
+function rangeHolds({ min, max }: AnimationRange, value: ExpressionValue): boolean {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return false
+  return (min === undefined || min <= value) && (max === undefined || value <= max)
+}
+
+function coerced(kind: AnimationKind, value: unknown): Result {
+  if (BOOLEANS.includes(kind)) {
+    return {
+      ok: true,
+      value: typeof value === 'number' ? Number.isFinite(value) && value !== 0 : Boolean(value),
+    }
+  }
+  if (GEOMETRY.includes(kind)) {
+    const number = typeof value === 'string' ? numberFromText(value) : value
+    if (typeof number === 'boolean') return { ok: true, value: Number(number) }
+    return typeof number === 'number' && Number.isFinite(number) ? { ok: true, value: number } : NO_RESULT
+  }
+  return value === undefined || value === null ? NO_RESULT : { ok: true, value: String(value) }
+}
+
+/** Of several animations of one kind only the last counts, even when it yields nothing. */
+export function applyAnimations(element: AnimatedElement, read: ReadTag): DynamicRecord {
+  const record: DynamicRecord = {}
+  for (const animation of element.animations) {
+    if (winningAnim(element, animation.kind) === animation) {
+      write(record, animation.kind, evaluateAnimation(animation, read))
+    }
+  }
+  for (const [kind, key] of LEGACY) {
+    const input = element.bindings[key]
+    if (input && !winningAnim(element, kind)) write(record, kind, evaluateAnimation({ kind, input }, read))
+  }
+  return record
+}
+
+function write(record: DynamicRecord, kind: AnimationKind, result: Result): void {
+  if (!result.ok) return
+  const { value } = result
+  if (typeof value === 'string') {
+    if (value !== '' || kind === 'text') Object.assign(record, { [kind]: value })
+  } else {
+    Object.assign(record, { [fieldOf(kind)]: value })
+  }
+}
+
+function fieldOf(kind: AnimationKind): keyof DynamicRecord {
+  return kind === 'visibility' ? 'visible' : kind
+}
+
+/** An animation without a result leaves its property as it last was; a binding does not. */
+export function retainDyn(
+  last: DynamicRecord | undefined,
+  fresh: DynamicRecord,
+  kinds: Iterable<AnimationKind>,
+): DynamicRecord {
+  if (!last) return fresh
+  const kept: DynamicRecord = { ...fresh }
+  for (const kind of kinds) {
+    const field = fieldOf(kind)
+    if (fresh[field] === undefined && last[field] !== undefined) Object.assign(kept, { [field]: last[field] })
+  }
+  return kept
+}
+
+/** What the animations of the enclosing component instances make of an element. */
+export function inheritedDyn(
+  animations: readonly Animation[] | undefined,
+  read: ReadTag,
+): { blink: boolean; hidden: boolean } {
+  const yields = (kind: AnimationKind, wanted: boolean) =>
+    animations?.some((animation) => {
+      const result = animation.kind === kind ? evaluateAnimation(animation, read) : NO_RESULT
+      return result.ok && result.value === wanted
+    }) ?? false
+  return { blink: yields('blink', true), hidden: yields('visibility', false) }
+}
+
+/** Whether the list that drives the element's "enabled" channel allows it; no result disables. */
+export function listEnabled({ drivers }: Pick<Element, 'drivers'>, read: ReadTag): boolean {
+  const driver = drivers?.enabled
+  if (driver?.kind !== 'list') return true
+  const ranges = driver.rows.filter(({ min, max }) => min !== undefined || max !== undefined)
+  const states = driver.rows.filter((row) => row.match !== undefined && !ranges.includes(row))
+  const result = evaluateAnimation({ kind: 'visibility', input: driver.input, states, ranges }, read)
+  return result.ok && result.value === true
+}
+
+export function colorOutline(
+  mode: WidgetCtx['mode'],
+  element: AnimatedElement,
+  b: Readonly<WidgetCtx['b']>,
+  dyn: DynamicRecord,
+): Css | undefined {
+  if (mode !== 'live' || !dyn.color) return undefined
+  const color = winningAnim(element, 'color') ? dyn.color : b.color?.v
+  if (typeof color !== 'string' || color === '') return undefined
+  return { outline: `2px solid ${cssColor(color)}`, outlineOffset: 1 }
+}
+
+export function dynTransform(
+  element: Pick<Element, 'rotation' | 'flip'>,
+  rotation: number,
+): string | undefined {
+  return boxTransform(element, element.rotation + rotation)
+}
+
+/** For the widgets, whose drawings take these colours before their own. */
+export function dynVars({ fill, stroke, color }: DynamicRecord): Css {
+  const vars: Css = {}
+  if (fill) vars['--zm-dyn-fill'] = cssColor(fill)
+  if (stroke) vars['--zm-dyn-stroke'] = cssColor(stroke)
+  if (color) vars['--zm-dyn-color'] = cssColor(color)
+  return vars
+}
+
+/** With the animated colour, where the layer has a single one. */
+export function strokeLayer(layer: StrokeLayer, color: string | undefined): StrokeLayer {
+  if (!color || layer.kind === 'mask') return layer
+  if (layer.svg) return { ...layer, svg: { ...layer.svg, color: cssColor(color) } }
+  return { ...layer, css: { ...layer.css, borderColor: cssColor(color) } }
+}
+
+type WatchedElement = AnimatedElement & Pick<Element, 'id' | 'events'>
+
+/** The tags whose changes run an element's "valueChange" actions. */
+export function readTags({ bindings, animations }: AnimatedElement): string[] {
+  const inputs = [...Object.values(bindings), ...animations.map(({ input }) => input)]
+  return [...new Set(inputs.flatMap(inputTags))]
+}
+
+export type ValueSamples = ReadonlyMap<string, ExpressionValue>
+
+/** The elements whose watched values differ from the samples, and the samples for the next time. */
+export function valueChangeTargets(
+  elements: readonly WatchedElement[],
+  samples: ValueSamples | undefined,
+  read: ReadTag,
+): { fire: string[]; next: ValueSamples } {
+  const next = new Map<string, ExpressionValue>()
+  const fire: string[] = []
+  for (const element of elements) {
+    if (!element.events.valueChange?.length) continue
+    let isChanged = false
+    for (const tag of readTags(element)) {
+      const value = read(tag)
+      next.set(tag, value)
+      if (samples?.has(tag) && !sameValue(samples.get(tag), value)) isChanged = true
+    }
+    if (isChanged) fire.push(element.id)
+  }
+  return { fire, next }
+}
