@@ -10,6 +10,7 @@ import { TagDB } from '../src/tags/tag-database.ts'
 import { ConfirmTokens } from '../src/writes/confirmation-tokens.ts'
 import { HeldOutputs } from '../src/writes/held-outputs.ts'
 import { WritePath } from '../src/writes/write-path.ts'
+import { openMemoryDb } from './memory-db.ts'
 import { PlayedDevice } from './played-device.ts'
 import { plc, runningState } from './test-project.ts'
 
@@ -57,7 +58,7 @@ export function writeStation(document: object) {
   const tokens = new ConfirmTokens(common)
   const screens = new RenderedElements({ ...common, tags })
   const drivers = new Map([['plc', device]])
-  const parts = { ...common, tags, tokens, screens, drivers, stores: { audit } }
+  const parts = { ...common, tags, tokens, screens, drivers, stores: { audit, db: openMemoryDb() } }
   const writes: WritePath = new WritePath({
     ...parts,
     holds: { noteWriteOk: (tag) => holds.noteWriteOk(tag) },

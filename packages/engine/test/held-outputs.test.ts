@@ -1,10 +1,11 @@
-import { beforeEach, expect, test } from 'vitest'
+import { cpSync } from 'node:fs'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { Engine } from '../src/engine.ts'
 import { eventually } from '../test-support/eventually.ts'
 import type { PlayedDevice } from '../test-support/played-device.ts'
 import { plant } from '../test-support/small-plant.ts'
 import { engineer, packageOf } from '../test-support/test-project.ts'
-import { startTestStation, type TestClient, type TestStation } from '../test-support/test-station.ts'
+import { startTestStation, type TestClient, TestStation } from '../test-support/test-station.ts'
 
 const packageBytes = packageOf(plant, [engineer, { username: 'eva', roles: ['admin'] }])
 
@@ -82,4 +83,16 @@ test('a device that never answers does not keep the engine from stopping, and th
   await engine.stop()
   expect(station.lines).toContainEqual(expect.stringMatching(/^error: Valve: the safe value false could not/))
   expect(heldAlarm(await station.start())).toMatchObject({ acked: false })
+})
+
+test('an engine that dies leaves its outputs to the next one', async () => {
+  await holdBoth()
+  const left = new TestStation()
+  onTestFinished(() => left.close())
+  // As the disk is at this moment.
+  cpSync(station.dataDir, left.dataDir, { recursive: true })
+  const next = await left.start()
+  expect(heldAlarm(next)).toMatchObject({ active: true })
+  await eventually(() => expect(left.devices[0]?.written).toEqual([['Valve', false]]))
+  await eventually(() => expect(heldAlarm(next)).toMatchObject({ active: false }))
 })

@@ -106,6 +106,8 @@ export type ReleaseReason =
   /** The project changes, or the engine stops. */
   | 'unload'
   | 'stop'
+  /** The engine had ended before it could. */
+  | 'restart'
 
 /** Tells a client that one of its holds or pulses has ended. */
 export interface HeldEvent {

@@ -266,10 +266,11 @@ export class ProjectLoader {
   #configure(project: Project, running: Project, allTags: Tag[], site: SiteConfig): void {
     const { clock, expressions, holds, scripts, stores, tags } = this.#parts
     const { accounts, alarms, historian, recipes } = stores
-    holds.reapply()
     accounts.setRoles(project.roles)
     alarms.setPersistState(project.settings.alarms?.persistState ?? true)
     alarms.configure(allTags, [...running.alarmClasses, SYSTEM_ALARM_CLASS])
+    // Sets a system tag, whose alarm has to be there.
+    holds.reapply()
     historian.configure(running.tags, {
       retentionFloorDays: site.station?.retentionFloorDays ?? DEFAULT_RETENTION_FLOOR_DAYS,
     })

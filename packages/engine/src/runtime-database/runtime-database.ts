@@ -83,6 +83,20 @@ export const RUNTIME_DB_MIGRATIONS: readonly Migration[] = [
 
 export const RUNTIME_DB_VERSION = RUNTIME_DB_MIGRATIONS.length
 
+/** What came later and needs no change of what is there. It has no schema version, so an older build opens the file. */
+const ADDITIONS = `
+  CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts);
+  CREATE TABLE IF NOT EXISTS held_outputs (
+    tag TEXT PRIMARY KEY,
+    hold_id TEXT NOT NULL,
+    safe_value TEXT NOT NULL,
+    user TEXT NOT NULL,
+    station TEXT,
+    source TEXT NOT NULL
+  );
+`
+
+/** Outside the schema version as well. */
 const PIN_COLUMNS = {
   pin_hash: 'TEXT',
   pin_failed: 'INTEGER NOT NULL DEFAULT 0',
@@ -116,8 +130,7 @@ export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL
 export function prepareRuntimeDb(db: Database.Database): void {
   migrateSchema(db, 'runtime.db', RUNTIME_DB_MIGRATIONS)
   ensurePinColumns(db)
-  // Outside the schema version, like the PIN columns, so that an older build still opens the file.
-  db.exec('CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts)')
+  db.exec(ADDITIONS)
 }
 
 export function ensurePinColumns(db: Database.Database): void {

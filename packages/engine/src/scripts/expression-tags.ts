@@ -11,7 +11,7 @@ import { isSteady } from './steady-expressions.ts'
 export interface ExpressionTagsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
-  tags: Pick<TagDB, 'get' | 'set'>
+  tags: Pick<TagDB, 'get' | 'set' | 'setCalculated'>
   scripts: { evalExpr(expr: string): ScriptRunResult }
 }
 
@@ -117,7 +117,7 @@ export class ExpressionTags {
       }
       const { ok, value } = scripts.evalExpr(tag.expr)
       tag.failed = !ok
-      if (ok) tags.set(name, { v: converted(tag.definition, value), q, ts: clock.now() })
+      if (ok) tags.setCalculated(name, { v: converted(tag.definition, value), q, ts: clock.now() })
       else this.#fail(tag)
     } catch (error) {
       tag.failed = true

@@ -80,6 +80,14 @@ test('passes on what leaves the deadband around the last accepted value', () => 
   expect([changes.length, tags.changes]).toEqual([3, 4])
 })
 
+test('a value that somebody wants counts within the deadband too, and one that was worked out does not', () => {
+  tags.configure([memory('T', 'float64')].map((tag) => ({ ...tag, deadband: 5 })))
+  for (const v of [7, 9, 9]) tags.set('T', good(v))
+  expect([tags.get('T')?.v, tags.changes]).toEqual([9, 2])
+  for (const v of [13, 15, 19]) tags.setCalculated('T', good(v))
+  expect([tags.get('T')?.v, tags.changes]).toEqual([15, 3])
+})
+
 test('a change of quality always passes, and a bad value keeps the last known one', () => {
   tags.configure([device('T', { scaling: { rawMin: 0, rawMax: 10, euMin: 0, euMax: 100 } })])
   const accepted: Vqt[] = []

@@ -85,13 +85,20 @@ export class TagDB {
     const entry = this.#entries.get(name)
     if (!entry) return
     entry.arrivedAt = this.#clock.monotonic()
-    this.#set(entry, q === 'bad' ? entry.value.v : scaleToEu(entry.definition, v), q, ts, sub)
+    const { deadband } = entry.definition
+    this.#accept(entry, q === 'bad' ? entry.value.v : scaleToEu(entry.definition, v), q, ts, sub, deadband)
   }
 
-  /** Answers whether the value was a change. */
+  /** Takes a value that was worked out from others: as with a driver's values, the deadband keeps small changes out. */
+  setCalculated(name: string, { v, q, ts, sub }: Vqt): void {
+    const entry = this.#entries.get(name)
+    if (entry) this.#accept(entry, v, q, ts, sub, entry.definition.deadband)
+  }
+
+  /** Takes a value that somebody wants the tag to have, however near the present one. Answers whether it is another. */
   set(name: string, { v, q, ts, sub }: Vqt): boolean {
     const entry = this.#entries.get(name)
-    return entry !== undefined && this.#set(entry, v, q, ts, sub)
+    return entry !== undefined && this.#accept(entry, v, q, ts, sub)
   }
 
   /** The tags keep their last value. */
@@ -99,14 +106,20 @@ export class TagDB {
     const ts = this.#clock.now()
     for (const name of names) {
       const entry = this.#entries.get(name)
-      if (entry) this.#set(entry, entry.value.v, 'bad', ts, sub)
+      if (entry) this.#accept(entry, entry.value.v, 'bad', ts, sub)
     }
   }
 
-  #set(entry: TagEntry, v: TagValue, q: Quality, ts: number, sub: string | undefined): boolean {
+  #accept(
+    entry: TagEntry,
+    v: TagValue,
+    q: Quality,
+    ts: number,
+    sub: string | undefined,
+    deadband = 0,
+  ): boolean {
     const previous = entry.value
-    if (previous.q === q && previous.sub === sub && isSame(previous.v, v, entry.definition.deadband))
-      return false
+    if (previous.q === q && previous.sub === sub && isSame(previous.v, v, deadband)) return false
     const value: Vqt = sub === undefined ? { v, q, ts } : { v, q, ts, sub }
     entry.value = value
     this.changes += 1

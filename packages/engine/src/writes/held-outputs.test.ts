@@ -1,15 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reading } from '../../test-support/played-device.ts'
-import { deviceTag, element, plc, screen } from '../../test-support/test-project.ts'
+import { deviceTag, element, memoryTag, plc, screen } from '../../test-support/test-project.ts'
 import { writeStation } from '../../test-support/write-station.ts'
 import type { Session } from '../sessions/session.ts'
+import { HeldOutputs } from './held-outputs.ts'
 import { clickActionOf, type HoldRequest, startHold } from './start-hold.ts'
 
 const button = (id: string, ...click: object[]) => element(id, 'core.button', { events: { click } })
 
 const document = {
-  connections: [plc],
-  tags: [deviceTag('Motor'), deviceTag('Pump'), deviceTag('Speed', { dataType: 'int16', max: 100 })],
+  connections: [plc, { ...plc, id: 'off', enabled: false }],
+  tags: [
+    deviceTag('Motor'),
+    deviceTag('Pump'),
+    deviceTag('Speed', { dataType: 'int16', max: 100 }),
+    deviceTag('Unplugged', { source: { type: 'device', connectionId: 'off', address: 'C2' } }),
+    memoryTag('Heat', { dataType: 'float64', deadband: 5, source: { type: 'memory', initial: 7 } }),
+  ],
   screens: [
     screen('main', [
       button(
@@ -213,6 +220,83 @@ test('an on value that the device refuses is followed by the safe value', async 
   await expect(start(eva, 'Motor')).rejects.toMatchObject({ code: 'write_failed', message: 'write timeout' })
   await settle()
   expect([motor(), reasons()]).toEqual([[true, false], ['hold_failed']])
+})
+
+test('the deadband of a tag keeps neither its on value nor its safe value out', async () => {
+  await start(eva, 'Heat', { safeValue: 0 })
+  expect(station.tags.get('Heat')?.v).toBe(1)
+  station.holds.release(eva.id, { tag: 'Heat' })
+  await settle()
+  expect(station.tags.get('Heat')?.v).toBe(0)
+})
+
+test('nothing is switched off on a connection that took nothing', async () => {
+  await expect(start(eva, 'Unplugged')).rejects.toMatchObject({
+    code: 'write_failed',
+    message: 'connection disabled',
+  })
+  await passes(30_000, eva)
+  expect(station.rows).toHaveLength(1)
+  expect([alarm(), station.held, nextRun().lines]).toEqual([false, [], []])
+})
+
+/** What the station would find of its outputs if the engine ended now and started again. */
+function nextRun() {
+  const lines: string[] = []
+  const parts = { ...station, log: { log: (_level: string, line: string) => lines.push(line) } }
+  const holds = new HeldOutputs(parts)
+  holds.reapply()
+  return { holds, lines }
+}
+
+test('an output is noted from before it goes on until its safe value has been taken', async () => {
+  const isNoted = () => nextRun().lines.length > 0
+  const notedAtWrite: unknown[] = []
+  station.device.respond = (_tag, value) => {
+    notedAtWrite.push([value, isNoted()])
+    return value === false && notedAtWrite.length < 3 ? 'no route' : undefined
+  }
+  await start(eva, 'Motor')
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(1000, eva)
+  expect(notedAtWrite).toEqual([
+    [true, true],
+    [false, true],
+    [false, true],
+  ])
+  expect(isNoted()).toBe(false)
+})
+
+test('what was left on goes off when its device is there, and is noted until then', async () => {
+  await start(eva, 'Motor', { safeValue: false })
+  await start(eva, 'Pump')
+  const { holds, lines } = nextRun()
+  expect(lines).toEqual([
+    'Motor: was held by eva when the engine ended; its safe value is written as soon as its connection works',
+    'Pump: was held by eva when the engine ended; its safe value is written as soon as its connection works',
+  ])
+  expect(alarm()).toBe('Motor, Pump')
+  holds.returnLeftOn()
+  await settle()
+  expect(motor()).toEqual([true])
+
+  // Somebody has given the pump a value of his own.
+  holds.noteWriteOk('Pump')
+  station.device.report('connected')
+  station.device.respond = () => 'no route'
+  holds.returnLeftOn()
+  await settle()
+  await holds.releaseEverything('unload')
+  await settle()
+  expect([motor(), alarm()]).toEqual([[true, false], 'Motor'])
+
+  // The next project has the device as well.
+  holds.reapply()
+  station.device.respond = () => undefined
+  holds.returnLeftOn()
+  await settle()
+  expect(motor()).toEqual([true, false, false])
+  expect(station.rows.at(-1)).toMatchObject({ user: 'eva', comment: 'release of eva (restart)' })
 })
 
 test('a safe value that does not get through is tried eight times and raises the alarm', async () => {

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { HeldEvent, OpenHold, ReleaseReason, TagValue } from '@zelmora/plugin-api'
+import type { Database } from 'better-sqlite3'
 import { type Clock, LONGEST_TIMER_MS } from '../base/clock.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
+import type { DriverProcess } from '../connections/driver-process.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
@@ -10,6 +12,7 @@ import type { Session } from '../sessions/session.ts'
 import { HELD_RELEASE_FAILED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { newCorrelationId } from './audit-meta.ts'
+import { type HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
 import type { WritePath } from './write-path.ts'
 import type { WriteRequest } from './write-request.ts'
 
@@ -25,7 +28,9 @@ export interface HeldOutputsParts {
   options: Pick<EngineOptions, 'holdHeartbeatMs'>
   clock: Clock
   log: Pick<SystemLog, 'log'>
+  stores: { db: Database }
   tags: Pick<TagDB, 'definition' | 'set'>
+  drivers: { get(connectionId: string): Pick<DriverProcess, 'status'> | undefined }
   sessions: Pick<ClientSessions, 'find' | 'sessionUser'>
   events: Pick<ClientEvents, 'send'>
   writes: Pick<WritePath, 'writeTag' | 'releaseWrite' | 'refuseWrite'>
@@ -40,6 +45,11 @@ export interface HoldStart {
   /** Of a hold the shortest on-time, 0 for none; of a pulse its length. */
   pulseMs: number
   maxHoldMs: number | null
+}
+
+/** What the end of a hold needs to know of it. */
+type Ending = Pick<Hold, 'holdId' | 'kind' | 'sessionId' | 'safeValue'> & {
+  request: Pick<WriteRequest, 'tag' | 'actor' | 'source'>
 }
 
 interface Hold extends HoldStart {
@@ -62,11 +72,15 @@ export class HeldOutputs {
   readonly #parts: HeldOutputsParts
   readonly #active = new Map<string, Hold>()
   /** The ends that are still being written. */
-  readonly #ending = new Map<Hold, Promise<void>>()
+  readonly #ending = new Map<Ending, Promise<void>>()
+  /** Every output that somebody still has to switch off, so that also the next run of the engine can do it. */
+  readonly #notes: HeldOutputNotes
+  /** What an earlier run left on, by tag. Their tags are among the failed ones. */
+  readonly #leftOn = new Map<string, Ending>()
   /** The last write of each tag: a safe value never overtakes the on value that it ends. */
   readonly #lastWrites = new Map<string, Promise<unknown>>()
   /** Tags whose safe value could not be written. */
-  #failed = new Set<string>()
+  readonly #failed = new Set<string>()
   /** Ends the waits between attempts. */
   readonly #wakeUps = new Set<() => void>()
   /** From the moment a project is taken down until the tags of the next one are there. */
@@ -75,6 +89,16 @@ export class HeldOutputs {
 
   constructor(parts: HeldOutputsParts) {
     this.#parts = parts
+    this.#notes = new HeldOutputNotes(parts.stores.db)
+    for (const note of this.#notes.all()) {
+      this.#leftOn.set(note.tag, endingOf(note))
+      this.#failed.add(note.tag)
+      parts.log.log(
+        'warn',
+        `${note.tag}: was held by ${note.user} when the engine ended; ` +
+          'its safe value is written as soon as its connection works',
+      )
+    }
   }
 
   get heartbeatMs(): number {
@@ -96,12 +120,10 @@ export class HeldOutputs {
       inherited: replaced.length > 0,
     }
     this.#active.set(hold.holdId, hold)
+    this.#note(hold)
 
     const failure = await this.#switchOn(hold)
-    if (failure !== undefined) {
-      this.#end(hold, 'hold_failed')
-      throw new RpcError('write_failed', failure)
-    }
+    if (failure !== undefined) throw new RpcError('write_failed', failure)
     if (this.#active.has(hold.holdId)) {
       if (hold.kind === 'pulse') this.#schedule(hold, hold.pulseMs, 'pulse')
       else if (hold.maxHoldMs !== null) this.#schedule(hold, hold.maxHoldMs, 'max_hold')
@@ -174,8 +196,20 @@ export class HeldOutputs {
 
   /** The next project stays. Until then the one before may come back, with the outputs that it could not switch off. */
   forgetRemovedTags(): void {
-    this.#failed = new Set([...this.#failed].filter((tag) => this.#parts.tags.definition(tag)))
+    for (const tag of this.#failed) if (!this.#parts.tags.definition(tag)) this.#forgetFailed(tag)
     this.#reportFailed()
+  }
+
+  /** Called twice a second: what an earlier run left on goes off as soon as its device can be reached. */
+  returnLeftOn(): void {
+    if (this.#closed) return
+    for (const [tag, ending] of this.#leftOn) {
+      if (this.#isInHand(tag) || this.#driverStatus(tag) !== 'connected') continue
+      void this.#return(ending, 'restart').then(() => {
+        // A device that was there for all attempts is not asked again; one that was not may come back.
+        if (!this.#closed && this.#driverStatus(tag) === 'connected') this.#leftOn.delete(tag)
+      })
+    }
   }
 
   /** Called twice a second: a client that has gone silent no longer holds anything. */
@@ -213,7 +247,54 @@ export class HeldOutputs {
 
   /** Whoever wrote the tag: its value is now one that somebody wanted. */
   noteWriteOk(tag: string): void {
-    if (this.#failed.delete(tag)) this.#reportFailed()
+    if (this.#failed.has(tag)) {
+      this.#forgetFailed(tag)
+      this.#reportFailed()
+    } else this.#dropNote(tag)
+  }
+
+  #forgetFailed(tag: string): void {
+    this.#failed.delete(tag)
+    this.#leftOn.delete(tag)
+    this.#dropNote(tag)
+  }
+
+  /** Whether the tag is held, or its safe value on the way. */
+  #isInHand(tag: string): boolean {
+    const isOn = ({ request }: Ending) => request.tag === tag
+    return [...this.#active.values()].some(isOn) || [...this.#ending.keys()].some(isOn)
+  }
+
+  /** Of the device that takes the tag's values; a memory tag can always be written. */
+  #driverStatus(tag: string): DriverProcess['status'] | undefined {
+    const source = this.#parts.tags.definition(tag)?.source
+    if (source?.type === 'device') return this.#parts.drivers.get(source.connectionId)?.status
+    return source && 'connected'
+  }
+
+  /** A disk that takes nothing is no reason to keep an operator from working the machine. */
+  #note({ holdId, request, safeValue }: Hold): void {
+    const { tag, actor, source } = request
+    try {
+      this.#notes.add({ tag, holdId, safeValue, user: actor.user, station: actor.station, source })
+    } catch (error) {
+      const consequence = 'it stays on if the engine ends before it is let go'
+      this.#parts.log.log(
+        'error',
+        `${tag}: held output could not be noted: ${messageOf(error)}; ${consequence}`,
+      )
+    }
+  }
+
+  /** Nobody has to switch the output off any more, unless somebody has. */
+  #dropNote(tag: string): void {
+    if (!this.#notes.has(tag) || this.#failed.has(tag) || this.#isInHand(tag)) return
+    try {
+      this.#notes.remove(tag)
+    } catch (error) {
+      const consequence = 'the next start may write its safe value once more'
+      this.#parts.log.log('warn', `${tag}: held output still noted: ${messageOf(error)}; ${consequence}`)
+    }
   }
 
   #ofSession(sessionId: number): Hold[] {
@@ -233,19 +314,27 @@ export class HeldOutputs {
   /** Answers why the device did not take the on value. A refusal is thrown. */
   async #switchOn(hold: Hold): Promise<string | undefined> {
     const { request } = hold
+    let sent = false
     try {
-      const result = await this.#inTurn(request.tag, () => {
+      const { error } = await this.#inTurn(request.tag, () => {
         this.#refuseWhileClosed(request)
+        sent = this.#driverStatus(request.tag) !== undefined
         return this.#parts.writes.writeTag(request)
       })
-      return result.error
+      if (error !== undefined) this.#giveUp(hold, sent)
+      return error
     } catch (error) {
-      // Anything but a refusal leaves open what reached the device.
-      if (!(error instanceof RpcError)) return messageOf(error)
-      if (hold.inherited) this.#end(hold, 'hold_failed')
-      else this.#forget(hold)
-      throw error
+      const refused = error instanceof RpcError
+      this.#giveUp(hold, !refused)
+      if (refused) throw error
+      return messageOf(error)
     }
+  }
+
+  /** The hold did not begin. Only what may have reached the device, or was on before, has to be switched off. */
+  #giveUp(hold: Hold, sent: boolean): void {
+    if (sent || hold.inherited) this.#end(hold, 'hold_failed')
+    else if (this.#forget(hold)) this.#dropNote(hold.request.tag)
   }
 
   /** Runs the writes of one tag one after another. */
@@ -290,12 +379,19 @@ export class HeldOutputs {
   }
 
   #end(hold: Hold, reason: ReleaseReason): void {
-    if (!this.#forget(hold)) return
-    const ended = this.#writeSafeValue(hold, reason).finally(() => this.#ending.delete(hold))
-    this.#ending.set(hold, ended)
+    if (this.#forget(hold)) void this.#return(hold, reason)
   }
 
-  async #writeSafeValue(hold: Hold, reason: ReleaseReason): Promise<void> {
+  #return(hold: Ending, reason: ReleaseReason): Promise<void> {
+    const returned = this.#writeSafeValue(hold, reason).finally(() => {
+      this.#ending.delete(hold)
+      this.#dropNote(hold.request.tag)
+    })
+    this.#ending.set(hold, returned)
+    return returned
+  }
+
+  async #writeSafeValue(hold: Ending, reason: ReleaseReason): Promise<void> {
     const { log } = this.#parts
     const { tag, actor } = hold.request
     for (let attempt = 1; ; attempt += 1) {
@@ -338,7 +434,7 @@ export class HeldOutputs {
     }
   }
 
-  async #tryRelease(hold: Hold, reason: ReleaseReason): Promise<{ failure?: string; refused?: boolean }> {
+  async #tryRelease(hold: Ending, reason: ReleaseReason): Promise<{ failure?: string; refused?: boolean }> {
     const { holdId, safeValue } = hold
     const { tag, actor, source } = hold.request
     const request: WriteRequest = {
@@ -358,7 +454,7 @@ export class HeldOutputs {
     }
   }
 
-  #notify(hold: Hold, reason: ReleaseReason, ok: boolean): void {
+  #notify(hold: Ending, reason: ReleaseReason, ok: boolean): void {
     const { events, log, sessions } = this.#parts
     const { holdId, kind } = hold
     const { tag } = hold.request
@@ -383,7 +479,7 @@ export class HeldOutputs {
     })
   }
 
-  #logLost(hold: Hold, reason: ReleaseReason, attempts: number, failure: string): void {
+  #logLost(hold: Ending, reason: ReleaseReason, attempts: number, failure: string): void {
     const { tag, actor } = hold.request
     this.#parts.log.log(
       'error',
@@ -404,4 +500,9 @@ export class HeldOutputs {
     const names = [...this.#failed].join(', ').slice(0, 200)
     tags.set(HELD_RELEASE_FAILED, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })
   }
+}
+
+function endingOf({ tag, holdId, safeValue, user, station, source }: HeldOutputNote): Ending {
+  // Its session went with the engine. The first one of this run is 1.
+  return { holdId, kind: 'hold', sessionId: 0, safeValue, request: { tag, actor: { user, station }, source } }
 }
