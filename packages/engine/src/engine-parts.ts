@@ -1,63 +1,100 @@
-import type { AlarmReactions } from './alarms/alarm-reactions.ts'
+import { AlarmReactions } from './alarms/alarm-reactions.ts'
 import type { Clock } from './base/clock.ts'
 import type { SystemLog } from './base/system-log.ts'
-import type { Drivers } from './connections/driver-wiring.ts'
-import type { StationSelfTest } from './connections/station-self-test.ts'
+import { Drivers } from './connections/driver-wiring.ts'
+import { StationSelfTest } from './connections/station-self-test.ts'
 import type { EngineOptions } from './engine-options.ts'
-import type { StationKeys } from './keys/station-keys.ts'
+import { reportHistorian } from './historian/historian-reports.ts'
+import { StationKeys } from './keys/station-keys.ts'
 import type { Stores } from './open-stores.ts'
-import type { ScriptOverrides } from './overrides/script-overrides.ts'
+import { ScriptOverrides } from './overrides/script-overrides.ts'
+import { databaseHost } from './project-databases/database-host.ts'
 import type { DatabaseManager } from './project-databases/database-manager.ts'
-import type { ActivationLock } from './projects/activation-lock.ts'
-import type { Deployer } from './projects/deploy-package.ts'
-import type { ProjectLoader } from './projects/load-project.ts'
+import { UnavailableDatabases } from './project-databases/unavailable-databases.ts'
+import { ActivationLock } from './projects/activation-lock.ts'
+import { Deployer } from './projects/deploy-package.ts'
+import { ProjectLoader } from './projects/load-project.ts'
 import type { ProjectState } from './projects/project-state.ts'
-import type { StoredDeployments } from './projects/stored-deployments.ts'
-import type { RecipeLoads } from './recipes/recipe-load.ts'
-import type { RenderedElements } from './screens/rendered-elements.ts'
-import type { ExpressionTags } from './scripts/expression-tags.ts'
-import type { ProjectScripts } from './scripts/project-scripts.ts'
-import type { ClientEvents } from './sessions/client-events.ts'
-import type { ClientSessions } from './sessions/client-sessions.ts'
-import type { TagDB } from './tags/tag-database.ts'
-import type { ConfirmTokens } from './writes/confirmation-tokens.ts'
-import type { HeldOutputs } from './writes/held-outputs.ts'
-import type { WritePath } from './writes/write-path.ts'
+import { StoredDeployments } from './projects/stored-deployments.ts'
+import { RecipeLoads } from './recipes/recipe-load.ts'
+import { Dispatcher } from './rpc/dispatch.ts'
+import { engineMethods } from './rpc/engine-methods.ts'
+import { RenderedElements } from './screens/rendered-elements.ts'
+import { ExpressionTags } from './scripts/expression-tags.ts'
+import { ProjectScripts } from './scripts/project-scripts.ts'
+import { ClientEvents } from './sessions/client-events.ts'
+import { ClientSessions } from './sessions/client-sessions.ts'
+import { TagDB } from './tags/tag-database.ts'
+import { ConfirmTokens } from './writes/confirmation-tokens.ts'
+import { HeldOutputs } from './writes/held-outputs.ts'
+import { WritePath } from './writes/write-path.ts'
+
+/** What a station's parts stand on. */
+export class StationGround {
+  readonly options: EngineOptions
+  readonly clock: Clock
+  readonly log: SystemLog
+  /** What lies on the disk. */
+  readonly stores: Stores
+  readonly state: ProjectState = { site: { values: {}, issues: [] } }
+
+  constructor({ options, clock, log, stores }: Omit<StationGround, 'state'>) {
+    this.options = options
+    this.clock = clock
+    this.log = log
+    this.stores = stores
+  }
+}
 
 /**
- * Every part of a running engine. A part is built with this record, names in its own file the few members it uses,
- * and reads them when it needs them: some are made after it.
+ * Every part of a running station, wired up. A part is made with this record, names in its own file the few members
+ * that it uses, and reads them when it needs them: some are made after it.
  */
-export interface EngineParts {
-  options: EngineOptions
-  clock: Clock
-  log: SystemLog
-  /** What lies on the disk; there from the engine's start on. */
-  readonly stores: Stores
-  state: ProjectState
+export class EngineParts extends StationGround {
+  readonly tags: TagDB = new TagDB(this)
+  readonly screens: RenderedElements = new RenderedElements(this)
+  readonly tokens: ConfirmTokens = new ConfirmTokens(this)
+  readonly writes: WritePath = new WritePath(this)
+  readonly holds: HeldOutputs = new HeldOutputs(this)
 
-  tags: TagDB
-  screens: RenderedElements
-  tokens: ConfirmTokens
-  writes: WritePath
-  holds: HeldOutputs
+  readonly sessions: ClientSessions = new ClientSessions(this)
+  readonly events: ClientEvents = new ClientEvents(this)
+  readonly overrides: ScriptOverrides = new ScriptOverrides(this)
 
-  sessions: ClientSessions
-  events: ClientEvents
-  overrides: ScriptOverrides
+  readonly scripts: ProjectScripts = new ProjectScripts(this)
+  readonly expressions: ExpressionTags = new ExpressionTags(this)
+  readonly alarmReactions: AlarmReactions = new AlarmReactions(this)
+  readonly recipeLoads: RecipeLoads = new RecipeLoads(this)
 
-  scripts: ProjectScripts
-  expressions: ExpressionTags
-  alarmReactions: AlarmReactions
-  recipeLoads: RecipeLoads
+  readonly keys: StationKeys = new StationKeys(this)
+  readonly drivers: Drivers = new Drivers(this)
+  readonly databases: DatabaseManager = new UnavailableDatabases(databaseHost(this))
+  readonly selfTest: StationSelfTest = new StationSelfTest(this)
 
-  keys: StationKeys
-  drivers: Drivers
-  databases: DatabaseManager
-  selfTest: StationSelfTest
+  readonly activation: ActivationLock = new ActivationLock(this)
+  readonly loader: ProjectLoader = new ProjectLoader(this)
+  readonly deployments: StoredDeployments = new StoredDeployments(this)
+  readonly deploy: Deployer = new Deployer(this)
 
-  activation: ActivationLock
-  loader: ProjectLoader
-  deployments: StoredDeployments
-  deploy: Deployer
+  readonly dispatcher: Dispatcher = new Dispatcher({ clock: this.clock, methods: engineMethods(this) })
+
+  constructor(ground: Omit<StationGround, 'state'>) {
+    super(ground)
+    this.#followTags()
+    const { alarms } = this.stores
+    alarms.on('changed', () => this.alarmReactions.onChanged())
+    alarms.on('event', (event) => this.alarmReactions.onEvent(event))
+    reportHistorian(this)
+  }
+
+  /** Who learns of a change, in this order. None knows another. */
+  #followTags(): void {
+    const { databases, events, expressions, scripts, stores, tags } = this
+    tags.subscribe((name, value) => stores.historian.record(name, value), 'historian')
+    tags.subscribe((name, value) => stores.alarms.onValue(name, value), 'alarms')
+    tags.subscribe((name) => events.tagChanged(name), 'sessions')
+    tags.subscribe((name, value) => scripts.tagChanged(name, value), 'scripts')
+    tags.subscribe((name) => expressions.tagChanged(name), 'expressions')
+    tags.subscribe((name, value) => databases.onTagChange(name, value), 'loggers')
+  }
 }

@@ -54,7 +54,7 @@ const GRACE_MS = 250
 class HoldingPlant {
   readonly #dice: Dice
   readonly #field = new PlayedField()
-  readonly #station = memoryStation({ driverFactory: this.#field.driverFactory })
+  readonly #station = memoryStation({ driverFactory: this.#field.driverFactory, scripts: false })
   /** The clients that are connected, and whether each says that it is there. */
   readonly #clients = new Map<Session, boolean>()
   readonly #gone: Session[] = []

@@ -95,6 +95,7 @@ class Client {
 class BusyStation {
   readonly #dice: Dice
   readonly #station = memoryStation({
+    scripts: false,
     hasher: {
       hash: async () => '',
       verify: (stored, password) =>

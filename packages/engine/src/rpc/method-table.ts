@@ -13,7 +13,7 @@ export interface Method<Result = unknown> {
 /** The methods of one area, each with the answer that clients expect of it. */
 export type Methods = { [Name in MethodName]?: Method<EngineMethods[Name]['result']> }
 
-/** Every method that a client can call, by name. */
+/** Methods by name. */
 export class MethodTable {
   readonly #methods = new Map<string, Method>()
 
