@@ -16,8 +16,9 @@ export interface DesktopPlatform {
   on(event: 'open-file', listener: (path: string) => void): void
   /** Each calls `hold` to keep the application running, and `quit` again once it may end. */
   on(event: 'before-quit', listener: (hold: () => void) => void): void
+  /** Fails where no window can be shown, with what is missing. */
   whenReady(): Promise<void>
-  quit(): void
+  quit(exitCode?: number): void
   /** Starts the application, or the given program in its place, once this process has ended. */
   relaunchAfterQuit(program?: string): void
 
@@ -60,7 +61,7 @@ export interface WindowOptions {
   title: string
   width: number
   height: number
-  /** Below this size the page scrolls. */
+  /** Below this size the page scrolls, except on a kiosk. */
   minWidth: number
   minHeight: number
   kiosk: boolean
@@ -94,15 +95,16 @@ export interface AppWindow {
   readonly destroyed: boolean
   /** Whether the main page is loading. */
   readonly loading: boolean
-  /** An address of the page source, or a data address. A failure is reported as "load-failed". */
+  /** An address of the page source, or a data address. Fails only when no window can be opened. */
   load(url: string): Promise<void>
   send(channel: string, payload?: unknown): void
   /** Restores, shows and focuses. */
   focus(): void
   setKiosk(on: boolean): void
   isKiosk(): boolean
-  on(event: 'load-start' | 'load-end' | 'closed', listener: () => void): void
-  /** Of the main page only. */
+  on(event: 'load-end' | 'closed', listener: () => void): void
+  /** These are of the main page only, never of a frame in it. */
+  on(event: 'load-start', listener: (url: string) => void): void
   on(event: 'load-failed', listener: (text: string, code: number, url: string) => void): void
   on(event: 'crashed', listener: (reason: string, code: number) => void): void
 }

@@ -1,0 +1,147 @@
+import { execFile } from 'node:child_process'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { copyFile, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join, parse } from 'node:path'
+import type { DialogOptions } from '../platform.ts'
+import type { DevtoolsPipe } from './devtools-pipe.ts'
+
+const MAKE_INPUT = `Object.assign(document.createElement('input'), { type: 'file' })`
+const CHOOSE = `function (accept) {
+  this.accept = accept
+  return new Promise((resolve) => {
+    this.onchange = () => resolve(this.files[0])
+    this.oncancel = () => resolve(null)
+    this.click()
+  })
+}`
+
+/** The system's own dialog, as a file field of the page opens it. */
+export async function chooseFileInPage(
+  pipe: DevtoolsPipe,
+  session: string,
+  extensions: string[],
+): Promise<string | null> {
+  // The page holds no other reference to the field; without one it may vanish under the open dialog.
+  const { result: input } = await pipe.send('Runtime.evaluate', { expression: MAKE_INPUT }, session)
+  const { objectId } = input as { objectId: string }
+  try {
+    const { result } = await pipe.send(
+      'Runtime.callFunctionOn',
+      {
+        objectId,
+        functionDeclaration: CHOOSE,
+        arguments: [{ value: extensions.map((extension) => `.${extension}`).join(',') }],
+        userGesture: true,
+        awaitPromise: true,
+      },
+      session,
+    )
+    const file = result as { objectId?: string }
+    if (!file.objectId) return null
+    const { path } = await pipe.send('DOM.getFileInfo', { objectId: file.objectId }, session)
+    return String(path)
+  } finally {
+    pipe.send('Runtime.releaseObject', { objectId }, session).catch(() => {})
+  }
+}
+
+/** A helper program's dialog or, where there is none, a free name in the user's download folder. */
+export async function chooseSavePath({
+  title,
+  defaultName = '',
+  filters = [],
+}: DialogOptions): Promise<string | null> {
+  const suggested = join(await downloadFolder(), parse(defaultName).base)
+  const patterns = filters.map(({ name, extensions }) => ({
+    name,
+    pattern: extensions.map((extension) => `*.${extension}`).join(' '),
+  }))
+  const programs: [string, string[]][] = [
+    [
+      'zenity',
+      [
+        '--file-selection',
+        '--save',
+        '--confirm-overwrite',
+        `--title=${title}`,
+        `--filename=${suggested}`,
+        ...patterns.map(({ name, pattern }) => `--file-filter=${name} | ${pattern}`),
+      ],
+    ],
+    [
+      'kdialog',
+      [
+        '--title',
+        title,
+        '--getsavefilename',
+        suggested,
+        patterns.map(({ name, pattern }) => `${pattern}|${name}`).join('\n'),
+      ],
+    ],
+  ]
+  for (const [program, args] of programs) {
+    const answer = await ask(program, args)
+    if (answer !== undefined) return answer
+  }
+  return freePath(suggested)
+}
+
+/** The path, null when cancelled, or undefined when there is no such program. */
+function ask(program: string, args: string[]): Promise<string | null | undefined> {
+  return new Promise((resolve) => {
+    execFile(program, args, (error, output) => {
+      if (error?.code === 'ENOENT') resolve(undefined)
+      else resolve(error ? null : output.replace(/\r?\n$/, '') || null)
+    })
+  })
+}
+
+async function downloadFolder(): Promise<string> {
+  const folder = (await ask('xdg-user-dir', ['DOWNLOAD'])) ?? join(homedir(), 'Downloads')
+  return existsSync(folder) ? folder : homedir()
+}
+
+function freePath(path: string): string {
+  const { dir, name, ext } = parse(path)
+  let free = path
+  for (let number = 2; existsSync(free); number += 1) free = join(dir, `${name} (${number})${ext}`)
+  return free
+}
+
+/** Takes what the page downloads into the given folder, and from there to where it belongs. */
+export async function receiveDownloads(
+  pipe: DevtoolsPipe,
+  folder: string,
+  savePathFor: (name: string) => string | null,
+): Promise<void> {
+  // Whatever an earlier run left is in nobody's hands any more.
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder, { recursive: true })
+  const names = new Map<unknown, string>()
+  pipe.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) => {
+    names.set(guid, String(suggestedFilename))
+  })
+  pipe.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state === 'inProgress') return
+    const name = names.get(guid)
+    names.delete(guid)
+    if (state === 'completed' && name) void deliver(join(folder, String(guid)), name)
+  })
+  await pipe.send('Browser.setDownloadBehavior', {
+    behavior: 'allowAndName',
+    downloadPath: folder,
+    eventsEnabled: true,
+  })
+
+  async function deliver(file: string, name: string): Promise<void> {
+    try {
+      const path = savePathFor(name) ?? (await chooseSavePath({ title: 'Save', defaultName: name }))
+      if (path) await copyFile(file, path)
+    } catch (error) {
+      console.error(`The download ${name} could not be saved:`, error)
+    } finally {
+      await rm(file, { force: true })
+    }
+  }
+}

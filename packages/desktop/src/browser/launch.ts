@@ -1,0 +1,117 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { DevtoolsPipe } from './devtools-pipe.ts'
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+const INSTALLED_AT: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LocalAppData'].flatMap((name) =>
+    ['Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe'].map((path) =>
+      join(process.env[name] ?? '', path),
+    ),
+  ),
+}
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--disable-extensions',
+  '--password-store=basic',
+  '--deny-permission-prompts',
+  '--hide-crash-restore-bubble',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+]
+
+/** An installed browser that can show the window, or nothing. */
+export function findBrowser(named = process.env.ZM_BROWSER): string | undefined {
+  if (named) return named
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const onPath = NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))
+  return [...onPath, ...(INSTALLED_AT[process.platform] ?? [])].find(isExecutable)
+}
+
+function isExecutable(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export interface Browser {
+  readonly pipe: DevtoolsPipe
+  /** How it ended: an exit code or the name of a signal. */
+  readonly ended: Promise<number | string>
+  /** What it last wrote to its error output. */
+  lastErrors(): string
+  close(): Promise<void>
+}
+
+/** How long a browser that was asked to close may take. */
+const CLOSE_LIMIT_MS = 3000
+
+/** Starts a browser of the application's own on the profile folder. */
+export function launchBrowser(program: string, profile: string, args: string[]): Browser {
+  const child = spawn(
+    program,
+    [
+      ...FLAGS,
+      `--user-data-dir=${profile}`,
+      // The browser refuses to run as root with its sandbox.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...args,
+    ],
+    {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // In a group of its own, Ctrl+C in a terminal reaches only the main process, which closes the rest in order.
+      detached: process.platform !== 'win32',
+    },
+  )
+  const ended = new Promise<number | string>((resolve) => {
+    child.on('exit', (code, signal) => resolve(code ?? signal ?? 0))
+    child.on('error', (error) => resolve(error.message))
+  })
+  const pipe = new DevtoolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  return {
+    pipe,
+    ended,
+    lastErrors: keepTail(child.stderr),
+    async close() {
+      pipe.send('Browser.close').catch(() => {})
+      const limit = setTimeout(() => killGroup(child), CLOSE_LIMIT_MS)
+      await ended
+      clearTimeout(limit)
+    },
+  }
+}
+
+function keepTail(stream: Readable | null): () => string {
+  let tail = ''
+  stream?.on('data', (data: Buffer) => {
+    tail = (tail + data.toString()).slice(-2000)
+  })
+  return () => tail.trim()
+}
+
+function killGroup(child: ChildProcess): void {
+  try {
+    if (child.pid && process.platform !== 'win32') process.kill(-child.pid, 'SIGKILL')
+    else child.kill('SIGKILL')
+  } catch {
+    // It has just ended.
+  }
+}

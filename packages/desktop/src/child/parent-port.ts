@@ -1,0 +1,135 @@
+import { FrameLink } from '../page/frame-link.ts'
+import type { MessageFromChild, MessageToChild } from '../processes/child-messages.ts'
+
+/** What a process that the desktop platform started shares with the main process. */
+export interface ParentPort {
+  postMessage(message: unknown): void
+  /** `ports` holds the one that came with the message, if any. */
+  on(event: 'message', listener: (message: { data: never; ports: ChildPort[] }) => void): void
+  /** The main process is gone. */
+  on(event: 'close', listener: () => void): void
+}
+
+/** One end of a port whose other end is in the window's page. */
+export interface ChildPort {
+  postMessage(frame: unknown): void
+  on(event: 'message', listener: (message: { data: unknown }) => void): void
+  on(event: 'close', listener: () => void): void
+  /** Delivers what came before anyone listened, and everything from now on. */
+  start(): void
+  close(): void
+}
+
+/** Nothing in a process that was started in another way. */
+export function openParentPort(): ParentPort | undefined {
+  if (!process.send) return undefined
+  const send = (message: MessageFromChild) => {
+    // Fails only when the main process is gone, which "disconnect" reports.
+    if (process.connected) process.send?.(message, undefined, undefined, () => {})
+  }
+  const ports = new Map<number, Port>()
+  const parts = new Map<number, Uint8Array[]>()
+  const listeners: ((message: { data: never; ports: ChildPort[] }) => void)[] = []
+  const deliver = (data: unknown, transferred: ChildPort[]) => {
+    for (const listener of listeners) listener({ data: data as never, ports: transferred })
+  }
+
+  process.on('message', (message: MessageToChild) => {
+    switch (message.type) {
+      case 'message':
+        deliver(joinBytes(message.data, parts), [])
+        break
+      case 'part':
+        parts.set(message.id, [...(parts.get(message.id) ?? []), message.bytes])
+        break
+      case 'port': {
+        const port = new Port(message.link, send, () => ports.delete(message.link))
+        ports.set(message.link, port)
+        deliver(message.data, [port])
+        break
+      }
+      case 'frame':
+        ports.get(message.link)?.frames.receive(message.text)
+        break
+      case 'portClosed':
+        ports.get(message.link)?.end()
+    }
+  })
+
+  return {
+    postMessage: (data) => send({ type: 'message', data }),
+    on(event: 'message' | 'close', listener: (message: { data: never; ports: ChildPort[] }) => void) {
+      if (event === 'message') listeners.push(listener)
+      else process.on('disconnect', listener)
+    },
+  } as ParentPort
+}
+
+class Port implements ChildPort {
+  readonly frames: FrameLink
+  readonly #send: (message: MessageFromChild) => void
+  readonly #link: number
+  readonly #forget: () => void
+  readonly #messageListeners: ((message: { data: unknown }) => void)[] = []
+  readonly #closeListeners: (() => void)[] = []
+  #early: unknown[] | undefined = []
+  #ended = false
+
+  constructor(link: number, send: (message: MessageFromChild) => void, forget: () => void) {
+    this.#link = link
+    this.#send = send
+    this.#forget = forget
+    this.frames = new FrameLink({
+      post: (text) => send({ type: 'frame', link, text }),
+      deliver: (frame) => this.#deliver(JSON.parse(frame)),
+      stuck: () => this.close(),
+    })
+  }
+
+  postMessage(frame: unknown): void {
+    if (!this.#ended) this.frames.send(JSON.stringify(frame))
+  }
+
+  on(event: 'message' | 'close', listener: (message: { data: unknown }) => void): void {
+    if (event === 'message') this.#messageListeners.push(listener)
+    else if (this.#ended) queueMicrotask(listener as () => void)
+    else this.#closeListeners.push(listener as () => void)
+  }
+
+  start(): void {
+    const early = this.#early ?? []
+    this.#early = undefined
+    for (const data of early) this.#deliver(data)
+  }
+
+  close(): void {
+    if (this.#ended) return
+    this.#send({ type: 'portClosed', link: this.#link })
+    this.end()
+  }
+
+  end(): void {
+    if (this.#ended) return
+    this.#ended = true
+    this.#forget()
+    for (const listener of this.#closeListeners) listener()
+  }
+
+  #deliver(data: unknown): void {
+    if (this.#early) this.#early.push(data)
+    else for (const listener of this.#messageListeners) listener({ data })
+  }
+}
+
+/** Puts the bytes that came ahead in parts back where the message had them. */
+function joinBytes(value: unknown, parts: Map<number, Uint8Array[]>): unknown {
+  if (typeof value !== 'object' || value === null || value instanceof Uint8Array) return value
+  if ('$parts' in value) {
+    const id = Number(value.$parts)
+    const bytes = Buffer.concat(parts.get(id) ?? [])
+    parts.delete(id)
+    return bytes
+  }
+  if (parts.size === 0 || Array.isArray(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, joinBytes(member, parts)]))
+}

@@ -1,0 +1,12 @@
+/** Between the main process and a child of the platform. */
+
+export type MessageToChild =
+  | { type: 'message'; data: unknown }
+  /** Bytes that a later message names as `{ $parts: id }`. */
+  | { type: 'part'; id: number; bytes: Uint8Array }
+  | { type: 'port'; link: number; data: unknown }
+  | PortMessage
+
+export type MessageFromChild = { type: 'message'; data: unknown } | PortMessage
+
+export type PortMessage = { type: 'frame'; link: number; text: string } | { type: 'portClosed'; link: number }

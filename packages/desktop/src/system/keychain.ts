@@ -1,0 +1,69 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { AsyncEntry } from '@napi-rs/keyring'
+import type { Keychain } from '../platform.ts'
+
+/** How long a request to unlock the keychain may stand open before it counts as locked. */
+const UNLOCK_LIMIT_MS = 10_000
+const KEY_BYTES = 32
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+
+/** The part of the system's keychain that is used: one secret under the application's name. */
+export interface KeychainEntry {
+  getSecret(signal?: AbortSignal): Promise<ArrayLike<number> | null>
+  setSecret(secret: Uint8Array, signal?: AbortSignal): Promise<void>
+}
+
+/**
+ * The system keeps one random key, which encrypts any number of texts. Only the first encryption makes it: reading
+ * never does, so that a keychain that was exchanged is noticed.
+ */
+export class SystemKeychain implements Keychain {
+  readonly #openEntry: () => KeychainEntry
+
+  constructor(appName: string, openEntry: () => KeychainEntry = () => systemEntry(appName)) {
+    this.#openEntry = openEntry
+  }
+
+  async available(): Promise<boolean> {
+    try {
+      this.#openEntry()
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  async encrypt(text: string): Promise<Uint8Array> {
+    const key = (await this.#readKey()) ?? (await this.#makeKey())
+    const nonce = randomBytes(NONCE_BYTES)
+    const cipher = createCipheriv('aes-256-gcm', key, nonce)
+    return Buffer.concat([nonce, cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()])
+  }
+
+  async decrypt(data: Uint8Array): Promise<string> {
+    const key = await this.#readKey()
+    if (!key) throw new Error('The keychain does not hold the key of this data')
+    const decipher = createDecipheriv('aes-256-gcm', key, data.subarray(0, NONCE_BYTES), {
+      authTagLength: TAG_BYTES,
+    }).setAuthTag(data.subarray(-TAG_BYTES))
+    const text = decipher.update(data.subarray(NONCE_BYTES, -TAG_BYTES))
+    return Buffer.concat([text, decipher.final()]).toString('utf8')
+  }
+
+  async #readKey(): Promise<Buffer | undefined> {
+    const secret = await this.#openEntry().getSecret(AbortSignal.timeout(UNLOCK_LIMIT_MS))
+    return secret ? Buffer.from(secret as ArrayLike<number> & Iterable<number>) : undefined
+  }
+
+  async #makeKey(): Promise<Buffer> {
+    const key = randomBytes(KEY_BYTES)
+    await this.#openEntry().setSecret(key, AbortSignal.timeout(UNLOCK_LIMIT_MS))
+    return key
+  }
+}
+
+function systemEntry(appName: string): KeychainEntry {
+  // Its other store on Linux forgets everything at a restart of the machine.
+  return new AsyncEntry(appName, 'data key', { linux: { store: 'secret-service' } })
+}

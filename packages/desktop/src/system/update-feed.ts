@@ -1,0 +1,203 @@
+import { createHash, createPublicKey, verify } from 'node:crypto'
+import { createReadStream, existsSync } from 'node:fs'
+import { chmod, copyFile, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+
+export interface UpdateFeedOptions {
+  currentVersion: string
+  /** PEM texts. With any, every feed must be signed by one of them. */
+  publicKeys: readonly string[]
+  /** Where a download waits for its installation. */
+  folder: string
+  /** The program file that an update replaces; only an AppImage is one. */
+  program: string | undefined
+  fetch?: typeof fetch
+}
+
+export interface FeedAddress {
+  url: string
+  /** Sent to the feed's own origin alone. */
+  headers?: Record<string, string> | undefined
+}
+
+export interface Update {
+  version: string
+  file: string
+  /** In base64. */
+  sha512: string
+  /** In bytes. */
+  size: number
+}
+
+const NO_PROGRAM = 'Not running from an installed AppImage (updates apply to installed builds)'
+const MAX_MANIFEST_BYTES = 64 * 1024
+const MAX_REDIRECTS = 5
+
+/**
+ * Finds, loads and installs new versions of the application. A feed is a folder of static files on a web server: a
+ * manifest, beside it "<manifest>.sig" with a base64 Ed25519 signature over its exact bytes, and the programs.
+ */
+export class UpdateFeed {
+  readonly #options: UpdateFeedOptions
+  readonly #fetch: typeof fetch
+  #feed: FeedAddress | undefined
+
+  constructor(options: UpdateFeedOptions) {
+    this.#options = options
+    this.#fetch = options.fetch ?? fetch
+  }
+
+  setFeed(feed: FeedAddress): void {
+    this.#feed = { ...feed, url: feed.url.replace(/\/*$/, '/') }
+  }
+
+  /** A newer version, or nothing. */
+  async check(): Promise<Update | undefined> {
+    const { currentVersion, publicKeys } = this.#options
+    const manifest = manifestName()
+    const [content, signature] = await Promise.all([
+      this.#read(manifest),
+      publicKeys.length > 0 ? this.#read(`${manifest}.sig`) : undefined,
+    ])
+    if (signature && !isSigned(content, signature, publicKeys)) {
+      throw new Error('The update feed is not signed by the maker of this application')
+    }
+    const update = parseManifest(content.toString('utf8'))
+    return isNewer(update.version, currentVersion) ? update : undefined
+  }
+
+  async download(update: Update, onProgress: (percent: number) => void): Promise<void> {
+    if (!this.#options.program) throw new Error(NO_PROGRAM)
+    const file = this.#downloadedFile(update)
+    if (existsSync(file) && (await sha512Of(file)) === update.sha512) return
+    await this.#forgetOthers()
+    const response = await this.#request(update.file)
+    const handle = await open(`${file}.part`, 'w', 0o600)
+    try {
+      let received = 0
+      for await (const bytes of response.body ?? []) {
+        received += bytes.length
+        if (received > update.size) throw new Error('The update is larger than its feed says')
+        await handle.write(bytes)
+        onProgress((received / update.size) * 100)
+      }
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+    await this.#requireContent(`${file}.part`, update)
+    await rename(`${file}.part`, file)
+  }
+
+  /** Puts the downloaded program in the place of the running one, which goes on until it ends. */
+  async install(update: Update): Promise<string> {
+    const { program } = this.#options
+    if (!program) throw new Error(NO_PROGRAM)
+    const beside = `${program}.new`
+    try {
+      await copyFile(this.#downloadedFile(update), beside)
+      await chmod(beside, 0o755)
+      // Of the copy that will run: the download may have lain there for days.
+      await this.#requireContent(beside, update)
+      const handle = await open(beside, 'r+')
+      await handle.sync().finally(() => handle.close())
+      await rename(beside, program)
+    } finally {
+      await rm(beside, { force: true })
+    }
+    await this.#forgetOthers()
+    return program
+  }
+
+  #downloadedFile({ version }: Update): string {
+    return join(this.#options.folder, `update-${version}`)
+  }
+
+  async #forgetOthers(): Promise<void> {
+    const { folder } = this.#options
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    for (const name of await readdir(folder)) {
+      if (name.startsWith('update-')) await rm(join(folder, name), { force: true })
+    }
+  }
+
+  async #requireContent(file: string, { sha512 }: Update): Promise<void> {
+    if ((await sha512Of(file)) === sha512) return
+    await rm(file, { force: true })
+    throw new Error('The update is not what its feed describes')
+  }
+
+  async #read(name: string): Promise<Buffer> {
+    const response = await this.#request(name)
+    const parts: Uint8Array[] = []
+    let length = 0
+    for await (const bytes of response.body ?? []) {
+      length += bytes.length
+      if (length > MAX_MANIFEST_BYTES) throw new Error('The update feed is damaged')
+      parts.push(bytes)
+    }
+    return Buffer.concat(parts)
+  }
+
+  async #request(name: string): Promise<Response> {
+    if (!this.#feed) throw new Error('No update feed is set')
+    const feed = new URL(this.#feed.url)
+    let url = new URL(name, feed)
+    for (let redirects = 0; ; redirects += 1) {
+      if (this.#options.publicKeys.length === 0 && url.protocol !== 'https:') {
+        throw new Error('Without an update key, updates come over https only')
+      }
+      const headers = url.origin === feed.origin ? (this.#feed.headers ?? {}) : {}
+      const response = await this.#fetch(url, { headers, redirect: 'manual' })
+      if (response.ok) return response
+      const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
+      const next = location ? new URL(location, url) : undefined
+      const staysWithHeaders = next?.origin === url.origin || Object.keys(headers).length === 0
+      await response.body?.cancel()
+      if (!next || !staysWithHeaders || redirects >= MAX_REDIRECTS) throw new Error(`HTTP ${response.status}`)
+      url = next
+    }
+  }
+}
+
+function manifestName(): string {
+  if (process.platform === 'win32') return 'latest.yml'
+  if (process.platform === 'darwin') return 'latest-mac.yml'
+  return process.arch === 'arm64' ? 'latest-linux-arm64.yml' : 'latest-linux.yml'
+}
+
+function isSigned(content: Buffer, signature: Buffer, publicKeys: readonly string[]): boolean {
+  const bytes = Buffer.from(signature.toString('utf8').trim(), 'base64')
+  return publicKeys.some((key) => verify(null, content, createPublicKey(key), bytes))
+}
+
+/** Reads the few lines that matter of a manifest in YAML: the version and the list of files. */
+export function parseManifest(text: string): Update {
+  const version = /^version: *['"]?([^\s'"]+)/m.exec(text)?.[1]
+  const list = /^files:[^\n]*\n((?:[ -][^\n]*(?:\n|$))*)/m.exec(text)?.[1] ?? ''
+  const files = list.split(/^ *- /m).map((entry) => {
+    const value = (name: string) =>
+      new RegExp(`^ *${name}: *(.+?) *$`, 'm').exec(entry)?.[1]?.replace(/^(['"])(.*)\1$/, '$2')
+    return { file: value('url'), sha512: value('sha512'), size: Number(value('size')) }
+  })
+  const found = files.find(({ file }) => file && (process.platform !== 'linux' || file.endsWith('.AppImage')))
+  if (!version || !/^[\w.+-]+$/.test(version) || !found?.file || !found.sha512 || !(found.size > 0)) {
+    throw new Error('The update feed is damaged')
+  }
+  return { version, file: found.file, sha512: found.sha512, size: found.size }
+}
+
+/** A version with a suffix is a trial, which no station takes by itself. */
+export function isNewer(version: string, current: string): boolean {
+  if (!/^\d+\.\d+\.\d+$/.test(version)) return false
+  const numbers = (text: string) => text.split(/[.+-]/, 3).map(Number)
+  const [offered, running] = [numbers(version), numbers(current)]
+  const index = offered.findIndex((number, position) => number !== running[position])
+  return index >= 0 && offered[index]! > running[index]!
+}
+
+async function sha512Of(file: string): Promise<string> {
+  const hash = createHash('sha512')
+  for await (const bytes of createReadStream(file)) hash.update(bytes)
+  return hash.digest('base64')
+}

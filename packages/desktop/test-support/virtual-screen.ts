@@ -1,0 +1,60 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import type { Readable } from 'node:stream'
+
+/** A screen without a machine's own: an X server in memory with a small window manager. */
+export class VirtualScreen {
+  readonly display: string
+  readonly #processes: ChildProcess[]
+
+  private constructor(display: string, processes: ChildProcess[]) {
+    this.display = display
+    this.#processes = processes
+  }
+
+  static async start(): Promise<VirtualScreen> {
+    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    })
+    const [number] = await once(server.stdio[3] as Readable, 'data')
+    const display = `:${String(number).trim()}`
+    const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: display } })
+    return new VirtualScreen(display, [manager, server])
+  }
+
+  /** Presses a key for whatever has the focus, as "ctrl+n". */
+  press(...keys: string[]): void {
+    this.#run('key', '--clearmodifiers', ...keys)
+  }
+
+  click(x: number, y: number): void {
+    this.#run('mousemove', String(x), String(y), 'click', '1')
+  }
+
+  /** The titles of the windows that can be seen. */
+  windowTitles(): string[] {
+    const ids = this.#run('search', '--onlyvisible', '--name', '').split('\n').filter(Boolean)
+    return ids.map((id) => this.#run('getwindowname', id).trim()).filter(Boolean)
+  }
+
+  async stop(): Promise<void> {
+    for (const child of this.#processes) {
+      if (child.exitCode !== null || child.signalCode !== null) continue
+      child.kill('SIGKILL')
+      await once(child, 'exit')
+    }
+  }
+
+  #run(...args: string[]): string {
+    try {
+      return execFileSync('xdotool', args, {
+        env: { ...process.env, DISPLAY: this.display },
+        encoding: 'utf8',
+        stdio: ['ignore', 'pipe', 'ignore'],
+      })
+    } catch {
+      // A search without a result counts as a failure.
+      return ''
+    }
+  }
+}

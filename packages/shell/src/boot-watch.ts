@@ -1,0 +1,105 @@
+import type { AppWindow, DesktopPlatform } from '@zelmora/desktop'
+import type { RecoveryAction, RecoveryResult } from '@zelmora/plugin-api'
+import { diagnosticsHtml } from './diagnostics-page.ts'
+import type { EngineHost } from './engine-host.ts'
+
+const DEFAULT_BOOT_TIMEOUT_MS = 10_000
+const RECOVERY_ACTIONS: readonly unknown[] = [
+  'openDataFolder',
+  'restoreBackup',
+  'startFresh',
+  'retry',
+] satisfies RecoveryAction[]
+
+/** How long a page may take until it reports that it runs. */
+export function bootTimeoutMs(env: Record<string, string | undefined> = process.env): number {
+  const given = Number(env.ZM_BOOT_TIMEOUT_MS)
+  return given > 0 ? given : DEFAULT_BOOT_TIMEOUT_MS
+}
+
+/** The ids of the windows whose page has reported that it runs. */
+export type BootedWindows = Set<number>
+
+/**
+ * Answers what a window asks about its engine. None of it needs a login, since the recovery screen must work without an
+ * engine; only the file manager of the data folder is a way off a kiosk.
+ */
+export function wireEnginePort(
+  platform: Pick<DesktopPlatform, 'handle' | 'listen'>,
+  host: EngineHost,
+  mayOpenFolder: (window: AppWindow) => boolean | Promise<boolean>,
+): BootedWindows {
+  const booted: BootedWindows = new Set()
+  platform.listen('engine:port', (window) => void host.connect(window))
+  platform.listen('app:booted', (window) => booted.add(window.id))
+  platform.handle('engine:status', () => host.status())
+  platform.handle('engine:recover', async (window, action): Promise<RecoveryResult> => {
+    if (!isRecoveryAction(action)) return { ok: false, message: 'unknown action' }
+    if (action === 'openDataFolder' && !(await mayOpenFolder(window))) {
+      return { ok: false, message: 'A kiosk station does not open folders' }
+    }
+    return host.recover(action)
+  })
+  return booted
+}
+
+function isRecoveryAction(action: unknown): action is RecoveryAction {
+  return RECOVERY_ACTIONS.includes(action)
+}
+
+interface BootWatchOptions {
+  appName: string
+  /** The application's page, for another try. */
+  address: string
+  booted: BootedWindows
+  versions(): string[]
+  timeoutMs?: number
+}
+
+/** Shows what went wrong in place of a page that does not start, crashes or cannot be loaded. */
+export function watchRendererBoot(
+  window: AppWindow,
+  host: EngineHost,
+  { appName, address, booted, versions, timeoutMs = bootTimeoutMs() }: BootWatchOptions,
+): void {
+  let diagnosing = false
+  let limit: NodeJS.Timeout | undefined
+
+  async function diagnose(reason: string): Promise<void> {
+    if (diagnosing || window.destroyed) return
+    diagnosing = true
+    clearTimeout(limit)
+    host.logLine('error', `renderer: ${reason}`)
+    const engine = await host.status()
+    const page = diagnosticsHtml({
+      appName,
+      reason,
+      engine,
+      versions: versions(),
+      log: host.recentLog,
+      address,
+    })
+    await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`).catch(() => {
+      // Without a window there is nobody to tell.
+    })
+  }
+
+  window.on('load-start', (url) => {
+    if (url.startsWith('data:')) return
+    // Also when somebody tries again from the diagnostics page.
+    diagnosing = false
+    booted.delete(window.id)
+    clearTimeout(limit)
+    limit = setTimeout(() => {
+      if (booted.has(window.id)) return
+      void diagnose(`the window did not finish starting within ${Math.round(timeoutMs / 1000)} s`)
+    }, timeoutMs)
+    limit.unref()
+  })
+  window.on('crashed', (reason, code) => {
+    void diagnose(`the window process stopped (${reason}, exit code ${code})`)
+  })
+  window.on('load-failed', (text, code, url) => {
+    if (!url.startsWith('data:')) void diagnose(`the window failed to load (${text}, ${code})`)
+  })
+}

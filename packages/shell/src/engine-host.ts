@@ -1,0 +1,445 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AppWindow, DesktopPlatform, UtilityProcess } from '@zelmora/desktop'
+import type {
+  EngineHealth,
+  EngineToHostMessage,
+  HostDataKey,
+  HostToEngineMessage,
+  LogLevel,
+  RecoveryAction,
+  RecoveryResult,
+} from '@zelmora/plugin-api'
+import type { Permission } from '@zelmora/project-schema'
+import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
+
+export const ENGINE_STOP_CAP_MS = 5000
+/** After a kill, the process must be seen to be gone before anyone else touches its files. */
+const GONE_LIMIT_MS = 2000
+const CRASH_LIMIT = 3
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 30_000
+const LOG_LINES = 200
+const PERMISSION_LIMIT_MS = 3000
+
+const ENGINE_RUNS = 'The engine is running; recovery is only available after a failure.'
+
+export interface EngineHostOptions {
+  platform: Pick<DesktopPlatform, 'fork' | 'connectPort' | 'on' | 'openPath' | 'quit'>
+  /** Searched in this order for the engine's script. */
+  engineFolders: string[]
+  dataDir: string
+  previewMode: boolean
+  /** The station's name in the audit trail. */
+  station: string
+  sitePath?: string | undefined
+  siteDirs: string[]
+  /** Asked at every start, since a keychain may be unlocked by then. */
+  dataKey?(): Promise<HostDataKey>
+  onPolicyChanged?(): void
+  onLog?(level: LogLevel, message: string): void
+}
+
+/** One engine process, from its start to its exit. */
+interface EngineRun {
+  process: UtilityProcess
+  ready: Deferred<void>
+  isReady: boolean
+  /** The host ends it, so its exit is no crash. */
+  isStopping: boolean
+  gone: Promise<void>
+}
+
+/** The engine did not do what it was asked. */
+export class EngineCallError extends Error {
+  readonly code: string | undefined
+
+  constructor(message: string, code?: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+/** Keeps an engine process running, and joins the windows and the main process to it. */
+export class EngineHost {
+  readonly dataDir: string
+  readonly recentLog: string[] = []
+  readonly #options: EngineHostOptions
+  readonly #calls = new Map<number, Deferred<unknown>>()
+  readonly #windows = new Set<AppWindow>()
+  #run: EngineRun | undefined
+  #ready: Promise<void> = new Promise(() => {})
+  #state: EngineHealth['state'] = 'starting'
+  #error: string | undefined
+  #since = Date.now()
+  #restarts = 0
+  #earlyExits = 0
+  #pauseMs = FIRST_PAUSE_MS
+  #lastCall = 0
+  #lastRestored: string | undefined
+  /** Whether the process that failed has let go of its files. */
+  #failedRunGone: Promise<boolean> = Promise.resolve(true)
+  #recovering = false
+  #quitting = false
+  #stopped: Promise<unknown> | undefined
+
+  constructor(options: EngineHostOptions) {
+    this.#options = options
+    this.dataDir = options.dataDir
+    options.platform.on('before-quit', () => {
+      this.#quitting = true
+    })
+  }
+
+  /** Of the current start: settles when the engine is ready, fails when it will not be. */
+  get ready(): Promise<void> {
+    return this.#ready
+  }
+
+  async status(): Promise<EngineHealth> {
+    return {
+      state: this.#state,
+      ...(this.#error !== undefined && { error: this.#error }),
+      dataDir: this.dataDir,
+      backups: await listBackupInfo(this.dataDir).catch(() => []),
+      restarts: this.#restarts,
+      since: this.#since,
+    }
+  }
+
+  logLine(level: LogLevel, message: string): void {
+    this.recentLog.push(`${new Date().toISOString()} ${level} ${message}`)
+    if (this.recentLog.length > LOG_LINES) this.recentLog.shift()
+    this.#options.onLog?.(level, message)
+  }
+
+  broadcast(channel: string, payload?: unknown): void {
+    for (const window of this.#windows) if (!window.destroyed) window.send(channel, payload)
+  }
+
+  /** A start that fails at once is a failure of the engine like any other. */
+  start(): void {
+    this.#state = 'starting'
+    this.#error = undefined
+    this.#since = Date.now()
+    const ready = deferred<void>()
+    // Not everybody who starts an engine waits for it.
+    ready.promise.catch(() => {})
+    this.#ready = ready.promise
+    try {
+      const folder = engineFolder(this.#options.engineFolders)
+      mkdirSync(this.dataDir, { recursive: true })
+      const driverHostPath = join(folder, 'driver-host.js')
+      const process = this.#options.platform.fork(join(folder, 'engine-utility.js'), {
+        name: 'Zelmora Engine',
+        env: { ...globalThis.process.env, ZM_DRIVER_HOST: driverHostPath },
+      })
+      const run = this.#supervise(process, ready)
+      void this.#initialise(run, driverHostPath, join(folder, 'db-host.js'))
+    } catch (error) {
+      ready.reject(error)
+      this.#fail(messageOf(error))
+    }
+  }
+
+  /** Gives the page of a window a new port to the engine, or the reason why there is none. */
+  async connect(window: AppWindow): Promise<void> {
+    if (!this.#windows.has(window)) {
+      this.#windows.add(window)
+      window.on('closed', () => this.#windows.delete(window))
+    }
+    if (this.#state === 'fatal') {
+      window.send('engine:fatal', await this.status())
+      return
+    }
+    try {
+      await this.#ready
+    } catch {
+      // All windows are told.
+      return
+    }
+    if (!this.#run || window.destroyed) return
+    const message: HostToEngineMessage = { type: 'connect', station: 'local', clientId: window.id }
+    this.#options.platform.connectPort(window, 'engine:port', this.#run.process, message)
+  }
+
+  /** Long bytes among the parameters do not hold up anything else. Fails with an `EngineCallError`. */
+  call(method: string, params?: Record<string, unknown>): Promise<unknown> {
+    if (!this.#run) return Promise.reject(engineStopped())
+    this.#lastCall += 1
+    const answer = deferred<unknown>()
+    this.#calls.set(this.#lastCall, answer)
+    post(this.#run, { type: 'call', id: this.#lastCall, method, params })
+    return answer.promise
+  }
+
+  /** Whether the engine confirms a right of the window's user. Without an answer in time it does not. */
+  async sessionHas(
+    windowId: number,
+    permission: Permission,
+    timeoutMs = PERMISSION_LIMIT_MS,
+  ): Promise<boolean> {
+    try {
+      await this.#ready
+      const answer = await within(timeoutMs, this.call('sessionPerms', { clientId: windowId }))
+      return (
+        (answer as { permissions?: Permission[] } | undefined)?.permissions?.includes(permission) === true
+      )
+    } catch {
+      return false
+    }
+  }
+
+  async recover(action: RecoveryAction): Promise<RecoveryResult> {
+    if (action === 'openDataFolder') {
+      const failure = await this.#options.platform.openPath(this.dataDir)
+      return failure ? { ok: false, message: failure } : { ok: true }
+    }
+    if (this.#state !== 'fatal' || this.#recovering) return { ok: false, message: ENGINE_RUNS }
+    this.#recovering = true
+    try {
+      if (!(await this.#failedRunGone)) throw new Error('The failed engine has not ended yet. Try again.')
+      if (this.#quitting) throw new Error('The application is closing.')
+      const message = await this.#repair(action)
+      this.logLine('warn', message ? `recovery: ${action} (${message})` : `recovery: ${action}`)
+      this.#earlyExits = 0
+      this.#restart()
+      return { ok: true, message }
+    } catch (error) {
+      return { ok: false, message: messageOf(error) }
+    } finally {
+      this.#recovering = false
+    }
+  }
+
+  /** Lets the engine end in order; it is killed when it does not. */
+  stop(): Promise<unknown> {
+    this.#quitting = true
+    const run = this.#run
+    this.#stopped ??= run
+      ? stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.#options.onLog?.('warn', message))
+      : this.#failedRunGone
+    return this.#stopped
+  }
+
+  async #repair(action: RecoveryAction): Promise<string | undefined> {
+    if (action === 'restoreBackup') {
+      this.#lastRestored = await restoreBackup(this.dataDir, this.#lastRestored)
+      return `Restored ${this.#lastRestored}`
+    }
+    if (action === 'startFresh') {
+      await startFresh(this.dataDir)
+      return 'Started with an empty runtime database'
+    }
+    return undefined
+  }
+
+  #supervise(process: UtilityProcess, ready: Deferred<void>): EngineRun {
+    const gone = deferred<void>()
+    const run: EngineRun = { process, ready, isReady: false, isStopping: false, gone: gone.promise }
+    this.#run = run
+    process.on('message', (message) => this.#receive(run, message as EngineToHostMessage))
+    process.on('exit', (code) => {
+      gone.resolve()
+      this.#exited(run, code)
+    })
+    return run
+  }
+
+  async #initialise(run: EngineRun, driverHostPath: string, dbHostPath: string): Promise<void> {
+    const { previewMode, station, sitePath, siteDirs } = this.#options
+    const dataKey = await this.#dataKey()
+    try {
+      await completeRecovery(this.dataDir)
+    } catch (error) {
+      run.ready.reject(error)
+      this.#fail(messageOf(error), run)
+      return
+    }
+    post(run, {
+      type: 'init',
+      options: {
+        dataDir: this.dataDir,
+        ...(dataKey && { dataKey }),
+        previewMode,
+        station,
+        driverHostPath,
+        dbHostPath,
+        sitePath,
+        siteDirs,
+      },
+    })
+  }
+
+  async #dataKey(): Promise<HostDataKey | undefined> {
+    if (!this.#options.dataKey) return undefined
+    const { state, key, storage, warning } = await this.#options.dataKey().catch(
+      (error): HostDataKey => ({
+        state: 'key_unavailable',
+        storage: 'unknown',
+        warning: messageOf(error),
+      }),
+    )
+    if (state === 'key_unavailable') this.logLine('error', `data key unavailable: ${warning ?? ''}`)
+    return { state, key, storage, warning }
+  }
+
+  #receive(run: EngineRun, message: EngineToHostMessage): void {
+    switch (message.type) {
+      case 'ready':
+        run.isReady = true
+        this.#pauseMs = FIRST_PAUSE_MS
+        this.#earlyExits = 0
+        this.#lastRestored = undefined
+        this.#state = 'ready'
+        run.ready.resolve()
+        break
+      case 'fatal':
+        run.ready.reject(new Error(message.error))
+        this.#fail(message.error, run)
+        break
+      case 'log':
+        this.logLine(message.level, message.msg)
+        break
+      case 'policyChanged':
+        this.#options.onPolicyChanged?.()
+        break
+      case 'callResult': {
+        const call = this.#calls.get(message.id)
+        this.#calls.delete(message.id)
+        if (message.error) call?.reject(new EngineCallError(message.error, message.code))
+        else call?.resolve((message as { result?: unknown }).result)
+      }
+    }
+  }
+
+  #exited(run: EngineRun, code: number | string): void {
+    if (!run.isReady) run.ready.reject(new Error(`engine exited (${code}) during startup`))
+    if (run === this.#run) this.#forgetRun()
+    if (this.#quitting || run.isStopping) return
+    if (!run.isReady) {
+      this.#earlyExits += 1
+      if (this.#earlyExits >= CRASH_LIMIT) {
+        this.#fail(`The engine stopped ${this.#earlyExits} times during startup (last exit code ${code}).`)
+        return
+      }
+    }
+    this.logLine('error', `engine exited (${code}); restarting in ${this.#pauseMs} ms`)
+    setTimeout(() => {
+      if (!this.#quitting) this.#restart()
+    }, this.#pauseMs)
+    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
+  }
+
+  #restart(): void {
+    this.#restarts += 1
+    this.start()
+    this.broadcast('engine:restarted')
+  }
+
+  /** Only a recovery leads out of here. `run` may still be running. */
+  #fail(error: string, run?: EngineRun): void {
+    this.#state = 'fatal'
+    this.#error = error
+    this.#since = Date.now()
+    this.logLine('error', `engine fatal: ${error}`)
+    this.#failedRunGone = run ? this.#end(run) : Promise.resolve(true)
+    void this.status().then((health) => this.broadcast('engine:fatal', health))
+  }
+
+  async #end(run: EngineRun): Promise<boolean> {
+    run.isStopping = true
+    if (run === this.#run) this.#forgetRun()
+    await stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.logLine('warn', message))
+    return (
+      (await within(
+        GONE_LIMIT_MS,
+        run.gone.then(() => true),
+      )) === true
+    )
+  }
+
+  /** Nobody answers what it was asked. */
+  #forgetRun(): void {
+    this.#run = undefined
+    for (const call of this.#calls.values()) call.reject(engineStopped())
+    this.#calls.clear()
+  }
+}
+
+/** Keeps the application running until its engine has ended. */
+export function quitGracefully(host: EngineHost, platform: Pick<DesktopPlatform, 'on' | 'quit'>): void {
+  let state: 'running' | 'stopping' | 'stopped' = 'running'
+  platform.on('before-quit', (hold) => {
+    if (state === 'stopped') return
+    hold()
+    if (state === 'stopping') return
+    state = 'stopping'
+    void host.stop().finally(() => {
+      state = 'stopped'
+      platform.quit()
+    })
+  })
+}
+
+/** Asks a process to end, and kills it when it has not by then. */
+async function stopChild(
+  run: Pick<EngineRun, 'process' | 'gone'>,
+  capMs: number,
+  log: (message: string) => void,
+): Promise<'exited' | 'killed'> {
+  run.process.post({ type: 'stop' } satisfies HostToEngineMessage)
+  const ended = await within(
+    capMs,
+    run.gone.then(() => 'exited' as const),
+  )
+  if (ended) return ended
+  log(`engine did not stop within ${capMs} ms; killing it`)
+  run.process.kill()
+  return 'killed'
+}
+
+function engineFolder(folders: string[]): string {
+  const found = folders.find((folder) => existsSync(join(folder, 'engine-utility.js')))
+  if (found) return found
+  throw new Error(`engine bundle not found (looked in ${folders.join(', ')}). Build it with "npm run build".`)
+}
+
+function post(run: EngineRun, message: HostToEngineMessage): void {
+  run.process.post(message)
+}
+
+function engineStopped(): EngineCallError {
+  return new EngineCallError('The engine is not running', 'engine_stopped')
+}
+
+interface Deferred<Result> {
+  promise: Promise<Result>
+  resolve(result: Result): void
+  reject(error: unknown): void
+}
+
+function deferred<Result>(): Deferred<Result> {
+  let settle!: Omit<Deferred<Result>, 'promise'>
+  const promise = new Promise<Result>((resolve, reject) => {
+    settle = { resolve, reject }
+  })
+  return { promise, ...settle }
+}
+
+/** The result, or nothing when it takes longer. */
+async function within<Result>(limitMs: number, result: Promise<Result>): Promise<Result | undefined> {
+  let limit: NodeJS.Timeout | undefined
+  const late = new Promise<undefined>((resolve) => {
+    limit = setTimeout(resolve, limitMs, undefined)
+  })
+  try {
+    return await Promise.race([result, late])
+  } finally {
+    clearTimeout(limit)
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,176 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { Keychain } from '@zelmora/desktop'
+import type { HostDataKey } from '@zelmora/plugin-api'
+import { isRecord } from '@zelmora/project-schema'
+import { copyDurably, moveDurably, writePrivateFile } from '@zelmora/project-schema/node'
+
+export const DATA_KEY_FILE = 'data-key.json'
+export const KEYCHAIN_UNAVAILABLE =
+  "The OS keychain could not unlock this station's keys. Passwords are not available until it does. " +
+  'Reset only if the keychain was replaced.'
+export const FILE_KEY_WARNING = 'No OS keychain: the private key is protected only by file permissions.'
+
+const SEAL_FILE = 'seal-key.json'
+const SECRETS_FILE = 'secrets.json'
+const KEY_BYTES = 32
+
+export type SecretBoxKind = 'os-keychain' | 'file (0600)'
+
+/** Encrypts the texts that the main process keeps in files. */
+export interface SecretBox {
+  readonly kind: SecretBoxKind
+  encrypt(text: string): Promise<string>
+  /** Fails while the keychain is locked, and for what another keychain encrypted. */
+  decrypt(text: string): Promise<string>
+}
+
+/** Only encodes: the owner-only mode of the file that holds the text protects it. */
+const FILE_BOX: SecretBox = {
+  kind: 'file (0600)',
+  encrypt: async (text) => Buffer.from(text, 'utf8').toString('base64'),
+  decrypt: async (text) => Buffer.from(text, 'base64').toString('utf8'),
+}
+
+/** For new texts: the best box that there is now. */
+export async function secretBoxFor(keychain: Keychain): Promise<SecretBox> {
+  return secretBoxOf((await keychain.available()) ? 'os-keychain' : 'file (0600)', keychain)
+}
+
+/** For a stored text: the box that it was put in, whatever there is now. */
+export function secretBoxOf(kind: SecretBoxKind, keychain: Keychain): SecretBox {
+  if (kind === 'file (0600)') return FILE_BOX
+  return {
+    kind,
+    encrypt: async (text) => Buffer.from(await keychain.encrypt(text)).toString('base64'),
+    decrypt: (text) => keychain.decrypt(Buffer.from(text, 'base64')),
+  }
+}
+
+export interface DataKeyState extends HostDataKey {
+  storage: SecretBoxKind
+  /** This call made the key. */
+  created?: true
+}
+
+/** The station's data key. Made only where nothing can have been sealed yet: a key that is lost stays missed. */
+export async function loadDataKey(dataDir: string, box: SecretBox): Promise<DataKeyState> {
+  let text: string
+  try {
+    text = readFileSync(join(dataDir, DATA_KEY_FILE), 'utf8')
+  } catch (error) {
+    if (!isMissing(error)) return unavailable(box.kind, `${DATA_KEY_FILE} cannot be read.`)
+    return sealedUnderAKey(dataDir)
+      ? unavailable(box.kind, `${DATA_KEY_FILE} is missing.`)
+      : createDataKey(dataDir, box)
+  }
+  let stored: unknown
+  try {
+    stored = JSON.parse(text)
+  } catch {
+    return unavailable(box.kind, `${DATA_KEY_FILE} cannot be read.`)
+  }
+  if (!isRecord(stored) || stored.v !== 1 || typeof stored.wrapped !== 'string') {
+    return unavailable(box.kind, `${DATA_KEY_FILE} is damaged.`)
+  }
+  if (stored.storage !== 'os-keychain') {
+    return isKey(stored.wrapped)
+      ? { state: 'ok', key: stored.wrapped, storage: 'file (0600)', warning: FILE_KEY_WARNING }
+      : unavailable('file (0600)', `${DATA_KEY_FILE} is damaged.`)
+  }
+  const key = box.kind === 'os-keychain' ? await box.decrypt(stored.wrapped).catch(() => '') : ''
+  return isKey(key) ? { state: 'ok', key, storage: 'os-keychain' } : unavailable('os-keychain')
+}
+
+/**
+ * Replaces the data key together with what `reseal` seals under it. The old key is kept beside the new one; when
+ * `reseal` fails before the station has a new seal key, it takes its place again.
+ */
+export async function resetDataKey<Result>(
+  dataDir: string,
+  box: SecretBox,
+  reseal: (key: DataKeyState) => Promise<Result>,
+): Promise<Result> {
+  const file = join(dataDir, DATA_KEY_FILE)
+  const kept = `${file}.${new Date().toISOString().replace(/[:.]/g, '-')}.bak`
+  const hadKey = copyIfThere(file, kept)
+  const sealedBefore = contentOf(join(dataDir, SEAL_FILE))
+  const key = await createDataKey(dataDir, box)
+  try {
+    return await reseal(key)
+  } catch (error) {
+    if (hadKey && contentOf(join(dataDir, SEAL_FILE)) === sealedBefore) moveDurably(kept, file)
+    throw error
+  }
+}
+
+async function createDataKey(dataDir: string, box: SecretBox): Promise<DataKeyState> {
+  const key = randomBytes(KEY_BYTES).toString('base64')
+  const wrapped = box.kind === 'os-keychain' ? await box.encrypt(key) : key
+  mkdirSync(dataDir, { recursive: true })
+  writePrivateFile(
+    join(dataDir, DATA_KEY_FILE),
+    JSON.stringify({ v: 1, storage: box.kind, wrapped }, null, 2),
+  )
+  return {
+    state: 'ok',
+    key,
+    storage: box.kind,
+    ...(box.kind === 'file (0600)' && { warning: FILE_KEY_WARNING }),
+    created: true,
+  }
+}
+
+/** Whether the engine's files can only be read with a data key that exists already. */
+function sealedUnderAKey(dataDir: string): boolean {
+  return [SEAL_FILE, SECRETS_FILE].some((name) => isSealed(join(dataDir, name)))
+}
+
+function isSealed(file: string): boolean {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch (error) {
+    // What cannot be read now may well be sealed.
+    return !isMissing(error)
+  }
+  try {
+    const content: unknown = JSON.parse(text)
+    if (!isRecord(content)) return false
+    return basename(file) === SEAL_FILE ? Boolean(content.wrapped) : content.v === 2
+  } catch {
+    return false
+  }
+}
+
+function unavailable(storage: SecretBoxKind, reason?: string): DataKeyState {
+  const warning = reason ? `${reason} ${KEYCHAIN_UNAVAILABLE}` : KEYCHAIN_UNAVAILABLE
+  return { state: 'key_unavailable', storage, warning }
+}
+
+function isKey(text: string): boolean {
+  return Buffer.from(text, 'base64').length === KEY_BYTES
+}
+
+function copyIfThere(file: string, copy: string): boolean {
+  try {
+    copyDurably(file, copy)
+    return true
+  } catch (error) {
+    if (isMissing(error)) return false
+    throw error
+  }
+}
+
+function contentOf(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+}
+
+function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT'
+}
