@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process'
 const checks = [
   ['tsc', '-p', 'tsconfig.node.json'],
   ['tsc', '-p', 'tsconfig.web.json'],
+  ['tsc', '-p', 'tsconfig.browser-tests.json'],
   ['biome', 'check', '.'],
   ['node', 'tools/package-borders.mjs'],
 ]

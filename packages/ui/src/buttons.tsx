@@ -61,8 +61,8 @@ export function IconButton({ label, shortcut, active, size = 'md', className, ..
 
 export interface SegmentedProps<Value extends string> {
   value: Value
-  onChange(value: Value): void
-  options: readonly { value: Value; label: ReactNode; title?: string | undefined }[]
+  onChange(value: NoInfer<Value>): void
+  options: readonly { value: NoInfer<Value>; label: ReactNode; title?: string | undefined }[]
   'aria-label'?: string | undefined
 }
 

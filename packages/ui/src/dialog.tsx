@@ -59,7 +59,9 @@ export function Dialog({
               if ((event.target as Element).closest(OWN_ESCAPE)) event.preventDefault()
             }}
             onInteractOutside={(event) => {
-              if ((event.target as Element).closest(BESIDE)) event.preventDefault()
+              const pressed = event.target as Element
+              // Not connected: a toast that the press has dismissed.
+              if (!pressed.isConnected || pressed.closest(BESIDE)) event.preventDefault()
             }}
             {...rest}
           >

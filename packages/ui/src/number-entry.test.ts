@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { evalMath, numberEdit, resolveNumberCommit, roundTo, scrubValue } from './number-entry.ts'
+
+test.each([
+  ['2*3', 6],
+  ['(1+2)*-2', -6],
+  ['8-3-2', 3],
+  ['12/3/2', 2],
+  ['2+3*4', 14],
+  ['--5', 5],
+  ['-+-5', 5],
+  ['-7%3', -1],
+  [' 1,5 ', 1.5],
+  ['.5', 0.5],
+  ['5.', 5],
+  ['1e3', 1000],
+  ['2E-1', 0.2],
+])('"%s" works out to %d', (text, result) => {
+  expect(evalMath(text)).toBe(result)
+})
+
+test.each(['', '1,000.5', '1e', '1/0', '1e999', 'abc', '2*', '(1+2', '1+2)', '()', '1 +* 2', '5 5 x', '.'])(
+  '"%s" is no number',
+  (text) => {
+    expect(evalMath(text)).toBeUndefined()
+  },
+)
+
+test('rounds halves up and leaves alone what has no decimals to lose', () => {
+  expect([roundTo(-2.5, 0), roundTo(10 / 3), roundTo(1e15), roundTo(Number.POSITIVE_INFINITY)]).toEqual([
+    -2,
+    3.333,
+    1e15,
+    Number.POSITIVE_INFINITY,
+  ])
+})
+
+test.each([
+  ['20', 5, { max: 10 }, { kind: 'set', value: 10 }],
+  ['20', 10, { max: 10 }, { kind: 'revert' }],
+  ['5.0001', 5, {}, { kind: 'revert' }],
+  ['abc', 5, {}, { kind: 'revert' }],
+  [' ', 5, {}, { kind: 'revert' }],
+  [' ', 5, { clearable: true }, { kind: 'clear' }],
+  ['', undefined, { clearable: true }, { kind: 'revert' }],
+  ['4', undefined, {}, { kind: 'set', value: 4 }],
+] as const)('leaving "%s" where %s was held, %j, is %j', (text, held, options, outcome) => {
+  expect(resolveNumberCommit(text, held, options)).toEqual(outcome)
+})
+
+test('commits only what was typed since the last load, once', () => {
+  const edit = numberEdit()
+  edit.load('5')
+  expect(edit.commit(5, {}).kind).toBe('none')
+  edit.type('7')
+  edit.cancel('5')
+  expect([edit.text, edit.commit(5, {}).kind]).toEqual(['5', 'none'])
+  edit.type('7')
+  expect([edit.commit(5, {}), edit.commit(5, {})]).toEqual([{ kind: 'set', value: 7 }, { kind: 'none' }])
+})
+
+test('a pixel is a step, ten with Shift, a tenth with Alt', () => {
+  expect(scrubValue(2, 3.4, { step: 0.5 })).toBe(3.5)
+  expect(scrubValue(0, -2, { shift: true, min: -15 })).toBe(-15)
+  expect(scrubValue(5, 1, { alt: true })).toBe(5.1)
+})

@@ -1,0 +1,34 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { dismissToast, onToasts, shownToasts, toast } from './toast-store.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.runAllTimers()
+  vi.useRealTimers()
+})
+
+const titles = () => shownToasts().map(({ title }) => title)
+
+test('keeps the newest three, each for its own time', () => {
+  const ended = vi.fn()
+  const stop = onToasts(ended)
+  toast('ok', 'first')
+  toast('ok', 'short')
+  toast('warn', 'with action', undefined, { action: { label: 'Undo', onClick() {} } })
+  toast('err', 'failed')
+  expect(titles()).toEqual(['short', 'with action', 'failed'])
+  vi.advanceTimersByTime(4000)
+  expect(titles()).toEqual(['with action', 'failed'])
+  vi.advanceTimersByTime(2000)
+  expect(titles()).toEqual(['failed'])
+  toast('ok', 'long', undefined, { durationMs: 10_000 })
+  vi.advanceTimersByTime(2000)
+  expect(titles()).toEqual(['long'])
+  stop()
+  ended.mockClear()
+  dismissToast(toast('info', 'gone'))
+  expect(titles()).toEqual(['long'])
+  expect(ended).not.toHaveBeenCalled()
+})

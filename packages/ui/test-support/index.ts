@@ -1,0 +1,4 @@
+/** A page of window code in a real browser, for the tests of every package that draws. */
+
+export * from './page-server.ts'
+export * from './test-browser.ts'

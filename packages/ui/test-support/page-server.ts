@@ -1,0 +1,85 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { basename, extname } from 'node:path'
+import { build } from 'esbuild'
+
+export interface PageServer {
+  url: string
+  close(): Promise<void>
+}
+
+const TYPES: Record<string, string> = {
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.woff2': 'font/woff2',
+}
+
+/** As the window gets it, so that what it forbids fails in a test. */
+const policy = (connect: string) =>
+  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; " +
+  `font-src 'self' data:; connect-src 'self' ${connect}`
+
+/**
+ * Bundles a page and serves it on this machine. `entry` draws into the element "root"; `connect` is the origin of the
+ * engine that it may reach.
+ */
+export async function servePage(entry: string, { connect = '' } = {}): Promise<PageServer> {
+  const files = await bundle(entry)
+  const headers = { 'Content-Security-Policy': policy(connect) }
+  const server = createServer(({ url = '/' }, response) => {
+    const name = basename(new URL(url, 'http://page').pathname)
+    const file = files.get(name)
+    if (file) response.writeHead(200, { ...headers, 'Content-Type': TYPES[extname(name)] }).end(file)
+    else if (name === '') response.writeHead(200, { ...headers, 'Content-Type': 'text/html' }).end(PAGE)
+    else response.writeHead(404).end()
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    async close() {
+      server.close()
+      server.closeAllConnections()
+      await once(server, 'close')
+    },
+  }
+}
+
+const PAGE = `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8" />
+    <link rel="icon" href="data:," />
+    <link rel="stylesheet" href="/page.css" />
+  </head>
+  <body>
+    <div id="root"></div>
+    <script type="module" src="/page.js"></script>
+  </body>
+</html>`
+
+const bundles = new Map<string, Promise<Map<string, Uint8Array>>>()
+
+/** Once for all tests of a file. */
+function bundle(entry: string): Promise<Map<string, Uint8Array>> {
+  const known = bundles.get(entry) ?? makeBundle(entry)
+  bundles.set(entry, known)
+  return known
+}
+
+async function makeBundle(entry: string): Promise<Map<string, Uint8Array>> {
+  const { outputFiles } = await build({
+    entryPoints: { page: entry },
+    outdir: 'page',
+    write: false,
+    bundle: true,
+    format: 'esm',
+    target: 'chrome120',
+    jsx: 'automatic',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    loader: { '.woff2': 'file' },
+    logLevel: 'warning',
+  })
+  return new Map(outputFiles.map(({ path, contents }) => [basename(path), contents]))
+}

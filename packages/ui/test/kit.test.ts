@@ -1,0 +1,106 @@
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openTestPage } from '../test-support/index.ts'
+
+const openKit = (options = {}) =>
+  openTestPage(fileURLToPath(new URL('pages/kit.tsx', import.meta.url)), options)
+const level = (page: Page) => page.getByRole('textbox', { name: 'Start level' })
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
+
+test('a number box shows what its owner holds after every entry', async () => {
+  const page = await openKit()
+  const box = level(page)
+  await box.fill('30*2+5')
+  await box.press('Enter')
+  expect(await box.inputValue()).toBe('65')
+  await box.fill('500')
+  await box.blur()
+  expect(await box.inputValue()).toBe('90')
+  await box.fill('nonsense')
+  await box.blur()
+  expect(await box.inputValue()).toBe('90')
+  await box.press('Shift+ArrowDown')
+  await box.press('Alt+ArrowDown')
+  expect(await box.inputValue()).toBe('79.9')
+  await box.fill('')
+  await box.blur()
+  expect(await box.inputValue()).toBe('')
+})
+
+test('dragging the label changes the number until the button is up, wherever that happens', async () => {
+  const page = await openKit()
+  const box = level(page)
+  const handle = (await page.getByText('H', { exact: true }).boundingBox())!
+  const [x, y] = [handle.x + 3, handle.y + 5]
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x + 10, y + 200)
+  expect(await box.inputValue()).toBe('72')
+  // The release outside the window never arrives; the next movement tells that no button is down.
+  await page.getByText('H', { exact: true }).dispatchEvent('pointermove', { pointerId: 1, buttons: 0 })
+  await page.mouse.move(x + 20, y)
+  expect(await box.inputValue()).toBe('72')
+  expect(await page.evaluate(() => document.body.className)).toBe('')
+  await page.mouse.up()
+})
+
+test('a dialog gives the focus back, and leaves Escape to a field that uses it', async () => {
+  const page = await openKit()
+  const opener = page.getByRole('button', { name: 'Open dialog' })
+  const dialog = page.getByRole('dialog')
+  await opener.focus()
+  await page.keyboard.press('Enter')
+  await dialog.getByRole('textbox').fill('7')
+  await page.keyboard.press('Escape')
+  expect(await dialog.getByRole('textbox').inputValue()).toBe('62')
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  await expect.poll(() => focused(page)).toBe('Open dialog')
+})
+
+test('a question is answered once, and leaves nothing behind', async () => {
+  const page = await openKit()
+  const ask = page.getByRole('button', { name: 'Ask' })
+  const answer = page.getByRole('status').or(page.locator('output')).first()
+  const hosts = await page.locator('body > div').count()
+  await ask.click()
+  await page.getByRole('dialog', { name: 'Delete "Storm"?' }).getByText('Delete', { exact: true }).click()
+  await expect.poll(() => answer.textContent()).toBe('confirm')
+  await ask.click()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => answer.textContent()).toBe('cancel')
+  await expect.poll(() => page.locator('body > div').count()).toBe(hosts)
+  await expect.poll(() => focused(page)).toBe('Ask')
+})
+
+test('a toast can be used while a dialog is open, and lets presses beside it through', async () => {
+  const page = await openKit()
+  await page.getByText('Show toasts').click()
+  await page.getByText('Open dialog').click()
+  await page.getByRole('button', { name: 'Log in', includeHidden: true }).click()
+  expect(await page.getByRole('dialog').isVisible()).toBe(true)
+  await expect.poll(() => page.locator('.zm-toast').count()).toBe(2)
+  const beside = await page.evaluate(() => {
+    const box = document.querySelector('.zm-toasts')!.getBoundingClientRect()
+    return document.elementFromPoint(box.right - 10, box.top + 68)?.closest('.zm-toasts') === null
+  })
+  expect(beside).toBe(true)
+})
+
+test('where calm is asked for, nothing repeats', async () => {
+  const page = await openKit({ reducedMotion: 'reduce' })
+  const spinner = page.locator('.zm-spin')
+  expect(await spinner.evaluate((node) => getComputedStyle(node).animationIterationCount)).toBe('1')
+})
+
+test('the theme follows the system while nobody chose one, and is kept', async () => {
+  const page = await openKit({ colorScheme: 'light' })
+  const theme = () => page.evaluate(() => document.documentElement.dataset.theme)
+  expect(await theme()).toBe('dark')
+  await page.evaluate(() => localStorage.setItem('zm-theme', 'system'))
+  await page.reload()
+  await expect.poll(theme).toBe('light')
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await expect.poll(theme).toBe('dark')
+})
