@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './keypad-entry.ts'
+
+test.each([
+  ['1..', '1.', 1],
+  ['.5', '.5', 0.5],
+  ['±', '-', Number.NaN],
+  ['±±', '', undefined],
+  ['±0', '-0', 0],
+  ['12±⌫', '-1', -1],
+  ['12C3', '3', 3],
+  ['123456789012345', '12345678901234', 12345678901234],
+  ['12345678901234±', '-12345678901234', -12345678901234],
+])('typing %s gives "%s"', (keys, entry, value) => {
+  const typed = [...keys].reduce((text, key) => typeKey(text, key as KeypadKey), '')
+  expect(typed).toBe(entry)
+  expect(entryNumber(typed)).toBe(value)
+})
+
+test.each([
+  ['', { min: 5 }, undefined],
+  ['-.', {}, 'Not a number'],
+  ['-5', { min: 0, max: 100 }, 'Minimum is 0'],
+  ['150', { min: 0, max: 100 }, 'Maximum is 100'],
+  ['100', { min: 0, max: 100 }, undefined],
+])('the entry "%s" within %o: %s', (entry, limits, error) => {
+  expect(entryError(entry, limits)).toBe(error)
+})
+
+const press = { ctrlKey: false, altKey: false, metaKey: false, repeat: false }
+test.each([
+  [{ key: ',' }, '.'],
+  [{ key: '-' }, '±'],
+  [{ key: '5', repeat: true }, '5'],
+  [{ key: '0', ctrlKey: true }, undefined],
+  [{ key: '-', metaKey: true }, undefined],
+  [{ key: 'Enter' }, 'OK'],
+  [{ key: 'Enter', repeat: true }, undefined],
+  [{ key: 'Tab' }, undefined],
+])('%o on a keyboard is "%s" on the keypad', (key, result) => {
+  expect(keypadKeyOf({ ...press, ...key })).toBe(result)
+})

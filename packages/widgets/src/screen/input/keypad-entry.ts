@@ -1,0 +1,66 @@
+import type { KeypadLimits } from '../../widget-context.ts'
+
+/** What the operator types on the keypad, as a text: "1." and "-" are on their way to a number. */
+
+export type KeypadKey = '0' | '1' | '2' | '3' | '4' | '5' | '6' | '7' | '8' | '9' | '.' | '⌫' | 'C' | '±'
+
+const MAX_LENGTH = 14
+
+export function typeKey(entry: string, key: KeypadKey): string {
+  switch (key) {
+    case '⌫':
+      return entry.slice(0, -1)
+    case 'C':
+      return ''
+    case '±':
+      return entry.startsWith('-') ? entry.slice(1) : `-${entry}`
+    case '.':
+      return entry.includes('.') ? entry : (entry + key).slice(0, MAX_LENGTH)
+    default:
+      return (entry + key).slice(0, MAX_LENGTH)
+  }
+}
+
+/** The number that the entry stands for: nothing while it is empty, not-a-number while it is unfinished. */
+export function entryNumber(entry: string): number | undefined {
+  if (entry === '') return undefined
+  if (!/^-?(\d+\.?\d*|\.\d+)$/.test(entry)) return Number.NaN
+  const value = Number(entry)
+  return value === 0 ? 0 : value
+}
+
+export function entryError(entry: string, { min, max }: KeypadLimits): string | undefined {
+  const value = entryNumber(entry)
+  if (value === undefined) return undefined
+  if (!Number.isFinite(value)) return 'Not a number'
+  if (min !== undefined && value < min) return `Minimum is ${min}`
+  if (max !== undefined && value > max) return `Maximum is ${max}`
+  return undefined
+}
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'repeat'>
+
+/** What a key of a real keyboard does on the keypad. With Ctrl, Alt or Meta it belongs to the browser. */
+export function keypadKeyOf({
+  key,
+  ctrlKey,
+  altKey,
+  metaKey,
+  repeat,
+}: KeyPress): KeypadKey | 'OK' | undefined {
+  if (ctrlKey || altKey || metaKey) return undefined
+  if (/^[0-9.]$/.test(key)) return key as KeypadKey
+  switch (key) {
+    // The decimal key of a German number block.
+    case ',':
+      return '.'
+    case 'Backspace':
+      return '⌫'
+    case '-':
+      return '±'
+    case 'Enter':
+      return repeat ? undefined : 'OK'
+    default:
+      return undefined
+  }
+}
