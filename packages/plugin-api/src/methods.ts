@@ -134,6 +134,8 @@ export interface EngineMethods {
     params: WriteParams & {
       /** Used when the widget gives no length of its own. */
       ms?: number | undefined
+      /** Absent: a widget writes. */
+      source?: 'alarm' | undefined
     }
     result: PulseResult
   }

@@ -1,0 +1,142 @@
+import type { EngineCall, TagValue } from '@zelmora/plugin-api'
+import {
+  type ConfirmMode,
+  type Element,
+  effectiveConfirm,
+  type Project,
+  type Tag,
+} from '@zelmora/project-schema'
+import { fmtValue, MAX_DECIMALS } from '../values/value-format.ts'
+import {
+  type ConfirmedIntent,
+  type CurrentValue,
+  failureOf,
+  toggledValue,
+  UNKNOWN_TOGGLE,
+  type WriteIntent,
+  type WriteOrigin,
+} from './write-intents.ts'
+
+/** One line of the confirmation dialog. */
+export interface ConfirmLine extends ConfirmedIntent {
+  label: string
+  mode: ConfirmMode
+  old: TagValue | undefined
+  /** The old and the new value as shown. */
+  from: string
+  to: string
+  /** Why the line cannot be written. */
+  error?: string
+}
+
+type TagOf = (name: string) => Tag | undefined
+type ConfirmingElement = Pick<Element, 'type' | 'confirmOverride'>
+
+export function confirmModeFor(
+  project: Pick<Project, 'settings'>,
+  tag: Tag | undefined,
+  element?: ConfirmingElement,
+): ConfirmMode {
+  if (tag) return effectiveConfirm(project, tag, element)
+  const override = element?.confirmOverride ?? 'inherit'
+  return override === 'inherit' ? 'none' : override
+}
+
+export function dialogNeeded(
+  project: Pick<Project, 'settings'>,
+  tagOf: TagOf,
+  element: (ConfirmingElement & Pick<Element, 'props'>) | undefined,
+  intents: readonly WriteIntent[],
+): boolean {
+  if (element?.confirmOverride === 'none') return false
+  const prompt = element?.props.confirm
+  if (typeof prompt === 'string' && prompt.trim() !== '') return true
+  return intents.some(({ tag }) => confirmModeFor(project, tagOf(tag), element) !== 'none')
+}
+
+export function linesOf(
+  project: Pick<Project, 'settings'>,
+  tagOf: TagOf,
+  element: ConfirmingElement | undefined,
+  intents: readonly WriteIntent[],
+  current: CurrentValue,
+  locale?: string,
+): ConfirmLine[] {
+  return intents.map((intent) => {
+    const tag = tagOf(intent.tag)
+    const old = current(intent.tag)
+    return {
+      ...intent,
+      label: tag?.description || intent.tag,
+      mode: confirmModeFor(project, tag, element),
+      old,
+      from: shownValue(old, tag, locale),
+      to: shownInFull(intent.value, tag, locale),
+    }
+  })
+}
+
+function shownValue(
+  value: TagValue | undefined,
+  tag: Tag | undefined,
+  locale?: string,
+  decimals?: number,
+): string {
+  return fmtValue(value === undefined ? undefined : { v: value }, tag, decimals, undefined, locale)
+}
+
+/** What is written is never rounded: the operator confirms the very number. */
+function shownInFull(value: TagValue | undefined, tag: Tag | undefined, locale?: string): string {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return shownValue(value, tag, locale)
+  let decimals = tag?.decimals ?? 1
+  while (decimals < MAX_DECIMALS && Number(value.toFixed(decimals)) !== value) decimals += 1
+  return shownValue(value, tag, locale, decimals)
+}
+
+const KEEPS_CHANGING = 'The value keeps changing. Cancel, check the value and try again.'
+
+/** Asks the engine for the confirmation of each line. Never fails: a refusal is the line's error. */
+export function requestTokens(
+  call: EngineCall,
+  lines: readonly ConfirmLine[],
+  origin: WriteOrigin,
+  tagOf: TagOf = () => undefined,
+  locale?: string,
+): Promise<ConfirmLine[]> {
+  return Promise.all(
+    lines.map((line) =>
+      requestToken(call, line, origin, tagOf(line.tag), locale).catch((failure: unknown) => {
+        const { code, message } = failureOf(failure)
+        // Such an engine takes the write without a token.
+        return code === 'unknown_method' ? line : { ...line, error: message || 'Refused' }
+      }),
+    ),
+  )
+}
+
+async function requestToken(
+  call: EngineCall,
+  line: ConfirmLine,
+  origin: WriteOrigin,
+  tag: Tag | undefined,
+  locale: string | undefined,
+  isSecond = false,
+): Promise<ConfirmLine> {
+  const { value } = line
+  if (value === undefined) return { ...line, error: UNKNOWN_TOGGLE }
+  const reply = await call('confirm.request', { name: line.tag, value, ...origin })
+  const old = reply.mode === 'none' ? reply.old : reply.expectedOld
+
+  // The engine converts the value to the tag's type, so it may write another one than was entered.
+  const checked = { ...line, to: shownInFull(reply.value, tag, locale) }
+  if (!Object.is(old, line.old)) Object.assign(checked, { old, from: shownValue(old, tag, locale) })
+  if (line.toggle) {
+    const toggled = toggledValue(old)
+    if (toggled === undefined) return { ...checked, error: UNKNOWN_TOGGLE }
+    if (toggled !== value) {
+      if (isSecond) return { ...checked, error: KEEPS_CHANGING }
+      return requestToken(call, { ...checked, value: toggled }, origin, tag, locale, true)
+    }
+  }
+  return reply.mode === 'none' ? checked : { ...checked, token: reply.token, expectedOld: reply.expectedOld }
+}

@@ -1,0 +1,255 @@
+import type { HeldEvent, TagValue } from '@zelmora/plugin-api'
+import type { EngineClient } from '../engine/engine-client.ts'
+import { type Cancel, type WindowClock, windowClock } from '../engine/window-clock.ts'
+import { failureOf, type WriteOrigin, wantsConfirmation } from './write-intents.ts'
+
+/**
+ * The outputs that buttons of this window hold or pulse. The engine writes the values and ends what it must end; this
+ * asks it to, keeps the session alive meanwhile, and knows which buttons to draw as held.
+ */
+
+interface Entry {
+  key: string
+  tag: string
+  kind: 'hold' | 'pulse'
+  /** The engine's name for it, once it has answered. */
+  holdId?: string
+  /** Ends a pulse whose end the engine never told. */
+  fallback?: Cancel
+  /** Let go before the engine had answered. */
+  isLetGo?: boolean
+}
+
+export type Notify = (level: 'err' | 'warn', title: string, body: string) => void
+export type PulseOutcome = { ok: true } | { ok: false; code: string; error: string }
+
+export interface PulseOptions {
+  confirm?: { token: string; expectedOld: TagValue } | undefined
+  /** An alarm's Loop-In, which no element stands behind. */
+  source?: 'alarm' | undefined
+}
+
+const DEFAULT_HEARTBEAT_MS = 3000
+const MIN_PING_MS = 250
+const PULSE_GRACE_MS = 2000
+
+/** What the operator is told when the engine lets go of a button by itself. */
+const NOTICE = new Map<string, string>([
+  ['max_hold', 'The button was held longer than allowed and was released.'],
+  ['heartbeat', 'The connection went quiet, so the button was released.'],
+  ['detach', 'The connection closed, so the button was released.'],
+  ['logout', 'Signed out: the button was released.'],
+  ['timeout', 'The session timed out: the button was released.'],
+  ['session_ended', 'The session ended: the button was released.'],
+  ['role_change', 'Your role changed: the button was released.'],
+  ['user_change', 'Another user signed in: the button was released.'],
+  ['unload', 'The project was reloaded: the button was released.'],
+  ['stop', 'The engine stopped: the button was released.'],
+  ['hold_failed', 'The device refused the command; the safe value was written.'],
+])
+
+const ASKS_CONFIRMATION =
+  'This tag asks for a confirmation, which a held button cannot do. Set its risk class to Maintained or the widget to "Never ask".'
+
+/** A screen can be shown several times at once, as faceplates or popups: each copy has buttons of its own. */
+export function elementKey(view: number, screenId: string, elementId: string): string {
+  return `${view}:${screenId}/${elementId}`
+}
+
+export class ClientHolds {
+  notify: Notify = () => {}
+  readonly #client: Pick<EngineClient, 'call' | 'on'>
+  readonly #clock: WindowClock
+  readonly #entries = new Set<Entry>()
+  readonly #subscribers = new Set<() => void>()
+  readonly #stopListening: (() => void)[]
+  /** Ends that the engine told before the answer that names the hold. */
+  readonly #endedEarly = new Set<string>()
+  #unanswered = 0
+  #version = 0
+  #beatMs = DEFAULT_HEARTBEAT_MS
+  #nextPing: Cancel | undefined
+
+  constructor(client: Pick<EngineClient, 'call' | 'on'>, clock: WindowClock = windowClock) {
+    this.#client = client
+    this.#clock = clock
+    this.#stopListening = [
+      client.on('held', (event) => this.#ended(event)),
+      // The engine has released everything by then.
+      client.on('disconnected', () => this.#clear()),
+    ]
+  }
+
+  get size(): number {
+    return this.#entries.size
+  }
+
+  isHeld(key: string): boolean {
+    return [...this.#entries].some((entry) => entry.key === key)
+  }
+
+  getVersion(): number {
+    return this.#version
+  }
+
+  /** Answers what ends the subscription. */
+  subscribe(changed: () => void): () => void {
+    this.#subscribers.add(changed)
+    return () => {
+      this.#subscribers.delete(changed)
+    }
+  }
+
+  /** True when the engine holds the tag. */
+  async hold(key: string, tag: string, origin: WriteOrigin): Promise<boolean> {
+    const entry: Entry = { key, tag, kind: 'hold' }
+    try {
+      const answer = await this.#start(entry, () => this.#client.call('tags.hold', { name: tag, ...origin }))
+      this.#setHeartbeat(answer.heartbeatMs)
+      // Everything was released while the engine was answering.
+      if (!this.#entries.has(entry)) {
+        this.#releaseInEngine(answer.holdId)
+        return false
+      }
+      if (entry.isLetGo) this.#letGo(entry)
+      return true
+    } catch (failure) {
+      const { code, message } = failureOf(failure)
+      this.notify('err', `${tag} not held`, wantsConfirmation(code) ? ASKS_CONFIRMATION : message)
+      return false
+    }
+  }
+
+  /** Ends the holds of an element; its pulses end by themselves. */
+  release(key: string): void {
+    for (const entry of [...this.#entries]) {
+      if (entry.key === key && entry.kind === 'hold') this.#letGo(entry)
+    }
+  }
+
+  async pulse(
+    key: string,
+    tag: string,
+    ms: number,
+    origin: Partial<WriteOrigin>,
+    { confirm, source }: PulseOptions = {},
+  ): Promise<PulseOutcome> {
+    const entry: Entry = { key, tag, kind: 'pulse' }
+    const params = { name: tag, ms, ...origin, ...(confirm && { confirm }), ...(source && { source }) }
+    try {
+      const answer = await this.#start(entry, () => this.#client.call('tags.pulse', params))
+      if (this.#entries.has(entry)) {
+        entry.fallback = this.#clock.after((answer.ms ?? ms) + PULSE_GRACE_MS, () => this.#drop(entry))
+      }
+      return { ok: true }
+    } catch (failure) {
+      const { code, message } = failureOf(failure)
+      return { ok: false, code, error: message }
+    }
+  }
+
+  /** Ends every hold and pulse of this window; false when there was none. */
+  releaseAll(reason: 'screen' | 'unmount' | 'hidden' | 'blur'): boolean {
+    if (this.#entries.size === 0) return false
+    this.#clear()
+    this.#client.call('tags.releaseAll', { reason }).catch(() => {})
+    return true
+  }
+
+  dispose(): void {
+    for (const stop of this.#stopListening) stop()
+    this.#clear()
+  }
+
+  /** The button looks held at once, before the engine answers. */
+  async #start<Answer extends { holdId: string }>(entry: Entry, ask: () => Promise<Answer>): Promise<Answer> {
+    this.#entries.add(entry)
+    this.#changed()
+    this.#unanswered += 1
+    try {
+      const answer = await ask()
+      entry.holdId = answer.holdId
+      if (this.#endedEarly.has(answer.holdId)) this.#drop(entry)
+      return answer
+    } catch (failure) {
+      this.#drop(entry)
+      throw failure
+    } finally {
+      this.#unanswered -= 1
+      if (this.#unanswered === 0) this.#endedEarly.clear()
+    }
+  }
+
+  #letGo(entry: Entry): void {
+    if (entry.holdId === undefined) {
+      entry.isLetGo = true
+      return
+    }
+    this.#drop(entry)
+    this.#releaseInEngine(entry.holdId)
+  }
+
+  /** Failures need no answer: without signs of life the engine returns the output to its safe value. */
+  #releaseInEngine(holdId: string): void {
+    this.#client.call('tags.release', { holdId }).catch(() => {})
+  }
+
+  #ended({ holdId, tag, reason, ok }: HeldEvent): void {
+    const entry = [...this.#entries].find((candidate) => candidate.holdId === holdId)
+    if (entry) this.#drop(entry)
+    else if (this.#unanswered > 0) this.#endedEarly.add(holdId)
+    const notice = NOTICE.get(reason)
+    if (!ok) {
+      this.notify('err', `Release of ${tag} failed`, 'The Runtime keeps retrying and raised an alarm.')
+    } else if (notice) this.notify('warn', `${tag} released`, notice)
+  }
+
+  #drop(entry: Entry): void {
+    if (!this.#entries.delete(entry)) return
+    entry.fallback?.()
+    this.#changed()
+  }
+
+  #clear(): void {
+    if (this.#entries.size === 0) return
+    for (const { fallback } of this.#entries) fallback?.()
+    this.#entries.clear()
+    this.#changed()
+  }
+
+  #changed(): void {
+    this.#version += 1
+    if (this.#entries.size === 0) this.#stopHeartbeat()
+    else if (!this.#nextPing) this.#scheduleHeartbeat()
+    for (const changed of [...this.#subscribers]) changed()
+  }
+
+  #setHeartbeat(ms: number): void {
+    if (!(ms > 0) || ms === this.#beatMs) return
+    this.#beatMs = ms
+    if (!this.#nextPing) return
+    this.#stopHeartbeat()
+    this.#scheduleHeartbeat()
+  }
+
+  #scheduleHeartbeat(): void {
+    this.#nextPing = this.#clock.after(Math.max(MIN_PING_MS, Math.floor(this.#beatMs / 3)), () => {
+      this.#client.call('session.ping').catch(() => {})
+      this.#scheduleHeartbeat()
+    })
+  }
+
+  #stopHeartbeat(): void {
+    this.#nextPing?.()
+    this.#nextPing = undefined
+  }
+}
+
+const registries = new WeakMap<object, ClientHolds>()
+
+/** The one registry of a client, shared by all screens of the window. */
+export function heldRegistry(client: Pick<EngineClient, 'call' | 'on'>): ClientHolds {
+  const registry = registries.get(client) ?? new ClientHolds(client)
+  registries.set(client, registry)
+  return registry
+}

@@ -1,0 +1,97 @@
+import type { EngineCall, TagValue } from '@zelmora/plugin-api'
+import type { Action } from '@zelmora/project-schema'
+
+/** One write that an operator has asked for. */
+export interface WriteIntent {
+  /** The place of its action in the list; -1 for a single write. */
+  i: number
+  tag: string
+  /** Absent: a toggle that cannot tell which way to switch. */
+  value?: TagValue | undefined
+  toggle?: true
+}
+
+/** An intent with the confirmation that the engine gave for it. */
+export interface ConfirmedIntent extends WriteIntent {
+  token?: string | undefined
+  expectedOld?: TagValue | undefined
+}
+
+/** The screen and the element that a write comes from. */
+export interface WriteOrigin {
+  screenId: string
+  elementId?: string
+}
+
+export type CurrentValue = (tag: string) => TagValue | undefined
+
+export const UNKNOWN_TOGGLE =
+  'The current value is unknown, so the toggle cannot tell which way to switch. Nothing was written.'
+
+export function toggledValue(value: TagValue | undefined): boolean | undefined {
+  return value === undefined || value === null ? undefined : !value
+}
+
+export function toggleTags(actions: readonly Action[]): string[] {
+  return [...new Set(actions.flatMap((action) => (action.type === 'toggle' ? [action.tag] : [])))]
+}
+
+export function intentsOf(actions: readonly Action[], current: CurrentValue): WriteIntent[] {
+  return actions.flatMap((action, i): WriteIntent[] => {
+    switch (action.type) {
+      case 'write':
+        return [{ i, tag: action.tag, value: action.value }]
+      case 'toggle':
+        return [{ i, tag: action.tag, value: toggledValue(current(action.tag)), toggle: true }]
+      case 'pulse':
+        return [{ i, tag: action.tag, value: true }]
+      default:
+        return []
+    }
+  })
+}
+
+/**
+ * What the engine holds now: a toggle must not go by what the window was told last. A tag without a value is left out,
+ * and so is every tag when the engine does not answer.
+ */
+export async function readCurrent(
+  call: EngineCall,
+  names: readonly string[],
+): Promise<Map<string, TagValue>> {
+  if (names.length === 0) return new Map()
+  const rows = await call('tags.read', { names }).catch(() => [])
+  return new Map(rows.flatMap(({ name, v }) => (v === undefined || v === null ? [] : [[name, v] as const])))
+}
+
+export type WriteOutcome =
+  | { ok: true }
+  /** `askAgain`: the engine wants a fresh confirmation. */
+  | { ok: false; askAgain: boolean; error: string }
+
+export async function writeIntent(
+  call: EngineCall,
+  { tag, value = null, token, expectedOld = null }: ConfirmedIntent,
+  origin: WriteOrigin,
+): Promise<WriteOutcome> {
+  const confirm = token === undefined ? undefined : { token, expectedOld }
+  try {
+    await call('tags.write', { name: tag, value, ...origin, ...(confirm && { confirm }) })
+    return { ok: true }
+  } catch (failure) {
+    const { code, message } = failureOf(failure)
+    return { ok: false, askAgain: wantsConfirmation(code), error: message || 'Write failed' }
+  }
+}
+
+export function wantsConfirmation(code: string): boolean {
+  return code.toLowerCase().startsWith('confirm')
+}
+
+export function failureOf(failure: unknown): { code: string; message: string } {
+  const { code, message } = (failure ?? {}) as { code?: unknown; message?: unknown }
+  return {
+    code: typeof code === 'string' ? code : '',
+    message: typeof message === 'string' ? message : '',
+  }
+}

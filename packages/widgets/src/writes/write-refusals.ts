@@ -1,0 +1,83 @@
+import type { SessionInfo, Vqt } from '@zelmora/plugin-api'
+import {
+  type Element,
+  type OperatorRights,
+  operatorRightsRefusal,
+  type Permission,
+  type Tag,
+} from '@zelmora/project-schema'
+import type { WidgetCtx } from '../widget-context.ts'
+
+/**
+ * Why an operator may not write. The engine decides at each write; the window asks the same rules first, so that nobody
+ * has to wait for a refusal.
+ */
+export interface WriteRefusal {
+  code: 'not_found' | 'read_only' | 'not_permitted' | 'bad_quality'
+  /** Heads the message. */
+  title: string
+  error: string
+}
+
+export const NOT_PERMITTED = 'Not permitted'
+export const OPERATOR_LOGIN = 'Log in with an operator account to control equipment.'
+
+type RefusedElement = Pick<Element, 'permission'>
+
+/** Without a value only the tag and the rights are checked. */
+export function tagWriteRefusal(
+  name: string,
+  tag: Tag | undefined,
+  rights: OperatorRights,
+  element?: RefusedElement,
+  value?: Vqt,
+): WriteRefusal | undefined {
+  if (!tag) return refusal('not_found', `Unknown tag ${name}`)
+  if (name.startsWith('$System.')) return refusal('read_only', `${name} is a system tag`)
+  if (tag.source.type === 'expression') return refusal('read_only', `${name} is an expression tag`)
+  if (tag.access !== 'RW') return refusal('read_only', `${name} is read-only`)
+  const missingRight = operatorRightsRefusal(tag, rights, element?.permission)
+  return missingRight ? refusal('not_permitted', missingRight.error) : qualityRefusal(name, value)
+}
+
+function refusal(code: WriteRefusal['code'], error: string): WriteRefusal {
+  return { code, title: NOT_PERMITTED, error }
+}
+
+export function operatorLoginRefusal(error = OPERATOR_LOGIN): WriteRefusal {
+  return refusal('not_permitted', error)
+}
+
+export function elementRefusal(
+  { permission }: RefusedElement,
+  permissions: ReadonlySet<Permission>,
+): WriteRefusal | undefined {
+  if (!permission || permissions.has(permission)) return undefined
+  return refusal('not_permitted', `Permission "${permission}" required`)
+}
+
+export function qualityRefusal(name: string, vqt: Vqt | undefined): WriteRefusal | undefined {
+  if (vqt?.q !== 'bad') return undefined
+  const detail = vqt.sub ? ` (${vqt.sub})` : ''
+  const error = `${name}: the current value is bad${detail}; an operator write needs a good value`
+  return { code: 'bad_quality', title: 'Value not good', error }
+}
+
+export function sessionRights(session: SessionInfo | null | undefined): OperatorRights {
+  const perms = new Set(session?.permissions)
+  return session?.areas ? { perms, areas: new Set(session.areas) } : { perms }
+}
+
+/** For a write that a widget itself makes. */
+export function ctxWriteRefusal(context: WidgetCtx, name: string | undefined): WriteRefusal | undefined {
+  const { mode, canOperate, client, bTag, b, el } = context
+  if (mode !== 'live' || !name || !canOperate) return operatorLoginRefusal()
+  const key = Object.keys(bTag).find((bound) => bTag[bound] === name)
+  const value = (key === undefined ? undefined : b[key]) ?? client?.values.get(name)
+  if (!client?.session) return qualityRefusal(name, value)
+  return tagWriteRefusal(name, context.tag(name), sessionRights(client.session), el, value)
+}
+
+export function mayWrite(context: WidgetCtx, name: string | undefined): boolean {
+  return !ctxWriteRefusal(context, name)
+}
