@@ -4,7 +4,7 @@ import { copyFileSync, mkdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { bundle } from './bundle.mjs'
+import { bundle, bundleHost } from './bundle.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const engine = join(root, 'packages', 'engine')
@@ -14,6 +14,7 @@ bundle({
   entryPoints: [join(engine, 'src', 'host', 'headless.ts'), join(engine, 'src', 'host', 'engine-utility.ts')],
   outdir: engineFolder,
 })
+bundleHost('driver-host', join(engineFolder, 'driver-host.cjs'))
 mkdirSync(engineFolder, { recursive: true })
 const scriptEngine = createRequire(join(engine, 'package.json')).resolve(
   '@jitl/quickjs-ng-wasmfile-release-sync/wasm',

@@ -1,4 +1,6 @@
 // Bundles TypeScript entries for Node, each into one file.
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
 
 export function bundle(options) {
@@ -8,12 +10,23 @@ export function bundle(options) {
     target: 'node20',
     format: 'esm',
     // Packages with binary parts must be loaded from where they are installed.
-    external: ['better-sqlite3', '@node-rs/argon2', 'serialport', 'node-opcua-client'],
+    external: ['better-sqlite3', '@node-rs/argon2', 'serialport', 'node-opcua-*'],
     // CommonJS packages in the bundle ask for Node's own modules with it.
     banner: {
       js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
     },
     logLevel: 'warning',
     ...options,
+  })
+}
+
+/** The script of a host process, which the engine starts for each device or database. */
+export function bundleHost(packageName, outfile) {
+  const packages = join(dirname(fileURLToPath(import.meta.url)), '..', 'packages')
+  bundle({
+    entryPoints: [join(packages, packageName, 'src', 'main.ts')],
+    outfile,
+    format: 'cjs',
+    banner: {},
   })
 }

@@ -1,4 +1,7 @@
-import type { DataType } from '@zelmora/project-schema'
+import type { Connection, DataType, DriverManifest } from '@zelmora/project-schema'
+import type { BrowseNode, DriverDiagnostics, DriverStatus } from './connections.ts'
+import type { LogLevel } from './station.ts'
+import type { Vqt } from './values.ts'
 
 /** One value of a connection, by tag name. */
 export interface DriverItem {
@@ -16,3 +19,59 @@ export interface DriverWriteResult {
   ok: boolean
   error?: string | undefined
 }
+
+export interface DriverValue extends Vqt {
+  /** The item's. */
+  id: string
+}
+
+/** One kind of field connection. */
+export interface DriverPlugin {
+  manifest: DriverManifest
+  /** Why an address cannot serve a tag of this type, or `null`. */
+  validateAddress(address: string, dataType: DataType): string | null
+  createConnection(connection: Connection, context: DriverContext): DriverConnection
+}
+
+/** What a connection object may do to its host. */
+export interface DriverContext {
+  log: Record<LogLevel, (message: string) => void>
+  /** After "error" the host replaces this object by a new one; `cause` is "<Code>: <text>". */
+  setStatus(status: DriverStatus, cause?: string): void
+  onValues(values: readonly DriverValue[]): void
+}
+
+/** The link to one device, from one start to the next. */
+export interface DriverConnection {
+  /** Fails when the device cannot be reached. */
+  connect(): Promise<void>
+  /** Ends all activity; never fails. */
+  disconnect(): Promise<void>
+  /** Fails when one of the items cannot be served. */
+  setItems(items: readonly DriverItem[], pollMs: number): Promise<void>
+  /** One result an item, in their order; never fails. */
+  write(items: readonly DriverWriteItem[]): Promise<DriverWriteResult[]>
+  browse?(nodeId: string): Promise<BrowseNode[]>
+  diagnostics(): DriverDiagnostics
+}
+
+/** What the engine tells a driver process. An answer repeats the `reqId`. */
+export type DriverRequest =
+  | { t: 'init'; conn: Connection; items: DriverItem[] }
+  | { t: 'write'; reqId: number; items: DriverWriteItem[] }
+  | { t: 'browse'; reqId: number; nodeId: string }
+  /** Also the heartbeat: whoever does not answer is taken for hung. */
+  | { t: 'diag' }
+  | { t: 'stop' }
+
+/** What a driver process tells the engine. */
+export type DriverReport =
+  | { t: 'ready' }
+  | { t: 'values'; items: DriverValue[] }
+  | { t: 'status'; status: DriverStatus; error?: string | undefined }
+  | { t: 'writeResult'; reqId: number; results: DriverWriteResult[] }
+  | { t: 'browseResult'; reqId: number; nodes?: BrowseNode[]; error?: string }
+  | { t: 'diag'; diag: DriverDiagnostics }
+  | { t: 'log'; level: LogLevel; msg: string }
+
+export type DriverHostMessage = DriverRequest | DriverReport

@@ -1,1 +1,9 @@
-export {}
+import type { DriverPlugin } from '@zelmora/plugin-api'
+import { DRIVER_INFO } from '@zelmora/project-schema'
+import type { OpcUaSettings } from './opcua-client.ts'
+import { OpcUaConnection } from './opcua-connection.ts'
+
+export const opcua: DriverPlugin = {
+  ...DRIVER_INFO.opcua,
+  createConnection: ({ params }, context) => new OpcUaConnection(params as OpcUaSettings, context),
+}

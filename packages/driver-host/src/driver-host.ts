@@ -1,0 +1,181 @@
+import type {
+  DriverConnection,
+  DriverContext,
+  DriverItem,
+  DriverPlugin,
+  DriverReport,
+  DriverRequest,
+  DriverStatus,
+  DriverValue,
+  LogLevel,
+} from '@zelmora/plugin-api'
+import type { Connection } from '@zelmora/project-schema'
+import { causeOf } from './failure-cause.ts'
+
+export interface DriverHostParts {
+  /** Loads a driver only where it is needed. */
+  drivers: ReadonlyMap<string, () => Promise<DriverPlugin>>
+  send(report: DriverReport): void
+  exit(code: number): void
+}
+
+const FLUSH_MS = 50
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 30_000
+/** A device that hangs must not keep the next connection from starting. */
+const DISCONNECT_TIMEOUT_MS = 2000
+
+/** Keeps one device connected, and carries its values and the engine's requests between the two. */
+export class DriverHost {
+  readonly #parts: DriverHostParts
+  readonly #pending = new Map<string, DriverValue>()
+  readonly #flushTimer: NodeJS.Timeout
+  #init: { conn: Connection; items: DriverItem[] } | undefined
+  #connection: DriverConnection | undefined
+  /** What the current connection speaks through. All earlier ones are muted. */
+  #context: DriverContext | undefined
+  #status: DriverStatus = 'stopped'
+  #lastCause = 'DriverError: the driver gave no cause'
+  #reconnect: NodeJS.Timeout | undefined
+  #pauseMs = FIRST_PAUSE_MS
+  #stopping = false
+
+  constructor(parts: DriverHostParts) {
+    this.#parts = parts
+    this.#flushTimer = setInterval(() => this.#flush(), FLUSH_MS)
+    this.#flushTimer.unref()
+    parts.send({ t: 'ready' })
+  }
+
+  async receive(request: DriverRequest): Promise<void> {
+    switch (request.t) {
+      case 'init':
+        this.#init = request
+        return this.#start()
+      case 'write':
+        return this.#write(request)
+      case 'browse':
+        return this.#browse(request)
+      case 'diag': {
+        const idle = { status: this.#status, reads: 0, writes: 0, errors: 0 }
+        return this.#parts.send({ t: 'diag', diag: this.#connection?.diagnostics() ?? idle })
+      }
+      case 'stop':
+        return this.#stop()
+    }
+  }
+
+  async #start(): Promise<void> {
+    if (!this.#init || this.#stopping) return
+    const { conn, items } = this.#init
+    const context = this.#newContext()
+    this.#context = context
+    const load = this.#parts.drivers.get(conn.driver)
+    if (!load) {
+      context.setStatus('error', `UnknownDriver: this station has no driver "${conn.driver}"`)
+      return
+    }
+    try {
+      const plugin = await load()
+      if (this.#context !== context) return
+      this.#connection = plugin.createConnection(conn, context)
+      const connection = this.#connection
+      await connection.setItems(items, conn.pollMs)
+      if (this.#context !== context) return
+      await connection.connect()
+      if (this.#context === context) this.#pauseMs = FIRST_PAUSE_MS
+    } catch (error) {
+      const ts = Date.now()
+      context.onValues(items.map(({ id }) => ({ id, v: null, q: 'bad', ts, sub: 'CommFailure' })))
+      context.setStatus('error', causeOf(error))
+    }
+  }
+
+  #newContext(): DriverContext {
+    const { send } = this.#parts
+    const whileCurrent =
+      <Args extends unknown[]>(act: (...args: Args) => void) =>
+      (...args: Args) => {
+        if (this.#context === context) act(...args)
+      }
+    const logAt = (level: LogLevel) => whileCurrent((msg: string) => send({ t: 'log', level, msg }))
+    const context: DriverContext = {
+      log: { debug: logAt('debug'), info: logAt('info'), warn: logAt('warn'), error: logAt('error') },
+      setStatus: whileCurrent((status, cause) => this.#setStatus(status, cause)),
+      onValues: whileCurrent((values) => {
+        for (const value of values) this.#pending.set(value.id, value)
+      }),
+    }
+    return context
+  }
+
+  #setStatus(status: DriverStatus, error?: string): void {
+    this.#status = status
+    if (status === 'connected') this.#lastCause = 'DriverError: the driver gave no cause'
+    else if (error && (status === 'error' || status === 'backoff')) {
+      this.#lastCause = error.replace(/^retrying(?: in \d+ s)?: /, '')
+    }
+    this.#sendStatus(status, error)
+    if (status === 'error') this.#scheduleReconnect()
+  }
+
+  /** Values go first: what was read before a failure would look fresh after it. */
+  #sendStatus(status: DriverStatus, error?: string): void {
+    this.#flush()
+    this.#parts.send({ t: 'status', status, error })
+  }
+
+  #scheduleReconnect(): void {
+    if (this.#reconnect || this.#stopping) return
+    this.#sendStatus('backoff', `retrying in ${Math.round(this.#pauseMs / 1000)} s: ${this.#lastCause}`)
+    this.#reconnect = setTimeout(async () => {
+      await this.#disconnect()
+      this.#reconnect = undefined
+      await this.#start()
+    }, this.#pauseMs)
+    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
+  }
+
+  #flush(): void {
+    if (this.#pending.size === 0) return
+    this.#parts.send({ t: 'values', items: [...this.#pending.values()] })
+    this.#pending.clear()
+  }
+
+  async #write({ reqId, items }: DriverRequest & { t: 'write' }): Promise<void> {
+    const error = 'connection not available'
+    const results =
+      this.#connection && this.#status === 'connected'
+        ? await this.#connection.write(items)
+        : items.map(({ id }) => ({ id, ok: false, error }))
+    this.#parts.send({ t: 'writeResult', reqId, results })
+  }
+
+  async #browse({ reqId, nodeId }: DriverRequest & { t: 'browse' }): Promise<void> {
+    const { send } = this.#parts
+    try {
+      if (!this.#connection?.browse) throw new Error('driver does not support browse')
+      send({ t: 'browseResult', reqId, nodes: await this.#connection.browse(nodeId) })
+    } catch (error) {
+      send({ t: 'browseResult', reqId, error: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  async #stop(): Promise<void> {
+    this.#stopping = true
+    clearTimeout(this.#reconnect)
+    clearInterval(this.#flushTimer)
+    await this.#disconnect()
+    this.#parts.exit(0)
+  }
+
+  async #disconnect(): Promise<void> {
+    this.#context = undefined
+    let timer: NodeJS.Timeout | undefined
+    const limit = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, DISCONNECT_TIMEOUT_MS)
+    })
+    await Promise.race([this.#connection?.disconnect().catch(() => {}), limit])
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,252 @@
+import type {
+  DriverConnection,
+  DriverContext,
+  DriverDiagnostics,
+  DriverItem,
+  DriverStatus,
+  DriverWriteItem,
+  DriverWriteResult,
+} from '@zelmora/plugin-api'
+import { parseAddress } from '@zelmora/project-schema'
+import { exceptionName, isLinkFailure, messageOf, modbusCause } from './modbus-failure.ts'
+import { ModbusLink, type ModbusSettings } from './modbus-link.ts'
+import { type PlanItem, planBlocks, type ReadBlock } from './read-plan.ts'
+import { encodeRegisters, registerCount, registerDecoder } from './register-codec.ts'
+import { RequestQueue } from './request-queue.ts'
+
+interface PolledItem extends PlanItem {
+  id: string
+  /** The item's value in the answer to its block, `at` places from the start. */
+  decode(answer: readonly number[], at: number): number | boolean
+}
+
+interface PolledBlock extends ReadBlock<PolledItem> {
+  /** When its values were last read, in monotonic milliseconds; absent while they are bad. */
+  readAt?: number | undefined
+}
+
+/** The engine gives up on a write after 5 s: what has not begun by then must not happen any more. */
+const WRITE_MUST_START_MS = 4500
+/** How much longer than a round of polling values may stand when the device stops answering. */
+const STALE_MS = 10_000
+/** Some links die without closing. */
+const DEAD_LINK_MS = 30_000
+const DEAD_LINK_POLLS = 3
+const ILLEGAL_DATA_ADDRESS = 'IllegalDataAddress'
+const AVERAGED_READS = 50
+
+/** Polls one Modbus device and writes to it, from one start to the next. */
+export class ModbusConnection implements DriverConnection {
+  readonly #settings: ModbusSettings
+  readonly #context: DriverContext
+  readonly #link: ModbusLink
+  readonly #queue = new RequestQueue()
+  readonly #diagnostics: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
+  readonly #latencies: number[] = []
+  #blocks: PolledBlock[] = []
+  #pollMs = 500
+  #timer: NodeJS.Timeout | undefined
+  #stopped = false
+  #pollDurationMs = 0
+  /** Polls in a row to which the device said nothing at all. */
+  #silentPolls = 0
+
+  constructor(settings: ModbusSettings, context: DriverContext) {
+    this.#settings = settings
+    this.#context = context
+    this.#link = new ModbusLink(settings, (cause) => this.#fail(cause))
+  }
+
+  async setItems(items: readonly DriverItem[], pollMs: number): Promise<void> {
+    const { byteOrder, maxRegistersPerRead } = this.#settings.params
+    this.#pollMs = pollMs
+    this.#blocks = planBlocks(
+      items.map((item) => polledItem(item, byteOrder)),
+      maxRegistersPerRead,
+    )
+  }
+
+  async connect(): Promise<void> {
+    this.#report('connecting')
+    await this.#link.open()
+    this.#diagnostics.connectedSince = Date.now()
+    this.#report('connected')
+    this.#schedule(0)
+  }
+
+  async disconnect(): Promise<void> {
+    this.#stopped = true
+    clearTimeout(this.#timer)
+    this.#queue.close('the connection was closed')
+    await this.#link.close()
+    this.#diagnostics.status = 'stopped'
+  }
+
+  diagnostics(): DriverDiagnostics {
+    return { ...this.#diagnostics }
+  }
+
+  /** All enter the queue at once, so that writes take effect in the order in which they were asked for. */
+  write(items: readonly DriverWriteItem[]): Promise<DriverWriteResult[]> {
+    const startBefore = performance.now() + WRITE_MUST_START_MS
+    return Promise.all(items.map((item) => this.#write(item, startBefore)))
+  }
+
+  async #write(item: DriverWriteItem, startBefore: number): Promise<DriverWriteResult> {
+    const { id } = item
+    try {
+      const send = this.#prepareWrite(item, startBefore)
+      await this.#queue.run(send)
+      this.#diagnostics.writes += 1
+      return { id, ok: true }
+    } catch (failure) {
+      this.#diagnostics.errors += 1
+      return { id, ok: false, error: exceptionName(failure) ? modbusCause(failure) : messageOf(failure) }
+    }
+  }
+
+  /** Everything that can be refused without the device is refused here. */
+  #prepareWrite({ address, dataType, value }: DriverWriteItem, startBefore: number): () => Promise<void> {
+    const { area, bit, offset } = parseAddress(address)
+    const link = this.#link
+    if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
+    if (area === 'coil') return () => link.writeCoil(offset, Boolean(value), startBefore)
+    if (area !== 'hr') throw new Error(`Area ${area} is read-only`)
+    if (bit !== undefined) {
+      return async () => {
+        if (performance.now() > startBefore) throw new Error('write timeout')
+        const [word = 0] = await link.read('hr', offset, 1)
+        const mask = 1 << bit
+        await link.writeRegisters(offset, [value ? word | mask : word & ~mask], startBefore)
+      }
+    }
+    const type = dataType === 'bool' ? 'uint16' : dataType
+    const words = encodeRegisters(Number(value), type, this.#settings.params.byteOrder)
+    return () => link.writeRegisters(offset, words, startBefore)
+  }
+
+  #schedule(delayMs: number): void {
+    if (this.#stopped) return
+    this.#timer = setTimeout(async () => {
+      try {
+        await this.#poll()
+      } catch (failure) {
+        this.#diagnostics.lastError = String(failure)
+      }
+      this.#schedule(this.#pollMs)
+    }, delayMs)
+  }
+
+  async #poll(): Promise<void> {
+    if (!this.#link.isOpen) return this.#fail('closed: the device closed the connection')
+    const startedAt = performance.now()
+    for (const block of [...this.#blocks]) {
+      if (this.#stopped) return
+      await this.#readBlock(block)
+    }
+    this.#pollDurationMs = performance.now() - startedAt
+    if (this.#blocks.length > 0) this.#watchForDeadLink(startedAt)
+  }
+
+  async #readBlock(block: PolledBlock): Promise<void> {
+    const { area, count, items, start } = block
+    let answer: readonly number[]
+    try {
+      answer = await this.#queue.run(async () => {
+        const askedAt = performance.now()
+        const data = await this.#link.read(area, start, count)
+        this.#noteLatency(performance.now() - askedAt)
+        return data
+      })
+    } catch (failure) {
+      return this.#readFailed(block, failure)
+    }
+    this.#diagnostics.reads += 1
+    block.readAt = performance.now()
+    const ts = Date.now()
+    this.#context.onValues(
+      items.map(({ addr, decode, id }) => {
+        const v = decode(answer, addr.offset - start)
+        // What a meter sends for "no measurement".
+        if (typeof v === 'number' && !Number.isFinite(v))
+          return { id, v: null, q: 'bad', ts, sub: 'NotANumber' }
+        return { id, v, q: 'good', ts }
+      }),
+    )
+  }
+
+  async #readFailed(block: PolledBlock, failure: unknown): Promise<void> {
+    if (this.#stopped) return
+    const cause = modbusCause(failure)
+    const exception = exceptionName(failure)
+    this.#diagnostics.errors += 1
+    this.#diagnostics.lastError = cause
+    if (exception === ILLEGAL_DATA_ADDRESS && (await this.#readWithoutGaps(block))) return
+    this.#markBad(block, exception)
+    if (exception) return
+    if (isLinkFailure(failure)) return this.#fail(cause)
+    const oldest = performance.now() - this.#pollDurationMs - this.#pollMs - STALE_MS
+    for (const other of this.#blocks) {
+      if (other.readAt !== undefined && other.readAt < oldest) this.#markBad(other)
+    }
+  }
+
+  /** One register that the device lacks makes it refuse a block, also when no tag needs that register. */
+  async #readWithoutGaps(block: PolledBlock): Promise<boolean> {
+    const parts: PolledBlock[] = planBlocks(block.items, this.#settings.params.maxRegistersPerRead, 0)
+    if (parts.length === 1) return false
+    this.#blocks.splice(this.#blocks.indexOf(block), 1, ...parts)
+    for (const part of parts) await this.#readBlock(part)
+    return true
+  }
+
+  #markBad(block: PolledBlock, sub = 'CommFailure'): void {
+    const ts = Date.now()
+    block.readAt = undefined
+    this.#context.onValues(block.items.map(({ id }) => ({ id, v: null, q: 'bad', ts, sub })))
+  }
+
+  /** Only over TCP: a serial line that stays open comes back by itself. */
+  #watchForDeadLink(pollStartedAt: number): void {
+    const { answeredAt } = this.#link
+    this.#silentPolls = answeredAt < pollStartedAt ? this.#silentPolls + 1 : 0
+    const isDead = this.#silentPolls >= DEAD_LINK_POLLS && performance.now() - answeredAt > DEAD_LINK_MS
+    if (isDead && this.#settings.driver === 'modbus-tcp') this.#fail('ETIMEDOUT: no answer for 30 s')
+  }
+
+  /** The host replaces this connection by a new one. */
+  #fail(cause: string): void {
+    if (this.#stopped) return
+    this.#stopped = true
+    clearTimeout(this.#timer)
+    this.#queue.close(cause)
+    for (const block of this.#blocks) this.#markBad(block)
+    this.#diagnostics.lastError = cause
+    this.#report('error', cause)
+  }
+
+  #report(status: DriverStatus, cause?: string): void {
+    this.#diagnostics.status = status
+    this.#context.setStatus(status, cause)
+  }
+
+  #noteLatency(ms: number): void {
+    this.#latencies.push(ms)
+    if (this.#latencies.length > AVERAGED_READS) this.#latencies.shift()
+    const sum = this.#latencies.reduce((total, latency) => total + latency, 0)
+    this.#diagnostics.lastLatencyMs = ms
+    this.#diagnostics.avgLatencyMs = Math.round((sum / this.#latencies.length) * 10) / 10
+  }
+}
+
+function polledItem(
+  { address, dataType, id }: DriverItem,
+  order: ModbusSettings['params']['byteOrder'],
+): PolledItem {
+  const addr = parseAddress(address)
+  const { area, bit } = addr
+  if (area === 'coil' || area === 'di') return { id, addr, count: 1, decode: (bits, at) => bits[at] === 1 }
+  const count = registerCount(dataType)
+  if (bit !== undefined) return { id, addr, count, decode: (words, at) => ((words[at]! >> bit) & 1) === 1 }
+  return { id, addr, count, decode: registerDecoder(dataType === 'bool' ? 'uint16' : dataType, order) }
+}

@@ -1,0 +1,44 @@
+const MODBUS_EXCEPTIONS: ReadonlyMap<number, string> = new Map([
+  [1, 'IllegalFunction'],
+  [2, 'IllegalDataAddress'],
+  [3, 'IllegalDataValue'],
+  [4, 'ServerDeviceFailure'],
+  [6, 'ServerDeviceBusy'],
+  [10, 'GatewayPathUnavailable'],
+  [11, 'GatewayTargetFailed'],
+])
+
+const LINK_FAILURE = /port not open|econnreset|econnrefused|epipe|not connected|socket/i
+
+interface ModbusFailure {
+  code?: unknown
+  errno?: unknown
+  message?: string
+  /** The exception code of a device that answered with a refusal. */
+  modbusCode?: number
+}
+
+/** The name of the device's refusal, if it answered at all. */
+export function exceptionName(failure: unknown): string | undefined {
+  const { modbusCode } = failure as ModbusFailure
+  return modbusCode ? (MODBUS_EXCEPTIONS.get(modbusCode) ?? `ModbusException${modbusCode}`) : undefined
+}
+
+export function modbusCause(failure: unknown): string {
+  const { code, errno } = failure as ModbusFailure
+  const message = messageOf(failure)
+  const exception = exceptionName(failure)
+  if (exception) return `${exception}: ${message}`
+  const name = [code, errno, /\bE[A-Z]{3,}\b/.exec(message)?.[0]].find((text) => typeof text === 'string')
+  return name && !message.startsWith(`${name}:`) ? `${name}: ${message}` : message
+}
+
+/** The link is gone. A device that is only late is not meant. */
+export function isLinkFailure(failure: unknown): boolean {
+  const { code, errno } = failure as ModbusFailure
+  return code === 'ECONNRESET' || errno === 'ECONNRESET' || LINK_FAILURE.test(messageOf(failure))
+}
+
+export function messageOf(failure: unknown): string {
+  return (failure as ModbusFailure).message || String(failure)
+}

@@ -1,0 +1,21 @@
+import { createHash } from 'node:crypto'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+const CHANGED =
+  'BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one'
+
+/**
+ * Takes the first certificate that a server shows for its own, and refuses any other one afterwards: it may belong to
+ * somebody who wants the password. The engine removes the file when an engineer accepts a new certificate.
+ */
+export async function checkKnownServer(file: string, certificate: Buffer): Promise<void> {
+  const fingerprint = createHash('sha256').update(certificate).digest('hex')
+  await mkdir(dirname(file), { recursive: true })
+  try {
+    await writeFile(file, fingerprint, { flag: 'wx' })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    if ((await readFile(file, 'utf8')).trim() !== fingerprint) throw new Error(CHANGED)
+  }
+}

@@ -1,0 +1,219 @@
+import type { BrowseNode, DriverContext } from '@zelmora/plugin-api'
+import type { OpcUaParams } from '@zelmora/project-schema'
+// biome-ignore lint/correctness/noUndeclaredDependencies: It has to be the very one that the client comes with.
+import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
+import {
+  AttributeIds,
+  BrowseDirection,
+  type BrowseResult,
+  type ClientSession,
+  DataType,
+  type DataValue,
+  extractFirstCertificateInChain,
+  NodeClass,
+  OPCUAClient,
+  readOperationLimits,
+  resolveNodeId,
+  type StatusCode,
+  setErrorLogger,
+  setWarningLogger,
+  UserTokenType,
+  type VariantOptions,
+} from 'node-opcua-client'
+import { opcuaCause } from './failure-cause.ts'
+import { checkKnownServer } from './known-server.ts'
+import { zelmoraTypeFromUa } from './opcua-values.ts'
+
+/** The project's settings with what the station adds to them. */
+export interface OpcUaSettings extends OpcUaParams {
+  password?: string
+  /** Where the station's own certificate lives. */
+  certificateFolder: string
+  /** Remembers the certificate of the server. */
+  knownServerFile: string
+}
+
+/** For servers that state no limit of their own. */
+const ITEMS_PER_CALL = 100
+const EVERY_RESULT_FIELD = 63
+
+/** One session with a server. It does not reconnect: when the link ends, so does this object. */
+export class OpcUaClient {
+  readonly #settings: OpcUaSettings
+  readonly #log: DriverContext['log']
+  readonly #client: OPCUAClient
+  readonly #types = new Map<string, DataType | undefined>()
+  #session: ClientSession | undefined
+  #nodesPerRead = ITEMS_PER_CALL
+  #itemsPerSubscribe = ITEMS_PER_CALL
+
+  /** `onClosed` hears of a link that closes by itself. */
+  constructor(settings: OpcUaSettings, log: DriverContext['log'], onClosed: (error?: Error | null) => void) {
+    this.#settings = settings
+    this.#log = log
+    // It prints pages of text, certificates included.
+    const quietly = (_context: unknown, ...parts: unknown[]) => log.debug(parts.join(' ').split('\n', 1)[0]!)
+    setWarningLogger(quietly)
+    setErrorLogger(quietly)
+    this.#client = OPCUAClient.create({
+      applicationName: 'Zelmora',
+      endpointMustExist: false,
+      securityMode: settings.securityMode,
+      securityPolicy: settings.securityPolicy,
+      // Its own reconnection would carry out writes that were answered "failed", and try a refused password for ever.
+      connectionStrategy: { maxRetry: 0 },
+      requestedSessionTimeout: 60_000,
+      keepSessionAlive: true,
+      clientCertificateManager: new OPCUACertificateManager({
+        rootFolder: settings.certificateFolder,
+        automaticallyAcceptUnknownCertificate: true,
+      }),
+    })
+    this.#client.on('close', (error) => {
+      this.#session = undefined
+      onClosed(error)
+    })
+  }
+
+  get session(): ClientSession {
+    if (!this.#session) throw new Error('not connected')
+    return this.#session
+  }
+
+  /** How many monitored items the server takes in one call. */
+  get itemsPerSubscribe(): number {
+    return this.#itemsPerSubscribe
+  }
+
+  /** Fails with a cause. */
+  async connect(): Promise<void> {
+    await withCause('ConnectFailed', this.#client.connect(this.#settings.endpointUrl))
+    await this.#checkServer()
+    await withCause('SessionFailed', this.#signIn())
+  }
+
+  /** Comes before the sign-in, which tells the server a password. */
+  async #checkServer(): Promise<void> {
+    const { serverCertificate } = this.#client
+    if (this.#settings.securityMode !== 'None' && serverCertificate) {
+      const certificate = extractFirstCertificateInChain(serverCertificate)
+      if (certificate) await checkKnownServer(this.#settings.knownServerFile, certificate)
+    }
+  }
+
+  async #signIn(): Promise<void> {
+    const { auth, password = '', username: userName = '' } = this.#settings
+    this.#session =
+      auth === 'username'
+        ? await this.#client.createSession({ type: UserTokenType.UserName, userName, password })
+        : await this.#client.createSession()
+    if (auth === 'username') this.#warnOfClearPassword()
+    const limits = await readOperationLimits(this.#session)
+    this.#nodesPerRead = limits.maxNodesPerRead || ITEMS_PER_CALL
+    this.#itemsPerSubscribe = limits.maxMonitoredItemsPerCall || ITEMS_PER_CALL
+  }
+
+  /** Never fails. */
+  async close(): Promise<void> {
+    await this.#session?.close(true).catch(() => {})
+    this.#session = undefined
+    await this.#client.disconnect().catch(() => {})
+  }
+
+  async read(nodeIds: readonly string[], attributeId = AttributeIds.Value): Promise<DataValue[]> {
+    const values: DataValue[] = []
+    for (const part of inParts(nodeIds, this.#nodesPerRead)) {
+      values.push(...(await this.session.read(part.map((nodeId) => ({ nodeId, attributeId })))))
+    }
+    return values
+  }
+
+  write(nodeId: string, value: VariantOptions): Promise<StatusCode> {
+    return this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
+  }
+
+  /** The type in which a node stores its value; `undefined` when the server does not tell. */
+  async nodeType(nodeId: string): Promise<DataType | undefined> {
+    if (!this.#types.has(nodeId)) this.#types.set(nodeId, await this.#readType(nodeId))
+    return this.#types.get(nodeId)
+  }
+
+  async #readType(nodeId: string): Promise<DataType | undefined> {
+    try {
+      const type = await this.session.getBuiltInDataType(resolveNodeId(nodeId))
+      return type === DataType.Null || type === DataType.Variant ? undefined : type
+    } catch {
+      // When the link is what failed, this fails too: what a server never said is not remembered.
+      await this.read([nodeId])
+      return undefined
+    }
+  }
+
+  async browse(nodeId: string): Promise<BrowseNode[]> {
+    const { session } = this
+    let result = await session.browse({
+      nodeId: nodeId || 'i=85',
+      browseDirection: BrowseDirection.Forward,
+      referenceTypeId: 'HierarchicalReferences',
+      includeSubtypes: true,
+      resultMask: EVERY_RESULT_FIELD,
+    })
+    const references = referencesOf(result)
+    while (result.continuationPoint?.length) {
+      result = await session.browseNext(result.continuationPoint, false)
+      references.push(...referencesOf(result))
+    }
+    const nodes = references.map(
+      ({ browseName, displayName, nodeClass, nodeId }): BrowseNode => ({
+        nodeId: nodeId.toString(),
+        browseName: browseName.toString(),
+        displayName: displayName.text ?? browseName.name ?? '',
+        nodeClass: NodeClass[nodeClass] ?? String(nodeClass),
+        hasChildren: nodeClass === NodeClass.Object,
+      }),
+    )
+    await this.#addTypes(nodes.filter(({ nodeClass }) => nodeClass === 'Variable'))
+    return nodes
+  }
+
+  async #addTypes(variables: BrowseNode[]): Promise<void> {
+    try {
+      const types = await this.read(
+        variables.map(({ nodeId }) => nodeId),
+        AttributeIds.DataType,
+      )
+      for (const [index, { statusCode, value }] of types.entries()) {
+        const dataType = statusCode.isBad() ? undefined : zelmoraTypeFromUa(value.value)
+        if (dataType) variables[index]!.dataType = dataType
+      }
+    } catch {
+      // The nodes can be chosen without a hint at their type.
+    }
+  }
+
+  #warnOfClearPassword(): void {
+    const { endpoint } = this.#client
+    const token = endpoint?.userIdentityTokens?.find(({ tokenType }) => tokenType === UserTokenType.UserName)
+    const policy = token?.securityPolicyUri || endpoint?.securityPolicyUri
+    if (this.#settings.securityMode !== 'SignAndEncrypt' && policy?.endsWith('#None')) {
+      this.#log.warn('The server takes passwords only without encryption: anyone on the network can read it')
+    }
+  }
+}
+
+async function withCause(fallback: string, step: Promise<void>): Promise<void> {
+  try {
+    await step
+  } catch (failure) {
+    throw new Error(opcuaCause(failure, fallback))
+  }
+}
+
+export function* inParts<Item>(items: readonly Item[], size: number): Generator<Item[]> {
+  for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size)
+}
+
+function referencesOf({ references, statusCode }: BrowseResult) {
+  if (statusCode.isBad()) throw new Error(`${statusCode.name}: ${statusCode.description}`)
+  return [...(references ?? [])]
+}

@@ -1,0 +1,215 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type {
+  BrowseNode,
+  DriverConnection,
+  DriverContext,
+  DriverDiagnostics,
+  DriverItem,
+  DriverStatus,
+  DriverWriteItem,
+  DriverWriteResult,
+} from '@zelmora/plugin-api'
+import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
+import { OpcUaClient, type OpcUaSettings } from './opcua-client.ts'
+import { OpcUaSubscription } from './opcua-subscription.ts'
+import { nodeValue, UA_TYPE } from './opcua-values.ts'
+
+const FIRST_PAUSE_MS = 500
+const LONGEST_PAUSE_MS = 10_000
+const MOST_ATTEMPTS = 1000
+/** The engine gives up on a write after 5 s: what has not begun by then must not happen any more. */
+const WRITE_MUST_START_MS = 4500
+/** Trying again changes nothing about these, and may lock the account. */
+const FINAL_FAILURE = /^Bad(Certificate|Identity|Security|User|TcpEndpointUrlInvalid)/
+
+/** Keeps a session and a subscription with one server, from one start to the next. */
+export class OpcUaConnection implements DriverConnection {
+  readonly #settings: OpcUaSettings
+  readonly #context: DriverContext
+  readonly #diagnostics: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
+  readonly #closing = new AbortController()
+  #items: readonly DriverItem[] = []
+  #client: OpcUaClient | undefined
+  #subscription: OpcUaSubscription | undefined
+  /** Values come. */
+  #isUp = false
+  #lastWrite: Promise<unknown> = Promise.resolve()
+  /** Why the link is not up. */
+  #lastCause: string | undefined
+  #backoffReports = 0
+
+  constructor(settings: OpcUaSettings, context: DriverContext) {
+    this.#settings = settings
+    this.#context = context
+  }
+
+  /** The server reports changes by itself: there is nothing to poll. */
+  async setItems(items: readonly DriverItem[]): Promise<void> {
+    this.#items = items
+  }
+
+  async connect(): Promise<void> {
+    this.#report('connecting')
+    await this.#establish()
+  }
+
+  async disconnect(): Promise<void> {
+    this.#isUp = false
+    this.#closing.abort()
+    await this.#subscription?.terminate()
+    await this.#client?.close()
+    this.#diagnostics.status = 'stopped'
+  }
+
+  diagnostics(): DriverDiagnostics {
+    return { ...this.#diagnostics }
+  }
+
+  async browse(nodeId: string): Promise<BrowseNode[]> {
+    if (!this.#client) throw new Error('not connected')
+    return this.#client.browse(nodeId)
+  }
+
+  /** One after the other, so that writes take effect in the order in which they were asked for. */
+  write(items: readonly DriverWriteItem[]): Promise<DriverWriteResult[]> {
+    const startBefore = performance.now() + WRITE_MUST_START_MS
+    const results = this.#lastWrite.then(async () => {
+      const written: DriverWriteResult[] = []
+      for (const item of items) written.push(await this.#write(item, startBefore))
+      return written
+    })
+    this.#lastWrite = results
+    return results
+  }
+
+  async #write(item: DriverWriteItem, startBefore: number): Promise<DriverWriteResult> {
+    const { address, dataType, id, value } = item
+    try {
+      const client = this.#client
+      if (!client) throw new Error('not connected')
+      if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
+      const written = nodeValue(value, (await client.nodeType(address)) ?? UA_TYPE[dataType])
+      if (performance.now() > startBefore) throw new Error('write timeout')
+      const status = await client.write(address, written)
+      this.#diagnostics.writes += 1
+      return status.isGood() ? { id, ok: true } : { id, ok: false, error: status.name }
+    } catch (failure) {
+      this.#diagnostics.errors += 1
+      return { id, ok: false, error: messageOf(failure) }
+    }
+  }
+
+  async #establish(): Promise<void> {
+    const client = await this.#openWithRetries()
+    this.#lastCause = undefined
+    this.#diagnostics.lastError = undefined
+    this.#diagnostics.connectedSince = Date.now()
+    this.#report('connected')
+    if (this.#items.length > 0) {
+      this.#subscription = await OpcUaSubscription.create(client, this.#items, this.#settings, {
+        onValues: this.#context.onValues,
+        onRead: () => {
+          this.#diagnostics.reads += 1
+        },
+        onLatency: (ms) => {
+          this.#diagnostics.lastLatencyMs = ms
+        },
+        onError: (message) => {
+          this.#diagnostics.errors += 1
+          this.#diagnostics.lastError = message
+        },
+        onEnded: (cause) => {
+          if (this.#isUp) this.#fail(cause)
+        },
+      })
+    }
+    this.#isUp = true
+  }
+
+  async #openWithRetries(): Promise<OpcUaClient> {
+    let pauseMs = FIRST_PAUSE_MS
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await this.#open()
+      } catch (failure) {
+        const cause = messageOf(failure)
+        this.#diagnostics.lastError = cause
+        if (FINAL_FAILURE.test(cause) || attempt === MOST_ATTEMPTS) throw failure
+        // A failure without a reason leaves it to the report to find one.
+        if (!cause.startsWith('ConnectFailed: ')) this.#lastCause = cause
+      }
+      void this.#reportBackoff()
+      await pause(pauseMs, undefined, { signal: this.#closing.signal })
+      pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)
+    }
+  }
+
+  async #open(): Promise<OpcUaClient> {
+    this.#closing.signal.throwIfAborted()
+    const client = new OpcUaClient(this.#settings, this.#context.log, () => {
+      if (this.#isUp && client === this.#client) this.#linkLost()
+    })
+    this.#client = client
+    try {
+      await client.connect()
+      return client
+    } catch (failure) {
+      void client.close()
+      throw failure
+    }
+  }
+
+  #linkLost(): void {
+    this.#isUp = false
+    void this.#subscription?.terminate()
+    this.#lastCause = 'ConnectionLost: the link to the server was lost'
+    this.#markBad()
+    void this.#reportBackoff()
+    this.#establish().catch((failure) => this.#fail(messageOf(failure)))
+  }
+
+  /** The host replaces this connection by a new one. */
+  #fail(cause: string): void {
+    this.#isUp = false
+    this.#diagnostics.lastError = cause
+    this.#markBad()
+    this.#report('error', cause)
+  }
+
+  /** Tells what is known at once, and what the server's port shows when that is more. */
+  async #reportBackoff(): Promise<void> {
+    this.#backoffReports += 1
+    const report = this.#backoffReports
+    const { endpointUrl } = this.#settings
+    this.#diagnostics.status = 'backoff'
+    if (this.#lastCause) this.#report('backoff', `retrying: ${this.#lastCause}`)
+    const fault = await probeEndpoint(endpointUrl)
+    const isOutdated = report !== this.#backoffReports || this.#diagnostics.status !== 'backoff'
+    if (isOutdated || this.#closing.signal.aborted) return
+    const cause = fault ?? this.#lastCause ?? handshakeFailed(endpointUrl)
+    if (cause === this.#lastCause) return
+    this.#lastCause = cause
+    this.#diagnostics.lastError = cause
+    this.#report('backoff', `retrying: ${cause}`)
+  }
+
+  #markBad(): void {
+    const ts = Date.now()
+    this.#context.onValues(this.#items.map(({ id }) => ({ id, v: null, q: 'bad', ts, sub: 'CommFailure' })))
+  }
+
+  #report(status: DriverStatus, cause?: string): void {
+    this.#diagnostics.status = status
+    this.#context.setStatus(status, cause)
+  }
+}
+
+function handshakeFailed(endpointUrl: string): string {
+  const endpoint = parseEndpoint(endpointUrl)
+  const server = endpoint ? `${endpoint.host}:${endpoint.port}` : 'the server'
+  return `HandshakeFailed: ${server} accepts TCP connections but the OPC UA connection did not open; check the endpoint URL and the security settings`
+}
+
+function messageOf(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure)
+}

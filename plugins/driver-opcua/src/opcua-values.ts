@@ -1,0 +1,93 @@
+import type { DriverValue, TagValue } from '@zelmora/plugin-api'
+import type { DataType as TagType } from '@zelmora/project-schema'
+import { DataType, type DataValue, type VariantOptions } from 'node-opcua-client'
+
+/** How a tag is written to a node that does not tell its own type. */
+export const UA_TYPE: Record<TagType, DataType> = {
+  bool: DataType.Boolean,
+  int16: DataType.Int16,
+  uint16: DataType.UInt16,
+  int32: DataType.Int32,
+  uint32: DataType.UInt32,
+  float32: DataType.Float,
+  float64: DataType.Double,
+  string: DataType.String,
+}
+
+/** Hints for engineers who browse. */
+const UA_BROWSE_TYPE: ReadonlyMap<number, string> = new Map([
+  [DataType.Boolean, 'bool'],
+  [DataType.Int16, 'int16'],
+  [DataType.Int32, 'int32'],
+  [DataType.Float, 'float'],
+  [DataType.Double, 'float'],
+  [DataType.String, 'string'],
+])
+
+const LARGEST_FLOAT = 3.4028234663852886e38
+
+type Range = readonly [min: bigint | number, max: bigint | number]
+
+const RANGES: ReadonlyMap<DataType, Range> = new Map<DataType, Range>([
+  [DataType.SByte, [-128, 127]],
+  [DataType.Byte, [0, 255]],
+  [DataType.Int16, [-32_768, 32_767]],
+  [DataType.UInt16, [0, 65_535]],
+  [DataType.Int32, [-2_147_483_648, 2_147_483_647]],
+  [DataType.UInt32, [0, 4_294_967_295]],
+  [DataType.Int64, [-(2n ** 63n), 2n ** 63n - 1n]],
+  [DataType.UInt64, [0, 2n ** 64n - 1n]],
+  [DataType.Float, [-LARGEST_FLOAT, LARGEST_FLOAT]],
+])
+
+/** What a tag shows of a node. */
+export function tagValue(id: string, { sourceTimestamp, statusCode, value }: DataValue): DriverValue {
+  const ts = sourceTimestamp?.getTime() ?? Date.now()
+  const bad = (sub?: string): DriverValue => ({ id, v: null, q: 'bad', ts, ...(sub && { sub }) })
+  if (!statusCode || statusCode.isBad()) return bad(statusCode?.name)
+  const v = convertValue(value?.value, value?.dataType === DataType.Int64)
+  // What a meter sends for "no measurement".
+  if (typeof v === 'number' && !Number.isFinite(v)) return bad('NotANumber')
+  return statusCode.isGoodish()
+    ? { id, v, q: 'good', ts }
+    : { id, v, q: 'uncertain', ts, sub: statusCode.name }
+}
+
+/** A 64-bit integer comes as its high and low half, both without a sign. */
+export function convertValue(value: unknown, signed = false): TagValue {
+  if (value === null || value === undefined) return null
+  if (typeof value === 'number' || typeof value === 'boolean' || typeof value === 'string') return value
+  if (typeof value === 'bigint') return Number(value)
+  if (value instanceof Date) return value.getTime()
+  if (Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'number')) {
+    const [high, low] = value as [number, number]
+    return (signed ? high | 0 : high) * 2 ** 32 + low
+  }
+  return String(value)
+}
+
+/** The value as a node of this type takes it. Fails rather than write another one than was asked for. */
+export function nodeValue(value: unknown, dataType: DataType): VariantOptions {
+  if (dataType === DataType.Boolean) return { dataType, value: Boolean(value) }
+  if (dataType === DataType.String) return { dataType, value: String(value) }
+  const number = Number(value)
+  if (!Number.isFinite(number)) throw new Error(`Refusing to write ${value}: not a finite number`)
+  if (dataType === DataType.DateTime) return { dataType, value: new Date(number) }
+  const range = RANGES.get(dataType)
+  if (!range) return { dataType, value: number }
+  // Half goes up, also below zero.
+  const written = dataType === DataType.Float ? number : Math.round(number)
+  if (written < range[0] || written > range[1]) {
+    throw new Error(`Refusing to write ${value}: outside ${range[0]}..${range[1]}`)
+  }
+  if (dataType !== DataType.Int64 && dataType !== DataType.UInt64) return { dataType, value: written }
+  const bits = BigInt.asUintN(64, BigInt(written))
+  return { dataType, value: [Number(bits >> 32n), Number(bits & 0xffff_ffffn)] }
+}
+
+/** The tag type that fits a node of this data type, where it is plain. */
+export function zelmoraTypeFromUa(nodeId: unknown): string | undefined {
+  const text = typeof nodeId === 'number' ? `i=${nodeId}` : String(nodeId)
+  const number = /^(?:ns=0;)?i=(\d+)$/.exec(text.trim())?.[1]
+  return number === undefined ? undefined : UA_BROWSE_TYPE.get(Number(number))
+}
