@@ -13,6 +13,6 @@ export interface EngineOptions extends EngineInitOptions {
   holdHeartbeatMs?: number | undefined
   /** How old a device value may be for a confirmed write; worked out for each tag when absent. */
   confirmStaleMs?: number | undefined
-  /** Makes the supervisors of field connections. Without it no connection starts. */
+  /** Makes the supervisors of field connections: driver processes unless a test plays the devices. */
   driverFactory?: DriverFactory | undefined
 }

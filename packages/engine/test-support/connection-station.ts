@@ -2,8 +2,7 @@ import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
 import { AuditLog } from '../src/audit/audit-log.ts'
 import { systemClock } from '../src/base/clock.ts'
 import { SystemLog } from '../src/base/system-log.ts'
-import { Drivers } from '../src/connections/driver-wiring.ts'
-import type { EngineOptions } from '../src/engine-options.ts'
+import { Drivers, type DriversParts } from '../src/connections/driver-wiring.ts'
 import { TagDB } from '../src/tags/tag-database.ts'
 import { openMemoryDb } from './memory-db.ts'
 import { PlayedDevice } from './played-device.ts'
@@ -14,7 +13,8 @@ export function connectionStation(document: object) {
   const state = runningState(document)
   const { alarmClasses, tags: definitions } = state.project
   const devices: PlayedDevice[] = []
-  const options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'> = {
+  const options: DriversParts['options'] = {
+    dataDir: '/data',
     driverFactory(...given) {
       const device = new PlayedDevice(...given)
       device.silent = true

@@ -2,15 +2,11 @@ import type { ConnectionTestResult, DriverItem, Vqt } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { within } from '../base/within.ts'
-import type { EngineOptions } from '../engine-options.ts'
-import type { SecretStore } from '../keys/password-store.ts'
 import type { DriverProcess } from './driver-process.ts'
-import { driverHostPath, NO_DRIVERS, passwordSetting } from './driver-wiring.ts'
+import { createDriver, type StationSettingsParts } from './station-settings.ts'
 
-export interface ConnectionTestParts {
-  options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'>
+export interface ConnectionTestParts extends StationSettingsParts {
   clock: Pick<Clock, 'monotonic'>
-  keys: { secrets: Pick<SecretStore, 'get'> }
 }
 
 const DEFAULT_TIMEOUT_MS = 6000
@@ -20,17 +16,12 @@ const FIGURES_MS = 120
 
 /** Tries settings out with a driver process of their own, and reads one value that every device has. */
 export async function testConnection(
-  { clock, keys, options }: ConnectionTestParts,
+  parts: ConnectionTestParts,
   connection: Connection,
   timeoutMs = DEFAULT_TIMEOUT_MS,
 ): Promise<ConnectionTestResult> {
-  if (!options.driverFactory) return { ok: false, connectMs: 0, error: NO_DRIVERS }
-  const driver = options.driverFactory(
-    { ...connection, enabled: true, pollMs: 200 },
-    [probeFor(connection)],
-    driverHostPath(options),
-    passwordSetting(connection, keys.secrets),
-  )
+  const { clock } = parts
+  const driver = createDriver(parts, { ...connection, enabled: true, pollMs: 200 }, [probeFor(connection)])
   const startedAt = clock.monotonic()
   const connected = connectionOutcome(driver)
   const probed = firstValue(driver)

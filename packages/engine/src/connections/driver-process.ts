@@ -1,17 +1,22 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as pause } from 'node:timers/promises'
 import type {
   BrowseNode,
   DriverDiagnostics,
   DriverItem,
+  DriverReport,
+  DriverRequest,
   DriverStatus,
+  DriverValue,
   DriverWriteItem,
   DriverWriteResult,
   LogLevel,
-  Vqt,
 } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
+import { type ChildExit, SupervisedChild } from '../base/supervised-child.ts'
 
 export interface DriverEvents {
-  values: [items: (Vqt & { id: string })[]]
+  values: [items: DriverValue[]]
   status: [status: DriverStatus]
   /** An unexpected exit, with its cause. */
   crash: [cause: string]
@@ -29,7 +34,7 @@ export interface DriverProcess {
   readonly restarts: number
   on<E extends keyof DriverEvents>(event: E, listener: (...args: DriverEvents[E]) => void): unknown
   start(): void
-  /** Completes once the process has exited; never fails. */
+  /** Completes once the process has exited or was killed; never fails. */
   stop(): Promise<void>
   /** One result an item; never fails. */
   write(items: DriverWriteItem[], timeoutMs?: number): Promise<DriverWriteResult[]>
@@ -46,3 +51,117 @@ export type DriverFactory = (
   hostScript: string,
   extra?: Record<string, unknown>,
 ) => DriverProcess
+
+type DriverAnswer = DriverReport & { t: 'writeResult' | 'browseResult' }
+
+const WRITE_TIMEOUT_MS = 5000
+const BROWSE_TIMEOUT_MS = 10_000
+
+/** Runs the driver host of one connection as a child process of the engine. */
+export class DriverProc extends EventEmitter<DriverEvents> implements DriverProcess {
+  readonly #child: SupervisedChild<DriverReport>
+  #extra: Record<string, unknown>
+  status: DriverStatus = 'stopped'
+  /** Why the connection is in trouble. */
+  lastError: string | undefined
+  diag: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
+
+  constructor(...[connection, items, hostScript, extra = {}]: Parameters<DriverFactory>) {
+    super()
+    this.#extra = extra
+    const { id, params } = connection
+    this.#child = new SupervisedChild<DriverReport>(
+      { script: hostScript, env: { ZM_CONN: id } },
+      {
+        init: () => {
+          const conn = { ...connection, params: { ...params, ...this.#extra } } as Connection
+          return { t: 'init', conn, items } satisfies DriverRequest
+        },
+        ready: () => this.emit('ready'),
+        log: (level, message) => this.emit('log', level, `[${id}] ${message}`),
+        message: (report) => this.#receive(report),
+        exited: (exit) => this.#exited(exit),
+      },
+    )
+  }
+
+  get restarts(): number {
+    return this.#child.restarts
+  }
+
+  pid(): number | undefined {
+    return this.#child.pid
+  }
+
+  setExtra(extra: Record<string, unknown>): void {
+    this.#extra = extra
+  }
+
+  start(): void {
+    this.#child.start()
+  }
+
+  async stop(): Promise<void> {
+    if (await this.#child.stop()) this.#setStatus('stopped')
+  }
+
+  kill(): void {
+    this.#child.kill()
+  }
+
+  refreshDiag(): void {
+    this.#child.send({ t: 'diag' } satisfies DriverRequest)
+  }
+
+  async write(items: DriverWriteItem[], timeoutMs = WRITE_TIMEOUT_MS): Promise<DriverWriteResult[]> {
+    const answer = await this.#child.request({ t: 'write', items }, timeoutMs)
+    if (answer.outcome === 'answer') return (answer.message as DriverAnswer & { t: 'writeResult' }).results
+    const error = {
+      timeout: 'write timeout',
+      exited: 'driver exited',
+      stopped: 'driver exited',
+      'not running': 'driver not running',
+    }[answer.outcome]
+    return items.map(({ id }) => ({ id, ok: false, error }))
+  }
+
+  async browse(nodeId: string): Promise<BrowseNode[]> {
+    const answer = await this.#child.request({ t: 'browse', nodeId }, BROWSE_TIMEOUT_MS)
+    if (answer.outcome === 'answer') {
+      const { error, nodes } = answer.message as DriverAnswer & { t: 'browseResult' }
+      if (!nodes) throw new Error(error)
+      return nodes
+    }
+    if (answer.outcome === 'not running') await pause(BROWSE_TIMEOUT_MS)
+    const exited = answer.outcome === 'exited' || answer.outcome === 'stopped'
+    throw new Error(exited ? 'driver exited' : 'browse timeout')
+  }
+
+  #receive(report: DriverReport): void {
+    if (report.t === 'values') this.emit('values', report.items)
+    else if (report.t === 'diag') this.diag = report.diag
+    else if (report.t === 'status') {
+      if (report.error) this.lastError = report.error
+      if (report.status === 'connected') {
+        this.lastError = undefined
+        this.#child.resetPause()
+      }
+      this.#setStatus(report.status)
+    }
+  }
+
+  #exited(exit: ChildExit): void {
+    this.lastError =
+      exit.reason === 'hung'
+        ? 'DriverHung: the driver process stopped answering and was killed'
+        : `DriverExited: the driver process exited (${exit.how})`
+    this.#setStatus('backoff')
+    this.emit('crash', this.lastError)
+  }
+
+  /** Listeners read the cause: it is set before. */
+  #setStatus(status: DriverStatus): void {
+    this.status = status
+    this.emit('status', status)
+  }
+}

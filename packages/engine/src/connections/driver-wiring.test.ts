@@ -35,7 +35,7 @@ test('each enabled connection gets a driver with its tags and its password', () 
     ]),
   ).toEqual([
     ['plc', ['A', 'C'], {}, 1],
-    ['opc', ['B'], { password: 'secret' }, 1],
+    ['opc', ['B'], expect.objectContaining({ password: 'secret' }), 1],
   ])
 })
 
@@ -145,14 +145,4 @@ test.each([
   expect(refused!.diag.status).toBe('error')
   expect(refused!.diag.lastError).toContain(message)
   expect(lines[0]).toContain('error: site config (/site.json): Connection "PLC" is not started: ')
-})
-
-test('without drivers every connection says so', () => {
-  const station = connectionStation({ connections: [plc, { ...opc, enabled: false }] })
-  delete station.options.driverFactory
-  station.drivers.startAll(station.state.running!)
-  expect(connectionStates(station).map(({ diag }) => [diag.status, diag.lastError])).toEqual([
-    ['stopped', 'DriverUnavailable: this station cannot run field drivers yet'],
-    ['stopped', undefined],
-  ])
 })

@@ -9,33 +9,35 @@ import {
 } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
-import { hostScript } from '../base/host-script.ts'
 import type { SystemLog } from '../base/system-log.ts'
-import type { EngineOptions } from '../engine-options.ts'
-import type { SecretStore } from '../keys/password-store.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { causeCode } from '../sessions/redaction.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import type { DriverProcess } from './driver-process.ts'
+import {
+  createDriver,
+  forgetServerCertificate,
+  type StationSettingsParts,
+  stationSettings,
+} from './station-settings.ts'
 
-export interface DriversParts {
-  options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'>
+export interface DriversParts extends StationSettingsParts {
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   tags: Pick<TagDB, 'applyRaw' | 'markBad'>
   stores: { alarms: Pick<AlarmEngine, 'batch'> }
-  keys: { secrets: Pick<SecretStore, 'get'> }
 }
 
 /** Why an enabled connection has no driver process. */
 export interface NotStarted {
-  status: 'error' | 'stopped'
+  status: 'error'
   lastError: string
 }
 
 /** The status detail of every tag whose connection is down. */
 export const COMM_FAILURE = 'CommFailure'
-export const NO_DRIVERS = 'DriverUnavailable: this station cannot run field drivers yet'
+/** What an OPC UA connection says when another certificate than before answers. */
+const CHANGED_CERTIFICATE = 'BadCertificateUntrusted: the server certificate has changed'
 
 /** The driver processes of the running project: one for each enabled connection. */
 export class Drivers {
@@ -74,9 +76,16 @@ export class Drivers {
     this.#stopping = false
   }
 
-  /** Stops a running driver and starts it again with the settings and password that it has. */
+  /**
+   * Stops a running driver and starts it again with the settings and password that it has. An engineer asks for it, so
+   * it also accepts a server certificate that has changed.
+   */
   async restart(connectionId: string): Promise<void> {
     const process = this.#processes.get(connectionId)
+    const connection = this.#parts.state.running?.connections.find(({ id }) => id === connectionId)
+    if (connection && process?.lastError?.includes(CHANGED_CERTIFICATE)) {
+      forgetServerCertificate(this.#parts, connection)
+    }
     if (!process || !(await this.#restart(connectionId, process))) {
       throw new RpcError('not_found', 'Connection not running')
     }
@@ -90,24 +99,18 @@ export class Drivers {
       return process && ref !== null && refs.includes(ref) ? [{ connection, process }] : []
     })
     for (const { connection, process } of affected) {
-      process.setExtra(passwordSetting(connection, this.#parts.keys.secrets))
+      process.setExtra(stationSettings(this.#parts, connection))
       await this.#restart(connection.id, process)
     }
   }
 
   #startNew(connection: Connection, items: DriverItem[]): void {
-    const { keys, options } = this.#parts
     const problem = this.#settingsProblem(connection.id)
     if (problem !== undefined) {
       this.#notStarted.set(connection.id, { status: 'error', lastError: `BadSettings: ${problem}` })
       return
     }
-    if (!options.driverFactory) {
-      this.#notStarted.set(connection.id, { status: 'stopped', lastError: NO_DRIVERS })
-      return
-    }
-    const extra = passwordSetting(connection, keys.secrets)
-    const process = options.driverFactory(connection, items, driverHostPath(options), extra)
+    const process = createDriver(this.#parts, connection, items)
     this.#listen(process, connection, items)
     this.#processes.set(connection.id, process)
     process.start()
@@ -207,21 +210,6 @@ export class Drivers {
       this.#parts.log.sink('warn', `driver stop: ${messageOf(error)}`)
     }
   }
-}
-
-/** The script that each driver process runs. */
-export function driverHostPath({ driverHostPath }: Pick<EngineOptions, 'driverHostPath'>): string {
-  return driverHostPath ?? hostScript('driver-host.cjs')
-}
-
-/** The stored password of a connection that signs in with one, as a setting for its driver. */
-export function passwordSetting(
-  connection: Connection,
-  secrets: Pick<SecretStore, 'get'>,
-): { password?: string } {
-  const ref = connectionSecretRef(connection)
-  const password = ref === null ? undefined : secrets.get(ref)
-  return password === undefined ? {} : { password }
 }
 
 function itemsByConnection(tags: readonly Tag[]): Map<string, DriverItem[]> {

@@ -22,9 +22,11 @@ test('one run serves everyone for half a minute', async () => {
   clock.pass(29_999)
   expect(selfTest.run()).toBe(first)
   clock.pass(1)
-  delete station.options.driverFactory
+  station.options.driverFactory = () => {
+    throw new Error('no more processes')
+  }
   expect(await selfTest.run()).toEqual({ ok: false, argon2: true, sqlite: true, driverHost: false })
-  expect(station.lines.at(-1)).toMatch(/^error: station self-test: driver host: /)
+  expect(station.lines.at(-1)).toBe('error: station self-test: driver host: no more processes')
 })
 
 test.each([
@@ -47,10 +49,11 @@ test('the database check leaves nothing behind and survives a closed database', 
 
 test('a driver host that says nothing is named', async () => {
   vi.useFakeTimers()
-  const { devices, options } = connectionStation({})
-  const check = checkDriverHost(options.driverFactory, '', report)
+  const station = connectionStation({})
+  station.options.driverHostPath = ''
+  const check = checkDriverHost(station, report)
   await vi.runAllTimersAsync()
   expect(await check).toBe(false)
-  expect(devices[0]!.running).toBe(0)
+  expect(station.devices[0]!.running).toBe(0)
   expect(failures).toEqual(['driver host: no ready message within 10 s (no driver host path)'])
 })

@@ -7,12 +7,9 @@ import type { Clock } from '../base/clock.ts'
 import { messageOf } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { within } from '../base/within.ts'
-import type { EngineOptions } from '../engine-options.ts'
-import type { DriverFactory } from './driver-process.ts'
-import { driverHostPath, NO_DRIVERS } from './driver-wiring.ts'
+import { createDriver, driverHostPath, type StationSettingsParts } from './station-settings.ts'
 
-export interface StationSelfTestParts {
-  options: Pick<EngineOptions, 'driverFactory' | 'driverHostPath'>
+export interface StationSelfTestParts extends StationSettingsParts {
   clock: Pick<Clock, 'monotonic'>
   log: Pick<SystemLog, 'log'>
   stores: { db: Database }
@@ -43,12 +40,12 @@ export class StationSelfTest {
   }
 
   async #check(): Promise<SelfTest> {
-    const { log, options, stores } = this.#parts
+    const { log, stores } = this.#parts
     const report: Report = (failure) => log.log('error', `station self-test: ${failure}`)
     const [argon2, sqlite, driverHost] = await Promise.all([
       checkArgon2(report),
       checkSqlite(stores.db, report),
-      checkDriverHost(options.driverFactory, driverHostPath(options), report),
+      checkDriverHost(this.#parts, report),
     ])
     return { ok: argon2 && sqlite && driverHost, argon2, sqlite, driverHost }
   }
@@ -93,14 +90,12 @@ export function checkSqlite(db: Database, report: Report): boolean {
 
 /** A driver process starts and speaks. */
 export async function checkDriverHost(
-  driverFactory: DriverFactory | undefined,
-  hostScript: string,
+  parts: StationSettingsParts,
   report: Report,
   timeoutMs = READY_TIMEOUT_MS,
 ): Promise<boolean> {
   try {
-    if (!driverFactory) throw new Error(NO_DRIVERS)
-    const driver = driverFactory(nowhere(), [], hostScript)
+    const driver = createDriver(parts, nowhere(), [])
     const ready = new Promise<boolean>((resolve) => driver.on('ready', () => resolve(true)))
     try {
       driver.start()
@@ -108,7 +103,7 @@ export async function checkDriverHost(
     } finally {
       await driver.stop()
     }
-    const script = hostScript || 'no driver host path'
+    const script = driverHostPath(parts.options) || 'no driver host path'
     throw new Error(`no ready message within ${timeoutMs / 1000} s (${script})`)
   } catch (error) {
     report(`driver host: ${messageOf(error)}`)
