@@ -1,5 +1,6 @@
-// Starts a station on the folder station-data/. An empty one gets the demo project. Arguments go to the headless
-// engine: `npm start -- --port 8000`.
+// Starts a station on the folder station-data/. An empty one gets the demo project, and its devices run beside the
+// station. Arguments go to the headless engine: `npm start -- --port 8000`.
+import { fork } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -15,11 +16,19 @@ const dataFolder = argv[argv.indexOf('--data') + 1]
 if (dataFolder && !argv.includes('--project') && !argv.includes('--export-demo') && !holdsProject()) {
   add('--project', await makeDemoPackage())
 }
+if (!argv.includes('--export-demo')) startDemoPlant()
 await import('../dist/engine/headless.js')
 
 function holdsProject() {
   const deployments = join(dataFolder, 'deployments')
   return existsSync(deployments) && readdirSync(deployments).some((name) => name.endsWith('.zmproj'))
+}
+
+/** It ends with this process, which closes the channel between them. */
+function startDemoPlant() {
+  const outfile = join(root, 'node_modules', '.cache', 'demo-plant', 'plant.mjs')
+  bundle({ entryPoints: [join(root, 'tools', 'demo', 'main.ts')], outfile })
+  fork(outfile, [join(dirname(outfile), 'certificates')])
 }
 
 async function makeDemoPackage() {

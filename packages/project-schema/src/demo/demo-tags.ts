@@ -102,11 +102,12 @@ const controllerTags: TagRecord[] = [
   {
     name: 'WetWell.Level',
     description: 'Wet well level',
-    dataType: 'float32',
+    dataType: 'uint16',
     source: modbus('ir:0'),
     units: '%',
     min: 0,
     max: 100,
+    scaling: PERCENT,
     historian: recorded(0.2),
     alarms: levelAlarms,
   },
