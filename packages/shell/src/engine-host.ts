@@ -129,13 +129,13 @@ export class EngineHost {
     try {
       const folder = engineFolder(this.#options.engineFolders)
       mkdirSync(this.dataDir, { recursive: true })
-      const driverHostPath = join(folder, 'driver-host.js')
+      const driverHostPath = join(folder, 'driver-host.cjs')
       const process = this.#options.platform.fork(join(folder, 'engine-utility.js'), {
         name: 'Zelmora Engine',
         env: { ...globalThis.process.env, ZM_DRIVER_HOST: driverHostPath },
       })
       const run = this.#supervise(process, ready)
-      void this.#initialise(run, driverHostPath, join(folder, 'db-host.js'))
+      void this.#initialise(run, driverHostPath, join(folder, 'db-host.cjs'))
     } catch (error) {
       ready.reject(error)
       this.#fail(messageOf(error))

@@ -11,7 +11,12 @@ export interface HostChannel {
     event: 'message',
     listener: (message: { data: HostToEngineMessage; ports: FramePort[] }) => void,
   ): unknown
+  /** The main process is gone, however it ended. */
+  on(event: 'close', listener: () => void): unknown
 }
+
+/** Without a main process nobody else ends an engine that does not stop. */
+const ORPHAN_LIMIT_MS = 5000
 
 export interface HostedEngine extends SessionHost, UtilityEngine {
   start(): Promise<void>
@@ -80,5 +85,9 @@ export function serveHost(
     else if (data.type === 'connect' && port) void connect(port, data.station, data.clientId)
     else if (data.type === 'call') void call(data.id, String(data.method), data.params ?? {})
     else if (data.type === 'stop') void stop()
+  })
+  channel.on('close', () => {
+    setTimeout(exit, ORPHAN_LIMIT_MS, 1).unref()
+    void stop()
   })
 }

@@ -12,8 +12,9 @@ export function textIf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 
-/** A file, which comes as base64. */
+/** A file. It comes as base64, from the desktop host also as it is. */
 export function bytesOf(value: unknown): Buffer {
+  if (Buffer.isBuffer(value)) return value
   return Buffer.from(textOf(value), 'base64')
 }
 

@@ -1,0 +1,55 @@
+import { dirname, posix, win32 } from 'node:path'
+
+type Environment = Record<string, string | undefined>
+
+/** What the arguments and the environment say about this station. */
+export interface CommandLine {
+  /** Over every setting of the project and the site file. */
+  kiosk: boolean
+  updateUrl: string | undefined
+  sitePath: string | undefined
+  userData: string | undefined
+  /** Without it, a folder in the user-data folder. */
+  dataDir: string | undefined
+  /** The page server of a development build. */
+  devAddress: string | undefined
+}
+
+export function readCommandLine(argv: readonly string[], env: Environment): CommandLine {
+  return {
+    kiosk: argv.includes('--kiosk') || env.ZM_KIOSK === '1',
+    updateUrl: env.ZM_UPDATE_URL,
+    sitePath: siteArgument(argv) ?? env.ZM_SITE,
+    userData: env.ZM_USER_DATA || undefined,
+    dataDir: env.ZM_DATA_DIR,
+    devAddress: env.ZM_DEV_PAGES || undefined,
+  }
+}
+
+function siteArgument(argv: readonly string[]): string | undefined {
+  const index = argv.findIndex((argument) => argument === '--site' || argument.startsWith('--site='))
+  const argument = argv[index]
+  return argument === '--site' ? argv[index + 1] : argument?.slice('--site='.length)
+}
+
+export interface Installation {
+  platform: string
+  packaged: boolean
+  execPath: string
+  /** The folder of a portable build on Windows. */
+  portableDir?: string | undefined
+  /** The path of a Linux AppImage. */
+  appImage?: string | undefined
+}
+
+/** Where a site file may lie beside the application. */
+export function siteDirsFor(installation: Installation): string[] {
+  const { platform, packaged, execPath, portableDir, appImage } = installation
+  const folderOf =
+    platform === 'win32' ? win32.dirname : platform === process.platform ? dirname : posix.dirname
+  // On macOS the program lies in a bundle that every update replaces.
+  const installed = packaged && platform !== 'darwin' ? folderOf(execPath) : undefined
+  return [portableDir, appImage && folderOf(appImage), installed].filter((folder) =>
+    Boolean(folder),
+  ) as string[]
+}
