@@ -1,0 +1,208 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import type { Action, ResolvedElement } from '@zelmora/project-schema'
+import { dialogNeeded } from '../../writes/confirmation-requests.ts'
+import { elementKey } from '../../writes/held-buttons.ts'
+import {
+  type ConfirmedIntent,
+  failureOf,
+  intentsOf,
+  readCurrent,
+  toggleTags,
+  UNKNOWN_TOGGLE,
+  wantsConfirmation,
+} from '../../writes/write-intents.ts'
+import { type OperatedScreen, originOf } from './operated-screen.ts'
+import { FIRST_CONFIRMATION, RETRY, type WriteGate } from './write-gate.ts'
+
+export interface ActionEffects {
+  enterSetpoint(element: ResolvedElement, tag: string): void
+  /** A pulse runs that ends with the screen. */
+  pulsed(key: string): void
+}
+
+/** Carries out the action lists of elements, each step after the one before it has been answered. */
+export class ActionRunner {
+  readonly #view: number
+  readonly #screen: OperatedScreen
+  readonly #gate: WriteGate
+  readonly #effects: ActionEffects
+
+  constructor(view: number, screen: OperatedScreen, gate: WriteGate, effects: ActionEffects) {
+    this.#view = view
+    this.#screen = screen
+    this.#gate = gate
+    this.#effects = effects
+  }
+
+  /** Ends when the last action has, or when the operator cancels. */
+  async run(element: ResolvedElement, actions: readonly Action[]): Promise<void> {
+    const { mode, client } = this.#screen
+    if (mode !== 'live' || !client || actions.length === 0) return
+    if (this.#gate.isRefused(this.#gate.actionsRefusal(element, actions))) return
+
+    let next = 0
+    let notice: string | undefined
+    while (next < actions.length) {
+      const plan = await this.#ask(element, actions, next, notice)
+      if (!plan) return
+      next = await this.#runFrom(element, actions, next, plan.intents)
+      notice = plan.isConfirmed ? RETRY : FIRST_CONFIRMATION
+    }
+  }
+
+  /** What the actions from `from` on will write, confirmed where it must be; nothing when the operator cancels. */
+  async #ask(
+    element: ResolvedElement,
+    actions: readonly Action[],
+    from: number,
+    notice: string | undefined,
+  ): Promise<{ intents: Map<number, ConfirmedIntent>; isConfirmed: boolean } | undefined> {
+    const { client, project, tag } = this.#screen
+    const rest = actions.slice(from)
+    const fresh = client
+      ? await readCurrent(client.call.bind(client), toggleTags(rest))
+      : new Map<string, TagValue>()
+    const planned = intentsOf(rest, (name) => fresh.get(name)).map((intent) => ({
+      ...intent,
+      i: intent.i + from,
+    }))
+    if (notice === undefined && !dialogNeeded(project, tag, element, planned)) {
+      return { intents: byAction(planned), isConfirmed: false }
+    }
+
+    const notes = rest
+      .filter(({ type }) => !isIntent(type))
+      .map(describe)
+      .filter(Boolean)
+    const current = (name: string) => fresh.get(name) ?? this.#gate.currentValue(name)
+    const confirmed = await this.#gate.confirm(element, planned, current, { notes, notice })
+    return confirmed && { intents: byAction(confirmed), isConfirmed: true }
+  }
+
+  /** Answers the place of the action that has to be confirmed again, or the end of the list. */
+  async #runFrom(
+    element: ResolvedElement,
+    actions: readonly Action[],
+    from: number,
+    intents: ReadonlyMap<number, ConfirmedIntent>,
+  ): Promise<number> {
+    for (const [index, action] of actions.entries()) {
+      if (index >= from && (await this.#step(element, action, intents.get(index))) === 'ask again')
+        return index
+    }
+    return actions.length
+  }
+
+  async #step(
+    element: ResolvedElement,
+    action: Action,
+    intent: ConfirmedIntent | undefined,
+  ): Promise<'ask again' | undefined> {
+    switch (action.type) {
+      case 'write':
+      case 'toggle':
+        return this.#write(element, intent ?? { i: -1, tag: action.tag })
+      case 'pulse':
+        return this.#pulse(element, action, intent)
+      case 'momentary':
+        return undefined
+      case 'setpoint':
+        this.#effects.enterSetpoint(element, action.tag)
+        return undefined
+      case 'script':
+        await this.#runScript(action.scriptId)
+        return undefined
+      default:
+        navigateBy(this.#screen, action)
+        return undefined
+    }
+  }
+
+  async #write(element: ResolvedElement, intent: ConfirmedIntent): Promise<'ask again' | undefined> {
+    if (intent.value === undefined) {
+      this.#screen.notify('err', `Toggle of ${intent.tag} refused`, UNKNOWN_TOGGLE)
+      return undefined
+    }
+    const outcome = await this.#gate.send(element, intent)
+    return !outcome.ok && outcome.askAgain ? 'ask again' : undefined
+  }
+
+  async #pulse(
+    element: ResolvedElement,
+    { tag, ms }: Extract<Action, { type: 'pulse' }>,
+    intent: ConfirmedIntent | undefined,
+  ): Promise<'ask again' | undefined> {
+    const { holds, screenId, notify } = this.#screen
+    const key = elementKey(this.#view, screenId, element.id)
+    const { token, expectedOld = null } = intent ?? {}
+    const confirm = token === undefined ? undefined : { token, expectedOld }
+    const outcome = holds
+      ? await holds.pulse(key, tag, ms, originOf(this.#screen, element), { confirm })
+      : { ok: false as const, code: '', error: 'No engine connection' }
+    if (outcome.ok) this.#effects.pulsed(key)
+    else if (wantsConfirmation(outcome.code)) return 'ask again'
+    else notify('err', `Pulse on ${tag} failed`, outcome.error)
+    return undefined
+  }
+
+  async #runScript(scriptId: string): Promise<void> {
+    const { client, notify } = this.#screen
+    try {
+      const result = await client?.call('scripts.run', { scriptId })
+      if (result && !result.ok) notify('err', 'Script failed', result.error ?? '')
+    } catch (failure) {
+      notify('err', 'Script failed', failureOf(failure).message)
+    }
+  }
+}
+
+/** Navigation, popups, sign-in, theme and language: what writes nothing. Scripts ask for some of it, too. */
+export function navigateBy(screen: OperatedScreen, action: Action): void {
+  const { project, popups, navigate, runSystemAction } = screen
+  switch (action.type) {
+    case 'navigate':
+      if (action.target && action.target !== 'main' && runSystemAction) runSystemAction(action)
+      else navigate?.(action.screenId)
+      break
+    case 'home':
+      if (runSystemAction) runSystemAction(action)
+      else if (project.settings.startScreen) navigate?.(project.settings.startScreen)
+      break
+    case 'openPopup':
+      popups?.open(action.screenId, action.params)
+      break
+    case 'closePopup':
+      popups?.close()
+      break
+    default:
+      runSystemAction?.(action)
+  }
+}
+
+/** What a confirmation says of an action that it does not list as a change of a value. */
+export function describe(action: Action): string {
+  switch (action.type) {
+    case 'write':
+      return `Write ${action.value} to ${action.tag}`
+    case 'toggle':
+      return `Toggle ${action.tag}`
+    case 'pulse':
+      return `Pulse ${action.tag}`
+    case 'momentary':
+      return `Hold to set ${action.tag}`
+    case 'script':
+      return `Run script ${action.scriptId}`
+    case 'setpoint':
+      return `Change ${action.tag}`
+    default:
+      return ''
+  }
+}
+
+function isIntent(type: Action['type']): boolean {
+  return type === 'write' || type === 'toggle' || type === 'pulse'
+}
+
+function byAction(intents: readonly ConfirmedIntent[]): Map<number, ConfirmedIntent> {
+  return new Map(intents.map((intent) => [intent.i, intent]))
+}

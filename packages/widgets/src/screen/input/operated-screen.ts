@@ -1,0 +1,29 @@
+import type { Action, OperatorRights, Project, Tag } from '@zelmora/project-schema'
+import type { EngineClient } from '../../engine/engine-client.ts'
+import type { ClientHolds, Notify } from '../../writes/held-buttons.ts'
+import type { WriteOrigin } from '../../writes/write-intents.ts'
+import type { PopupApi } from '../popup-context.ts'
+
+/** What operating a screen takes from the view that shows it. The view keeps it up to date. */
+export interface OperatedScreen {
+  screenId: string
+  mode: 'live' | 'design'
+  project: Project
+  client: EngineClient | null
+  holds: ClientHolds | null
+  rights: OperatorRights
+  /** For the numbers of a confirmation. */
+  locale?: string | undefined
+  popups: PopupApi | null
+  /** False once the view has gone. Lists of actions that it began run on. */
+  isShown: boolean
+  tag(name: string | undefined): Tag | undefined
+  notify: Notify
+  navigate?: ((screenId: string) => void) | undefined
+  /** Navigation in other slots, sign-in, theme, language. */
+  runSystemAction?: ((action: Action) => void) | undefined
+}
+
+export function originOf({ screenId }: OperatedScreen, element: { id: string } | undefined): WriteOrigin {
+  return element ? { screenId, elementId: element.id } : { screenId }
+}

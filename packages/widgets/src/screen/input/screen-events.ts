@@ -1,0 +1,55 @@
+import { type Action, isRecord, type ParamValues, type ResolvedElement } from '@zelmora/project-schema'
+import { readTags, type ValueSamples, valueChangeTargets } from '../animations.ts'
+import { navigateBy } from './action-runner.ts'
+import type { OperatedScreen } from './operated-screen.ts'
+
+type Run = (element: ResolvedElement, actions: readonly Action[]) => void
+
+/** What a screen does by itself: on opening, on closing, and when a value changes. */
+export class ScreenEvents {
+  readonly #screen: OperatedScreen
+  readonly #run: Run
+  #closing: readonly ResolvedElement[] = []
+  #samples: ValueSamples | undefined
+
+  constructor(screen: OperatedScreen, run: Run) {
+    this.#screen = screen
+    this.#run = run
+  }
+
+  open(elements: readonly ResolvedElement[]): void {
+    this.#closing = elements.filter(({ events }) => events.screenClose?.length)
+    for (const element of elements) this.#run(element, element.events.screenOpen ?? [])
+  }
+
+  close(): void {
+    for (const element of this.#closing) this.#run(element, element.events.screenClose!)
+    this.#closing = []
+  }
+
+  /** After each change of values. The values that the screen opens with are only noted. */
+  valuesChanged(elements: readonly ResolvedElement[]): void {
+    const { client } = this.#screen
+    const watching = elements.filter(({ events }) => events.valueChange?.length)
+    if (!client || watching.length === 0) return
+    if (!this.#samples && !watching.flatMap(readTags).every((tag) => client.answered(tag))) return
+    const { fire, next } = valueChangeTargets(watching, this.#samples, (tag) => client.values.get(tag)?.v)
+    this.#samples = next
+    for (const element of watching) {
+      if (fire.includes(element.id)) this.#run(element, element.events.valueChange!)
+    }
+  }
+
+  /** Carries out what a project script asks of the window. Answers what ends it. */
+  followScripts(): () => void {
+    const { client } = this.#screen
+    if (!client) return () => {}
+    return client.on('uiAction', (action) => {
+      if (action.type !== 'openPopup') navigateBy(this.#screen, action)
+      else if (action.screenId) {
+        const params = isRecord(action.params) ? (action.params as ParamValues) : {}
+        this.#screen.popups?.open(action.screenId, params)
+      }
+    })
+  }
+}

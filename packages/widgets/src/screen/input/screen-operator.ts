@@ -1,0 +1,162 @@
+import type { Action, ResolvedElement, Tag } from '@zelmora/project-schema'
+import type { KeypadLimits } from '../../widget-context.ts'
+import { setpointLimits, setpointUnits } from '../../widgets/shared/setpoint-limits.ts'
+import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
+import { elementKey } from '../../writes/held-buttons.ts'
+import { operatorLoginRefusal } from '../../writes/write-refusals.ts'
+import type { PlannedElement, ScreenPlan } from '../screen-plan.ts'
+import { ActionRunner } from './action-runner.ts'
+import { DialogQueue } from './dialog-queue.ts'
+import { type GestureEffect, type GestureInput, Gestures } from './gestures.ts'
+import { type OperatedScreen, originOf } from './operated-screen.ts'
+import { type ConfirmRequest, WriteGate } from './write-gate.ts'
+
+export interface KeypadRequest {
+  tag: Tag
+  limits: KeypadLimits
+  units: string
+}
+
+interface Press {
+  /** As it was pressed: what it has switched on is switched off the same way, whatever became of the element. */
+  element: ResolvedElement
+  /** Ends when the press actions have. */
+  started: Promise<void>
+}
+
+/** Turns what the operator does on one view of a screen into writes, navigation and dialogs. */
+export class ScreenOperator {
+  readonly confirmations = new DialogQueue<ConfirmRequest, readonly ConfirmLine[]>('always')
+  readonly keypads = new DialogQueue<KeypadRequest, number>('when it replaces another')
+  readonly gestures = new Gestures()
+  readonly gate: WriteGate
+  readonly screen: OperatedScreen
+  readonly #view: number
+  readonly #runner: ActionRunner
+  readonly #plan: () => ScreenPlan
+  readonly #presses = new Map<string, Press>()
+  /** Elements under which this view has held or pulsed an output. */
+  readonly #holdKeys = new Set<string>()
+
+  constructor(view: number, screen: OperatedScreen, plan: () => ScreenPlan) {
+    this.#view = view
+    this.screen = screen
+    this.#plan = plan
+    this.gate = new WriteGate(screen, this.confirmations)
+    this.#runner = new ActionRunner(view, screen, this.gate, {
+      enterSetpoint: (element, tag) => this.openKeypad(element, tag),
+      pulsed: (key) => this.#holdKeys.add(key),
+    })
+  }
+
+  keyOf(elementId: string): string {
+    return elementKey(this.#view, this.screen.screenId, elementId)
+  }
+
+  handle(input: GestureInput): void {
+    for (const effect of this.gestures.handle(input)) this.#carryOut(effect)
+  }
+
+  run(element: ResolvedElement, actions: readonly Action[] = element.events.click): void {
+    void this.#runner.run(element, actions)
+  }
+
+  /** Asks for a value and writes it. Without limits those of the screen's setpoint for the tag hold, else the tag's. */
+  openKeypad(element: ResolvedElement, name: string, limits?: KeypadLimits): void {
+    const tag = this.screen.tag(name)
+    if (this.gate.isRefused(this.gate.writeRefusal(element, name)) || !tag) return
+    const isSetpoint = ({ el, bTag }: Pick<PlannedElement, 'el' | 'bTag'>) =>
+      el.type === 'core.setpoint' && bTag.value === name
+    const { elements, byId } = this.#plan()
+    const own = byId.get(element.id)
+    const setpoint = own && isSetpoint(own) ? own : elements.find(isSetpoint)
+    const props = setpoint?.el.props ?? {}
+    const request = {
+      tag,
+      limits: limits ?? setpointLimits(props, tag),
+      units: setpointUnits(props.units, tag.units),
+    }
+    void this.keypads.ask(request).then((value) => {
+      if (value !== undefined) void this.gate.write(element, name, value)
+    })
+  }
+
+  /** What the operator was asked on this screen, nobody answers any more. */
+  cancelDialogs(): void {
+    this.confirmations.answer()
+    this.keypads.answer()
+  }
+
+  #carryOut(effect: GestureEffect): void {
+    if (effect.type === 'releaseAll') {
+      this.#releaseAll(effect.reason, effect.targets)
+      return
+    }
+    const planned = this.#plan().byId.get(effect.target)
+    if (effect.type === 'release') this.#release(effect.target)
+    else if (planned && effect.type === 'press') this.#press(planned.el)
+    else if (planned) this.#click(planned)
+  }
+
+  #press(element: ResolvedElement): void {
+    const { press = [], click } = element.events
+    this.#presses.set(element.id, { element, started: this.#runner.run(element, press) })
+    const momentary = click.filter((action) => action.type === 'momentary')
+    const { holds, mode } = this.screen
+    if (mode !== 'live' || !holds || momentary.length === 0) return
+    const refusal = this.gate.actionsRefusal(element, momentary)
+    if (refusal) {
+      const isShown = press.length > 0 && this.gate.actionsRefusal(element, press)
+      if (!isShown) this.gate.isRefused(refusal)
+      return
+    }
+    const key = this.keyOf(element.id)
+    this.#holdKeys.add(key)
+    for (const { tag } of momentary) void holds.hold(key, tag, originOf(this.screen, element))
+  }
+
+  #release(id: string): void {
+    this.screen.holds?.release(this.keyOf(id))
+    this.#runReleaseActions(id)
+  }
+
+  #releaseAll(
+    reason: Extract<GestureEffect, { type: 'releaseAll' }>['reason'],
+    ids: readonly string[],
+  ): void {
+    const { holds } = this.screen
+    const isLeaving = reason === 'screen' || reason === 'unmount'
+    if (!isLeaving || [...this.#holdKeys].some((key) => holds?.isHeld(key))) holds?.releaseAll(reason)
+    if (isLeaving) this.#holdKeys.clear()
+    for (const id of ids) this.#runReleaseActions(id)
+  }
+
+  /** After the press actions, which may still be waiting for a device: "off" must not overtake "on". */
+  #runReleaseActions(id: string): void {
+    const press = this.#presses.get(id)
+    this.#presses.delete(id)
+    const actions = press?.element.events.release
+    if (press && actions?.length) void press.started.then(() => this.#runner.run(press.element, actions))
+  }
+
+  #click({ el, bTag }: PlannedElement): void {
+    const { screen, gate } = this
+    if (screen.mode !== 'live') return
+    const { click } = el.events
+    const actions = click.filter(({ type }) => type !== 'momentary')
+    if (actions.length > 0) void this.#runner.run(el, actions)
+    if (click.length > 0 || gate.isRefused(gate.elementRefusal(el))) return
+
+    const tag = bTag.value
+    if (el.type === 'core.navButton') {
+      if (typeof el.props.screenId === 'string' && el.props.screenId) screen.navigate?.(el.props.screenId)
+    } else if (tag && (el.type === 'core.toggle' || el.type === 'core.setpoint')) {
+      const refusal = gate.mayOperate() ? gate.writeRefusal(el, tag) : operatorLoginRefusal(SETPOINT_LOGIN)
+      if (gate.isRefused(refusal)) return
+      if (el.type === 'core.setpoint') this.openKeypad(el, tag)
+      else void this.#runner.run(el, [{ type: 'toggle', tag }])
+    }
+  }
+}
+
+const SETPOINT_LOGIN = 'Log in with an operator account to change setpoints.'

@@ -1,0 +1,186 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import {
+  type Action,
+  NON_WRITING_ACTIONS,
+  type ResolvedElement,
+  resolveLocalizedText,
+} from '@zelmora/project-schema'
+import { type ConfirmLine, dialogNeeded, linesOf, requestTokens } from '../../writes/confirmation-requests.ts'
+import {
+  type ConfirmedIntent,
+  type CurrentValue,
+  type WriteIntent,
+  type WriteOutcome,
+  writeIntent,
+} from '../../writes/write-intents.ts'
+import {
+  elementRefusal,
+  operatorLoginRefusal,
+  tagWriteRefusal,
+  type WriteRefusal,
+} from '../../writes/write-refusals.ts'
+import type { PlannedElement } from '../screen-plan.ts'
+import type { DialogQueue } from './dialog-queue.ts'
+import { type OperatedScreen, originOf } from './operated-screen.ts'
+
+export interface ConfirmRequest {
+  title: string
+  /** Notes, one a line. */
+  body?: string | undefined
+  lines: readonly ConfirmLine[]
+  /** Why the operator is asked again. */
+  notice?: string | undefined
+  danger: boolean
+  /** The engine has not yet answered what would be written. */
+  isPending: boolean
+}
+
+export const RETRY = 'The value changed or the confirmation expired. Check the new value and confirm again.'
+export const FIRST_CONFIRMATION = 'This change needs a confirmation.'
+
+/** How often one entry is asked for again. */
+const MAX_CONFIRMATIONS = 5
+
+export interface ConfirmOptions {
+  notes?: readonly string[]
+  notice?: string | undefined
+}
+
+/** The one way from an operator to a tag: says at once why something cannot be written, and asks where it must. */
+export class WriteGate {
+  readonly #screen: OperatedScreen
+  readonly #confirmations: DialogQueue<ConfirmRequest, readonly ConfirmLine[]>
+
+  constructor(screen: OperatedScreen, confirmations: DialogQueue<ConfirmRequest, readonly ConfirmLine[]>) {
+    this.#screen = screen
+    this.#confirmations = confirmations
+  }
+
+  readonly currentValue: CurrentValue = (tag) => this.#screen.client?.values.get(tag)?.v
+
+  elementRefusal(element: ResolvedElement): WriteRefusal | undefined {
+    return elementRefusal(element, this.#screen.rights.perms)
+  }
+
+  /** Why the operator may not write the tag now. */
+  writeRefusal(element: ResolvedElement | undefined, tag: string): WriteRefusal | undefined {
+    const { rights, client } = this.#screen
+    return (
+      (element && this.elementRefusal(element)) ??
+      tagWriteRefusal(tag, this.#screen.tag(tag), rights, element, client?.values.get(tag))
+    )
+  }
+
+  /** Leaves the present values aside: an action may write what makes a bad value good. */
+  actionsRefusal(element: ResolvedElement, actions: readonly Action[]): WriteRefusal | undefined {
+    const { rights } = this.#screen
+    const refusal = this.elementRefusal(element)
+    const writing = actions.filter(isWriting)
+    if (refusal || writing.length === 0) return refusal
+    if (!this.mayOperate()) return operatorLoginRefusal()
+    for (const action of writing) {
+      if (!('tag' in action)) continue
+      const tagRefusal = tagWriteRefusal(action.tag, this.#screen.tag(action.tag), rights, element)
+      if (tagRefusal) return tagRefusal
+    }
+    return undefined
+  }
+
+  /** Why a click on the element would do nothing. */
+  clickRefusal({ el, writes }: PlannedElement): WriteRefusal | undefined {
+    const { click, press = [], release = [] } = el.events
+    const actions = [...click, ...press, ...release]
+    if (actions.some(isWriting)) return this.actionsRefusal(el, actions)
+    const refusal = this.elementRefusal(el)
+    if (refusal || writes.length === 0) return refusal
+    if (!this.mayOperate()) return operatorLoginRefusal()
+    const refusals = writes.map((tag) => this.writeRefusal(el, tag))
+    return refusals.every(Boolean) ? refusals[0] : undefined
+  }
+
+  /** Shows the refusal, if there is one. */
+  isRefused(refusal: WriteRefusal | undefined): boolean {
+    if (refusal) this.#screen.notify('warn', refusal.title, refusal.error)
+    return refusal !== undefined
+  }
+
+  /** True when the engine accepted the write. */
+  async write(element: ResolvedElement | undefined, tag: string, value: TagValue): Promise<boolean> {
+    const { mode, project } = this.#screen
+    if (mode === 'live' && this.isRefused(this.writeRefusal(element, tag))) return false
+    const intent: WriteIntent = { i: -1, tag, value }
+    let notice: string | undefined
+    if (!dialogNeeded(project, this.#screen.tag, element, [intent])) {
+      const outcome = await this.send(element, intent)
+      if (outcome.ok || !outcome.askAgain) return outcome.ok
+      notice = FIRST_CONFIRMATION
+    }
+    for (let count = 0; count < MAX_CONFIRMATIONS; count++) {
+      const [line] = (await this.confirm(element, [intent], this.currentValue, { notice })) ?? []
+      if (!line) return false
+      const outcome = await this.send(element, line)
+      if (outcome.ok || !outcome.askAgain) return outcome.ok
+      notice = RETRY
+    }
+    return false
+  }
+
+  /** Sends one write. A failure is shown, unless the engine wants it confirmed. */
+  async send(element: ResolvedElement | undefined, intent: ConfirmedIntent): Promise<WriteOutcome> {
+    const { client, notify } = this.#screen
+    if (!client) return { ok: false, askAgain: false, error: 'No engine connection' }
+    const outcome = await writeIntent(client.call.bind(client), intent, originOf(this.#screen, element))
+    if (!outcome.ok && !outcome.askAgain) notify('err', `Write to ${intent.tag} failed`, outcome.error)
+    return outcome
+  }
+
+  /** Answers the confirmed lines, or nothing when the operator cancels. */
+  async confirm(
+    element: ResolvedElement | undefined,
+    intents: readonly WriteIntent[],
+    current: CurrentValue,
+    { notes = [], notice }: ConfirmOptions = {},
+  ): Promise<readonly ConfirmLine[] | undefined> {
+    const screen = this.#screen
+    const { client, project, locale } = screen
+    if (!screen.isShown) {
+      const tags = intents.map(({ tag }) => tag).join(', ')
+      screen.notify(
+        'warn',
+        'Nothing written',
+        `${tags}: the screen that would ask for confirmation has closed.`,
+      )
+      return undefined
+    }
+    const lines = linesOf(project, screen.tag, element, intents, current, locale)
+    const isPending = client !== null && lines.length > 0
+    const confirmed =
+      isPending &&
+      requestTokens(client.call.bind(client), lines, originOf(screen, element), screen.tag, locale).then(
+        (complete) => ({ lines: complete, isPending: false }),
+      )
+    const ownTitle = resolveLocalizedText(project, element?.props.confirm, locale)
+    const request: ConfirmRequest = {
+      title: typeof ownTitle === 'string' && ownTitle.trim() ? ownTitle : usualTitle(lines),
+      body: notes.join('\n') || undefined,
+      lines,
+      notice,
+      danger: element?.props.variant === 'danger',
+      isPending,
+    }
+    return this.#confirmations.ask(request, confirmed || undefined)
+  }
+
+  mayOperate(): boolean {
+    const { mode, rights } = this.#screen
+    return mode === 'live' && (rights.perms.has('operate') || rights.perms.has('setpoint'))
+  }
+}
+
+function usualTitle(lines: readonly ConfirmLine[]): string {
+  return lines.length === 1 ? `Change ${lines[0]!.label}?` : 'Confirm the change'
+}
+
+function isWriting({ type }: Action): boolean {
+  return !(NON_WRITING_ACTIONS as readonly string[]).includes(type)
+}
