@@ -13,7 +13,8 @@ import type { KitOptions } from './projects/deploy-kit.ts'
 import type { DeployOptions } from './projects/deploy-package.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 
-const HOUR = 3_600_000
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 
 interface PolicySettings {
   runtime?: RuntimeSettings | undefined
@@ -76,20 +77,21 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     const { parts } = this
     const failures = new FailureLog(parts)
     /** Runs the actions in their order; one that fails keeps none from running. */
-    const every = (periodMs: number, actions: Record<string, () => void>) => {
-      const run = () => {
-        for (const [name, action] of Object.entries(actions)) {
-          try {
-            action()
-          } catch (error) {
-            failures.report(name, error)
-          }
+    const every = (periodMs: number, actions: Record<string, () => unknown>) => {
+      const attempt = async (name: string, action: () => unknown) => {
+        try {
+          await action()
+        } catch (error) {
+          failures.report(name, error)
         }
+      }
+      const run = () => {
+        for (const [name, action] of Object.entries(actions)) void attempt(name, action)
       }
       this.#timers.push(setInterval(run, periodMs).unref())
     }
 
-    const { events, expressions, holds, sessions, tokens } = parts
+    const { deployments, events, expressions, holds, sessions, tokens } = parts
     every(parts.options.tickMs ?? 100, { 'client flush': () => events.flushClients() })
     every(500, {
       'alarm tick': () => parts.stores.alarms.tick(),
@@ -100,6 +102,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       'expression tags': () => expressions.evalChanging(),
     })
     every(1000, { 'connection states': () => broadcastConnections(parts) })
+    every(MINUTE, { 'project resume': () => deployments.resumeAgain() })
     every(HOUR, { retention: () => this.#prune() })
   }
 

@@ -53,7 +53,7 @@ export function openStores(
     const backups = scheduleBackups(db, dataDir, log.log)
     closers.push(() => clearInterval(backups))
     const audit = new AuditLog(db, options.station || 'local', clock.now)
-    const accounts = new Auth(db, audit, { now: clock.now })
+    const accounts = new Auth(db, audit, { now: clock.now, log: log.log })
     // Until a project loads, only the built-in administrator has rights.
     accounts.setRoles([])
     const historian = new Historian(join(dataDir, 'historian'), {

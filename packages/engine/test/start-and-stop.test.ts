@@ -1,8 +1,11 @@
+import { execFile } from 'node:child_process'
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { bundleForNode } from '../test-support/killed-processes/typescript-child.ts'
 import { plant } from '../test-support/small-plant.ts'
-import { packageOf } from '../test-support/test-project.ts'
+import { engineer, packageOf } from '../test-support/test-project.ts'
 import { TestStation } from '../test-support/test-station.ts'
 
 let station: TestStation
@@ -32,6 +35,39 @@ test('a second engine on the folder of a running one does not start', async () =
     `Another engine already runs on the data folder ${station.dataDir}`,
   )
   expect(engine.parts.stores.audit.verify()).toMatchObject({ ok: true })
+})
+
+test('a station comes back on a full disk, and needs no change for it', async () => {
+  const engine = await station.start()
+  await engine.deployPackage(packageOf({ name: 'Tanks' }, [engineer]), 'cli')
+  await engine.stop()
+  const file = bundleForNode('start-engine')
+  // No file can grow.
+  const limits = "trap '' XFSZ; ulimit -f 0"
+  const { stdout } = await promisify(execFile)('sh', [
+    '-c',
+    `${limits}; exec "$0" "$@"`,
+    process.execPath,
+    file,
+    station.dataDir,
+  ])
+  expect(stdout).toContain('runs Tanks')
+})
+
+test('a project that could not come back is tried again', async () => {
+  await (await station.start()).deployPackage(packageOf(plant), 'cli')
+  await station.engine.stop()
+  station.beforeDevice = () => {
+    throw new Error('disk full')
+  }
+  await station.start()
+  expect(station.parts.state.project).toBeUndefined()
+  await station.parts.deployments.resumeAgain()
+  station.beforeDevice = () => {}
+  await station.parts.deployments.resumeAgain()
+  expect(station.parts.state.project?.name).toBe('Small plant')
+  await station.parts.deployments.resumeAgain()
+  expect(station.lines.filter((line) => line.includes('could not resume'))).toHaveLength(2)
 })
 
 test('a stop during the start ends both, and the next start brings the project back', async () => {

@@ -24,7 +24,7 @@ const LONGEST_LOCK_MS = 900_000
 /** The SQL condition that no lock is in force at the time `@now`; the same rule as `isLocked`. */
 export const NOT_LOCKED = `locked_until NOT BETWEEN @now + 1 AND @now + ${LONGEST_LOCK_MS}`
 
-export function isLocked(account: AccountRow, now: number): boolean {
+export function isLocked(account: Pick<AccountRow, 'locked_until'>, now: number): boolean {
   return account.locked_until > now && account.locked_until <= now + LONGEST_LOCK_MS
 }
 

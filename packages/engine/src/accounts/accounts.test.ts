@@ -62,6 +62,13 @@ test('takes over a package, and the same package again changes nothing', () => {
   expect(auditRows().slice(3)).toEqual([['users.sync', 'users', undefined, none, skipped]])
 })
 
+test('accounts that stay as they are need no room on the disk', () => {
+  sync([{ username: 'ann', roles: [] }])
+  db.pragma('query_only = ON')
+  expect(sync([{ username: 'ann', roles: [] }])).toMatchObject({ created: [], updated: [], removed: [] })
+  expect(() => sync([])).toThrow('readonly')
+})
+
 test('tells which changes end a sign-in, and lifts a lock with a new secret', () => {
   const before = ['roles', 'pass', 'pin', 'name', 'gone'].map((username) => ({ username, roles: ['a', 'b'] }))
   sync(before, { pass: { password: 'old' }, pin: { pin: 'old' } })

@@ -10,6 +10,8 @@ import {
 } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards, type TrailParts } from '../audit/record-afterwards.ts'
+import type { Log } from '../base/log.ts'
 import { clip } from '../base/text.ts'
 import { type AccountRow, roleIds, stationUser } from './account-row.ts'
 import { argon2Hasher, type Hasher, PASSWORD, PIN, SignIn } from './sign-in.ts'
@@ -34,10 +36,17 @@ interface PackageAccount {
   roles: string[]
 }
 
+export interface AuthOptions {
+  now?: () => number
+  hasher?: Hasher
+  log?: Log
+}
+
 /** The project's roles and the station's accounts, which come only from packages. */
 export class Auth {
   readonly #db: Database
   readonly #audit: AuditLog
+  readonly #trail: TrailParts
   readonly #now: () => number
   readonly #signIn: SignIn
   readonly #find
@@ -46,12 +55,13 @@ export class Auth {
   constructor(
     db: Database,
     audit: AuditLog,
-    { now = Date.now, hasher = argon2Hasher }: { now?: () => number; hasher?: Hasher } = {},
+    { now = Date.now, hasher = argon2Hasher, log = () => {} }: AuthOptions = {},
   ) {
     this.#db = db
     this.#audit = audit
+    this.#trail = { log: { log }, stores: { audit } }
     this.#now = now
-    this.#signIn = new SignIn(db, audit, now, hasher)
+    this.#signIn = new SignIn(db, this.#trail, now, hasher)
     this.#find = db.prepare<[string], AccountRow>('SELECT * FROM users WHERE username = ?')
   }
 
@@ -94,8 +104,24 @@ export class Auth {
     return stationUser(await this.#signIn.signIn(PIN, username, pin, station), this.#now())
   }
 
-  /** Makes the station's accounts those of a package. `actor` is who loads it. */
+  /** Makes the station's accounts those of a package, and records it, or does neither. `actor` is who loads it. */
   syncAccounts(users: readonly SeedUser[], creds: PackageCredentials, actor: string): AccountChanges {
+    const { changes, rows } = this.#audit.commitWith(() => {
+      const made = this.#takeOverAll(users, creds, actor)
+      if (made.rows.length > 0)
+        for (const row of [...made.rows, summaryOf(made.changes, actor)]) this.#audit.log(row)
+      return made
+    })
+    // Every start of the engine comes by here: where nothing changes, a full disk is no reason to fail.
+    if (rows.length === 0) recordAfterwards(this.#trail, summaryOf(changes, actor))
+    return changes
+  }
+
+  #takeOverAll(
+    users: readonly SeedUser[],
+    creds: PackageCredentials,
+    actor: string,
+  ): { changes: AccountChanges; rows: AuditEntry[] } {
     const changes: AccountChanges = {
       created: [],
       updated: [],
@@ -105,37 +131,23 @@ export class Auth {
       skipped: [],
     }
     const rows: AuditEntry[] = []
-    this.#db.transaction(() => {
-      const seen = new Set<string>()
-      for (const user of users) {
-        if (!USERNAME_RE.test(user.username)) {
-          changes.skipped.push(user.username)
-        } else if (!seen.has(user.username)) {
-          seen.add(user.username)
-          rows.push(...this.#takeOver(packageAccount(user, creds), changes, actor))
-        }
+    const seen = new Set<string>()
+    for (const user of users) {
+      if (!USERNAME_RE.test(user.username)) {
+        changes.skipped.push(user.username)
+      } else if (!seen.has(user.username)) {
+        seen.add(user.username)
+        rows.push(...this.#takeOver(packageAccount(user, creds), changes, actor))
       }
-      const remove = this.#db.prepare('DELETE FROM users WHERE username = ?')
-      for (const { username } of this.#accounts()) {
-        if (seen.has(username)) continue
-        remove.run(username)
-        changes.removed.push(username)
-        rows.push({ user: actor, action: 'user.sync_remove', target: username })
-      }
-    })()
-
-    const { created, updated, removed, skipped } = changes
-    const skippedNames = skipped.map((name) => clip(name, 64)).join(', ')
-    rows.push({
-      user: actor,
-      action: 'users.sync',
-      target: 'users',
-      newValue: { created: created.length, updated: updated.length, removed: removed.length },
-      comment: skippedNames ? `skipped invalid user names: ${skippedNames}` : undefined,
-    })
-    // Only now: a row written inside a transaction that fails would break the audit trail's chain.
-    for (const row of rows) this.#audit.log(row)
-    return changes
+    }
+    const remove = this.#db.prepare('DELETE FROM users WHERE username = ?')
+    for (const { username } of this.#accounts()) {
+      if (seen.has(username)) continue
+      remove.run(username)
+      changes.removed.push(username)
+      rows.push({ user: actor, action: 'user.sync_remove', target: username })
+    }
+    return { changes, rows }
   }
 
   /** Creates or updates one account; returns the audit row to write, if anything happened. */
@@ -192,6 +204,17 @@ export class Auth {
 
   #accounts(): AccountRow[] {
     return this.#db.prepare<[], AccountRow>('SELECT * FROM users ORDER BY username').all()
+  }
+}
+
+function summaryOf({ created, updated, removed, skipped }: AccountChanges, actor: string): AuditEntry {
+  const skippedNames = skipped.map((name) => clip(name, 64)).join(', ')
+  return {
+    user: actor,
+    action: 'users.sync',
+    target: 'users',
+    newValue: { created: created.length, updated: updated.length, removed: removed.length },
+    comment: skippedNames ? `skipped invalid user names: ${skippedNames}` : undefined,
   }
 }
 

@@ -163,6 +163,23 @@ test('attempts sent together cannot get past the lock', async () => {
   expect(outcomes.filter((text) => text.startsWith('locked'))).toHaveLength(6)
 })
 
+test('a full disk keeps nobody out, lets nobody guess, and the log names what it did not take', async () => {
+  const lines: string[] = []
+  auth = new Auth(db, audit, { now: () => now, hasher, log: (_level, line) => lines.push(line) })
+  db.pragma('query_only = ON')
+  expect([await password('right'), await pin('1234')]).toEqual(['ann', 'ann'])
+  expect(lines).toEqual(
+    Array(2).fill(
+      'auth.login of ann by ann could not be written to the audit trail: attempt to write a readonly database',
+    ),
+  )
+  expect(await wrongPins(4)).toBe('bad_credentials: Invalid username or PIN')
+  expect(await pin('0000')).toBe('locked: Too many attempts: account locked for 1 minute')
+  expect(await password('right')).toBe('locked: Account locked until 2024-05-01T12:01:00.000Z')
+  now += MINUTE
+  expect(await password('right')).toBe('ann')
+})
+
 describe('a deploy during the check of a password wins', () => {
   test.each([
     ['a new password, right answer', 'right', { ann: { password: 'new' } }],

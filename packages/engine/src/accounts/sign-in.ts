@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { hash, verify } from '@node-rs/argon2'
 import { ARGON2_PARAMS, pinProblem } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
-import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards, type TrailParts } from '../audit/record-afterwards.ts'
 import { AuthError } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 import { type AccountRow, isLocked, NOT_LOCKED } from './account-row.ts'
@@ -61,19 +61,21 @@ export const PIN: Method = {
   notSet: () => new AuthError('bad_credentials', PIN.wrong),
 }
 
-/** Signs users in, counts wrong attempts and locks. Every attempt leaves an audit row. */
+/** Signs users in, counts wrong attempts and locks. Every attempt leaves an audit row. A full disk keeps nobody out. */
 export class SignIn {
   readonly #db: Database
-  readonly #audit: AuditLog
+  readonly #trail: TrailParts
   readonly #now: () => number
   readonly #hasher: Hasher
   readonly #slots = new AttemptSlots()
+  /** By user name: the wrong attempts that a full disk did not take, so that it lets nobody guess without end. */
+  readonly #uncounted = new Map<string, { failures: number; locked_until: number }>()
   readonly #find
   readonly #statements
 
-  constructor(db: Database, audit: AuditLog, now: () => number, hasher: Hasher) {
+  constructor(db: Database, trail: TrailParts, now: () => number, hasher: Hasher) {
     this.#db = db
-    this.#audit = audit
+    this.#trail = trail
     this.#now = now
     this.#hasher = hasher
     this.#find = db.prepare<[string], AccountRow>('SELECT * FROM users WHERE username = ?')
@@ -85,14 +87,15 @@ export class SignIn {
     try {
       const account = await this.#attempt(method, username, secret)
       const comment = method === PIN ? 'pin' : undefined
-      this.#audit.log({ user: username, action: 'auth.login', target: username, station, comment })
+      const row = { user: username, action: 'auth.login', target: username, station, comment }
+      recordAfterwards(this.#trail, row)
       return account
     } catch (error) {
       if (error instanceof AuthError) {
         // Nobody needs rights to try a name, and audit rows stay for ever: a long one is cut.
         const user = clip(username, 200) || '?'
         const comment = method === PIN ? `pin:${error.code}` : error.code
-        this.#audit.log({ user, action: 'auth.login_failed', target: user, station, comment })
+        recordAfterwards(this.#trail, { user, action: 'auth.login_failed', target: user, station, comment })
       }
       throw error
     }
@@ -112,11 +115,7 @@ export class SignIn {
       if (!(await this.#hasher.verify(slot.hash, secret)))
         throw this.#countFailure(method, username, slot.hash)
       // A deploy may have changed the password or removed the account during the check.
-      const account = this.#statements[method.name].accept.get({
-        username,
-        hash: slot.hash,
-        now: this.#now(),
-      })
+      const account = this.#accept(method, username, slot.hash)
       if (!account) throw new AuthError('bad_credentials', method.wrong)
       return account
     } finally {
@@ -129,13 +128,40 @@ export class SignIn {
     const account = this.#find.get(username)
     if (!account) return undefined
     if (account.disabled) throw new AuthError('disabled', 'Account disabled')
-    if (isLocked(account, this.#now())) throw lockedError(account)
+    const locks = [account, this.#uncounted.get(username)]
+    const lock = locks.find((known) => known && isLocked(known, this.#now()))
+    if (lock) throw lockedError(lock)
     const hash = account[method.hashColumn]
     return hash ? { hash, attemptsLeft: MAX_FAILED - account[method.failedColumn] } : undefined
   }
 
+  /** The account after its sign-in, or nothing when it has another secret by now. */
+  #accept(method: Method, username: string, hash: string): AccountRow | undefined {
+    this.#uncounted.delete(username)
+    try {
+      return this.#statements[method.name].accept.get({ username, hash, now: this.#now() })
+    } catch {
+      const account = this.#find.get(username)
+      return account?.[method.hashColumn] === hash ? account : undefined
+    }
+  }
+
   /** Counts a wrong secret against the hash that it was checked with, and says how the attempt failed. */
   #countFailure(method: Method, username: string, hash: string): AuthError {
+    try {
+      return this.#countStored(method, username, hash)
+    } catch {
+      const count = this.#uncounted.get(username) ?? { failures: 0, locked_until: 0 }
+      this.#uncounted.set(username, count)
+      count.failures += 1
+      if (count.failures < MAX_FAILED) return new AuthError('bad_credentials', method.wrong)
+      const lockMs = method.lockMs(0)
+      this.#uncounted.set(username, { failures: 0, locked_until: this.#now() + lockMs })
+      return tooManyAttempts(lockMs)
+    }
+  }
+
+  #countStored(method: Method, username: string, hash: string): AuthError {
     const { countFailure, lock } = this.#statements[method.name]
     const wrong = new AuthError('bad_credentials', method.wrong)
     return this.#db.transaction(() => {
@@ -148,14 +174,18 @@ export class SignIn {
       if (counted.failures < MAX_FAILED) return wrong
       const lockMs = method.lockMs(counted.pin_level)
       lock.run({ username, until: now + lockMs })
-      const minutes = lockMs / 60_000
-      const length = `${minutes} minute${minutes === 1 ? '' : 's'}`
-      return new AuthError('locked', `Too many attempts: account locked for ${length}`)
+      return tooManyAttempts(lockMs)
     })()
   }
 }
 
-function lockedError(account: AccountRow): AuthError {
+function tooManyAttempts(lockMs: number): AuthError {
+  const minutes = lockMs / 60_000
+  const length = `${minutes} minute${minutes === 1 ? '' : 's'}`
+  return new AuthError('locked', `Too many attempts: account locked for ${length}`)
+}
+
+function lockedError(account: Pick<AccountRow, 'locked_until'>): AuthError {
   return new AuthError('locked', `Account locked until ${new Date(account.locked_until).toISOString()}`)
 }
 

@@ -2,11 +2,13 @@ import { messageOf } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { AuditEntry, AuditLog } from './audit-log.ts'
 
+export interface TrailParts {
+  log: Pick<SystemLog, 'log'>
+  stores: { audit: Pick<AuditLog, 'log'> }
+}
+
 /** Records what has happened already: a trail that cannot be written does not undo it, so the log says what is missing. */
-export function recordAfterwards(
-  { log, stores }: { log: Pick<SystemLog, 'log'>; stores: { audit: Pick<AuditLog, 'log'> } },
-  entry: AuditEntry,
-): void {
+export function recordAfterwards({ log, stores }: TrailParts, entry: AuditEntry): void {
   try {
     stores.audit.log(entry)
   } catch (error) {

@@ -8,6 +8,8 @@ import Database from 'better-sqlite3'
 export function lockFolder(folder: string): () => void {
   const lock = new Database(join(folder, 'engine.lock'), { timeout: 0 })
   try {
+    // A journal file would need room, and a station has to start on a full disk too.
+    lock.pragma('journal_mode = MEMORY')
     lock.exec('BEGIN EXCLUSIVE')
   } catch (error) {
     lock.close()

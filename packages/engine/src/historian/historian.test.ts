@@ -88,13 +88,13 @@ test('a constant value is repeated at every heartbeat', async () => {
   expect(await stored('silent')).toHaveLength(1)
 })
 
-test('a device clock that is slow causes no more heartbeats than one a minute', async () => {
+test('a device whose clock is slow is not silent', async () => {
   historian.configure([tag('T')])
   for (let second = 0; second < 600; second++, now += 1000) {
     record('T', second, now - 5 * MINUTE)
     historian.heartbeat()
   }
-  expect((await stored('T')).length - 600).toBeLessThanOrEqual(10)
+  expect(await stored('T')).toHaveLength(600)
 })
 
 test('a clock set back by an hour does not stop the heartbeats', async () => {
@@ -162,6 +162,22 @@ test('a month that cannot be written waits, is reported and recovers by itself',
   expect(await stored('U')).toEqual([
     [JUNE - 1, 3],
     [JUNE + HOUR, 2],
+  ])
+})
+
+test('a program that has locked a file holds up the samples, and not the engine', async () => {
+  historian.configure([tag('T')])
+  record('T', 1)
+  historian.flush()
+  const other = new Database(monthFile('2025-06'))
+  other.exec('BEGIN IMMEDIATE')
+  record('T', 2, now + 1)
+  historian.flush()
+  expect(historian.status).toMatchObject({ ok: false, buffered: 1, error: 'database is locked' })
+  other.close()
+  expect(await stored('T')).toEqual([
+    [now, 1],
+    [now + 1, 2],
   ])
 })
 

@@ -118,7 +118,7 @@ export class Historian {
     if (last?.q === sample.q && !heartbeatDue && withinDeadband(sample.v, last.v, deadband)) return
 
     tag.last = sample
-    tag.anchor = Math.min(Math.max(tag.anchor, sample.ts), this.#now())
+    tag.anchor = this.#now()
     this.#buffer.push(sample)
   }
 
@@ -223,8 +223,11 @@ export class Historian {
     await inSlices(this.#flush())
     const floorDays = this.#retentionFloorDays
     const daysOf = (tag: string) => Math.max(floorDays, days.get(tag) ?? 0)
+    const longestDays = Math.max(floorDays, ...days.values())
     return inSlices(
-      pruneMonths(this.#files, { floorDays, daysOf }, now, (action) => this.onRetention?.(action)),
+      pruneMonths(this.#files, { floorDays, longestDays, daysOf }, now, (action) =>
+        this.onRetention?.(action),
+      ),
     )
   }
 

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import { LOCK_WAIT_MS } from '../runtime-database/runtime-database.ts'
 import { type Migration, migrateSchema } from '../runtime-database/schema-migration.ts'
 
 export interface HistorianSample {
@@ -83,7 +84,7 @@ export class MonthFile {
   #written = false
 
   constructor(path: string, label: string) {
-    const db = new Database(path)
+    const db = new Database(path, { timeout: LOCK_WAIT_MS })
     try {
       db.pragma('journal_mode = WAL')
       db.pragma('synchronous = NORMAL')

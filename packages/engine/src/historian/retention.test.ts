@@ -88,8 +88,16 @@ test('without a project nothing is deleted', async () => {
   expect(await kept('T')).toEqual([100])
 })
 
+test('a file that cannot be opened goes once no tag can still want it', async () => {
+  configure({ T: 1, keeper: 100 })
+  for (const month of ['2025-01', '2025-03']) writeFileSync(join(folder, `hist-${month}.db`), 'x'.repeat(200))
+  await expect(historian.applyRetention()).rejects.toThrow('file is not a database')
+  expect(actions).toEqual([{ file: 'hist-2025-01.db', action: 'drop', tags: [] }])
+  expect(readdirSync(folder)).toEqual(['hist-2025-03.db'])
+})
+
 test('a damaged file and foreign names do not stop the others', async () => {
-  configure({ T: 1 })
+  configure({ T: 1, keeper: 400 })
   record('T', 100)
   record('T', 70)
   const foreign = ['hist-2020-1.db', 'hist-2020-01.db.bak']

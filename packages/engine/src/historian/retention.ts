@@ -16,6 +16,8 @@ export interface RetentionAction {
 export interface RetentionRules {
   /** How long every tag is kept at least. */
   floorDays: number
+  /** How long any tag is kept. */
+  longestDays: number
   /** How long a tag is kept; never below the floor. */
   daysOf(tag: string): number
 }
@@ -52,14 +54,24 @@ function* pruneMonth(
   now: number,
   report: (action: RetentionAction) => void,
 ): Steps<boolean> {
-  const tags = (files.find(key)?.tags ?? []).map((tag) => {
+  const file = monthFileName(key)
+  let names: readonly string[]
+  try {
+    names = files.find(key)?.tags ?? []
+  } catch (error) {
+    // A full disk has no room to open it, and gets none unless it goes.
+    if (monthSpan(key).end > now - rules.longestDays * DAY) throw error
+    files.drop(key)
+    report({ file, action: 'drop', tags: [] })
+    return true
+  }
+  const tags = names.map((tag) => {
     const retentionDays = rules.daysOf(tag)
     const cutoff = now - retentionDays * DAY
     return { tag, retentionDays, cutoff, expired: monthSpan(key).end <= cutoff }
   })
   const live = tags.filter((tag) => !tag.expired)
   const expired = tags.filter((tag) => tag.expired)
-  const file = monthFileName(key)
   if (expired.length > 0 && live.length === 0) {
     files.drop(key)
     report({ file, action: 'drop', tags: expired.map(({ tag, retentionDays }) => ({ tag, retentionDays })) })

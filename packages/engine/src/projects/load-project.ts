@@ -29,7 +29,6 @@ import type { ExpressionTags } from '../scripts/expression-tags.ts'
 import type { ProjectScripts } from '../scripts/project-scripts.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
-import type { Session } from '../sessions/session.ts'
 import { HISTORIAN_ERROR, SYSTEM_ALARM_CLASS, systemTags } from '../tags/system-tags.ts'
 import type { EarlierTags, TagDB } from '../tags/tag-database.ts'
 import type { HeldOutputs } from '../writes/held-outputs.ts'
@@ -59,10 +58,7 @@ export interface ProjectLoaderParts {
   expressions: Pick<ExpressionTags, 'configure' | 'evalAll'>
   drivers: Pick<Drivers, 'get' | 'startAll' | 'stopAll' | 'whyNotStarted'>
   databases: Pick<DatabaseManager, 'configure' | 'unload'>
-  sessions: Pick<
-    ClientSessions,
-    'all' | 'endUserSessions' | 'isFresh' | 'refreshAll' | 'sessionInfo' | 'sessionUser'
-  >
+  sessions: Pick<ClientSessions, 'all' | 'endUserSessions' | 'isFresh' | 'refreshAll' | 'sessionInfo'>
   events: Pick<ClientEvents, 'broadcast' | 'resendAll' | 'send'>
 }
 
@@ -148,10 +144,12 @@ export class ProjectLoader {
   #commit(project: Project, { actor, credentials, disk }: LoadOptions): AccountChanges | undefined {
     const { options, stores } = this.#parts
     const users = options.previewMode ? undefined : credentials
-    if (!users && !disk) return undefined
+    const syncAccounts = () =>
+      users && stores.accounts.syncAccounts(project.settings.seedUsers ?? [], users, actor)
+    if (!disk) return syncAccounts()
     return stores.audit.commitWith(() => {
-      const changes = users && stores.accounts.syncAccounts(project.settings.seedUsers ?? [], users, actor)
-      disk?.commit()
+      const changes = syncAccounts()
+      disk.commit()
       return changes
     })
   }
@@ -374,10 +372,8 @@ export class ProjectLoader {
   }
 
   /** Loads the running project again, with the site file as it is now. */
-  async reloadSite(session: Session): Promise<SiteInfo> {
-    const { activation, sessions, state } = this.#parts
-    // The user may be signed out while this waits.
-    const actor = sessions.sessionUser(session)
+  async reloadSite(actor: string): Promise<SiteInfo> {
+    const { activation, state } = this.#parts
     const { issues, source, values } = await activation.activate('site reload', { wait: true }, async () => {
       const { hash, project } = state
       if (!project) throw new RpcError('no_project', 'No project loaded')
@@ -394,12 +390,11 @@ export class ProjectLoader {
   }
 
   /** Runs a document as the project editor has it, also one with errors. */
-  async loadDirect(session: Session, document: unknown): Promise<{ problems: ProjectProblem[] }> {
-    const { activation, options, sessions } = this.#parts
+  async loadDirect(document: unknown, actor: string): Promise<{ problems: ProjectProblem[] }> {
+    const { activation, options } = this.#parts
     if (!options.previewMode) {
       throw new RpcError('forbidden', 'Direct load is only available in Studio preview')
     }
-    const actor = sessions.sessionUser(session)
     const { project, problems } = parseProject(document)
     if (!project) {
       throw new RpcError('invalid', problems.map(({ path, message }) => `${path}: ${message}`).join('\n'))

@@ -17,11 +17,13 @@ import type { ActivationLock } from './activation-lock.ts'
 import { DEPLOYMENTS_DIR, deploymentPath, STAGING_SUFFIX } from './deployment-files.ts'
 import type { ProjectLoader } from './load-project.ts'
 import { credentialProblems, packageTrustProblem, refusalCode } from './package-acceptance.ts'
+import type { ProjectState } from './project-state.ts'
 
 export interface StoredDeploymentsParts {
   options: Pick<EngineOptions, 'dataDir'>
   log: Pick<SystemLog, 'log'>
   stores: { db: Database; audit: Pick<AuditLog, 'log'> }
+  state: Pick<ProjectState, 'project'>
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
   sessions: Pick<ClientSessions, 'sessionUser' | 'signOut'>
@@ -40,6 +42,8 @@ export class StoredDeployments {
   readonly #parts: StoredDeploymentsParts
   /** By file name. A stored package never changes, and reading ten large ones takes a while. */
   readonly #projectNames = new Map<string, string>()
+  /** The project did not come back, though nothing is wrong with its package. */
+  #resumeFailed = false
 
   constructor(parts: StoredDeploymentsParts) {
     this.#parts = parts
@@ -164,8 +168,10 @@ export class StoredDeployments {
 
   /** Brings the station back to the project that it ran before it stopped. */
   resumeCurrent(): Promise<void> {
-    const { activation, log, stores } = this.#parts
+    const { activation, log, state, stores } = this.#parts
     return activation.activate('resume', { wait: true }, async () => {
+      this.#resumeFailed = false
+      if (state.project) return
       // Both are read first: a stop may close the database during the resume.
       const current = metaGet(stores.db, CURRENT)
       const lastKnownGood = metaGet(stores.db, LAST_KNOWN_GOOD)
@@ -177,11 +183,19 @@ export class StoredDeployments {
     })
   }
 
+  /** Called every minute: what kept the project from coming back, such as a full disk, may be over. */
+  async resumeAgain(): Promise<void> {
+    if (this.#resumeFailed) await this.resumeCurrent()
+  }
+
   /** Answers whether the package runs; never fails. */
   async resumeDeployment(file: string): Promise<boolean> {
     const { loader, log } = this.#parts
+    if (!existsSync(this.#path(file))) {
+      log.log('error', `could not resume deployment ${file}: the package file is missing`)
+      return false
+    }
     try {
-      if (!existsSync(this.#path(file))) throw new Error('the package file is missing')
       const pkg = openPackage(readFileSync(this.#path(file)))
       const refusal =
         packageTrustProblem(pkg) ?? (packageFormatProblem(pkg) ?? credentialProblems(pkg)[0])?.message
@@ -196,6 +210,7 @@ export class StoredDeployments {
       return true
     } catch (error) {
       log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
+      this.#resumeFailed = true
       return false
     }
   }

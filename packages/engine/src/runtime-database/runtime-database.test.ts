@@ -45,6 +45,22 @@ test('creates the folder and the file at the newest schema, and opens it again u
   again.close()
 })
 
+test('keeps other programs out, and starts beside one that was there first', () => {
+  const db = openRuntimeDb(dataDir)
+  const other = new Database(runtimeDbPath(dataDir), { timeout: 0 })
+  expect(() => other.exec('BEGIN IMMEDIATE')).toThrow('database is locked')
+  db.close()
+  expect(other.prepare('SELECT * FROM meta').all()).toEqual([])
+
+  const beside = openRuntimeDb(dataDir)
+  metaSet(beside, 'currentDeployment', 'a.zmproj')
+  other.exec('BEGIN IMMEDIATE')
+  expect(() => metaSet(beside, 'currentDeployment', 'b.zmproj')).toThrow('database is locked')
+  other.close()
+  expect(metaGet(beside, 'currentDeployment')).toBe('a.zmproj')
+  beside.close()
+})
+
 test('an audit trail from the first schema still verifies', () => {
   // SHA-256 over the genesis hash and the nine fields, joined by U+001F.
   olderFile(

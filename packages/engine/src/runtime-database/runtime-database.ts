@@ -81,6 +81,9 @@ export const RUNTIME_DB_MIGRATIONS: readonly Migration[] = [
     `),
 ]
 
+/** How long the engine waits for a program that has locked one of its files, in ms. Everything else waits with it. */
+export const LOCK_WAIT_MS = 50
+
 export const RUNTIME_DB_VERSION = RUNTIME_DB_MIGRATIONS.length
 
 /** What came later and needs no change of what is there. It has no schema version, so an older build opens the file. */
@@ -110,9 +113,8 @@ export function runtimeDbPath(dataDir: string): string {
 /** Opens the station's database at the newest schema, or fails and leaves the file for a recovery. */
 export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL'): Database.Database {
   mkdirSync(dataDir, { recursive: true })
-  const db = new Database(runtimeDbPath(dataDir))
+  const db = openAlone(runtimeDbPath(dataDir))
   try {
-    db.pragma('journal_mode = WAL')
     db.pragma(`synchronous = ${sync}`)
     db.pragma('foreign_keys = ON')
     const integrity = db.pragma('quick_check(1)', { simple: true })
@@ -123,6 +125,31 @@ export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL
     // A recovery moves the file away next, which an open handle would prevent on some systems.
     db.close()
     throw error
+  }
+}
+
+/**
+ * Keeps other programs out while the engine runs: a lock of theirs would hold it up, or cost it rows of the audit trail.
+ * SQLite then also does without a shared file, for which a full disk has no room. A program that is there first is put
+ * up with.
+ */
+function openAlone(path: string): Database.Database {
+  const open = (lockingMode: 'EXCLUSIVE' | 'NORMAL') => {
+    const db = new Database(path, { timeout: LOCK_WAIT_MS })
+    try {
+      db.pragma(`locking_mode = ${lockingMode}`)
+      db.pragma('journal_mode = WAL')
+      return db
+    } catch (error) {
+      db.close()
+      throw error
+    }
+  }
+  try {
+    return open('EXCLUSIVE')
+  } catch (error) {
+    if (!(error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY')) throw error
+    return open('NORMAL')
   }
 }
 
@@ -149,8 +176,12 @@ export function metaSet(db: Database.Database, k: string, v: string): void {
   db.prepare('INSERT INTO meta (k, v) VALUES (?, ?) ON CONFLICT (k) DO UPDATE SET v = excluded.v').run(k, v)
 }
 
-/** Runs the changes in one transaction that also a power cut right after it leaves in place. */
+/**
+ * Runs the changes in one transaction that also a power cut right after it leaves in place. Within another transaction
+ * they are part of that one.
+ */
 export function commitDurably<Result>(db: Database.Database, change: () => Result): Result {
+  if (db.inTransaction) return change()
   const usual = db.pragma('synchronous', { simple: true })
   db.pragma('synchronous = FULL')
   try {
