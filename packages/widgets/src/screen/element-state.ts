@@ -32,6 +32,7 @@ export type ElementState = ShownElement | HiddenElement
 
 export interface ShownElement {
   shown: true
+  planned: PlannedElement
   /** With its live box, relative to its parent's: for actions. */
   el: ResolvedElement
   /** What the widget is given: animated text and colours put in, and the size before content scaling. */
@@ -130,11 +131,8 @@ function liveState(
   }
   const b = boundValues(planned, inputs, read, before)
   const fresh = applyAnimations(planned.el, read)
-  const dyn = retainDyn(
-    before?.dyn,
-    fresh,
-    animations.map(({ kind }) => kind),
-  )
+  const kinds = animations.map(({ kind }) => kind)
+  const dyn = kept(before?.dyn, retainDyn(before?.dyn, fresh, kinds))
   const isVisible =
     planned.visibility === 'animation'
       ? dyn.visible !== false
@@ -143,13 +141,24 @@ function liveState(
 
   const record = overrides.get(id)
   const base = record ? applyUiOverride(planned.el, record, plan.colors) : planned.el
-  const el = placed(base, liveBox(base, dyn, uiBox(plan.places.get(id)!, plan.places, overrides)))
+  const last = before?.shown ? before : undefined
+  const box = liveBox(base, dyn, uiBox(plan.places.get(id)!, plan.places, overrides))
+  const el = kept(last?.el, placed(base, box))
+  // Most values change a text at most, and painting is the dear part.
+  const looksAsBefore =
+    last?.planned === planned && last.el === el && last.dyn === dyn && last.b.color === b.color
   const enabled = !flags.disabled && isEnabled(planned.el, b, read)
   const clickable = enabled && (planned.acts || planned.writes.length > 0)
   return {
     shown: true,
+    planned,
     el,
-    ...contentOf(el, dyn),
+    ...(looksAsBefore
+      ? { content: last.content, contentScale: last.contentScale, box: last.box }
+      : {
+          ...contentOf(el, dyn),
+          box: paintOf(plan, planned, el, dyn, colorOutline('live', planned.el, b, dyn)),
+        }),
     b,
     pens: planned.pens.length > 0 ? planned.pens.map((tag) => inputs.value(tag)) : NO_PENS,
     alarm: badgeOf(bTag, inputs.alarms),
@@ -163,7 +172,6 @@ function liveState(
     blink: around.blink || (dyn.blink ?? flags.blink ?? false),
     flash: drivers?.accent?.kind === 'flash',
     quality: qualityOfElement(planned, b, inputs),
-    box: paintOf(plan, planned, el, dyn, colorOutline('live', planned.el, b, dyn)),
     dyn,
   }
 }
@@ -177,6 +185,7 @@ function designState(plan: ScreenPlan, planned: PlannedElement): ElementState {
   const el = placed(planned.el, liveBox(planned.el, dyn, {}))
   return {
     shown: true,
+    planned,
     el,
     ...contentOf(el, dyn),
     b: {},

@@ -369,6 +369,23 @@ it('keeps the records of equal elements when a parameter changes', () => {
   expect(now.elements.map((planned, index) => planned === before.elements[index])).toEqual([true, false])
 })
 
+it('takes over a new plan: equal elements stay as drawn, animations keep their last results', () => {
+  const width = animated('bar', 'w', "tag('A') + tag('Missing')", { props: { kind: '{kind}' } })
+  const elements = [bound('value', 'A'), width]
+  const { live, change, state } = shown({ elements, params: { kind: 'rectangle' } }, { A: 1, Missing: 2 })
+  change('Missing', 'x')
+  const before = state('value')
+  live.replan(
+    planOf(
+      { elements: [...elements, { id: 'new', type: 'core.text' }], params: { kind: 'square' } },
+      live.plan,
+    ),
+  )
+  expect(state('new').el.type).toBe('core.text')
+  expect(live.update().map(({ id }) => id)).toEqual(['bar'])
+  expect([state('value') === before, state('bar').el.w]).toEqual([true, 3])
+})
+
 it('scales text by element, groups passing on the scale around them', () => {
   const { elements, css } = planOf({
     elements: [

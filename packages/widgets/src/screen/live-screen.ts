@@ -64,6 +64,10 @@ export class LiveScreen {
   /** For a new plan of the same screen: animations keep their last good values. */
   replan(plan: ScreenPlan): void {
     const before = this.#states
+    // Pictures stand in what was painted already.
+    if (plan.assetUrl !== this.#plan.assetUrl) {
+      for (const [id, { dyn }] of before) before.set(id, { shown: false, dyn })
+    }
     this.#plan = plan
     this.#marked = new Set(plan.elements.filter(({ id }) => before.has(id)))
     this.#states = new Map(
