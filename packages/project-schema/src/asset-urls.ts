@@ -3,6 +3,7 @@ import type { Asset } from './records/styles-and-assets.ts'
 
 type AssetUrls = (id: string) => string | undefined
 
+const NO_ASSETS: AssetUrls = () => undefined
 const resolversOfLists = new WeakMap<readonly Asset[], AssetUrls>()
 
 /** The asset as a data URL, when its bytes are loaded. */
@@ -12,7 +13,7 @@ export function assetDataUrl(asset: Pick<Asset, 'mime' | 'data'> | undefined): s
 
 /** Gives the data URL of an asset by its id. Every caller shares it, so each long text is built once. */
 export function assetResolver(project: Pick<Project, 'assets'>): AssetUrls {
-  if (!project.assets) return () => undefined
+  if (!project.assets) return NO_ASSETS
   const known = resolversOfLists.get(project.assets)
   if (known) return known
   const assets = new Map(project.assets.map((asset) => [asset.id, asset]))
