@@ -1,15 +1,15 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { AlarmNotify } from '@zelmora/project-schema'
 import { afterEach, expect, test } from 'vitest'
 import { eventually } from '../../test-support/eventually.ts'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { deviceTag, memoryTag, testProject } from '../../test-support/test-project.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { systemClock } from '../base/clock.ts'
-import type { Session } from '../sessions/session.ts'
 import { TagDB } from '../tags/tag-database.ts'
 import { AlarmEngine } from './alarm-engine.ts'
-import { AlarmReactions } from './alarm-reactions.ts'
+import { AlarmReactions, type NotifyTest } from './alarm-reactions.ts'
 
 const servers: Server[] = []
 afterEach(() => {
@@ -57,7 +57,6 @@ function station(tags: object[], notify?: object) {
       broadcast: () => {},
       noticeEngineers: (notice) => notices.push(notice),
     },
-    sessions: { sessionUser: () => 'eva' },
   })
   alarms.on('changed', () => reactions.onChanged())
   alarms.on('event', (event) => reactions.onEvent(event))
@@ -145,13 +144,12 @@ test('a webhook that fails, and one without an address, are noticed', async () =
 test('a test run uses unsaved settings and leaves a record without secrets', async () => {
   const { bodies, url } = await receiver(204)
   const { reactions, rows } = station([])
-  const session = {} as Session
-  const run = (params: object) => reactions.notifyTest(session, params as Record<string, unknown>)
+  const run = (test: NotifyTest) => reactions.notifyTest('eva', test)
 
   const unsaved = { id: 'new', name: 'New', priority: 1 }
-  expect(await run({ classId: 'new', class: unsaved })).toMatchObject({ reason: 'notify disabled' })
-  const notify = { enabled: true, webhookUrl: url }
-  expect(await run({ classId: 'plain', notify })).toMatchObject({ status: 'posted', statusCode: 204 })
+  expect(await run({ classId: 'new', unsavedClass: unsaved })).toMatchObject({ reason: 'notify disabled' })
+  const settings = AlarmNotify.parse({ enabled: true, webhookUrl: url })
+  expect(await run({ classId: 'plain', settings })).toMatchObject({ status: 'posted', statusCode: 204 })
   expect(JSON.parse(bodies[0]!)).toMatchObject({
     event: 'TEST',
     key: 'plain:test',
@@ -171,5 +169,4 @@ test('a test run uses unsaved settings and leaves a record without secrets', asy
     code: 'not_found',
     message: 'Unknown alarm class new',
   })
-  await expect(run({ classId: 'plain', notify: { headers: 5 } })).rejects.toMatchObject({ code: 'invalid' })
 })

@@ -1,5 +1,5 @@
 import type { AlarmEvent, NotifyResult } from '@zelmora/plugin-api'
-import { type AlarmClass, AlarmNotify, isRecord, resolveString } from '@zelmora/project-schema'
+import { type AlarmClass, type AlarmNotify, resolveString } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
@@ -7,11 +7,8 @@ import { messageOf, RpcError } from '../base/errors.ts'
 import { inSlices, type Steps } from '../base/slices.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
-import { type Params, textIf, textOf } from '../rpc/params.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
-import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { redactUrl, scrubNotifyText } from '../sessions/redaction.ts'
-import type { Session } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import type { AlarmEngine } from './alarm-engine.ts'
 import { type NotifyPayload, notifyAlarmActive } from './webhook.ts'
@@ -23,7 +20,14 @@ export interface AlarmReactionsParts {
   stores: { alarms: Pick<AlarmEngine, 'isShelved' | 'isSounding'>; audit: Pick<AuditLog, 'log'> }
   tags: Pick<TagDB, 'definition' | 'set'>
   events: Pick<ClientEvents, 'alarmsChanged' | 'broadcast' | 'noticeEngineers'>
-  sessions: Pick<ClientSessions, 'sessionUser'>
+}
+
+/** Settings that are not saved yet take the place of those of the project. */
+export interface NotifyTest {
+  classId: string
+  unsavedClass?: Pick<AlarmClass, 'id' | 'name' | 'priority' | 'notify'> | undefined
+  settings?: AlarmNotify | undefined
+  message?: string | undefined
 }
 
 /** A memory tag of this name is true while some alarm sounds. The name alone makes it the horn. */
@@ -117,16 +121,13 @@ export class AlarmReactions {
     return notifyAlarmActive(settings, payload, { log })
   }
 
-  /** Lets an engineer try out a class's webhook, also with settings that are not saved yet. */
-  async notifyTest(session: Session, params: Params): Promise<NotifyResult> {
-    const { clock, events, sessions, state } = this.#parts
-    const user = sessions.sessionUser(session)
-    const classId = textOf(params.classId)
-    const alarmClass =
-      unsavedClass(params.class, classId) ?? state.project?.alarmClasses.find(({ id }) => id === classId)
+  /** Lets an engineer try out a class's webhook. */
+  async notifyTest(user: string, { classId, message, ...unsaved }: NotifyTest): Promise<NotifyResult> {
+    const { clock, events, state } = this.#parts
+    const alarmClass = unsaved.unsavedClass ?? state.project?.alarmClasses.find(({ id }) => id === classId)
     if (!alarmClass) throw new RpcError('not_found', `Unknown alarm class ${classId}`)
     const { id, name, priority } = alarmClass
-    const settings = settingsOf(params.notify) ?? alarmClass.notify
+    const settings = unsaved.settings ?? alarmClass.notify
 
     const result = await this.#post(settings, {
       event: 'TEST',
@@ -135,7 +136,7 @@ export class AlarmReactions {
       alarmId: 'test',
       classId: id,
       priority,
-      message: resolveString(state.project, textIf(params.message) ?? `Notify test: ${name}`),
+      message: resolveString(state.project, message ?? `Notify test: ${name}`),
       value: null,
       ts: clock.now(),
     })
@@ -156,20 +157,4 @@ export class AlarmReactions {
 
 function isDryRun({ reason, status }: NotifyResult): boolean {
   return status === 'skipped' && reason?.includes('dry-run') === true
-}
-
-type TestedClass = Pick<AlarmClass, 'id' | 'name' | 'priority' | 'notify'>
-
-function unsavedClass(value: unknown, classId: string): TestedClass | undefined {
-  if (!isRecord(value) || textOf(value.id) !== classId) return undefined
-  const { name, priority } = value
-  if (typeof name !== 'string' || typeof priority !== 'number' || !Number.isFinite(priority)) return undefined
-  return { id: classId, name, priority }
-}
-
-function settingsOf(value: unknown): AlarmNotify | undefined {
-  if (value === undefined || value === null) return undefined
-  const settings = AlarmNotify.safeParse(value)
-  if (!settings.success) throw new RpcError('invalid', 'These are no notification settings')
-  return settings.data
 }

@@ -2,7 +2,6 @@ import type { TableRowsResult } from '@zelmora/plugin-api'
 import { screenById } from '@zelmora/project-schema'
 import { RpcError } from '../base/errors.ts'
 import type { ProjectState } from '../projects/project-state.ts'
-import { type Params, textIf } from '../rpc/params.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import { coversArea, type Session } from '../sessions/session.ts'
 import type { DatabaseManager } from './database-manager.ts'
@@ -20,14 +19,13 @@ export interface TableRowsParts {
 export function dbTableRows(
   { databases, screens, state }: TableRowsParts,
   session: Session,
-  params: Params,
+  { screenId, elementId }: { screenId: string; elementId: string },
 ): Promise<TableRowsResult> {
-  const screenId = textIf(params.screenId) ?? ''
   const screen = screenById(state.project?.screens, screenId)
   // A screen of others' areas is answered like one that does not exist.
   if (!screen || !coversArea(session.areas, screen.area)) throw new RpcError('not_found', 'Unknown screen')
 
-  const element = screens.resolvedElement(screenId, textIf(params.elementId) ?? '')
+  const element = screens.resolvedElement(screenId, elementId)
   const { query: queryId, rowSource } = element?.type === 'core.table' ? element.props : {}
   const query = rowSource === 'query' && typeof queryId === 'string' ? databases.dbQuery(queryId) : undefined
   if (!query) throw new RpcError('not_found', 'This element shows no database query')

@@ -8,9 +8,7 @@ import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { messageOf, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
-import { optStr } from '../base/text.ts'
 import type { EngineOptions } from '../engine-options.ts'
-import { bytesOf, type Params, textIf } from '../rpc/params.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import type { ActivationLock } from './activation-lock.ts'
@@ -41,6 +39,13 @@ export interface DeployerParts extends InspectionParts, KitParts {
 export interface DeployOptions {
   /** Deploys only while the station has neither a project nor an account. */
   requireFresh?: boolean | undefined
+}
+
+export interface ClientDeploy extends Pick<KitOptions, 'secrets' | 'unlockCode'> {
+  bytes: Uint8Array
+  comment: string | undefined
+  /** For a kit. */
+  station: string | undefined
 }
 
 interface Release {
@@ -214,16 +219,13 @@ export class Deployer {
     }
   }
 
-  inspectFromSession(session: Session, { data, secrets }: Params): Inspect {
-    this.assertEngineerOrFresh(session)
-    return this.inspectPackage(bytesOf(data), textIf(secrets))
-  }
-
-  async deployFromSession(session: Session, params: Params): Promise<DeployResult> {
-    this.assertEngineerOrFresh(session)
+  /** A package or a kit that a client sent; the session must have passed `assertEngineerOrFresh`. */
+  async deployFromSession(
+    session: Session,
+    { bytes, comment: given, station, ...passwords }: ClientDeploy,
+  ): Promise<DeployResult> {
     const { deployments, options, sessions } = this.#parts
     const requireFresh = !session.perms.has('engineer')
-    const given = optStr(params.comment)
     const [actor, comment] = requireFresh
       ? [
           `first-use (${session.link.station || options.station || 'local'})`,
@@ -231,11 +233,9 @@ export class Deployer {
         ]
       : [sessions.sessionUser(session), given]
     const signedOut = session.user !== null
-    const bytes = bytesOf(params.data)
     const result = isDeployKit(bytes)
-      ? await this.deployKit(bytes, textIf(params.station), actor, comment, {
-          secrets: textIf(params.secrets),
-          unlockCode: textIf(params.unlockCode),
+      ? await this.deployKit(bytes, station, actor, comment, {
+          ...passwords,
           requireFresh,
         })
       : await this.deployPackage(bytes, actor, comment, { requireFresh })

@@ -1,4 +1,9 @@
 import { isRecord } from '@zelmora/project-schema'
+import { RpcError } from '../base/errors.ts'
+
+/** More than any client needs; much more would stop the engine. */
+const LONGEST_LIST = 100_000
+const MOST_ROWS = 10_000
 
 /** The parameters of a request, as a client sent them: nothing about them is known. */
 export type Params = Record<string, unknown>
@@ -38,5 +43,20 @@ export function recordOf(value: unknown): Params {
 export function listOf(params: Params, name: string): unknown[] {
   const value = params[name]
   if (!Array.isArray(value)) throw new Error(`Parameter "${name}" must be a list`)
+  requireAtMost(LONGEST_LIST, value.length, `entries in "${name}"`)
   return value
+}
+
+/** How many rows to answer, if the client says. */
+export function rowLimitOf({ limit }: Params): number | undefined {
+  const rows = numberIf(limit)
+  if (rows === undefined) return undefined
+  if (rows < 0) throw new RpcError('invalid', 'Parameter "limit" must not be negative')
+  requireAtMost(MOST_ROWS, rows, 'rows')
+  return Math.floor(rows)
+}
+
+/** `what` says what is counted. */
+export function requireAtMost(most: number, count: number, what: string): void {
+  if (count > most) throw new RpcError('invalid', `Too many ${what}: ${count} asked for, at most ${most} allowed`)
 }

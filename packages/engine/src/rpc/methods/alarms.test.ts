@@ -1,13 +1,15 @@
 import type { Permission } from '@zelmora/project-schema'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../../test-support/memory-db.ts'
 import { memoryTag, testProject } from '../../../test-support/test-project.ts'
 import { AlarmEngine } from '../../alarms/alarm-engine.ts'
+import type { AlarmReactions } from '../../alarms/alarm-reactions.ts'
 import { AuditLog } from '../../audit/audit-log.ts'
 import { RpcError } from '../../base/errors.ts'
 import { coversArea, type Session } from '../../sessions/session.ts'
 import { alarmMethods } from './alarms.ts'
 
+const notifyTest = vi.fn<AlarmReactions['notifyTest']>(async () => ({ status: 'skipped' }))
 let alarms: AlarmEngine
 let audit: AuditLog
 let call: (method: keyof ReturnType<typeof alarmMethods>, params?: object) => unknown
@@ -41,7 +43,7 @@ beforeEach(() => {
         if (!inArea(of, area)) throw new RpcError('forbidden', 'not yours')
       },
     },
-    alarmReactions: { notifyTest: async () => ({ status: 'skipped' }) },
+    alarmReactions: { notifyTest },
   })
   call = (method, params = {}) => methods[method].run(session, params as Record<string, unknown>)
 })
@@ -85,6 +87,18 @@ test('shelves for a number of minutes and records them as sent', () => {
     ['alarm.shelve', 'Mine:A', '{"minutes":"30"}', 'noise'],
     ['alarm.unshelve', 'Mine:A', undefined, undefined],
     ['alarm.unshelve', 'Mine:A', undefined, undefined],
+  ])
+})
+
+test('a test of a webhook takes unsaved settings, but no others', async () => {
+  await expect(call('alarms.notifyTest', { classId: 'x', notify: { headers: 5 } })).rejects.toMatchObject({
+    code: 'invalid',
+  })
+  await call('alarms.notifyTest', { classId: 'x', class: { id: 'y', name: 'Y', priority: 1 }, notify: {} })
+  await call('alarms.notifyTest', { classId: 'x', class: { id: 'x', name: 'X', priority: 1 } })
+  expect(notifyTest.mock.calls).toMatchObject([
+    ['eva', { classId: 'x', unsavedClass: undefined, settings: {} }],
+    ['eva', { unsavedClass: { name: 'X' }, settings: undefined }],
   ])
 })
 

@@ -1,13 +1,14 @@
 import type { AlarmHistoryFilter } from '@zelmora/plugin-api'
+import { AlarmNotify, isRecord } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
-import type { AlarmReactions } from '../../alarms/alarm-reactions.ts'
+import type { AlarmReactions, NotifyTest } from '../../alarms/alarm-reactions.ts'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import { RpcError } from '../../base/errors.ts'
 import { optStr } from '../../base/text.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
-import { numberIf, type Params, textOf } from '../params.ts'
+import { listOf, numberIf, type Params, rowLimitOf, textIf, textOf } from '../params.ts'
 
 export interface AlarmMethodsParts {
   stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'logAll'> }
@@ -21,7 +22,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     'alarms.active': { permission: 'view', run: () => parts.stores.alarms.active() },
     'alarms.history': {
       permission: 'view',
-      run: (_session, params) => parts.stores.alarms.historyInSlices(params as AlarmHistoryFilter),
+      run: (_session, params) => parts.stores.alarms.historyInSlices({ ...(params as AlarmHistoryFilter), limit: rowLimitOf(params) }),
     },
     'alarms.kpis': { permission: 'view', run: () => parts.stores.alarms.kpis() },
     'alarms.ack': { permission: 'ack', run: (session, params) => acknowledge(parts, session, params) },
@@ -73,7 +74,8 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     },
     'alarms.notifyTest': {
       permission: 'engineer',
-      run: (session, params) => parts.alarmReactions.notifyTest(session, params),
+      run: async (session, params) =>
+        parts.alarmReactions.notifyTest(parts.sessions.sessionUser(session), notifyTestOf(params)),
     },
   }) satisfies Methods
 
@@ -85,7 +87,7 @@ function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, 
     const open = alarms.active().filter(({ acked, area }) => !acked && sessions.inArea(session, area))
     keys = open.map(({ key }) => key)
   } else {
-    keys = Array.isArray(params.keys) ? params.keys.map(textOf) : []
+    keys = Array.isArray(params.keys) ? listOf(params, 'keys').map(textOf) : []
     for (const key of keys) if (alarms.areaOf(key) !== null) sessions.assertAlarmArea(session, key)
   }
   const user = sessions.sessionUser(session)
@@ -93,4 +95,28 @@ function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, 
   const acknowledged = alarms.ack(keys, user, comment)
   audit.logAll(acknowledged.map((target) => ({ user, action: 'alarm.ack', target, comment })))
   return acknowledged
+}
+
+function notifyTestOf(params: Params): NotifyTest {
+  const classId = textOf(params.classId)
+  return {
+    classId,
+    unsavedClass: unsavedClassOf(params.class, classId),
+    settings: notifySettingsOf(params.notify),
+    message: textIf(params.message),
+  }
+}
+
+function unsavedClassOf(value: unknown, classId: string): NotifyTest['unsavedClass'] {
+  if (!isRecord(value) || textOf(value.id) !== classId) return undefined
+  const { name, priority } = value
+  if (typeof name !== 'string' || typeof priority !== 'number' || !Number.isFinite(priority)) return undefined
+  return { id: classId, name, priority }
+}
+
+function notifySettingsOf(value: unknown): AlarmNotify | undefined {
+  if (value === undefined || value === null) return undefined
+  const settings = AlarmNotify.safeParse(value)
+  if (!settings.success) throw new RpcError('invalid', 'These are no notification settings')
+  return settings.data
 }

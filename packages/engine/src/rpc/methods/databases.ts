@@ -8,7 +8,7 @@ import type { DatabaseManager } from '../../project-databases/database-manager.t
 import { dbTableRows, type TableRowsParts } from '../../project-databases/table-rows.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Methods } from '../method-table.ts'
-import { textOf } from '../params.ts'
+import { textIf, textOf } from '../params.ts'
 
 export interface DatabaseMethodsParts extends TableRowsParts {
   databases: DatabaseManager
@@ -51,7 +51,11 @@ export const databaseMethods = (parts: DatabaseMethodsParts) =>
       run: (_session, { queryId, params }) =>
         coded(() => parts.databases.runQuery(textOf(queryId), isRecord(params) ? params : undefined)),
     },
-    'db.tableRows': { permission: 'view', run: (session, params) => dbTableRows(parts, session, params) },
+    'db.tableRows': {
+      permission: 'view',
+      run: (session, { screenId, elementId }) =>
+        dbTableRows(parts, session, { screenId: textIf(screenId) ?? '', elementId: textIf(elementId) ?? '' }),
+    },
   }) satisfies Methods
 
 /** Passes the code of a database failure on to the client. */

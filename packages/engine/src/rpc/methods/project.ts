@@ -1,15 +1,17 @@
+import { optStr } from '../../base/text.ts'
 import type { EngineParts } from '../../engine-parts.ts'
 import { projectFor, siteInfoFor } from '../../sessions/project-view.ts'
 import type { Methods } from '../method-table.ts'
-import { textOf } from '../params.ts'
+import { bytesOf, textIf, textOf } from '../params.ts'
 
 /** The running project, and how another one takes its place. */
 export function projectMethods({
   deploy,
   deployments,
   loader,
+  sessions,
   state,
-}: Pick<EngineParts, 'deploy' | 'deployments' | 'loader' | 'state'>) {
+}: Pick<EngineParts, 'deploy' | 'deployments' | 'loader' | 'sessions' | 'state'>) {
   return {
     'project.get': { permission: 'view', run: (session) => projectFor(session, state.project) },
     'project.info': { run: () => loader.projectInfo() },
@@ -17,10 +19,29 @@ export function projectMethods({
       permission: 'view',
       run: (session) => siteInfoFor(session, loader.siteInfo(), state.project),
     },
-    'site.reload': { permission: 'engineer', run: (session) => loader.reloadSite(session) },
+    'site.reload': {
+      permission: 'engineer',
+      run: async (session) => loader.reloadSite(sessions.sessionUser(session)),
+    },
     // These two decide for themselves: an empty station has no engineer yet.
-    'project.inspect': { run: (session, params) => deploy.inspectFromSession(session, params) },
-    'project.deploy': { run: (session, params) => deploy.deployFromSession(session, params) },
+    'project.inspect': {
+      run(session, { data, secrets }) {
+        deploy.assertEngineerOrFresh(session)
+        return deploy.inspectPackage(bytesOf(data), textIf(secrets))
+      },
+    },
+    'project.deploy': {
+      run(session, params) {
+        deploy.assertEngineerOrFresh(session)
+        return deploy.deployFromSession(session, {
+          bytes: bytesOf(params.data),
+          comment: optStr(params.comment),
+          station: textIf(params.station),
+          secrets: textIf(params.secrets),
+          unlockCode: textIf(params.unlockCode),
+        })
+      },
+    },
     'project.deployments': { permission: 'engineer', run: () => deployments.deployments() },
     'project.rollback': {
       permission: 'engineer',
@@ -28,7 +49,7 @@ export function projectMethods({
     },
     'project.loadDirect': {
       permission: 'engineer',
-      run: (session, { project }) => loader.loadDirect(session, project),
+      run: (session, { project }) => loader.loadDirect(project, sessions.sessionUser(session)),
     },
   } satisfies Methods
 }

@@ -19,7 +19,7 @@ import { clickActionOf, startHold } from '../../writes/start-hold.ts'
 import type { WritePath } from '../../writes/write-path.ts'
 import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
 import type { Methods } from '../method-table.ts'
-import { listOf, numberOf, type Params, recordOf, textIf, textOf } from '../params.ts'
+import { listOf, numberOf, type Params, recordOf, requireAtMost, textIf, textOf } from '../params.ts'
 
 export interface TagMethodsParts {
   tags: TagDB
@@ -32,6 +32,9 @@ export interface TagMethodsParts {
 
 /** The length of a pulse whose button does not give one. */
 const PULSE_MS = { min: 50, max: 60_000, default: 500 }
+
+/** Of one client. */
+const MOST_SUBSCRIPTIONS = 100_000
 
 /** What a window says when it lets go of everything. */
 const CLIENT_REASONS: readonly ReleaseReason[] = ['screen', 'blur', 'hidden', 'unmount']
@@ -51,6 +54,8 @@ export function tagMethods(parts: TagMethodsParts): Methods {
       permission: 'view',
       run: (session, params) => {
         const names = namesOf(params)
+        const added = names.filter((name) => !session.subs.has(name))
+        requireAtMost(MOST_SUBSCRIPTIONS, session.subs.size + added.length, 'subscribed tags')
         // Also names that no tag has yet: the next project may define them.
         events.subscribe(session, names)
         const values = names.flatMap((name) => {
