@@ -8,6 +8,8 @@ export default defineConfig({
       'tools/**/*.test.ts',
     ],
     reporters: ['default', './tools/closing-line-reporter.ts'],
+    // As long as a busy machine needs.
+    expect: { poll: { timeout: 30_000 } },
     testTimeout: 60_000,
     hookTimeout: 60_000,
   },

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, extname } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 
 export interface PageServer {
@@ -24,8 +25,8 @@ const policy = (connect: string) =>
  * Bundles a page and serves it on this machine. `entry` draws into the element "root"; `connect` is the origin of the
  * engine that it may reach.
  */
-export async function servePage(entry: string, { connect = '' } = {}): Promise<PageServer> {
-  const files = await bundle(entry)
+export async function servePage(entry: URL, { connect = '' } = {}): Promise<PageServer> {
+  const files = await bundle(fileURLToPath(entry))
   const headers = { 'Content-Security-Policy': policy(connect) }
   const server = createServer(({ url = '/' }, response) => {
     const name = basename(new URL(url, 'http://page').pathname)

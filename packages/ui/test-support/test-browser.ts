@@ -33,7 +33,7 @@ export interface TestPageOptions extends BrowserContextOptions {
 
 /** Opens the page that `entry` draws. It ends with the test, which fails when the page threw anything. */
 export async function openTestPage(
-  entry: string,
+  entry: URL,
   { connect = '', query = '', ...options }: TestPageOptions = {},
 ): Promise<Page> {
   browser ??= launchBrowser()

@@ -1,10 +1,8 @@
-import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openTestPage } from '../test-support/index.ts'
 
-const openKit = (options = {}) =>
-  openTestPage(fileURLToPath(new URL('pages/kit.tsx', import.meta.url)), options)
+const openKit = (options = {}) => openTestPage(new URL('pages/kit.tsx', import.meta.url), options)
 const level = (page: Page) => page.getByRole('textbox', { name: 'Start level' })
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
 

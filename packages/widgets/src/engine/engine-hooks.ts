@@ -1,0 +1,101 @@
+import type { ActiveAlarm, ConnectionState, SessionInfo } from '@zelmora/plugin-api'
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useEffect,
+  useReducer,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import type { ClientEvents, EngineClient } from './engine-client.ts'
+import { windowFrames } from './frame-collector.ts'
+
+/** `null` while the window has no engine. */
+export const EngineContext = createContext<EngineClient | null>(null)
+
+export function useEngine(): EngineClient | null {
+  return useContext(EngineContext)
+}
+
+/** Watches the tags and draws the view again when one has changed, at most once per frame. */
+export function useTagsVersion(names: readonly string[]): number {
+  const client = useEngine()
+  const [version, step] = useReducer((version: number) => version + 1, 0)
+  const list = names.join('|')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list of the same names changes nothing
+  useEffect(() => {
+    if (!client) return
+    const changed = () => windowFrames.request(step)
+    const releases = names.map((name) => client.watch(name, changed))
+    return () => {
+      for (const release of releases) release()
+      windowFrames.cancel(step)
+    }
+  }, [client, list])
+  return version
+}
+
+/** Changes with every change of what scripts have set on the screen. */
+export function useUiVersion(screenId?: string): number {
+  const client = useEngine()
+  const subscribe = useCallback(
+    (changed: () => void) => (client && screenId ? client.ui.subscribe(screenId, changed) : () => {}),
+    [client, screenId],
+  )
+  return useSyncExternalStore(subscribe, () => (client && screenId ? client.ui.version(screenId) : 0))
+}
+
+/** What `read` takes from the client; drawn again after each such event. */
+export function useEvent<Value>(
+  event: keyof ClientEvents,
+  read: (client: EngineClient) => Value,
+  initial: Value,
+): Value {
+  const client = useEngine()
+  const redraw = useRedraw()
+  useEffect(() => {
+    // For an event that came between the drawing and now.
+    redraw()
+    return client?.on(event, redraw)
+  }, [client, event, redraw])
+  return client ? read(client) : initial
+}
+
+function useRedraw(): () => void {
+  return useReducer((count: number) => count + 1, 0)[1]
+}
+
+const NO_ALARMS: readonly ActiveAlarm[] = []
+const NO_CONNECTIONS: readonly ConnectionState[] = []
+
+export const useAlarms = () => useEvent('alarms', (client) => client.alarms, NO_ALARMS)
+export const useConnections = () => useEvent('connections', (client) => client.connections, NO_CONNECTIONS)
+
+/** The setter is for the answers of sign-in and sign-out, which the engine does not repeat as events. */
+export function useSession(): [SessionInfo | null, (session: SessionInfo | null) => void] {
+  const client = useEngine()
+  const redraw = useRedraw()
+  const session = useEvent('session', (client) => client.session, null)
+  const setSession = useCallback(
+    (session: SessionInfo | null) => {
+      if (client) client.session = session
+      redraw()
+    },
+    [client, redraw],
+  )
+  useEffect(() => {
+    client?.call('session.info').then(setSession, () => {})
+  }, [client, setSession])
+  return [session, setSession]
+}
+
+/** Milliseconds since 1970. */
+export function useNow(ms = 1000): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), ms)
+    return () => clearInterval(timer)
+  }, [ms])
+  return now
+}

@@ -1,0 +1,147 @@
+import type { EngineHealth, RecoveryAction } from '@zelmora/plugin-api'
+import { Button } from '@zelmora/ui'
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
+import type { RecoveryState } from './recovery-state.ts'
+
+export interface RecoveryScreenProps {
+  appName: string
+  note?: string | undefined
+  health?: EngineHealth | undefined
+  /** The action that is running. */
+  busy?: RecoveryAction | undefined
+  message?: RecoveryState['message']
+  run(action: RecoveryAction): void
+  onDismiss?: (() => void) | undefined
+  dismissLabel?: string | undefined
+}
+
+const TEXTS = {
+  working: { title: () => 'Starting the engine…', lead: 'This usually takes a few seconds.' },
+  fatal: {
+    title: (appName: string) => `${appName} could not start its engine`,
+    lead: 'The process data could not be opened. Nothing has been deleted. Choose how to continue.',
+  },
+  waiting: {
+    title: () => 'The engine is not responding',
+    lead: 'The engine has not answered yet. You can wait, or open the data folder for diagnostics.',
+  },
+}
+
+/** Always light: whoever stands before it may never have chosen a theme. */
+export function RecoveryScreen(props: RecoveryScreenProps) {
+  const { appName, note, health, busy, message, run, onDismiss, dismissLabel } = props
+  const screen = useRef<HTMLDialogElement>(null)
+  const title = useId()
+  const [armed, setArmed] = useState(false)
+  // As a modal of the browser it is above every layer, and nothing below it can be operated.
+  useLayoutEffect(() => screen.current?.showModal(), [])
+  const display = busy ? 'working' : health?.state === 'fatal' ? 'fatal' : 'waiting'
+  const error = health?.error?.trim()
+  return (
+    <dialog
+      ref={screen}
+      className="zm-recovery"
+      data-theme="light"
+      role="alertdialog"
+      aria-labelledby={title}
+      closedby="none"
+    >
+      <div className="card">
+        {display === 'fatal' ? <span className="sign">!</span> : <span className="zm-spin" />}
+        <h1 id={title}>{TEXTS[display].title(appName)}</h1>
+        <p>{TEXTS[display].lead}</p>
+        {note && <p>{note}</p>}
+        {error && (
+          <details>
+            <summary>Details</summary>
+            <pre>{error}</pre>
+          </details>
+        )}
+        {display === 'fatal' && (
+          <RecoveryChoices health={health} run={run} armed={armed} arm={() => setArmed(true)} />
+        )}
+        <footer>
+          <Button variant="link" onClick={() => run('openDataFolder')}>
+            Open data folder
+          </Button>
+          {health?.dataDir && (
+            <span className="path" title={health.dataDir}>
+              {health.dataDir}
+            </span>
+          )}
+          {onDismiss && !busy && (
+            <Button variant="link" className="dismiss" onClick={onDismiss}>
+              {dismissLabel}
+            </Button>
+          )}
+        </footer>
+        {message && (
+          <p role="status" className={message.ok ? 'ok' : 'failed'}>
+            {message.text}
+          </p>
+        )}
+      </div>
+    </dialog>
+  )
+}
+
+interface RecoveryChoicesProps extends Pick<RecoveryScreenProps, 'health' | 'run'> {
+  /** The next press of "Start fresh" runs it. */
+  armed: boolean
+  arm(): void
+}
+
+function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
+  const backup = health?.backups[0]
+  return (
+    <div className="choices">
+      <Choice
+        label="Restore last backup"
+        explanation={backup ? backupText(backup) : 'No backup available yet'}
+        disabled={!backup}
+        onClick={() => run('restoreBackup')}
+      />
+      {armed ? (
+        <Choice
+          danger
+          label="Confirm start fresh"
+          explanation="Users, audit trail and alarm journal start empty. The old file is kept in the data folder."
+          onClick={() => run('startFresh')}
+        />
+      ) : (
+        <Choice
+          label="Start fresh"
+          explanation="Empty user list; you create a new administrator"
+          onClick={arm}
+        />
+      )}
+      <Choice
+        label="Try again"
+        explanation="Restart the engine without changes"
+        onClick={() => run('retry')}
+      />
+    </div>
+  )
+}
+
+interface ChoiceProps {
+  label: string
+  explanation: ReactNode
+  danger?: boolean
+  disabled?: boolean
+  onClick(): void
+}
+
+function Choice({ label, explanation, danger, ...rest }: ChoiceProps) {
+  return (
+    <button type="button" className={danger ? 'danger' : ''} {...rest}>
+      <strong>{label}</strong>
+      <span>{explanation}</span>
+    </button>
+  )
+}
+
+function backupText({ mtime, size }: EngineHealth['backups'][number]): string {
+  const written = new Date(mtime).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+  return `${written} · ${Math.max(1, Math.round(size / 1024))} KB`
+}

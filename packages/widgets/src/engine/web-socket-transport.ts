@@ -1,0 +1,23 @@
+import type { RpcRequest } from '@zelmora/plugin-api'
+import type { EngineTransport } from './engine-client.ts'
+
+/** For a window in a plain browser: a headless engine answers at the address that it prints. */
+export function webSocketTransport(address: string): EngineTransport {
+  const socket = new WebSocket(address)
+  const early: RpcRequest[] = []
+  const send = (request: RpcRequest) => socket.send(JSON.stringify(request))
+  socket.addEventListener('open', () => {
+    for (const request of early.splice(0)) send(request)
+  })
+  return {
+    send(request) {
+      if (socket.readyState === WebSocket.CONNECTING) early.push(request)
+      else send(request)
+    },
+    onMessage(receive) {
+      socket.addEventListener('message', ({ data }) => receive(JSON.parse(data)))
+      socket.addEventListener('close', () => receive({ event: 'disconnected' }))
+    },
+    close: () => socket.close(),
+  }
+}

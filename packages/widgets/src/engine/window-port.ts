@@ -1,0 +1,50 @@
+import { EngineClient, type EngineTransport } from './engine-client.ts'
+
+interface EngineBridge {
+  /** Answered by a window message that carries the port. */
+  requestEnginePort?(): void
+}
+
+const PORT_MESSAGE = 'zm-engine-port'
+
+let waiting: Promise<EngineClient> | undefined
+let latest: EngineClient | undefined
+
+/**
+ * The client of this window's engine, once the host hands over a port to it. Asked again after every start of the
+ * engine; the client before is closed then.
+ */
+export function connectWindowPort(): Promise<EngineClient> {
+  waiting ??= receivePort().then((port) => {
+    waiting = undefined
+    latest?.close()
+    latest = new EngineClient(portTransport(port))
+    return latest
+  })
+  const { zm } = window as { zm?: EngineBridge }
+  zm?.requestEnginePort?.()
+  return waiting
+}
+
+function receivePort(): Promise<MessagePort> {
+  return new Promise((resolve) => {
+    const take = ({ data, ports: [port], source }: MessageEvent) => {
+      // A frame inside the page could hand in an engine of its own.
+      if (source !== window || data !== PORT_MESSAGE || !port) return
+      removeEventListener('message', take)
+      resolve(port)
+    }
+    addEventListener('message', take)
+  })
+}
+
+function portTransport(port: MessagePort): EngineTransport {
+  return {
+    send: (request) => port.postMessage(request),
+    onMessage(receive) {
+      port.onmessage = ({ data }) => receive(data)
+      port.addEventListener('close', () => receive({ event: 'disconnected' }))
+    },
+    close: () => port.close(),
+  }
+}
