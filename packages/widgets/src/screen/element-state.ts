@@ -210,7 +210,7 @@ function holds(condition: Binding, inputs: LiveInputs, read: ReadTag): boolean {
 }
 
 function boundValues(
-  { el, bTag }: PlannedElement,
+  { el }: PlannedElement,
   inputs: LiveInputs,
   read: ReadTag,
   before: ElementState | undefined,
@@ -224,7 +224,7 @@ function boundValues(
     const result = evalExpr(binding.expr, read)
     const v = result.ok ? (result.value ?? null) : null
     const q = result.ok ? qualityOfInputs(binding, inputs) : 'bad'
-    const last = before?.shown && !bTag[key] ? before.b[key] : undefined
+    const last = before?.shown ? before.b[key] : undefined
     // The time is that of the result: the same one again is nothing new to draw.
     b[key] = last && Object.is(last.v, v) && last.q === q ? last : { v, q, ts: inputs.now() }
   }
