@@ -1,0 +1,58 @@
+import type { Permission, Project, Screen } from '@zelmora/project-schema'
+
+export type NavDecision =
+  | { ok: true; screen: Screen }
+  | {
+      ok: false
+      /** "login": a sign-in could lift it. */
+      reason: 'unknown' | 'popup' | 'layout' | 'forbidden' | 'login'
+    }
+
+/** Whether a session may see a screen. */
+export function navDecide(
+  project: Pick<Project, 'screens'>,
+  screenId: string,
+  permissions: readonly Permission[],
+  signedIn: boolean,
+  /** Absent: every area. */
+  areas?: readonly string[],
+): NavDecision {
+  const screen = project.screens.find(({ id }) => id === screenId)
+  if (!screen) return { ok: false, reason: 'unknown' }
+  if (screen.kind === 'popup' || screen.kind === 'layout') return { ok: false, reason: screen.kind }
+  if (holdsPermission(screen, permissions) && coversArea(screen, permissions, areas)) {
+    return { ok: true, screen }
+  }
+  return { ok: false, reason: signedIn ? 'forbidden' : 'login' }
+}
+
+/** Popups ask for their permission alone: the engine leaves out those of other areas. */
+export function holdsPermission(
+  { permission = 'view' }: Pick<Screen, 'permission'>,
+  permissions: readonly Permission[],
+): boolean {
+  return permissions.includes(permission)
+}
+
+function coversArea(
+  { area }: Screen,
+  permissions: readonly Permission[],
+  areas?: readonly string[],
+): boolean {
+  if (!area || !areas || permissions.includes('engineer')) return true
+  return areas.includes('*') || areas.includes(area)
+}
+
+export type NavButtonTarget =
+  { clickable: true; screenId: string } | { clickable: false; reason: 'empty' | 'layout' }
+
+/** Where a navigation button leads. One to a screen that does not exist is a button: pressing it tells so. */
+export function navButtonTarget(
+  screens: readonly Pick<Screen, 'id' | 'kind'>[],
+  target: unknown,
+): NavButtonTarget {
+  const screenId = typeof target === 'string' ? target.trim() : ''
+  if (screenId === '') return { clickable: false, reason: 'empty' }
+  const isLayout = screens.some(({ id, kind }) => id === screenId && kind === 'layout')
+  return isLayout ? { clickable: false, reason: 'layout' } : { clickable: true, screenId }
+}
