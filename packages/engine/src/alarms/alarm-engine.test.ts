@@ -211,6 +211,18 @@ test('suppressed and out-of-service alarms go on but are not annunciated', () =>
   expect(events.map((event) => event.event)).toEqual(['SUPPRESS', 'ACTIVE', 'OOS', 'OOS', 'UNSUPPRESS'])
 })
 
+test('an alarm that loses its suppression with the next project is back at once', () => {
+  configure(tag('A', { suppressWhen: 'off' }))
+  suppressing.add('off')
+  alarms.tick()
+  set('A', 120)
+  configure(tag('A', {}))
+  alarms.tick()
+  suppressing.clear()
+  expect(alarms.annunciated().map((alarm) => alarm.key)).toEqual(['A:HI'])
+  expect(events.at(-1)?.event).toBe('UNSUPPRESS')
+})
+
 test('lists by priority, then the newest, then as configured', () => {
   configure(
     tag('A', { classId: 'info' }),

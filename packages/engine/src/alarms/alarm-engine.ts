@@ -191,8 +191,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
 
   #suppress(alarm: AlarmRuntime, now: number): void {
     const { suppressWhen } = alarm.def
-    if (!suppressWhen) return
-    const suppressed = this.#holds(suppressWhen)
+    const suppressed = Boolean(suppressWhen) && this.#holds(suppressWhen!)
     if (suppressed === (alarm.suppressed ?? false)) return
     alarm.suppressed = suppressed
     this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
@@ -431,7 +430,9 @@ function isTimed(alarm: AlarmRuntime): boolean {
     alarm.pendingOn !== undefined ||
     alarm.pendingOff !== undefined ||
     alarm.shelved !== undefined ||
-    Boolean(alarm.def.suppressWhen)
+    Boolean(alarm.def.suppressWhen) ||
+    // By an expression that the project no longer has.
+    alarm.suppressed === true
   )
 }
 

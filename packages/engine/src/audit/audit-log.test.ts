@@ -48,6 +48,15 @@ test('returns values as texts and leaves out what a row does not have', () => {
   expect(second).not.toHaveProperty('comment')
 })
 
+test('keeps the beginning of an endless value', () => {
+  const value = 'x'.repeat(20_000)
+  audit.log({ user: 'ann', action: 'tag.write', target: 'T', oldValue: value, newValue: { value } })
+  const [row] = audit.query()
+  expect(row!.oldValue).toBe(`${'x'.repeat(10_000)}…`)
+  expect(row!.newValue).toHaveLength(10_001)
+  expect(audit.verify().ok).toBe(true)
+})
+
 test('a text cut inside an emoji does not break the chain', () => {
   const cut = clip(`${'x'.repeat(499)}😀`, 500)
   write({ user: cut, target: cut, comment: cut, newValue: cut, meta: { code: cut }, oldValue: { cut } })

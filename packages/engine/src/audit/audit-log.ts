@@ -4,6 +4,7 @@ import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugi
 import { isRecord } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
+import { clip } from '../base/text.ts'
 import { JournalSearch } from '../runtime-database/journal-search.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 
@@ -12,6 +13,8 @@ export const GENESIS = '0'.repeat(64)
 const FIELD_SEPARATOR = '\u001f'
 /** Rows checked in one step of some ten milliseconds. */
 const VERIFY_PAGE = 2000
+/** A row keeps no more of a value: whoever may write a long text could otherwise make the trail too long to read. */
+const LONGEST_VALUE = 10_000
 const LATEST_TIME = 8_640_000_000_000_000
 
 export interface AuditEntry {
@@ -216,7 +219,8 @@ function storedText(text: string | null | undefined): string | null {
 
 function storedValue(value: unknown): string | null {
   if (value === undefined || value === null) return null
-  return typeof value === 'string' ? storedText(value) : (JSON.stringify(value) ?? null)
+  const text = typeof value === 'string' ? value : JSON.stringify(value)
+  return text === undefined ? null : storedText(clip(text, LONGEST_VALUE))
 }
 
 function auditRow(row: StoredRow): AuditRow {

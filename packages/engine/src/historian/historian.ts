@@ -6,6 +6,8 @@ import { pruneMonths, type RetentionAction } from './retention.ts'
 import { querySeries, type TagStats, tagStats } from './trend-query.ts'
 
 export const DEFAULT_RETENTION_FLOOR_DAYS = 365
+/** How many points a series is reduced to. */
+export const DEFAULT_POINTS = 1500
 /** While writes fail, older samples than these are lost. */
 export const MAX_BUFFERED_SAMPLES = 200_000
 /** Samples of as many tags take some 20 ms to write. */
@@ -204,7 +206,7 @@ export class Historian {
   }
 
   /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */
-  async query(tags: readonly string[], from: number, to: number, maxPoints = 1500): Promise<Series[]> {
+  async query(tags: readonly string[], from: number, to: number, maxPoints = DEFAULT_POINTS): Promise<Series[]> {
     await inSlices(this.#flush())
     return inSlices(querySeries(this.#files, tags, from, to, maxPoints))
   }

@@ -5,7 +5,11 @@ const YEAR = 365 * 86_400_000
 const names = (count: number, from = 0) => Array.from({ length: count }, (_, index) => `T${from + index}`)
 
 test.each<[string, Record<string, unknown>, string]>([
-  ['tags.read', { names: names(100_001) }, 'Too many entries in "names": 100001 asked for, at most 100000 allowed'],
+  [
+    'tags.read',
+    { names: names(100_001) },
+    'Too many entries in "names": 100001 asked for, at most 100000 allowed',
+  ],
   [
     'hist.query',
     { tags: ['T'], from: 0, to: YEAR, maxPoints: 1e9 },

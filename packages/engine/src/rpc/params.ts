@@ -58,5 +58,6 @@ export function rowLimitOf({ limit }: Params): number | undefined {
 
 /** `what` says what is counted. */
 export function requireAtMost(most: number, count: number, what: string): void {
-  if (count > most) throw new RpcError('invalid', `Too many ${what}: ${count} asked for, at most ${most} allowed`)
+  if (count > most)
+    throw new RpcError('invalid', `Too many ${what}: ${count} asked for, at most ${most} allowed`)
 }

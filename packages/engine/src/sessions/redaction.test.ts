@@ -64,6 +64,11 @@ describe('cuts out of a text', () => {
   })
 })
 
+test('finds an address in a text of any length, whatever stands before it', () => {
+  const long = 'a.'.repeat(2_000_000)
+  expect(scrubNotifyText(`${long} 1-https://u:p@host/secret`, undefined)).toBe(`${long} 1-https://host/…`)
+})
+
 test('an address that is not set stays so', () => {
   expect(redactUrl('')).toBe('')
   expect(redactUrl(undefined)).toBeUndefined()

@@ -77,8 +77,14 @@ export function scrubNotifyText(text: string, notify: AlarmNotify | undefined): 
   return redactUrlsIn(known.reduce((rest, value) => rest.replaceAll(value, '[redacted]'), text))
 }
 
+/**
+ * The search begins only where a run of scheme characters does: a long text without an address would otherwise be
+ * looked through again from each of its letters.
+ */
+const ADDRESS = /(?<![a-z0-9+.-])([0-9+.-]*)([a-z][a-z0-9+.-]*:\/\/[^\s"'<>]+)/gi
+
 export function redactUrlsIn(text: string): string {
-  return text.replace(/\b[a-z][a-z0-9+.-]*:\/\/[^\s"'<>]+/gi, (url) => redactUrl(url))
+  return text.replace(ADDRESS, (_all, before: string, url: string) => before + redactUrl(url))
 }
 
 /** Scheme and host of an address: user, password, path and query are gone. */

@@ -27,6 +27,9 @@ import type { WriteRefusal, WriteRequest, WriteSource } from './write-request.ts
 const STALE_POLLS = 3
 const STALE_FLOOR_MS = 2000
 
+/** Every client that watches the tag gets the text, and the audit trail keeps some of it for ever. */
+const LONGEST_TEXT = 100_000
+
 export interface WriteChecksParts extends WriteAuthorityParts {
   options: Pick<EngineOptions, 'previewMode' | 'confirmStaleMs'>
   clock: Clock
@@ -226,6 +229,9 @@ function convertedValue(
     return refused('invalid', messageOf(error))
   }
   if (v === null) return empty
+  if (typeof v === 'string' && v.length > LONGEST_TEXT) {
+    return refused('limit', `a text of ${v.length} characters is longer than ${LONGEST_TEXT}`)
+  }
 
   if (typeof v === 'number' && source.kind !== 'sim') {
     const { min, max } = tag

@@ -30,6 +30,7 @@ const document = {
     deviceTag('Shown', { access: 'R' }),
     memoryTag('Result', { access: 'R' }),
     memoryTag('Mode', { dataType: 'int16' }),
+    memoryTag('Note', { dataType: 'string' }),
     deviceTag('Sum', { source: { type: 'expression', expr: '1' } }),
   ],
   screens: [
@@ -90,6 +91,7 @@ test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
   ['Mode', '', {}, 'invalid', 'Mode: an empty value cannot be written'],
   ['Mode', Number.NaN, system, 'invalid', 'Mode: NaN is not a finite number'],
   ['Mode', 'abc', {}, 'invalid', 'Mode: "abc" is not a number'],
+  ['Note', 'x'.repeat(100_001), system, 'limit', 'Note: a text of 100001 characters is longer than 100000'],
   ['Level', 4, system, 'limit', 'Level: 4 is below the minimum 5'],
   ['Level', 90.5, {}, 'limit', 'Level: 90.5 is above the maximum 90'],
   ['Tank', 51, {}, 'limit', 'Tank: 51 is outside the scaled range 0..50'],

@@ -22,7 +22,8 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     'alarms.active': { permission: 'view', run: () => parts.stores.alarms.active() },
     'alarms.history': {
       permission: 'view',
-      run: (_session, params) => parts.stores.alarms.historyInSlices({ ...(params as AlarmHistoryFilter), limit: rowLimitOf(params) }),
+      run: (_session, params) =>
+        parts.stores.alarms.historyInSlices({ ...(params as AlarmHistoryFilter), limit: rowLimitOf(params) }),
     },
     'alarms.kpis': { permission: 'view', run: () => parts.stores.alarms.kpis() },
     'alarms.ack': { permission: 'ack', run: (session, params) => acknowledge(parts, session, params) },

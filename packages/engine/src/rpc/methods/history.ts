@@ -29,7 +29,8 @@ export const historyMethods = (parts: HistoryMethodsParts) =>
     },
     'audit.query': {
       permission: 'audit.view',
-      run: (_session, params) => parts.stores.audit.queryInSlices({ ...(params as AuditQuery), limit: rowLimitOf(params) }),
+      run: (_session, params) =>
+        parts.stores.audit.queryInSlices({ ...(params as AuditQuery), limit: rowLimitOf(params) }),
     },
     'audit.verify': { permission: 'audit.view', run: () => parts.stores.audit.verifyInSlices() },
   }) satisfies Methods
