@@ -30,9 +30,7 @@ export class DialogQueue<Request extends object, Answer> {
     this.#clock = clock
   }
 
-  get open(): OpenDialog<Request> | undefined {
-    return this.#open
-  }
+  readonly shown = (): OpenDialog<Request> | undefined => this.#open
 
   /** Nothing when the operator cancels. `rest` completes the request while its dialog is open. */
   ask(request: Request, rest?: Promise<Partial<Request>>): Promise<Answer | undefined> {
@@ -59,7 +57,7 @@ export class DialogQueue<Request extends object, Answer> {
     this.#resolve(answer)
   }
 
-  subscribe(changed: () => void): () => void {
+  readonly subscribe = (changed: () => void): (() => void) => {
     this.#subscribers.add(changed)
     return () => {
       this.#subscribers.delete(changed)

@@ -58,6 +58,12 @@ export class Gestures {
     return touch?.finished ? undefined : touch?.target
   }
 
+  /** The target that the browser's click of this pointer would count for. */
+  clickableBy(pointer: number): string | undefined {
+    const touch = this.#touches.get(pointer)
+    return touch?.finished ? touch.target : undefined
+  }
+
   handle(input: GestureInput): GestureEffect[] {
     switch (input.type) {
       case 'down': {

@@ -27,10 +27,9 @@ export class ScreenEvents {
     this.#closing = []
   }
 
-  /** After each change of values. The values that the screen opens with are only noted. */
-  valuesChanged(elements: readonly ResolvedElement[]): void {
+  /** After each change of values, for the elements that watch some. The values on opening are only noted. */
+  valuesChanged(watching: readonly ResolvedElement[]): void {
     const { client } = this.#screen
-    const watching = elements.filter(({ events }) => events.valueChange?.length)
     if (!client || watching.length === 0) return
     if (!this.#samples && !watching.flatMap(readTags).every((tag) => client.answered(tag))) return
     const { fire, next } = valueChangeTargets(watching, this.#samples, (tag) => client.values.get(tag)?.v)

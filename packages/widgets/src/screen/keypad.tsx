@@ -1,0 +1,136 @@
+import { Button, Dialog } from '@zelmora/ui'
+import Delete from 'lucide-react/icons/delete'
+import { type MouseEvent, type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEngine, useTagsVersion } from '../engine/engine-hooks.ts'
+import { clampDecimals } from '../values/value-format.ts'
+import type { KeypadLimits } from '../widget-context.ts'
+import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './input/keypad-entry.ts'
+import type { KeypadRequest } from './input/screen-operator.ts'
+
+const KEYS = ['7', '8', '9', '⌫', '4', '5', '6', 'C', '1', '2', '3', 'OK', '±', '0', '.'] as const
+const KEY_NAMES: Partial<Record<KeypadKey, string>> = { '⌫': 'Delete', C: 'Clear', '±': 'Change sign' }
+
+interface KeypadProps {
+  request: KeypadRequest
+  /** Until then no key counts. */
+  isSettled: boolean
+  /** Without a number the operator has left. */
+  onAnswer(value?: number): void
+}
+
+/** Takes a number for one tag. Each request gets a keypad of its own, so nothing typed for one tag goes to another. */
+export function Keypad({ request: { tag, limits, units }, isSettled, onAnswer }: KeypadProps) {
+  const [entry, setEntry] = useState('')
+  const current = useCurrentNumber(tag.name)
+  const decimals = clampDecimals(tag.decimals) ?? 1
+  const shownCurrent = current?.toFixed(decimals)
+  const value = entryNumber(entry)
+  const error = entryError(entry, limits)
+  const canSubmit = isSettled && value !== undefined && !error
+  const display = useRef<HTMLDivElement>(null)
+  // On the display, so that the keys of a real keyboard press none on the screen.
+  useEffect(() => display.current?.focus(), [])
+
+  const press = (key: KeypadKey | 'OK') => {
+    if (key !== 'OK') setEntry((typed) => (isSettled ? typeKey(typed, key) : typed))
+    else if (canSubmit) onAnswer(value)
+  }
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const key = keypadKeyOf(event)
+    const target = event.target as Element
+    const dialog = target.closest('[role="dialog"]')
+    const isElsewhere = dialog && !dialog.contains(display.current)
+    if (isElsewhere || !(key || event.key === 'Enter')) return
+    if (event.key === 'Enter' && target.closest('.cancel, .close')) return
+    event.preventDefault()
+    if (key) press(key)
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event)
+    window.addEventListener('keydown', listener)
+    return () => window.removeEventListener('keydown', listener)
+  }, [])
+
+  return (
+    <Dialog
+      open
+      onOpenChange={() => onAnswer()}
+      className="zm-keypad"
+      title={tag.description || tag.name || 'Enter value'}
+      description={
+        <>
+          Current <strong>{shownCurrent ?? '–'}</strong> {units}
+          {rangeText(limits, units)}
+        </>
+      }
+    >
+      <div
+        ref={display}
+        className="display"
+        tabIndex={-1}
+        aria-live="polite"
+        aria-invalid={error !== undefined}
+      >
+        <span className={entry ? 'entry' : 'hint'}>{entry || (shownCurrent ?? '0')}</span>
+        {units && <span className="units">{units}</span>}
+      </div>
+      <p className="error" role="alert">
+        {error}
+      </p>
+      <div className="keys">
+        {KEYS.map((key) =>
+          key === 'OK' ? (
+            <Button
+              key={key}
+              variant="primary"
+              className="ok"
+              disabled={!canSubmit}
+              onClick={() => press(key)}
+            >
+              OK
+            </Button>
+          ) : (
+            <Button
+              key={key}
+              className={/[\d.]/.test(key) ? 'digit' : 'edit'}
+              aria-label={KEY_NAMES[key]}
+              {...typing(() => press(key))}
+            >
+              {key === '⌫' ? <Delete aria-hidden size={20} /> : key}
+            </Button>
+          ),
+        )}
+      </div>
+      <Button variant="ghost" size="lg" className="cancel" onClick={() => onAnswer()}>
+        Cancel
+      </Button>
+    </Dialog>
+  )
+}
+
+/**
+ * On the way down: of two fingers that type quickly, the browser sends no clicks. A click without a pointer comes from
+ * the keyboard or from assistive technology.
+ */
+function typing(press: () => void) {
+  return {
+    onPointerDown: (event: PointerEvent) => {
+      if (event.button === 0) press()
+    },
+    onClick: (event: MouseEvent) => {
+      if (event.detail === 0) press()
+    },
+  }
+}
+
+function rangeText({ min, max }: KeypadLimits, units: string): string {
+  if (min === undefined && max === undefined) return ''
+  return ` · Range ${min ?? '−∞'} … ${max ?? '∞'} ${units}`
+}
+
+/** Watched while the keypad is open: it may stand on no screen. */
+function useCurrentNumber(tag: string): number | undefined {
+  useTagsVersion([tag])
+  const value = useEngine()?.values.get(tag)?.v
+  return typeof value === 'number' ? value : undefined
+}

@@ -1,0 +1,201 @@
+import type { Action, Project, Screen, VarValues } from '@zelmora/project-schema'
+import { classes, toast } from '@zelmora/ui'
+import {
+  type CSSProperties,
+  type ReactNode,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import type { EngineClient } from '../engine/engine-client.ts'
+import { useEngine, useEvent } from '../engine/engine-hooks.ts'
+import { useSystem } from '../system-api.ts'
+import { WIDGET_MAP } from '../widgets/registry.ts'
+import { ScreenOverlay, screenEmbed } from '../widgets/shared/frames.tsx'
+import { heldRegistry } from '../writes/held-buttons.ts'
+import { sessionRights } from '../writes/write-refusals.ts'
+import { ElementBox, type ScreenScene } from './element-box.tsx'
+import type { OperatedScreen } from './input/operated-screen.ts'
+import type { ScreenOperator } from './input/screen-operator.ts'
+import { Keypad } from './keypad.tsx'
+import { usePopups } from './popup-context.ts'
+import { kept } from './same-content.ts'
+import { type PlannedNode, planScreen, type ScreenPlan } from './screen-plan.ts'
+import { ScreenPointers } from './screen-pointers.ts'
+import { ShownScreen } from './shown-screen.ts'
+import { canvasMeasureText } from './text-measure.ts'
+import { Confirm } from './write-confirmation.tsx'
+
+export interface ScreenViewProps {
+  project: Project
+  screen: Screen
+  mode: 'live' | 'design'
+  /** Carries out a navigation in the main slot. */
+  onNavigate?: ((screenId: string) => void) | undefined
+  /** Carries out navigation in other slots, and what concerns the session, the console, the theme and the language. */
+  onSystemAction?: ((action: Action) => void) | undefined
+  assetUrl?: ((assetId: string) => string | undefined) | undefined
+  /** In design mode: tells the sources of each element's bindings. */
+  showHints?: boolean | undefined
+  className?: string | undefined
+  style?: CSSProperties | undefined
+  /** Of a popup or a faceplate. */
+  params?: VarValues | undefined
+  vars?: VarValues | undefined
+  /** Inside an element of another screen, which answers what project scripts ask of the window. */
+  embedded?: boolean | undefined
+}
+
+/** One screen of the project, drawn from live values and ready for the operator. */
+export function ScreenView(props: ScreenViewProps) {
+  const { project, screen, mode, showHints = false, className, style, embedded = false } = props
+  const engine = useEngine()
+  const client = mode === 'live' ? engine : null
+  const session = useEvent('session', ({ session }) => session, null)
+  const locale = useSystem()?.locale
+  const popups = usePopups()
+  const plan = usePlan(props)
+  const box = useRef<HTMLDivElement>(null)
+  const [overlay, setOverlay] = useState<HTMLElement | null>(null)
+
+  const operated: Omit<OperatedScreen, 'rights' | 'isShown'> = {
+    screenId: screen.id,
+    mode,
+    project,
+    client,
+    holds: client && heldRegistry(client),
+    locale,
+    popups,
+    tag: plan.tag,
+    notify: toast,
+    navigate: props.onNavigate,
+    runSystemAction: props.onSystemAction,
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: everything else is kept up to date below
+  const shown = useMemo(
+    () => new ShownScreen(plan, { ...operated, rights: sessionRights(client?.session), isShown: false }),
+    [screen.id, mode, client],
+  )
+  Object.assign(shown.screen, operated)
+  if (shown.live.plan !== plan) shown.live.replan(plan)
+  if (operated.holds) operated.holds.notify = toast
+
+  const latest = useRef<{ id: string; client: EngineClient | null }>(null)
+  latest.current = { id: screen.id, client }
+  const pointers = useMemo(() => new ScreenPointers(shown, box), [shown])
+  useLayoutEffect(() => {
+    const stopListening = mode === 'live' ? pointers.listen() : undefined
+    shown.start(!embedded)
+    return () => {
+      stopListening?.()
+      const now = latest.current!
+      const isReplaced = now.id !== shown.screen.screenId
+      shown.stop(now.client !== client ? 'client' : isReplaced ? 'screen' : 'unmount')
+    }
+  }, [shown, pointers, mode, client, embedded])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the elements' states depend on besides live values
+  useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session])
+
+  const scene = useMemo(() => ({ shown, project, locale, showHints }), [shown, project, locale, showHints])
+  const elements = useMemo(() => plan.tree.map((node) => drawNode(scene, node)), [plan, scene])
+  return (
+    <div
+      ref={box}
+      className={classes('hmi-screen', className)}
+      data-theme={project.settings.theme}
+      style={{ ...plan.css, ...style }}
+      {...(mode === 'live' && {
+        onPointerDown: pointers.onPointerDown,
+        onClick: pointers.onClick,
+        onKeyDown: pointers.onKeyDown,
+        onBlur: pointers.onBlur,
+        onContextMenu: pointers.onContextMenu,
+        onDragStart: pointers.onContextMenu,
+      })}
+    >
+      <ScreenOverlay value={overlay}>{elements}</ScreenOverlay>
+      <div ref={setOverlay} className="hmi-screen-overlay" />
+      <ScreenDialogs operator={shown.operator} />
+    </div>
+  )
+}
+
+screenEmbed.View = ScreenView
+
+function drawNode(scene: ScreenScene, { planned, children }: PlannedNode): ReactNode {
+  const inside = children.length > 0 ? children.map((child) => drawNode(scene, child)) : undefined
+  return (
+    <ElementBox key={planned.id} scene={scene} planned={planned}>
+      {inside}
+    </ElementBox>
+  )
+}
+
+/** Made again only for a new project, size or parameters; elements that stay equal keep their records. */
+function usePlan({ project, screen, mode, assetUrl, ...inputs }: ScreenViewProps): ScreenPlan {
+  const last = useRef<ScreenPlan>(undefined)
+  const params = useKept(inputs.params)
+  const vars = useKept(inputs.vars)
+  const fonts = useSyncExternalStore(followFonts, loadedFonts)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: texts that give elements their size are measured again with new fonts
+  return useMemo(() => {
+    last.current = planScreen(
+      {
+        project,
+        screen,
+        mode,
+        params,
+        vars,
+        assetUrl,
+        measureText: canvasMeasureText,
+        definitionOf: (type) => WIDGET_MAP.get(type),
+      },
+      last.current,
+    )
+    return last.current
+  }, [project, screen, mode, params, vars, assetUrl, fonts])
+}
+
+function useKept<Value>(value: Value): Value {
+  const last = useRef(value)
+  last.current = kept(last.current, value)
+  return last.current
+}
+
+function followFonts(changed: () => void): () => void {
+  document.fonts.addEventListener('loadingdone', changed)
+  return () => document.fonts.removeEventListener('loadingdone', changed)
+}
+
+function loadedFonts(): number {
+  return [...document.fonts].filter(({ status }) => status === 'loaded').length
+}
+
+function ScreenDialogs({ operator: { keypads, confirmations } }: { operator: ScreenOperator }) {
+  const keypad = useSyncExternalStore(keypads.subscribe, keypads.shown)
+  const confirmation = useSyncExternalStore(confirmations.subscribe, confirmations.shown)
+  return (
+    <>
+      {keypad && (
+        <Keypad
+          key={`keypad ${keypad.number}`}
+          request={keypad.request}
+          isSettled={keypad.isSettled}
+          onAnswer={(value) => keypads.answer(value)}
+        />
+      )}
+      {confirmation && (
+        <Confirm
+          key={`confirmation ${confirmation.number}`}
+          request={confirmation.request}
+          isSettled={confirmation.isSettled}
+          onAnswer={(isConfirmed) =>
+            confirmations.answer(isConfirmed ? confirmation.request.lines : undefined)
+          }
+        />
+      )}
+    </>
+  )
+}

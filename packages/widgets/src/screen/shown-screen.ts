@@ -1,0 +1,142 @@
+import type { SessionInfo } from '@zelmora/plugin-api'
+import type { ResolvedElement } from '@zelmora/project-schema'
+import { windowFrames } from '../engine/frame-collector.ts'
+import { sessionRights } from '../writes/write-refusals.ts'
+import { alarmBadges } from './alarm-badges.ts'
+import { subscribeMotionPreview } from './design-mode.ts'
+import type { LiveInputs } from './element-state.ts'
+import type { EndReason, GestureInput } from './input/gestures.ts'
+import type { OperatedScreen } from './input/operated-screen.ts'
+import { ScreenEvents } from './input/screen-events.ts'
+import { ScreenOperator } from './input/screen-operator.ts'
+import { LiveScreen } from './live-screen.ts'
+import type { ScreenPlan } from './screen-plan.ts'
+
+let views = 0
+
+/** One view of a screen while it is shown with one engine client: follows the values and answers the operator. */
+export class ShownScreen {
+  readonly screen: OperatedScreen
+  readonly live: LiveScreen
+  readonly operator: ScreenOperator
+  readonly #events: ScreenEvents
+  readonly #watches = new Map<string, () => void>()
+  readonly #subscriptions: (() => void)[] = []
+  /** The pressed elements that could be operated when last looked at. */
+  readonly #operable = new Set<string>()
+  #drawn: { plan: ScreenPlan; session: SessionInfo | null | undefined }
+  /** The elements that do something when a value changes. */
+  #watchers: ResolvedElement[] = []
+
+  constructor(plan: ScreenPlan, screen: OperatedScreen) {
+    views += 1
+    this.screen = screen
+    this.operator = new ScreenOperator(views, screen, () => this.live.plan)
+    this.#events = new ScreenEvents(screen, (element, actions) => this.operator.run(element, actions))
+    this.live = new LiveScreen(plan, this.#inputs())
+    this.#drawn = { plan, session: screen.client?.session }
+  }
+
+  /** `followsScripts`: carries out the navigation that project scripts ask for. */
+  start(followsScripts: boolean): void {
+    const { client, mode, screenId } = this.screen
+    this.screen.isShown = true
+    if (mode === 'design') this.#subscriptions.push(subscribeMotionPreview(() => this.#redraw()))
+    if (mode === 'design' || !client) return
+    this.#watch()
+    const alarms = () => this.live.change({ alarms: this.#inputs().alarms })
+    this.#subscriptions.push(
+      client.on('alarms', () => {
+        windowFrames.request(alarms)
+        windowFrames.request(this.#update)
+      }),
+      client.ui.subscribe(screenId, () => {
+        this.live.change({ overrides: client.ui.overrides(screenId) })
+        windowFrames.request(this.#update)
+      }),
+      () => windowFrames.cancel(alarms),
+    )
+    if (followsScripts) this.#subscriptions.push(this.#events.followScripts())
+    this.#events.open([...this.live.plan.places.values()])
+  }
+
+  /** With "client" the engine has gone, not the screen. */
+  stop(reason: EndReason | 'client'): void {
+    this.screen.isShown = false
+    this.handle({ type: 'end', reason: reason === 'client' ? 'unmount' : reason })
+    this.operator.cancelDialogs()
+    if (reason !== 'client') this.#events.close()
+    for (const end of [...this.#subscriptions.splice(0), ...this.#watches.values()]) end()
+    this.#watches.clear()
+    windowFrames.cancel(this.#update)
+  }
+
+  /** After a new plan of the same screen, or a change of the session: brings every element up to date. */
+  refresh(): void {
+    const { client } = this.screen
+    if (this.#drawn.plan === this.live.plan && this.#drawn.session === client?.session) return
+    this.#drawn = { plan: this.live.plan, session: client?.session }
+    this.screen.rights = sessionRights(client?.session)
+    if (this.screen.isShown) this.#watch()
+    this.#redraw()
+  }
+
+  handle(input: GestureInput): void {
+    this.operator.handle(input)
+    if ('target' in input && this.live.isOperable(input.target)) this.#operable.add(input.target)
+  }
+
+  #redraw(): void {
+    this.live.change(this.#inputs())
+    this.#update()
+  }
+
+  #inputs(): LiveInputs {
+    const { client, project, screenId, rights } = this.screen
+    return {
+      value: (tag) => client?.values.get(tag),
+      answered: (tag) => client?.answered(tag) ?? false,
+      overrides: client?.ui.overrides(screenId) ?? new Map(),
+      alarms: alarmBadges(client?.alarms ?? [], project.alarmClasses),
+      permissions: rights.perms,
+      isRefused: (planned) => this.operator.gate.clickRefusal(planned) !== undefined,
+      now: Date.now,
+    }
+  }
+
+  /** A tag that stays keeps its watch. */
+  #watch(): void {
+    const { client } = this.screen
+    const { plan } = this.live
+    this.#watchers = [...plan.places.values()].filter(({ events }) => events.valueChange?.length)
+    const tags = new Set(plan.tags)
+    for (const [tag, end] of this.#watches) {
+      if (tags.has(tag)) continue
+      end()
+      this.#watches.delete(tag)
+    }
+    for (const tag of tags) {
+      if (!client || this.#watches.has(tag)) continue
+      const end = client.watch(tag, () => {
+        this.live.tagChanged(tag)
+        windowFrames.request(this.#update)
+      })
+      this.#watches.set(tag, end)
+      // Another view may have known it before.
+      this.live.tagChanged(tag)
+    }
+    windowFrames.request(this.#update)
+  }
+
+  /** Once a frame, after anything that elements depend on has changed. */
+  readonly #update = (): void => {
+    this.live.update()
+    const { pressed } = this.operator.gestures
+    for (const target of this.#operable) {
+      if (this.live.isOperable(target)) continue
+      this.#operable.delete(target)
+      if (pressed.has(target)) this.handle({ type: 'inoperable', target })
+    }
+    this.#events.valuesChanged(this.#watchers)
+  }
+}

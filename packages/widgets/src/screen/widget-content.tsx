@@ -1,0 +1,86 @@
+import { Component, type ErrorInfo, memo, type ReactNode } from 'react'
+import type { WidgetCtx } from '../widget-context.ts'
+import { WIDGET_MAP } from '../widgets/registry.ts'
+import { TextRender } from './text-element.tsx'
+
+interface ErrorBoundaryProps {
+  /** A change of any of them draws the content again. */
+  resetKeys: readonly unknown[]
+  fallback(error: Error, reset: () => void): ReactNode
+  onError?(error: Error, info: ErrorInfo): void
+  children: ReactNode
+}
+
+/** Shows something else in place of content that failed to draw. */
+export class ErrorBoundary extends Component<ErrorBoundaryProps, { error: Error | undefined }> {
+  override state: { error: Error | undefined } = { error: undefined }
+
+  static getDerivedStateFromError(thrown: unknown) {
+    return { error: thrown instanceof Error ? thrown : new Error(String(thrown)) }
+  }
+
+  override componentDidCatch(thrown: unknown, info: ErrorInfo): void {
+    this.props.onError?.(thrown instanceof Error ? thrown : new Error(String(thrown)), info)
+  }
+
+  override componentDidUpdate({ resetKeys }: ErrorBoundaryProps): void {
+    const now = this.props.resetKeys
+    const isNew =
+      now.length !== resetKeys.length || now.some((key, index) => !Object.is(key, resetKeys[index]))
+    if (isNew && this.state.error) this.reset()
+  }
+
+  readonly reset = (): void => this.setState({ error: undefined })
+
+  override render(): ReactNode {
+    const { error } = this.state
+    return error ? this.props.fallback(error, this.reset) : this.props.children
+  }
+}
+
+type Render = (ctx: WidgetCtx) => ReactNode
+
+/** The types that the screen draws itself; for some there is nothing but the box. */
+const RENDER_OVERRIDES: ReadonlyMap<string, Render> = new Map<string, Render>([
+  ['core.text', TextRender],
+  ['core.rect', () => null],
+  ['core.group', () => null],
+  ['core.frame', () => null],
+  ['core.component', () => null],
+  ['core.hotspot', () => null],
+])
+
+/** What an element's widget draws. Its failure stays inside its own box. */
+export const WidgetContent = memo(function WidgetContent({ ctx }: { ctx: WidgetCtx }) {
+  const { el, project, vars, locale, mode, b } = ctx
+  const { type } = el
+  const render = RENDER_OVERRIDES.get(type) ?? WIDGET_MAP.get(type)?.render
+  if (!render) {
+    const missing = type === 'core.missing' ? String(el.props.text ?? '') : `Unknown widget ${type}`
+    return <div className="hmi-missing">{missing}</div>
+  }
+  const values = Object.keys(b)
+    .sort()
+    .map((key) => b[key])
+  return (
+    <ErrorBoundary
+      resetKeys={[el, project, vars, locale, mode, ...values]}
+      fallback={(error) => <WidgetFault type={type} mode={mode} error={error} />}
+    >
+      <Widget key={type} ctx={ctx} render={render} />
+    </ErrorBoundary>
+  )
+})
+
+/** A component of its own, so that the drawing of a widget may keep state. */
+function Widget({ ctx, render }: { ctx: WidgetCtx; render: Render }) {
+  return render(ctx)
+}
+
+export function WidgetFault({ type, mode, error }: { type: string; mode: WidgetCtx['mode']; error: Error }) {
+  return (
+    <div className="hmi-missing" role="alert" title={error.message}>
+      {mode === 'live' ? 'Display fault' : `Cannot draw ${type}: ${error.message}`}
+    </div>
+  )
+}
