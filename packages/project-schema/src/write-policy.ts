@@ -1,3 +1,4 @@
+import { typesWith } from './element-types.ts'
 import type { Element } from './records/elements.ts'
 import type { Project } from './records/project.ts'
 import type { ConfirmMode, RiskClass, Tag } from './records/tags.ts'
@@ -34,7 +35,7 @@ export interface ConfirmDecision {
 }
 
 /** A critical tag written from one of these is confirmed when the operator lets go. */
-export const RELEASE_CONFIRM_WIDGETS: readonly string[] = ['core.slider', 'core.toggle']
+export const RELEASE_CONFIRM_WIDGETS: readonly string[] = typesWith('confirmOnRelease')
 
 export function writePolicyMode(project: PolicyProject): 'none' | 'riskClasses' | 'custom' {
   return project.settings?.writePolicy?.mode ?? 'none'

@@ -1,4 +1,5 @@
 import { isRecord } from '../basics/json.ts'
+import { elementType } from '../element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Binding } from '../records/tags.ts'
@@ -78,7 +79,7 @@ function propertyReferences(referrer: Referrer, type: string, props: Element['pr
   referrer.names('area', props.filterArea, ['props', 'filterArea'], 'prop filterArea', 'name')
   referrer.names('alarmClass', props.filterClass, ['props', 'filterClass'], 'prop filterClass', 'name')
 
-  const isTable = type === 'core.table'
+  const { menu, tagRows, tagTable: isTable } = elementType(type)
   for (const key of ['tags', 'y2', 'y2tags', ...(isTable ? ['setpoints'] : [])]) {
     const field = key !== 'tags' ? `prop ${key}` : `prop tags (${isTable ? 'table row' : 'trend pen'})`
     for (const [index, entry] of entriesOf(props[key])) {
@@ -91,19 +92,16 @@ function propertyReferences(referrer: Referrer, type: string, props: Element['pr
       referrer.names('tag', row[key], ['props', 'tags', index, key], 'prop tags (table row)', 'holder')
     }
   }
-  if (type === 'core.svgSymbol') {
-    for (const [index, part] of recordsOf(props.parts)) {
-      for (const key of ['fill', 'visible', 'text', 'rotate']) {
-        referrer.names('tag', part[key], ['props', 'parts', index, key], `symbol part ${key}`, 'name')
+  if (tagRows) {
+    const { called, fields, list } = tagRows
+    for (const [index, row] of recordsOf(props[list])) {
+      for (const field of fields) {
+        const label = fields.length > 1 ? `${called} ${field}` : called
+        referrer.names('tag', row[field], ['props', list, index, field], label, 'name')
       }
     }
   }
-  if (type === 'core.faceplate') {
-    for (const [index, param] of recordsOf(props.params)) {
-      referrer.names('tag', param.tag, ['props', 'params', index, 'tag'], 'faceplate param', 'name')
-    }
-  }
-  if (type === 'core.navMenu') menuReferences(referrer, props.items)
+  if (menu) menuReferences(referrer, props.items)
 }
 
 function menuReferences(referrer: Referrer, items: unknown): void {

@@ -1,4 +1,5 @@
 import { roundHalfUp } from '../basics/rounding.ts'
+import { typesWith } from '../element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Screen } from '../records/screens.ts'
 import type { ResolvedElement } from './expand-elements.ts'
@@ -31,21 +32,7 @@ export function placePopup(
 }
 
 /** Widgets that keep their own clicks inside a clickable instance. */
-export const INNER_CONTROL_TYPES: readonly string[] = [
-  'core.button',
-  'core.navButton',
-  'core.toggle',
-  'core.setpoint',
-  'core.slider',
-  'core.textInput',
-  'core.numericInput',
-  'core.checkbox',
-  'core.radio',
-  'core.combo',
-  'core.alarmList',
-  'core.navMenu',
-  'core.loginForm',
-]
+export const INNER_CONTROL_TYPES: readonly string[] = typesWith('innerControl')
 
 export function isInnerControl(
   element: Pick<Element, 'type' | 'events'> & Pick<ResolvedElement, 'hotspot'>,

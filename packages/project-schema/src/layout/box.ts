@@ -1,4 +1,5 @@
 import { roundHalfUp } from '../basics/rounding.ts'
+import { elementType } from '../element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Sides4 } from '../records/paint-and-text-style.ts'
 
@@ -15,7 +16,7 @@ export interface Box extends Size {
 
 /** Whether the element holds children of its own. */
 export function isFrameLike(element: Element): boolean {
-  return element.type === 'core.group' || element.type === 'core.frame'
+  return elementType(element.type).container === true
 }
 
 /** One value for all four sides, or four: top, right, bottom, left (corners: from top-left, clockwise). */

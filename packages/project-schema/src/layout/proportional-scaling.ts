@@ -1,5 +1,6 @@
 import { mapList, withFields } from '../basics/keep-identity.ts'
 import { roundHalfUp } from '../basics/rounding.ts'
+import { elementType } from '../element-types.ts'
 import type { Element } from '../records/elements.ts'
 import { type Box, type Size, sameSize } from './box.ts'
 
@@ -35,7 +36,7 @@ export function scaleChild(
   snap: boolean,
   carried: boolean,
 ): Element {
-  const uniform = element.type === 'core.text' ? groupScale(factorX, factorY) : undefined
+  const uniform = elementType(element.type).keepsRatio ? groupScale(factorX, factorY) : undefined
   const box = scaledBox(element, uniform ?? factorX, uniform ?? factorY, snap)
   return carried && isPlainGroup(element) ? carryGroup(element, box, snap) : resizeScaled(element, box, snap)
 }

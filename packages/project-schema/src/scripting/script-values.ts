@@ -1,14 +1,8 @@
 import { ownValue } from '../basics/json.ts'
 import type { Element } from '../records/elements.ts'
 import type { ElementStyle, Paint, TextStyle } from '../records/paint-and-text-style.ts'
-import {
-  DENY,
-  ELEMENT_KEYS,
-  NEVER_SCRIPTABLE,
-  type ScriptKeyDef,
-  scriptableDef,
-  scriptableProps,
-} from './scriptable-table.ts'
+import type { ScriptKeyDef } from './script-keys.ts'
+import { DENY, ELEMENT_KEYS, NEVER_SCRIPTABLE, scriptableDef, scriptableProps } from './scriptable-table.ts'
 
 export type ScriptValue = string | number | boolean
 
