@@ -11,7 +11,7 @@ import { Historian } from '../src/historian/historian.ts'
 import { SecretStore } from '../src/keys/password-store.ts'
 import { RecipeService } from '../src/recipes/recipe-service.ts'
 import { Recipes } from '../src/recipes/station-recipes.ts'
-import { ScriptHost } from '../src/scripts/script-host.ts'
+import { ScriptHost } from '../src/scripts/project-sandboxes.ts'
 import { openMemoryDb } from './memory-db.ts'
 
 export interface MemoryStationOptions extends Partial<EngineOptions> {

@@ -47,13 +47,15 @@ export async function scriptStation(document: object) {
     scriptRefused: () => {},
     statusOf: (id) => (id === 'plant' ? 'connected' : 'not_found'),
   }
-  const recipes: Pick<RecipeService, 'load'> = {
-    async load(typeId, _name, user, io) {
-      const type = state.project!.recipeTypes.find(({ id }) => id === typeId)!
-      const results = []
-      for (const { tag } of type.fields) results.push({ tag, ...(await io.write(tag, 1, user)) })
-      return { ok: results.every(({ ok }) => ok), verified: true, results, version: 1 }
-    },
+  const recipes: { keeperOf: () => Pick<ReturnType<RecipeService['keeperOf']>, 'load'> } = {
+    keeperOf: () => ({
+      async load(typeId, _name, user, io) {
+        const type = state.project!.recipeTypes.find(({ id }) => id === typeId)!
+        const results = []
+        for (const { tag } of type.fields) results.push({ tag, ...(await io.write(tag, 1, user)) })
+        return { ok: results.every(({ ok }) => ok), verified: true, results, version: 1 }
+      },
+    }),
   }
   const stores = { ...station.stores, alarms, recipes }
   const common = { ...station, clock, log, sessions, events, stores, databases }

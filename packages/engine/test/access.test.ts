@@ -40,7 +40,7 @@ async function stationNow() {
     tags: tags.list().map(({ name }) => [name, tags.get(name)]),
     alarms: alarms.active(),
     accounts: accounts.listUsers(),
-    recipes: await recipes.list('mix'),
+    recipes: await recipes.keeperOf('mix').list('mix'),
     loadedAt: state.loadedAt,
     deployments: await deployments.deployments(),
     overrides: overrides.list(),

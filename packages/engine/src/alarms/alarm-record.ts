@@ -72,10 +72,14 @@ export function condition(def: AlarmDef, holds: boolean, value: Vqt): boolean | 
   const number = Number(value.v)
   if (Number.isNaN(number)) return undefined
   const limit = def.limit ?? 0
-  if (def.type === 'HI' || def.type === 'HIHI') {
-    return holds ? number > limit - def.deadband : number >= limit
+  switch (def.type) {
+    case 'HI':
+    case 'HIHI':
+      return holds ? number > limit - def.deadband : number >= limit
+    case 'LO':
+    case 'LOLO':
+      return holds ? number < limit + def.deadband : number <= limit
   }
-  return holds ? number < limit + def.deadband : number <= limit
 }
 
 export function onDelay(def: AlarmDef): number {

@@ -1,6 +1,6 @@
 import type { ScriptUiAction, ScriptUiActionEvent } from '@zelmora/plugin-api'
 import type { SystemLog } from '../base/system-log.ts'
-import type { ScriptRunContext } from '../sandbox/script-host-api.ts'
+import type { ScriptRunContext } from '../sandbox/host-operations.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'

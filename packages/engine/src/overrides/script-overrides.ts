@@ -1,7 +1,7 @@
 import type { ScriptUiAction, UiList, UiPatch } from '@zelmora/plugin-api'
 import { screenById } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
-import type { ScriptRunContext, ScriptUiAnswer, ScriptUiRequest } from '../sandbox/script-host-api.ts'
+import type { ScriptRunContext, ScriptUiAnswer, ScriptUiRequest } from '../sandbox/host-operations.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { coversArea, type Session } from '../sessions/session.ts'
 import type { LayerChanges } from './override-layer.ts'

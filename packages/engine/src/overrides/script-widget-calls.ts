@@ -14,7 +14,7 @@ import type {
   ScriptUiAnswer,
   ScriptUiRequest,
   ScriptUiValue,
-} from '../sandbox/script-host-api.ts'
+} from '../sandbox/host-operations.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { coversArea } from '../sessions/session.ts'

@@ -2,7 +2,7 @@ import { applyVars, effectiveVars, type Project, type SiteConfig } from '@zelmor
 import { expressionCycles, fmtCycle } from '@zelmora/project-schema/node'
 import { RpcError } from '../base/errors.ts'
 import type { ProjectScripts } from '../scripts/project-scripts.ts'
-import type { ScriptHost } from '../scripts/script-host.ts'
+import type { ScriptHost } from '../scripts/project-sandboxes.ts'
 import { startValueOf } from '../tags/value-conversion.ts'
 
 export interface PreparedProject {

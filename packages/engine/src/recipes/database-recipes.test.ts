@@ -4,8 +4,7 @@ import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import type { RecipeDatabases } from './database-recipes.ts'
-import { RecipeService } from './recipe-service.ts'
+import { DatabaseRecipes, type RecipeDatabases } from './database-recipes.ts'
 import { Recipes } from './station-recipes.ts'
 
 const mix = RecipeType.parse({
@@ -23,7 +22,8 @@ let plant: Database.Database
 let databases: RecipeDatabases | undefined
 let access: ProjectDatabase['access']
 let audit: AuditLog
-let recipes: RecipeService
+let station: Recipes
+let recipes: DatabaseRecipes
 
 beforeEach(() => {
   plant = new Database(':memory:')
@@ -46,8 +46,9 @@ beforeEach(() => {
   }
   const db = openMemoryDb()
   audit = new AuditLog(db)
-  recipes = new RecipeService(new Recipes(db, audit), () => databases, audit)
-  recipes.configure([mix])
+  station = new Recipes(db, audit)
+  station.configure([mix])
+  recipes = new DatabaseRecipes(station, () => databases, audit)
 })
 
 const rows = () => plant.prepare('SELECT * FROM recipes ORDER BY 1').raw().all()
@@ -110,9 +111,9 @@ test('tells a read-only database before anything else, a missing one too', async
     code: 'read_only',
     message: 'Recipes of Mix are kept in a read-only database: they load but cannot be changed',
   })
-  recipes.configure([{ ...mix, store: { ...mix.store!, databaseId: 'gone' } }])
+  station.configure([{ ...mix, store: { ...mix.store!, databaseId: 'gone' } }])
   await expect(recipes.list('mix')).rejects.toMatchObject({ code: 'not_found' })
   databases = undefined
   await expect(recipes.list('mix')).rejects.toMatchObject({ code: 'unavailable' })
-  await expect(recipes.list('other')).rejects.toThrow('Unknown recipe type other')
+  expect(() => station.type('other')).toThrow('Unknown recipe type other')
 })

@@ -10,7 +10,7 @@ import type { RecipeService } from './recipe-service.ts'
 import { type RecipeIo, recipeTarget } from './recipe-values.ts'
 
 export interface RecipeLoadsParts {
-  stores: { recipes: Pick<RecipeService, 'load'> }
+  stores: { recipes: { keeperOf(typeId: string): Pick<ReturnType<RecipeService['keeperOf']>, 'load'> } }
   state: Pick<ProjectState, 'project'>
   tags: Pick<TagDB, 'get' | 'definition'>
   writes: { writeTag(request: WriteRequest): Promise<WriteResult> }
@@ -38,7 +38,7 @@ export class RecipeLoads {
   }
 
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */
-  load(request: RecipeLoadRequest): Promise<RecipeLoadResult> {
+  async load(request: RecipeLoadRequest): Promise<RecipeLoadResult> {
     const { typeId, name, actor, scriptId, correlationId, readbackDelayMs } = request
     const { stores, tags, writes, log } = this.#parts
     const source: WriteSource = { kind: 'recipe', recipe: recipeTarget(typeId, name), scriptId }
@@ -52,7 +52,7 @@ export class RecipeLoads {
         }
       },
     }
-    return stores.recipes.load(typeId, name, actor.user, io, readbackDelayMs, {
+    return stores.recipes.keeperOf(typeId).load(typeId, name, actor.user, io, readbackDelayMs, {
       meta: auditMetaOf(actor, source, correlationId),
       station: actor.station,
       log: log.log,
@@ -75,7 +75,7 @@ export class RecipeLoads {
   }
 
   /** Runs a recipe call for a client. What a database server says may name hosts and logins: engineers alone read it. */
-  async rpc<Result>(session: Session, call: () => Promise<Result>): Promise<Result> {
+  async rpc<Result>(session: Session, call: () => Result | Promise<Result>): Promise<Result> {
     try {
       return await call()
     } catch (error) {

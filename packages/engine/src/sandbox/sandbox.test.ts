@@ -1,8 +1,8 @@
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { countScriptTime } from '../../test-support/script-time.ts'
+import type { ScriptHostApi } from './host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxCaps, SCRIPT_CAPS } from './sandbox.ts'
-import type { ScriptHostApi } from './script-host-api.ts'
 
 const DRY_RUN: SandboxCaps = { ...SCRIPT_CAPS, write: 'dryrun' }
 const LIMIT = 1000

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { countScriptTime } from '../../test-support/script-time.ts'
 import { DbCallError } from '../base/errors.ts'
 import type { ScriptDbRequest } from '../project-databases/database-manager.ts'
+import type { ScriptHostApi, ScriptUiRequest } from './host-operations.ts'
 import { Sandbox, SCRIPT_CAPS } from './sandbox.ts'
-import type { ScriptHostApi, ScriptUiRequest } from './script-host-api.ts'
 
 const LIMIT = 1000
 const DRY_RUN = { ...SCRIPT_CAPS, write: 'dryrun' } as const

@@ -1,5 +1,5 @@
+import type { ScriptUiAnswer, ScriptUiRequest, ScriptUiValue } from './host-operations.ts'
 import type { Sandbox } from './sandbox.ts'
-import type { ScriptUiAnswer, ScriptUiRequest, ScriptUiValue } from './script-host-api.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
 
 const MAX_PAIRS = 64

@@ -1,4 +1,4 @@
-import type { ScriptRunContext } from '../sandbox/script-host-api.ts'
+import type { ScriptRunContext } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 
 /** For whom, and as part of what, script code runs at this moment; empty while none runs. */

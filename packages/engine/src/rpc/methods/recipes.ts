@@ -18,7 +18,7 @@ export interface RecipeMethodsParts {
 
 /** What the recipe methods have in common. */
 interface RecipeCall {
-  recipes: RecipeService
+  recipes: ReturnType<RecipeService['keeperOf']>
   typeId: string
   name: string
   newName: string
@@ -33,20 +33,20 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
 
   const method = <Result>(
     permission: Permission,
-    run: (call: RecipeCall) => Promise<Result>,
+    run: (call: RecipeCall) => Result | Promise<Result>,
   ): Method<Result> => ({
     permission,
     run: (session, params) => {
+      const typeId = textIf(params.typeId) ?? ''
       const call = {
-        recipes: parts.stores.recipes,
-        typeId: textIf(params.typeId) ?? '',
+        typeId,
         name: textIf(params.name) ?? '',
         newName: textIf(params.newName) ?? '',
         user: sessions.sessionUser(session),
         session,
         params,
       }
-      return recipeLoads.rpc(session, () => run(call))
+      return recipeLoads.rpc(session, () => run({ ...call, recipes: parts.stores.recipes.keeperOf(typeId) }))
     },
   })
 

@@ -1,7 +1,7 @@
 import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue } from '@zelmora/plugin-api'
 import type { Script, VarValues } from '@zelmora/project-schema'
+import type { ScriptHostApi } from '../sandbox/host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'
-import type { ScriptHostApi } from '../sandbox/script-host-api.ts'
 import { ExprVm } from './expression-evaluator.ts'
 
 const EXPR_MEMORY_MB = 32

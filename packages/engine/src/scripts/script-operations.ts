@@ -12,7 +12,7 @@ import type {
   ScriptHostApi,
   ScriptLogLevel,
   ScriptRecipeAnswer,
-} from '../sandbox/script-host-api.ts'
+} from '../sandbox/host-operations.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { coversArea, type SessionActor } from '../sessions/session.ts'
