@@ -52,11 +52,11 @@ export class DatabaseRecipes {
     this.#audit = audit
   }
 
-  list(typeId: string): Promise<RecipeRecord[]> {
+  async list(typeId: string): Promise<RecipeRecord[]> {
     return readRows(this.#table(typeId))
   }
 
-  get(typeId: string, name: string): Promise<RecipeRecord | undefined> {
+  async get(typeId: string, name: string): Promise<RecipeRecord | undefined> {
     return readRow(this.#table(typeId), name)
   }
 
