@@ -1,4 +1,4 @@
-import { modbusDevice } from './modbus-device.ts'
+import { answerTo, modbusDevice } from '@zelmora/driver-modbus/test-support'
 import { startOpcUaServer } from './opcua-server.ts'
 import { Plant } from './plant.ts'
 import { plantRegisters } from './plant-registers.ts'
@@ -23,5 +23,8 @@ setInterval(() => {
 const cannotServe = (what: string) => (error: Error) =>
   console.error(`The demo plant cannot serve ${what}: ${error.message}`)
 
-modbusDevice(plantRegisters(plant)).on('error', cannotServe('Modbus')).listen(MODBUS_PORT, '127.0.0.1')
+const registers = plantRegisters(plant)
+modbusDevice((request) => answerTo(request, registers))
+  .on('error', cannotServe('Modbus'))
+  .listen(MODBUS_PORT, '127.0.0.1')
 startOpcUaServer(plant, OPCUA_PORT, process.argv[2] ?? 'opcua-demo').catch(cannotServe('OPC UA'))

@@ -1,4 +1,4 @@
-import type { DeviceMemory } from './modbus-device.ts'
+import type { DeviceMemory } from '@zelmora/driver-modbus/test-support'
 import type { Plant } from './plant.ts'
 
 /** Speeds, positions and the level count from 0 to 10000. */

@@ -20,27 +20,32 @@ const ILLEGAL_FUNCTION = 1
 const ILLEGAL_ADDRESS = 2
 const HEADER_LENGTH = 7
 
-/** A Modbus TCP device that answers every unit id, on the loopback address alone. */
-export function modbusDevice(memory: DeviceMemory): Server {
-  return createServer((socket) => serve(socket, memory))
+/** Takes a request without its frame; what it answers goes out in one. */
+export type Responder = (request: Buffer) => Buffer | Promise<Buffer>
+
+/** A Modbus TCP device. */
+export function modbusDevice(respond: Responder): Server {
+  return createServer((socket) => {
+    let received = Buffer.alloc(0)
+    socket.setNoDelay()
+    socket.on('error', () => socket.destroy())
+    socket.on('data', (data) => {
+      received = Buffer.concat([received, data])
+      while (received.length >= HEADER_LENGTH) {
+        const end = 6 + received.readUInt16BE(4)
+        if (received.length < end) return
+        void answer(socket, received.subarray(0, end), respond)
+        received = received.subarray(end)
+      }
+    })
+  })
 }
 
-function serve(socket: Socket, memory: DeviceMemory): void {
-  let received = Buffer.alloc(0)
-  socket.setNoDelay()
-  socket.on('error', () => socket.destroy())
-  socket.on('data', (data) => {
-    received = Buffer.concat([received, data])
-    while (received.length >= HEADER_LENGTH) {
-      const end = 6 + received.readUInt16BE(4)
-      if (received.length < end) return
-      const answer = answerTo(received.subarray(HEADER_LENGTH, end), memory)
-      const header = Buffer.from(received.subarray(0, HEADER_LENGTH))
-      header.writeUInt16BE(answer.length + 1, 4)
-      socket.write(Buffer.concat([header, answer]))
-      received = received.subarray(end)
-    }
-  })
+async function answer(socket: Socket, frame: Buffer, respond: Responder): Promise<void> {
+  const body = await respond(frame.subarray(HEADER_LENGTH))
+  const header = Buffer.from(frame.subarray(0, HEADER_LENGTH))
+  header.writeUInt16BE(body.length + 1, 4)
+  socket.write(Buffer.concat([header, body]))
 }
 
 /** The answer to one request, both without their headers. */

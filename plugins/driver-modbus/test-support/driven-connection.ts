@@ -1,0 +1,41 @@
+import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
+import { Connection, type DataType } from '@zelmora/project-schema'
+import { vi } from 'vitest'
+import { ModbusConnection } from '../src/modbus-connection.ts'
+import type { ModbusSettings } from '../src/modbus-link.ts'
+
+/** An item that is named like its address. */
+export function item(address: string, dataType: DataType = 'uint16'): DriverItem {
+  return { id: address, address, dataType }
+}
+
+export const eventually = (check: () => void): Promise<void> =>
+  vi.waitFor(check, { timeout: 30_000, interval: 5 })
+
+/** A connection with a host that notes what it is told. */
+export class DrivenConnection extends ModbusConnection {
+  readonly values: Map<string, DriverValue>
+  readonly statuses: string[]
+
+  constructor(driver: 'modbus-tcp' | 'modbus-rtu', params: object) {
+    const values = new Map<string, DriverValue>()
+    const statuses: string[] = []
+    const ignore = () => {}
+    const context: DriverContext = {
+      log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
+      setStatus: (status, cause) => void statuses.push(cause ? `${status} ${cause}` : status),
+      onValues: (changed) => {
+        for (const value of changed) values.set(value.id, value)
+      },
+    }
+    super(Connection.parse({ id: 'plc', name: 'PLC', driver, params }) as ModbusSettings, context)
+    this.values = values
+    this.statuses = statuses
+  }
+
+  /** An item's value, or why it has none. */
+  shown(address: string) {
+    const value = this.values.get(address)
+    return value && (value.q === 'good' ? value.v : `${value.q} ${value.sub}`)
+  }
+}

@@ -1,0 +1,2 @@
+/** Devices to try the driver on. */
+export * from './modbus-device.ts'
