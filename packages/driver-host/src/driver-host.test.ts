@@ -1,0 +1,153 @@
+import type {
+  DriverConnection,
+  DriverContext,
+  DriverPlugin,
+  DriverReport,
+  DriverValue,
+} from '@zelmora/plugin-api'
+import { Connection, DRIVER_INFO } from '@zelmora/project-schema'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DriverHost } from './driver-host.ts'
+import { causeOf } from './failure-cause.ts'
+
+const conn = Connection.parse({ id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host: 'plc' } })
+const items = ['A', 'B'].map((id) => ({ id, address: 'hr:0', dataType: 'uint16' as const }))
+const good = (id: string, v: number): DriverValue => ({ id, v, q: 'good', ts: 1 })
+
+let host: DriverHost
+let exits: number[]
+/** What the host told the engine since the last look. */
+let reports: DriverReport[]
+const told = () => reports.splice(0)
+/** One for each start, the newest last. */
+let connections: { context: DriverContext; connection: DriverConnection }[]
+let behaviour: Partial<DriverConnection>
+
+const plugin: DriverPlugin = {
+  ...DRIVER_INFO['modbus-tcp'],
+  createConnection(_conn, context) {
+    const connection: DriverConnection = {
+      setItems: async () => {},
+      connect: async () => context.setStatus('connected'),
+      disconnect: async () => {},
+      write: async (written) => written.map(({ id }) => ({ id, ok: true })),
+      diagnostics: () => ({ status: 'connected', reads: 1, writes: 2, errors: 3 }),
+      ...behaviour,
+    }
+    connections.push({ context, connection })
+    return connection
+  },
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  reports = []
+  exits = []
+  connections = []
+  behaviour = {}
+  host = new DriverHost({
+    drivers: new Map([['modbus-tcp', async () => plugin]]),
+    send: (report) => void reports.push(report),
+    exit: (code) => void exits.push(code),
+  })
+  expect(told()).toEqual([{ t: 'ready' }])
+})
+afterEach(() => void vi.useRealTimers())
+
+test('values are sent together, the latest of each item', async () => {
+  await host.receive({ t: 'init', conn, items })
+  told()
+  const { context } = connections[0]!
+  context.onValues([good('A', 1), good('B', 1)])
+  context.onValues([good('A', 2)])
+  await vi.advanceTimersByTimeAsync(200)
+  expect(told()).toEqual([{ t: 'values', items: [good('A', 2), good('B', 1)] }])
+})
+
+test('a failure comes after the values that were read before it, and a new connection takes over', async () => {
+  await host.receive({ t: 'init', conn, items })
+  told()
+  const { context } = connections[0]!
+  context.onValues([good('A', 1)])
+  context.setStatus('error', 'ECONNRESET: gone')
+  expect(told()).toEqual([
+    { t: 'values', items: [good('A', 1)] },
+    { t: 'status', status: 'error', error: 'ECONNRESET: gone' },
+    { t: 'status', status: 'backoff', error: 'retrying in 1 s: ECONNRESET: gone' },
+  ])
+  await host.receive({ t: 'write', reqId: 7, items: [{ ...items[0]!, value: 1 }] })
+  const error = 'connection not available'
+  expect(told()).toEqual([{ t: 'writeResult', reqId: 7, results: [{ id: 'A', ok: false, error }] }])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(told()).toEqual([{ t: 'status', status: 'connected' }])
+  context.onValues([good('A', 1)])
+  context.setStatus('error', 'late')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(told()).toEqual([])
+})
+
+test('a start that fails leaves no value good and is tried again after growing pauses', async () => {
+  behaviour.connect = async () => {
+    throw new Error('no such device')
+  }
+  await host.receive({ t: 'init', conn, items })
+  const [values, , backoff] = told()
+  expect(values).toMatchObject({
+    items: items.map(({ id }) => ({ id, v: null, q: 'bad', sub: 'CommFailure' })),
+  })
+  expect(backoff).toMatchObject({ error: 'retrying in 1 s: DriverError: no such device' })
+  for (const [pause, next] of [
+    [1, 2],
+    [2, 4],
+    [4, 8],
+    [8, 16],
+    [16, 30],
+    [30, 30],
+  ] as const) {
+    await vi.advanceTimersByTimeAsync(pause * 1000 - 1)
+    expect(told()).toEqual([])
+    await vi.advanceTimersByTimeAsync(1)
+    expect(told().at(-1)).toMatchObject({ error: `retrying in ${next} s: DriverError: no such device` })
+  }
+  behaviour = {}
+  await vi.advanceTimersByTimeAsync(30_000)
+  connections.at(-1)!.context.setStatus('error')
+  expect(told().at(-1)).toMatchObject({ error: 'retrying in 1 s: DriverError: the driver gave no cause' })
+})
+
+test('a device that hangs delays neither its successor nor the end', async () => {
+  behaviour.disconnect = () => new Promise(() => {})
+  await host.receive({ t: 'init', conn, items })
+  connections[0]!.context.setStatus('error', 'ETIMEDOUT: silent')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(connections).toHaveLength(2)
+  void host.receive({ t: 'stop' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(exits).toEqual([0])
+})
+
+test('requests that cannot be served are answered', async () => {
+  await host.receive({ t: 'diag' })
+  expect(told()).toEqual([{ t: 'diag', diag: { status: 'stopped', reads: 0, writes: 0, errors: 0 } }])
+  await host.receive({ t: 'browse', reqId: 1, nodeId: '' })
+  expect(told()).toEqual([{ t: 'browseResult', reqId: 1, error: 'driver does not support browse' }])
+  await host.receive({ t: 'init', conn: { ...conn, driver: 'other' } as unknown as Connection, items })
+  const error = 'UnknownDriver: this station has no driver "other"'
+  expect(told()).toEqual([
+    { t: 'status', status: 'error', error },
+    { t: 'status', status: 'backoff', error: `retrying in 1 s: ${error}` },
+  ])
+})
+
+test.each([
+  [
+    Object.assign(new Error('connect failed\nmore'), { code: 'ECONNREFUSED' }),
+    'ECONNREFUSED: connect failed',
+  ],
+  [Object.assign(new Error('slow'), { errno: 'ETIMEDOUT' }), 'ETIMEDOUT: slow'],
+  [new Error('BadTimeout: slow'), 'BadTimeout: slow'],
+  [new RangeError('too much'), 'RangeError: too much'],
+  [new Error('wrong'), 'DriverError: wrong'],
+  ['text', 'DriverError: text'],
+  [undefined, 'DriverError: undefined'],
+])('%s has a cause', (failure, cause) => expect(causeOf(failure)).toBe(cause))
