@@ -69,8 +69,9 @@ async function makeInstance(): Promise<ScriptEngineInstance> {
   compiled ??= readFile(engineFile()).then((code) => WebAssembly.compile(watchful(code)))
   const wasmModule = await compiled
   const { memory, limitMemory } = limitedMemory()
+  // The type that it asks for differs between Node's and the browser's libraries.
   const library = await newQuickJSWASMModuleFromVariant(
-    newVariant(variant, { wasmModule, wasmMemory: memory }),
+    newVariant(variant, { wasmModule, wasmMemory: memory as never }),
   )
   return { library, limitMemory }
 }
