@@ -1,6 +1,6 @@
 import type { DriverValue, TagValue } from '@zelmora/plugin-api'
 import type { DataType as TagType } from '@zelmora/project-schema'
-import { DataType, type DataValue, type VariantOptions } from 'node-opcua-client'
+import { DataType, type DataValue, VariantArrayType, type VariantOptions } from 'node-opcua-client'
 
 /** How a tag is written to a node that does not tell its own type. */
 export const UA_TYPE: Record<TagType, DataType> = {
@@ -82,7 +82,8 @@ export function nodeValue(value: unknown, dataType: DataType): VariantOptions {
   }
   if (dataType !== DataType.Int64 && dataType !== DataType.UInt64) return { dataType, value: written }
   const bits = BigInt.asUintN(64, BigInt(written))
-  return { dataType, value: [Number(bits >> 32n), Number(bits & 0xffff_ffffn)] }
+  const halves = [Number(bits >> 32n), Number(bits & 0xffff_ffffn)]
+  return { dataType, arrayType: VariantArrayType.Scalar, value: halves }
 }
 
 /** The tag type that fits a node of this data type, where it is plain. */

@@ -1,0 +1,91 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { UAVariable } from 'node-opcua-address-space'
+import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
+import {
+  DataType,
+  StatusCodes,
+  setWarningLogger,
+  VariantArrayType,
+  type VariantOptions,
+} from 'node-opcua-client'
+import { OPCUAServer } from 'node-opcua-server'
+
+export interface TestServer {
+  port: number
+  /** By name; the node id is "ns=1;s=<name>". */
+  nodes: Map<string, UAVariable>
+  /** Names and passwords that were tried. */
+  signIns: string[]
+  server: OPCUAServer
+  close(): Promise<void>
+}
+
+const NODES: Record<string, VariantOptions> = {
+  Double: { dataType: DataType.Double, value: 1.5 },
+  Float: { dataType: DataType.Float, value: Number.NaN },
+  Int16: { dataType: DataType.Int16, value: -3 },
+  Int64: { dataType: DataType.Int64, arrayType: VariantArrayType.Scalar, value: [0xffff_ffff, 0xffff_ffff] },
+  Bool: { dataType: DataType.Boolean, value: false },
+  Text: { dataType: DataType.String, value: 'open' },
+}
+
+/** A server that takes few operations a call. "ann" signs in with "secret". */
+export async function startTestServer(extraNodes: number): Promise<TestServer> {
+  const folder = mkdtempSync(join(tmpdir(), 'opcua-server-'))
+  const signIns: string[] = []
+  setWarningLogger(() => {})
+  const server = new OPCUAServer({
+    port: 0,
+    host: '127.0.0.1',
+    hostname: '127.0.0.1',
+    serverCertificateManager: new OPCUACertificateManager({
+      rootFolder: folder,
+      automaticallyAcceptUnknownCertificate: true,
+    }),
+    serverCapabilities: {
+      operationLimits: { maxNodesPerRead: 20, maxMonitoredItemsPerCall: 10, maxNodesPerBrowse: 10 },
+    },
+    userManager: {
+      isValidUser(name: string, password: string) {
+        signIns.push(`${name} ${password}`)
+        return name === 'ann' && password === 'secret'
+      },
+    },
+  })
+  await server.initialize()
+  const { addressSpace } = server.engine
+  const namespace = addressSpace!.getOwnNamespace()
+  const plant = namespace.addFolder(addressSpace!.rootFolder.objects, {
+    browseName: 'Plant',
+    nodeId: 's=Plant',
+  })
+  const nodes = new Map<string, UAVariable>()
+  const extra = Array.from({ length: extraNodes }, (_, index): [string, VariantOptions] => [
+    `N${index}`,
+    { dataType: DataType.Int32, value: index },
+  ])
+  for (const [name, value] of [...Object.entries(NODES), ...extra]) {
+    const node = namespace.addVariable({
+      componentOf: plant,
+      browseName: name,
+      nodeId: `s=${name}`,
+      dataType: value.dataType!,
+      minimumSamplingInterval: 50,
+    })
+    node.setValueFromSource(value, StatusCodes.Good)
+    nodes.set(name, node)
+  }
+  await server.start()
+  return {
+    port: server.endpoints[0]!.port,
+    nodes,
+    signIns,
+    server,
+    async close() {
+      await server.shutdown(0)
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,191 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
+import { OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
+import { DataType, StatusCodes } from 'node-opcua-client'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { OpcUaConnection } from '../src/opcua-connection.ts'
+import { Cable } from '../test-support/cable.ts'
+import { startTestServer, type TestServer } from '../test-support/test-server.ts'
+
+let folder: string
+let server: TestServer
+let cable: Cable
+let port: number
+let values: Map<string, DriverValue>
+let statuses: string[]
+
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 30_000, interval: 10 })
+const item = (name: string, dataType: TagType = 'float64'): DriverItem => ({
+  id: name,
+  address: `ns=1;s=${name}`,
+  dataType,
+})
+const shown = (name: string) => {
+  const value = values.get(name)
+  return value && (value.q === 'bad' ? value.sub : value.v)
+}
+
+function connectionTo(params: object = {}): OpcUaConnection {
+  const ignore = () => {}
+  const context: DriverContext = {
+    log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
+    setStatus: (status, cause) => void statuses.push(cause ? `${status} ${cause}` : status),
+    onValues: (changed) => {
+      for (const value of changed) values.set(value.id, value)
+    },
+  }
+  const settings = {
+    ...OpcUaParams.parse({ endpointUrl: `opc.tcp://127.0.0.1:${port}`, publishingIntervalMs: 50, ...params }),
+    samplingIntervalMs: 50,
+    certificateFolder: join(folder, 'certificates'),
+    knownServerFile: join(folder, 'known-servers', 'server.txt'),
+    ...params,
+  }
+  const connection = new OpcUaConnection(settings, context)
+  onTestFinished(() => connection.disconnect())
+  return connection
+}
+
+async function connect(names: string[], params?: object): Promise<OpcUaConnection> {
+  const connection = connectionTo(params)
+  await connection.setItems(names.map((name) => item(name)))
+  await connection.connect()
+  return connection
+}
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'opcua-'))
+  server = await startTestServer(50)
+})
+afterAll(async () => {
+  await server.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+beforeEach(async () => {
+  values = new Map()
+  statuses = []
+  server.signIns.length = 0
+  cable = new Cable(server.port)
+  port = await cable.open()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  cable.cut()
+})
+
+test('reads more nodes than the server takes at once, and names those that it lacks', async () => {
+  const many = Array.from({ length: 50 }, (_, index) => `N${index}`)
+  await connect(['Double', 'Float', 'Int64', 'Bool', 'Text', 'Nowhere', ...many])
+  await eventually(() => expect(values.size).toBe(56))
+  expect(['Double', 'Float', 'Int64', 'Bool', 'Text', 'Nowhere', 'N49'].map(shown)).toEqual([
+    1.5,
+    'NotANumber',
+    -1,
+    false,
+    'open',
+    'BadNodeIdUnknown',
+    49,
+  ])
+  const node = server.nodes.get('Double')!
+  node.setValueFromSource({ dataType: DataType.Double, value: 2 }, StatusCodes.UncertainLastUsableValue)
+  await eventually(() =>
+    expect(values.get('Double')).toMatchObject({ v: 2, q: 'uncertain', sub: 'UncertainLastUsableValue' }),
+  )
+  node.setValueFromSource({ dataType: DataType.Double, value: 1.5 }, StatusCodes.Good)
+})
+
+test("writes in the node's own type, or says why not", async () => {
+  const connection = await connect([])
+  const results = await connection.write([
+    { ...item('Int16', 'float32'), value: 2.5 },
+    { ...item('Bool'), value: 1 },
+    { ...item('Int64'), value: -1 },
+    { ...item('Int16'), value: 40_000 },
+    { ...item('Text'), value: null },
+    { ...item('Nowhere'), value: 1 },
+  ])
+  expect(results.map(({ error, ok }) => (ok ? 'ok' : error))).toEqual([
+    'ok',
+    'ok',
+    'ok',
+    'Refusing to write 40000: outside -32768..32767',
+    'Refusing to write an empty (null) value',
+    'BadNodeIdUnknown',
+  ])
+  const held = (name: string) => server.nodes.get(name)!.readValue().value.value
+  expect([held('Int16'), held('Bool')]).toEqual([3, true])
+})
+
+test('lists all children of a node', async () => {
+  const connection = await connect([])
+  expect(await connection.browse('')).toContainEqual({
+    nodeId: 'ns=1;s=Plant',
+    browseName: '1:Plant',
+    displayName: 'Plant',
+    nodeClass: 'Object',
+    hasChildren: true,
+  })
+  const nodes = await connection.browse('ns=1;s=Plant')
+  expect(nodes).toHaveLength(56)
+  expect(nodes[0]).toMatchObject({ nodeId: 'ns=1;s=Double', nodeClass: 'Variable', dataType: 'float' })
+  await expect(connection.browse('ns=1;s=Nowhere')).rejects.toThrow(/^BadNodeIdUnknown: /)
+})
+
+test('a refused password is not tried again', async () => {
+  const signIn = { auth: 'username', username: 'ann' }
+  await expect(connect([], { ...signIn, password: 'old' })).rejects.toThrow(/^Bad(UserAccessDenied|Identity)/)
+  expect(server.signIns).toEqual(['ann old'])
+  await connect([], { ...signIn, password: 'secret' })
+  expect(statuses.at(-1)).toBe('connected')
+})
+
+test('a lost link shows at once, comes back by itself, and brings no late write', async () => {
+  const connection = await connect(['Double', 'Int16'])
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+  const before = server.nodes.get('Int16')!.readValue().value.value
+  cable.cut()
+  await eventually(() => expect(shown('Double')).toBe('CommFailure'))
+  expect(await connection.write([{ ...item('Int16'), value: 77 }])).toMatchObject([{ ok: false }])
+  await eventually(() => expect(statuses.at(-1)).toMatch(/^backoff retrying: ECONNREFUSED: /))
+  await cable.open(port)
+  await eventually(() => expect(statuses.at(-1)).toBe('connected'))
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+  expect(server.nodes.get('Int16')!.readValue().value.value).toBe(before)
+})
+
+test('a server that falls silent is given up, though its link stays open', async () => {
+  await connect(['Double'])
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+  vi.useFakeTimers({ toFake: ['performance'] })
+  cable.isDead = true
+  vi.advanceTimersByTime(5001)
+  await eventually(() =>
+    expect(statuses.at(-1)).toMatch(/^error BadTimeout: the server was silent for \d+ s$/),
+  )
+  expect(shown('Double')).toBe('CommFailure')
+  cable.cut()
+})
+
+test('another server at the same address gets no password', async () => {
+  const secure = {
+    securityMode: 'SignAndEncrypt',
+    securityPolicy: 'Basic256Sha256',
+    auth: 'username',
+    username: 'ann',
+    password: 'secret',
+  }
+  await connect([], secure)
+  await connect([], secure)
+  expect(server.signIns).toHaveLength(2)
+  const file = join(folder, 'known-servers', 'server.txt')
+  writeFileSync(file, 'the certificate of another server')
+  await expect(connect([], secure)).rejects.toThrow(
+    'BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one',
+  )
+  expect(server.signIns).toHaveLength(2)
+  rmSync(file)
+  await connect([], secure)
+  expect(server.signIns).toHaveLength(3)
+})
