@@ -27,6 +27,10 @@ export class VirtualScreen {
     this.#run('key', '--clearmodifiers', ...keys)
   }
 
+  type(text: string): void {
+    this.#run('type', text)
+  }
+
   click(x: number, y: number): void {
     this.#run('mousemove', String(x), String(y), 'click', '1')
   }
@@ -35,6 +39,11 @@ export class VirtualScreen {
   windowTitles(): string[] {
     const ids = this.#run('search', '--onlyvisible', '--name', '').split('\n').filter(Boolean)
     return ids.map((id) => this.#run('getwindowname', id).trim()).filter(Boolean)
+  }
+
+  /** The title of the window that gets the keys. */
+  activeTitle(): string {
+    return this.#run('getactivewindow', 'getwindowname').trim()
   }
 
   async stop(): Promise<void> {

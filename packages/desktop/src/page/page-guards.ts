@@ -44,6 +44,8 @@ export function guardPage(guard: PageGuard, onAccelerator: (index: number) => vo
 function isBrowserKey(press: KeyPress): boolean {
   const key = press.key.toLowerCase()
   if (/^f\d+$/.test(key) || key.startsWith('browser')) return true
+  // The browser's task manager.
+  if (key === 'escape' && press.shiftKey) return true
   const mod = press.ctrlKey || press.metaKey
   // With both, a character of the keyboard's third level is typed.
   if (mod && press.altKey) return false

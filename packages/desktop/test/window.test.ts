@@ -1,0 +1,165 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { findBrowser } from '../src/browser/launch.ts'
+import { printHtml } from '../src/browser/pdf-printer.ts'
+import { TestWindow } from '../test-support/test-window.ts'
+import { VirtualScreen } from '../test-support/virtual-screen.ts'
+
+let screen: VirtualScreen
+let page: TestWindow | undefined
+
+beforeAll(async () => {
+  screen = await VirtualScreen.start()
+  process.env.DISPLAY = screen.display
+})
+afterEach(async () => {
+  await page?.close()
+  page = undefined
+})
+afterAll(() => screen.stop())
+
+async function open(options?: ConstructorParameters<typeof TestWindow>[0]): Promise<TestWindow> {
+  page = new TestWindow(options)
+  await page.open()
+  return page
+}
+
+const eventually = <Result>(check: () => Result | Promise<Result>) =>
+  vi.waitFor(check, { timeout: 40_000, interval: 50 })
+
+const browserWindows = () => screen.windowTitles().filter((title) => title !== 'Openbox')
+
+test('a page asks, is answered, and cannot reach the channel itself', async () => {
+  const { run, handlers } = bound(await open())
+  const bytes = Buffer.alloc(2_500_000, 'Ünïcode ')
+  handlers.set('echo', (payload) => ({ payload, bytes }))
+  handlers.set('refuse', () => {
+    throw new Error('forbidden: not you')
+  })
+  expect(await run(`return (await host.invoke('echo', { text: 'é😀' })).payload`)).toEqual({ text: 'é😀' })
+  expect(await run(`return (await host.invoke('echo')).bytes`)).toBe(bytes.toString('base64'))
+  expect(await run(`return host.invoke('refuse').catch((error) => error.message)`)).toBe('forbidden: not you')
+  expect(await run(`return Object.getOwnPropertyNames(window).filter((name) => /^__/.test(name))`)).toEqual(
+    [],
+  )
+})
+
+test('the page stays where it is, and no other window opens', async () => {
+  const { run, newWindows, events } = bound(await open())
+  const loads = () => events.filter(([event]) => event === 'load-start')
+  await run(`location.href = 'https://example.com/'`)
+  await run(`location.href = 'file:///etc/passwd'`)
+  await run(
+    `document.body.innerHTML = '<a href="https://example.com/help" style="font-size: 300px">link</a>'`,
+  )
+  await run(`window.open('https://example.com/opened')`)
+  await run(`window.open('/')`)
+  await eventually(() => expect(newWindows).toContain('https://example.com/opened'))
+  screen.click(300, 300)
+  await run(
+    `document.querySelector('a').dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true }))`,
+  )
+  await eventually(() => expect(browserWindows()).toEqual(['Test page']))
+  expect(await run('return location.href')).toBe('https://application.internal/')
+  expect(loads()).toHaveLength(1)
+})
+
+test('no key reaches the browser under the page, not even from a frame in it', async () => {
+  const { run, messages } = bound(await open())
+  page!.swallowed = [{ key: 'q', mod: true }]
+  page!.window.refreshGuard()
+  await run(`addEventListener('keydown', (event) => host.send('key', event.key))`)
+  const keys = [
+    'ctrl+n',
+    'ctrl+t',
+    'ctrl+s',
+    'ctrl+p',
+    'ctrl+o',
+    'F1',
+    'F12',
+    'ctrl+w',
+    'ctrl+q',
+    'shift+Escape',
+  ]
+  screen.press(...keys, 'a')
+  await eventually(() => expect(messages).toContainEqual(['key', 'a']))
+  expect(messages).toContainEqual(['key', 'n'])
+  expect(messages).not.toContainEqual(['key', 'q'])
+
+  await run(`document.body.innerHTML =
+    '<iframe sandbox srcdoc="report" style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>'`)
+  screen.click(400, 300)
+  await eventually(async () => expect(await run('return document.activeElement.tagName')).toBe('BODY'))
+  screen.press(...keys, 'b')
+  await eventually(() => expect(messages).toContainEqual(['key', 'b']))
+  expect(browserWindows()).toEqual(['Test page'])
+})
+
+test('a page whose process crashed can be loaded again', async () => {
+  const { run, events, window } = bound(await open())
+  page!.crashPage()
+  await eventually(() => expect(events).toContainEqual(['crashed', expect.any(String), expect.any(Number)]))
+  await page!.open()
+  expect(await run('return document.title')).toBe('Test page')
+  await window.load('https://application.internal/missing.html')
+  expect(events).toContainEqual([
+    'load-failed',
+    'ERR_FILE_NOT_FOUND',
+    -6,
+    'https://application.internal/missing.html',
+  ])
+})
+
+describe('a closed window', () => {
+  test('opens again on a kiosk, with its page', async () => {
+    const { run, events, window } = bound(await open({ kiosk: true }))
+    page!.expectPage()
+    screen.press('alt+F4')
+    expect(await run('return innerWidth')).toBe(1280)
+    expect(events.filter(([event]) => event === 'closed')).toEqual([])
+    window.setKiosk(false)
+    await eventually(async () => expect(await run('return innerWidth')).toBe(800))
+  })
+
+  test('is closed elsewhere', async () => {
+    const { events } = bound(await open())
+    screen.press('alt+F4')
+    await eventually(() => expect(events.at(-1)).toEqual(['closed']))
+    expect(page!.window.destroyed).toBe(true)
+  })
+})
+
+test('a download goes where the application says', async () => {
+  const { run, folder } = bound(await open())
+  await run(`const link = document.createElement('a')
+    link.href = URL.createObjectURL(new Blob(['a;b']))
+    link.download = 'trend.csv'
+    link.click()`)
+  await eventually(() => expect(readFileSync(join(folder, 'trend.csv'), 'utf8')).toBe('a;b'))
+})
+
+test('the system dialog answers the path of the chosen file', async () => {
+  const { folder, window } = bound(await open())
+  const file = join(folder, 'pages', 'page.js')
+  const chosen = window.chooseFile(['js'])
+  await eventually(() => expect(screen.activeTitle()).toBe('Open File'))
+  screen.type(file)
+  screen.press('alt+o')
+  expect(await chosen).toBe(file)
+})
+
+test('prints pages without running their scripts', async () => {
+  const html = `<p>one page</p><script>document.body.innerHTML += '<p style="break-before: page">two'</script>`
+  const a4 = { paperWidth: 8.27, paperHeight: 11.69, margin: 0.4, printBackground: true }
+  const pdf = Buffer.from(await printHtml(findBrowser()!, html, a4)).toString('latin1')
+  expect(pdf.slice(0, 5)).toBe('%PDF-')
+  expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(1)
+  expect(pdf).toMatch(/\/MediaBox \[0 0 59[45]\S* 84[12]/)
+})
+
+/** The parts of a window that tests use most. */
+function bound(page: TestWindow) {
+  const { handlers, newWindows, events, messages, window, folder } = page
+  return { run: (code: string) => page.run(code), handlers, newWindows, events, messages, window, folder }
+}
