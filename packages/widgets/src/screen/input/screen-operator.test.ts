@@ -1,0 +1,179 @@
+import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
+import { expect, test } from 'vitest'
+import type { EngineClient } from '../../engine/engine-client.ts'
+import { sessionRights } from '../../writes/write-refusals.ts'
+import { planScreen } from '../screen-plan.ts'
+import type { OperatedScreen } from './operated-screen.ts'
+import { ScreenEvents } from './screen-events.ts'
+import { ScreenOperator } from './screen-operator.ts'
+
+const write = (tag: string, value: unknown) => ({ type: 'write', tag, value })
+const element = (id: string, events: object, fields: object = {}) => ({
+  id,
+  type: 'core.button',
+  x: 0,
+  y: 0,
+  w: 10,
+  h: 10,
+  events,
+  ...fields,
+})
+const setpoint = (id: string, max: number) =>
+  element(id, {}, { type: 'core.setpoint', props: { max, units: 'l' }, bindings: { value: { tag: 'Free' } } })
+
+const project = Project.parse({
+  schemaVersion: SCHEMA_VERSION,
+  id: 'p',
+  name: 'P',
+  tags: [
+    { name: 'Free', dataType: 'float64', max: 200 },
+    { name: 'Asked', dataType: 'float64', confirmMode: 'afterEntry' },
+    { name: 'Run', dataType: 'bool' },
+    { name: 'Locked', dataType: 'bool', access: 'R' },
+  ].map((tag) => ({ access: 'RW', source: { type: 'memory' }, ...tag })),
+  screens: [
+    {
+      id: 'main',
+      name: 'Main',
+      elements: [
+        element('goAndAsk', { click: [{ type: 'navigate', screenId: 'b' }, write('Asked', 1)] }),
+        element('two', { click: [write('Free', 1), write('Run', true)] }),
+        element('toggle', { click: [{ type: 'toggle', tag: 'Run' }, write('Free', 3)] }),
+        element('locked', { click: [{ type: 'momentary', tag: 'Locked' }], press: [write('Locked', true)] }),
+        element('setpoint', { click: [{ type: 'setpoint', tag: 'Free' }] }),
+        setpoint('wide', 100),
+        setpoint('narrow', 50),
+        element('entrance', { screenOpen: [write('Free', 7)], screenClose: [write('Asked', 8)] }),
+      ],
+    },
+  ],
+})
+
+/** An operator at a screen whose engine answers as the test says; `log` tells all that happens. */
+function operate(answers: Record<string, (params: Record<string, unknown>) => unknown> = {}) {
+  const log: string[] = []
+  const client = {
+    values: new Map([['Run', { v: false, q: 'good', ts: 0 }]]),
+    session: { permissions: ['view', 'operate', 'setpoint'], areas: ['*'] },
+    call: async (method: string, params: Record<string, unknown>) => {
+      if (method === 'tags.write') log.push(`${params.name} = ${params.value}`)
+      if (method === 'confirm.request') return { mode: 'afterEntry', token: 't', expectedOld: 0, ...params }
+      return answers[method]?.(params) ?? []
+    },
+  } as unknown as EngineClient
+  const plan = planScreen({
+    project,
+    screen: project.screens[0]!,
+    mode: 'live',
+    definitionOf: (type) => ({
+      binds: type === 'core.setpoint' ? [{ key: 'value', label: '', writes: true }] : [],
+    }),
+  })
+  const screen: OperatedScreen = {
+    screenId: 'main',
+    mode: 'live',
+    project,
+    client,
+    holds: null,
+    rights: sessionRights(client.session),
+    popups: null,
+    isShown: true,
+    tag: plan.tag,
+    notify: (level, title, text) => log.push(`${level}: ${title}: ${text}`),
+    navigate: (id) => log.push(`to ${id}`),
+  }
+  const operator = new ScreenOperator(1, screen, () => plan)
+  return {
+    operator,
+    screen,
+    log,
+    elements: plan.elements.map(({ el }) => el),
+    click: (target: string) => operator.handle({ type: 'click', target }),
+    settled,
+    asked: () => operator.confirmations.shown()?.request,
+    async confirm() {
+      await settled()
+      operator.confirmations.answer(operator.confirmations.shown()?.request.lines)
+      await settled()
+    },
+  }
+}
+
+/** Everything that was waiting has run. */
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+const wantsConfirmation = () => {
+  throw Object.assign(new Error('Confirm'), { code: 'confirm_required' })
+}
+
+test('a list with a write to confirm does nothing before the operator has confirmed', async () => {
+  const { click, settled, asked, operator, confirm, log } = operate()
+  click('goAndAsk')
+  await settled()
+  expect(asked()).toMatchObject({ title: 'Change Asked?', isPending: false, lines: [{ token: 't' }] })
+  operator.confirmations.answer()
+  await settled()
+  expect(log).toEqual([])
+  click('goAndAsk')
+  await confirm()
+  expect(log).toEqual(['to b', 'Asked = 1'])
+})
+
+test('what the engine wants confirmed is asked for alone, without repeating what is done', async () => {
+  const { click, settled, asked, confirm, log } = operate({
+    'tags.write': ({ name, confirm }) => (name === 'Run' && !confirm ? wantsConfirmation() : true),
+  })
+  click('two')
+  await settled()
+  expect(asked()).toMatchObject({ notice: 'This change needs a confirmation.', lines: [{ tag: 'Run' }] })
+  await confirm()
+  expect(log).toEqual(['Free = 1', 'Run = true', 'Run = true'])
+})
+
+test('an entry that is refused again and again is asked for five times', async () => {
+  const { operator, confirm, log } = operate({ 'tags.write': wantsConfirmation })
+  const result = operator.gate.write(undefined, 'Asked', 5)
+  for (let count = 0; count < 5; count++) await confirm()
+  expect(await result).toBe(false)
+  expect(log).toHaveLength(5)
+})
+
+test('a toggle goes by what the engine holds, and writes nothing when that is unknown', async () => {
+  const known = operate({ 'tags.read': () => [{ name: 'Run', v: true }] })
+  known.click('toggle')
+  await known.settled()
+  expect(known.log).toEqual(['Run = false', 'Free = 3'])
+  const unknown = operate()
+  unknown.click('toggle')
+  await unknown.settled()
+  expect(unknown.log).toEqual([expect.stringContaining('err: Toggle of Run refused'), 'Free = 3'])
+})
+
+test('a press that is refused for two reasons says so once', async () => {
+  const { operator, log } = operate()
+  operator.handle({ type: 'press', pointer: 1, target: 'locked' })
+  expect(log).toEqual(['warn: Not permitted: Locked is read-only'])
+})
+
+test.each([
+  ['wide', 100],
+  ['narrow', 50],
+  ['setpoint', 100],
+])('the keypad that "%s" opens takes up to %i', async (id, max) => {
+  const { click, settled, operator } = operate()
+  click(id)
+  await settled()
+  expect(operator.keypads.shown()?.request).toMatchObject({ limits: { max }, units: 'l' })
+})
+
+test('a screen that has closed asks nothing any more, and says what it did not write', async () => {
+  const { operator, screen, elements, settled, asked, log } = operate()
+  const events = new ScreenEvents(screen, (element, actions) => operator.run(element, actions))
+  events.open(elements)
+  await settled()
+  screen.isShown = false
+  events.close()
+  await settled()
+  expect(asked()).toBeUndefined()
+  expect(log).toEqual(['Free = 7', expect.stringContaining('warn: Nothing written: Asked')])
+})
