@@ -17,7 +17,20 @@ if (dataFolder && !argv.includes('--project') && !argv.includes('--export-demo')
   add('--project', await makeDemoPackage())
 }
 if (!argv.includes('--export-demo')) startDemoPlant()
+stopWithNpm()
 await import('../dist/engine/headless.js')
+
+/** A signal to npm reaches the shell between the two, and no further. */
+function stopWithNpm() {
+  if (process.env.npm_lifecycle_event !== 'start') return
+  const shell = process.ppid
+  const look = setInterval(() => {
+    if (process.ppid === shell) return
+    clearInterval(look)
+    process.kill(process.pid, 'SIGTERM')
+  }, 200)
+  look.unref()
+}
 
 function holdsProject() {
   const deployments = join(dataFolder, 'deployments')

@@ -264,10 +264,15 @@ class BusyStation {
   /** What each client has put together from the events is what the engine holds. */
   async #checkClients(): Promise<void> {
     const { events, overrides, sessions, state, stores, tags } = this.#station
-    // A station that is left without a project tells nobody.
-    if (!state.project) return
     events.flushClients()
     await settled()
+    if (!state.project) {
+      for (const { session, tags: shown } of this.#clients) {
+        const good = [...session.subs].filter((name) => !tags.get(name) && shown.get(name)?.q === 'good')
+        expect(good, `lost tags that client ${session.id} shows as good`).toEqual([])
+      }
+      return
+    }
     const alarms = withoutValues(received(stores.alarms.active()))
     for (const client of this.#clients) {
       const { session } = client

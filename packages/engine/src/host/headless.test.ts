@@ -15,13 +15,15 @@ const folder = mkdtempSync(join(tmpdir(), 'zelmora-headless-'))
 const running = new Set<ChildProcess>()
 
 afterEach(() => {
-  for (const child of running) child.kill('SIGKILL')
+  for (const { pid } of running) process.kill(-pid!, 'SIGKILL')
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-/** Runs `npm start` with these arguments, as a process of its own. */
+/** Runs `npm start` with these arguments, below a shell as npm does. A signal reaches only the shell. */
 function startStation(...args: string[]) {
-  const child = spawn(process.execPath, [START, '--data', join(folder, 'station'), '--port', '0', ...args])
+  const station = [process.execPath, START, '--data', join(folder, 'station'), '--port', '0', ...args]
+  const env = { ...process.env, npm_lifecycle_event: 'start' }
+  const child = spawn('sh', ['-c', '"$0" "$@"; exit $?', ...station], { env, detached: true })
   running.add(child)
   const ended = once(child, 'close').then(([code]) => {
     running.delete(child)
@@ -43,6 +45,9 @@ function startStation(...args: string[]) {
   return { child, lines, address, ended }
 }
 
+/** An engine that was killed leaves its write-ahead log. */
+const hasClosed = () => !readdirSync(join(folder, 'station')).includes('runtime.db-wal')
+
 test('a first start serves the demo with fresh accounts, a second one resumes it', async () => {
   const first = startStation()
   const client = new WebSocketClient(await first.address)
@@ -62,8 +67,10 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
   await client.event('tags', (values) => values[level.name]?.v === 55)
   expect(await client.call('tags.read', { names: [level.name] })).toMatchObject([{ name: level.name, v: 55 }])
 
-  first.child.kill('SIGINT')
-  expect(await first.ended).toBe(0)
+  // Ctrl-C reaches the shell and everything below it.
+  process.kill(-first.child.pid!, 'SIGINT')
+  await first.ended
+  expect(hasClosed()).toBe(true)
 
   const second = startStation()
   const again = new WebSocketClient(await second.address)
@@ -73,7 +80,8 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
   })
   expect(await again.call('project.get')).toMatchObject({ id: 'demo-pump-station' })
   second.child.kill('SIGTERM')
-  expect(await second.ended).toBe(0)
+  await second.ended
+  expect(hasClosed()).toBe(true)
 })
 
 test.each([

@@ -77,14 +77,29 @@ test('carries requests, replies and events, drops garbage, and detaches', async 
 
 test('ends a client that stopped reading before its events fill the memory', async () => {
   const engine = new FakeEngine()
-  server = await startWsServer(engine, { token: 't' })
+  server = await startWsServer(engine, { token: 't', patienceMs: 100 })
   const client = open('?token=t')
   await once(client, 'open')
   client.pause()
   client.on('error', () => {})
   const text = 'x'.repeat(16 * 1024 * 1024)
-  for (let sent = 0; sent < 10; sent++) engine.links[0]!.sendText!(text)
-  await eventually(() => expect(engine.detached).toHaveLength(1))
+  for (let sent = 0; sent < 5; sent++) engine.links[0]!.sendText!(text)
+  await eventually(() => {
+    engine.links[0]!.sendText!('x')
+    expect(engine.detached).toHaveLength(1)
+  })
+})
+
+test('a client that reads gets an answer of any size, and what comes after it', async () => {
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  const lengths: number[] = []
+  client.on('message', (data) => lengths.push(String(data).length))
+  const sizes = [70_000_000, 1, 0]
+  for (const size of sizes) engine.links[0]!.sendText!('x'.repeat(size))
+  await eventually(() => expect(lengths).toEqual(sizes))
 })
 
 test('stops although a client is connected and another never finished its request', async () => {

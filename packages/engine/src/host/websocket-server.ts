@@ -5,8 +5,9 @@ import type { AddressInfo } from 'node:net'
 import type { RpcRequest } from '@zelmora/plugin-api'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { isRequest, type SessionHost } from '../sessions/session.ts'
+import { ClientOutput } from './client-output.ts'
 
-/** The largest message that is accepted, and the most that waits for a client that does not read. */
+/** The largest message that is accepted. */
 const MAX_BYTES = 64 * 1024 * 1024
 const UNAUTHORIZED = 4401
 
@@ -16,6 +17,8 @@ export interface WsServerOptions {
   host?: string | undefined
   /** What clients show in the address; a random one when absent or empty. */
   token?: string | undefined
+  /** How long a client for which much waits may read nothing. */
+  patienceMs?: number | undefined
 }
 
 export interface WsServer {
@@ -40,8 +43,10 @@ export async function startWsServer(engine: SessionHost, options: WsServerOption
   server.on('connection', (socket, { url = '', socket: { remoteAddress } }) => {
     // The socket is closed after an error; without a listener the error would end the process.
     socket.on('error', () => {})
-    if (isToken(tokenIn(url), token)) serve(engine, socket, remoteAddress || 'ws', encode)
-    else socket.close(UNAUTHORIZED, 'unauthorized')
+    if (isToken(tokenIn(url), token)) {
+      const output = new ClientOutput(socket, options.patienceMs)
+      serve(engine, socket, remoteAddress || 'ws', (text) => output.send(encode(text)))
+    } else socket.close(UNAUTHORIZED, 'unauthorized')
   })
 
   const closed = new Promise((resolve) => http.once('close', resolve))
@@ -83,13 +88,12 @@ function textEncoder(): Encode {
   }
 }
 
-function serve(engine: SessionHost, socket: WebSocket, station: string, encode: Encode): void {
-  const sendText = (text: string) => {
-    if (socket.readyState !== socket.OPEN) return
-    // A suspended client would otherwise fill the memory with events within minutes.
-    if (socket.bufferedAmount > MAX_BYTES) socket.terminate()
-    else socket.send(encode(text), { binary: false })
-  }
+function serve(
+  engine: SessionHost,
+  socket: WebSocket,
+  station: string,
+  sendText: (text: string) => void,
+): void {
   const session = engine.attach({ station, sendText, send: (frame) => sendText(JSON.stringify(frame)) })
   socket.on('message', (data) => {
     const request = parseRequest(data.toString())

@@ -113,9 +113,12 @@ test('a reload takes the site file as it is now, and records who asked for it', 
   ])
 
   // The running project itself fails, so there is nothing to go back to.
+  const watcher = connect('eve')
+  await watcher.call('tags.subscribe', { names: ['Setpoint'] })
   writeFileSync(siteFile, JSON.stringify({ variables: { PLC: 'broken' } }))
   await expect(connect('eve').call('site.reload')).rejects.toMatchObject({ code: 'not_deployable' })
   expect(parts.state.project).toBeUndefined()
+  await watcher.event('tags', ({ Setpoint }) => Setpoint?.q === 'bad')
 })
 
 test('accounts follow the package: whoever is no longer the same signs in again', async () => {

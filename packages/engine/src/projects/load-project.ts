@@ -320,12 +320,13 @@ export class ProjectLoader {
 
   /** Leaves the station without a project. */
   async unloadProject(): Promise<void> {
-    const { expressions, scripts, sessions, state, tags } = this.#parts
+    const { events, expressions, scripts, sessions, state, tags } = this.#parts
     await this.#takeDown()
     Object.assign(state, { project: undefined, running: undefined, hash: undefined })
     scripts.configure({ scripts: [] })
     expressions.configure({ tags: [] })
     tags.configure(systemTags())
+    events.resendAll()
     // They were worked out for a project that is gone.
     sessions.refreshAll()
   }

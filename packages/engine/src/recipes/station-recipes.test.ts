@@ -1,5 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { RecipeType } from '@zelmora/project-schema'
+import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
@@ -22,6 +23,7 @@ const mix = RecipeType.parse({
 })
 const values = (water: number, salt: number) => ({ water, constructor: salt })
 
+let db: Database
 let audit: AuditLog
 let recipes: Recipes
 let process: Map<string, TagValue>
@@ -29,7 +31,7 @@ let refused: string[]
 let io: RecipeIo
 
 beforeEach(() => {
-  const db = openMemoryDb()
+  db = openMemoryDb()
   audit = new AuditLog(db)
   recipes = new Recipes(db, audit, () => 1000)
   recipes.configure([mix])
@@ -229,4 +231,23 @@ describe('CSV', () => {
     expect(() => recipes.importCsv('mix', csv, 'ann')).toThrow(new Error(problem))
     expect(recipes.list('mix')).toHaveLength(1 + saved)
   })
+})
+
+test('no change is made that the audit trail cannot tell of', () => {
+  recipes.save('mix', 'Soup', values(10, 1), 'ann')
+  const before = [audit.query(), recipes.list('mix')]
+  // The last row of each change is refused.
+  db.exec(`
+    CREATE TRIGGER full BEFORE INSERT ON audit WHEN NEW.target = 'mix/Soup' OR NEW.action <> 'recipe.save'
+    BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
+  for (const change of [
+    () => recipes.save('mix', 'Soup', values(20, 2), 'ann'),
+    () => recipes.teachIn('mix', 'Soup', 'ann', io),
+    () => recipes.duplicate('mix', 'Soup', 'Stew', 'ann'),
+    () => recipes.rename('mix', 'Soup', 'Stew', 'ann'),
+    () => recipes.delete('mix', 'Soup', 'ann'),
+  ]) {
+    expect(change).toThrow('disk full')
+    expect([audit.query(), recipes.list('mix')]).toEqual(before)
+  }
 })

@@ -28,7 +28,7 @@ interface StoredRecipe {
 
 /**
  * The recipes that the station keeps itself. Rows are only added: every change is a new version of its name, a deletion
- * included, and the newest one counts.
+ * included, and the newest one counts. A change and what the audit trail says of it are one: both are there, or neither.
  */
 export class Recipes {
   readonly #audit: AuditLog
@@ -102,12 +102,14 @@ export class Recipes {
     const source = this.#existing(typeId, name)
     requireName(newName, 'New recipe name')
     this.#requireFree(typeId, newName)
-    const copy = this.save(typeId, newName, source.values, user)
-    this.#log('recipe.duplicate', typeId, newName, user, {
-      oldValue: { from: name, version: source.version },
-      newValue: { version: copy.version, values: copy.values },
+    return this.#audit.commitWith(() => {
+      const copy = this.save(typeId, newName, source.values, user)
+      this.#log('recipe.duplicate', typeId, newName, user, {
+        oldValue: { from: name, version: source.version },
+        newValue: { version: copy.version, values: copy.values },
+      })
+      return copy
     })
-    return copy
   }
 
   rename(typeId: string, name: string, newName: string, user: string): RecipeRecord {
@@ -115,20 +117,24 @@ export class Recipes {
     requireName(newName, 'New recipe name')
     if (newName === name) return source
     this.#requireFree(typeId, newName)
-    const renamed = this.save(typeId, newName, source.values, user)
-    this.delete(typeId, name, user)
-    this.#log('recipe.rename', typeId, newName, user, {
-      oldValue: { name, version: source.version },
-      newValue: { name: newName, version: renamed.version },
+    return this.#audit.commitWith(() => {
+      const renamed = this.save(typeId, newName, source.values, user)
+      this.delete(typeId, name, user)
+      this.#log('recipe.rename', typeId, newName, user, {
+        oldValue: { name, version: source.version },
+        newValue: { name: newName, version: renamed.version },
+      })
+      return renamed
     })
-    return renamed
   }
 
   delete(typeId: string, name: string, user: string): void {
     const record = this.get(typeId, name)
     if (!record) throw new Error('Not found')
-    this.#insert(typeId, name, record.version + 1, record.values, user, 1)
-    this.#log('recipe.delete', typeId, name, user)
+    this.#audit.commitWith(() => {
+      this.#insert(typeId, name, record.version + 1, record.values, user, 1)
+      this.#log('recipe.delete', typeId, name, user)
+    })
   }
 
   compare(typeId: string, name: string, io: Pick<RecipeIo, 'read'>): CompareResult {
@@ -158,7 +164,18 @@ export class Recipes {
   /** Saves line by line up to the first that is refused, and returns how many there were. */
   importCsv(typeId: string, csv: string, user: string): number {
     const records = recipesFromCsv(this.type(typeId), csv)
-    for (const { name, values } of records) this.save(typeId, name, values, user)
+    // Together: a transaction for each of a thousand recipes would hold up the engine.
+    const refused = this.#audit.commitWith(() => {
+      for (const { name, values } of records) {
+        try {
+          this.save(typeId, name, values, user)
+        } catch (error) {
+          return { error }
+        }
+      }
+      return undefined
+    })
+    if (refused) throw refused.error
     return records.length
   }
 
@@ -181,8 +198,10 @@ export class Recipes {
   ): RecipeRecord {
     // Versions go on counting over a deletion.
     const version = (this.#statements.newest.get(typeId, name)?.version ?? 0) + 1
-    this.#insert(typeId, name, version, values, user)
-    this.#log(action, typeId, name, user, { newValue: { version, values } })
+    this.#audit.commitWith(() => {
+      this.#insert(typeId, name, version, values, user)
+      this.#log(action, typeId, name, user, { newValue: { version, values } })
+    })
     return this.get(typeId, name)!
   }
 

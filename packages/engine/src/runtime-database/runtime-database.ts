@@ -178,10 +178,10 @@ export function metaSet(db: Database.Database, k: string, v: string): void {
 
 /**
  * Runs the changes in one transaction that also a power cut right after it leaves in place. Within another transaction
- * they are part of that one.
+ * they are part of that one; when they fail, only they are undone.
  */
 export function commitDurably<Result>(db: Database.Database, change: () => Result): Result {
-  if (db.inTransaction) return change()
+  if (db.inTransaction) return db.transaction(change)()
   const usual = db.pragma('synchronous', { simple: true })
   db.pragma('synchronous = FULL')
   try {

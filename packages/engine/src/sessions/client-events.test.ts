@@ -1,6 +1,8 @@
 import type { ActiveAlarm, UiPatch, Vqt } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
+import { testProject } from '../../test-support/test-project.ts'
+import type { ProjectState } from '../projects/project-state.ts'
 import { ClientEvents } from './client-events.ts'
 import type { Session, SessionLink } from './session.ts'
 
@@ -8,7 +10,10 @@ function station() {
   const sessions: Session[] = []
   const values = new Map<string, Vqt>()
   const patches = new Map<Session, UiPatch>()
+  const state: ProjectState = { project: testProject({}), site: { values: {}, issues: [] } }
   const events = new ClientEvents({
+    clock: { now: () => 7 },
+    state,
     sessions: { all: () => sessions },
     tags: { get: (name) => values.get(name) },
     stores: { alarms: { active: () => [{ key: 'a' } as ActiveAlarm] } },
@@ -37,13 +42,13 @@ function station() {
     texts.length = 0
     return frames.splice(0)
   }
-  return { attach, clients, events, flush, patches, values }
+  return { attach, clients, events, flush, patches, state, values }
 }
 
 const vqt = (v: number): Vqt => ({ v, q: 'good', ts: 5 })
 
 test('a client gets what it watches, once a flush and with the latest value', () => {
-  const { clients, events, flush, patches, values } = station()
+  const { clients, events, flush, patches, state, values } = station()
   for (const client of clients) patches.set(client, { rev: 1, set: [], clear: [] })
   const names = ['pump', '__proto__', 'with "quotes"', 'gone']
   for (const client of clients) events.subscribe(client, names)
@@ -69,6 +74,15 @@ test('a client gets what it watches, once a flush and with the latest value', ()
   values.clear()
   events.resendAll()
   expect(flush()).toEqual([{ event: 'tags', data: {} }, alarms])
+
+  // No project is left.
+  state.project = undefined
+  events.resendAll()
+  const lost = { v: null, q: 'bad', ts: 7, sub: 'NoProject' }
+  expect(flush()).toEqual([
+    { event: 'tags', data: Object.fromEntries(names.map((name) => [name, lost])) },
+    alarms,
+  ])
 
   for (const client of clients) events.unsubscribe(client, ['pump', 'never subscribed'])
   events.tagChanged('pump')

@@ -1,6 +1,8 @@
 import type { EngineEvent, EngineEvents, EngineNotice, UiPatch, Vqt } from '@zelmora/plugin-api'
 import type { AlarmNotify } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
+import type { Clock } from '../base/clock.ts'
+import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientSessions } from './client-sessions.ts'
 import { scrubNotifyText } from './redaction.ts'
 import type { Session } from './session.ts'
@@ -9,6 +11,8 @@ import { TagSubscriptions } from './tag-subscriptions.ts'
 type Notice = Omit<EngineNotice, 'audience'>
 
 export interface ClientEventsParts<GlobalChanges = unknown> {
+  clock: Pick<Clock, 'now'>
+  state: Pick<ProjectState, 'project'>
   sessions: Pick<ClientSessions, 'all'>
   tags: { get(name: string): Vqt | undefined }
   stores: { alarms: Pick<AlarmEngine, 'active'> }
@@ -78,7 +82,7 @@ export class ClientEvents {
     this.#alarmsChanged = true
   }
 
-  /** After a project load every client gets all that it watches again. */
+  /** After a change of project every client gets all that it watches again. */
   resendAll(): void {
     this.#subscriptions.changedAll()
     this.#alarmsChanged = true
@@ -86,11 +90,15 @@ export class ClientEvents {
 
   /** Sends each client what changed since the last flush. */
   flushClients(): void {
-    const { overrides, sessions, stores, tags } = this.#parts
+    const { clock, overrides, sessions, state, stores, tags } = this.#parts
     const alarmsChanged = this.#alarmsChanged
     this.#alarmsChanged = false
     const globalChanges = overrides.takeGlobal()
-    const tagChanges = this.#subscriptions.takeChanges((name) => tags.get(name))
+    // Nothing follows the plant without a project: what a client still shows must not count as good.
+    const missing: Vqt | undefined = state.project
+      ? undefined
+      : { v: null, q: 'bad', ts: clock.now(), sub: 'NoProject' }
+    const tagChanges = this.#subscriptions.takeChanges((name) => tags.get(name) ?? missing)
     let alarms: EngineEvents['alarms'] | undefined
     for (const session of sessions.all()) {
       const patch = overrides.patchFor(session, globalChanges)

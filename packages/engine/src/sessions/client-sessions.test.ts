@@ -57,6 +57,8 @@ beforeEach(() => {
   }
   sessions = new ClientSessions(parts)
   parts.events = new ClientEvents({
+    clock,
+    state: {},
     sessions,
     tags: { get: () => undefined },
     stores: { alarms: { active: () => [] } },
