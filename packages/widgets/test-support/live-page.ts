@@ -19,15 +19,15 @@ type Session = ReturnType<Engine['attach']>
  *   `EngineClient` from `connectPage()` (`page-client.ts`). It is bundled on the fly and has the window's content
  *   policy. What it throws fails the test.
  * - The project is a document as its author writes it. Devices are played: they take what is written and report it.
- * - "eve", an administrator, is signed in. Name other users in `users`, the first of which is signed in then, or say
- *   who in `user`; `null` is nobody. Nobody needs a password.
+ * - "eve", an administrator, is signed in. With `users`, the first of them is, or whom `user` names; `null` is nobody.
+ *   Nobody needs a password.
  * - Engine, page and server end with the test; all tests of a file share one browser.
  * - `takeScreenshots` is for people: it writes a page in both themes and both sizes of panels.
  */
 export async function openLivePage(
   entry: URL,
   project: ProjectDocument,
-  { users = [engineer], user = users[0]?.username, engineOptions, ...options }: LivePageOptions = {},
+  { users = [], user = (users[0] ?? engineer).username, engineOptions, ...options }: LivePageOptions = {},
 ): Promise<LivePage> {
   const dataDir = mkdtempSync(join(tmpdir(), 'live-page-'))
   const devices: PlayedDevice[] = []
@@ -47,7 +47,7 @@ export async function openLivePage(
     rmSync(dataDir, { recursive: true, force: true })
   })
   await engine.start()
-  await engine.deployPackage(packageOf(project, users), 'test')
+  await engine.deployPackage(packageOf(project, [engineer, ...users]), 'test')
   const { events, sessions, tags } = engine.parts
   const signInOn = (session: Session, username: string) =>
     sessions.signIn(session, { username, displayName: username })
@@ -84,6 +84,7 @@ export async function openLivePage(
 }
 
 export interface LivePageOptions extends Omit<TestPageOptions, 'connect' | 'query'> {
+  /** Besides eve. */
   users?: PackedUser[]
   user?: string | null
   engineOptions?: Partial<EngineOptions>

@@ -6,7 +6,7 @@ test('a view follows the engine, and tells old values from live ones', async () 
   const { page, engine, devices, signIn, disconnect } = await openLivePage(
     new URL('pages/values.tsx', import.meta.url),
     plant,
-    { users: [engineer, { ...engineer, username: 'ada' }] },
+    { users: [{ ...engineer, username: 'ada' }], user: 'eve' },
   )
   const shown = async (id: string) => (await page.locator(`#${id}`).textContent()) ?? ''
   const value = async (tag: string) => JSON.parse(await shown(tag))

@@ -61,7 +61,7 @@ const screens = [
   { id: 'north', area: 'north' },
   { id: 'face', kind: 'popup' },
   { id: 'frame', kind: 'layout' },
-] as Screen[]
+] as unknown as Screen[]
 
 test.each<
   [id: string, permissions: Permission[], user: boolean, areas: string[] | undefined, outcome: string]

@@ -20,18 +20,10 @@ export function navDecide(
   const screen = project.screens.find(({ id }) => id === screenId)
   if (!screen) return { ok: false, reason: 'unknown' }
   if (screen.kind === 'popup' || screen.kind === 'layout') return { ok: false, reason: screen.kind }
-  if (holdsPermission(screen, permissions) && coversArea(screen, permissions, areas)) {
+  if (permissions.includes(screen.permission ?? 'view') && coversArea(screen, permissions, areas)) {
     return { ok: true, screen }
   }
   return { ok: false, reason: signedIn ? 'forbidden' : 'login' }
-}
-
-/** Popups ask for their permission alone: the engine leaves out those of other areas. */
-export function holdsPermission(
-  { permission = 'view' }: Pick<Screen, 'permission'>,
-  permissions: readonly Permission[],
-): boolean {
-  return permissions.includes(permission)
 }
 
 function coversArea(
@@ -56,3 +48,6 @@ export function navButtonTarget(
   const isLayout = screens.some(({ id, kind }) => id === screenId && kind === 'layout')
   return isLayout ? { clickable: false, reason: 'layout' } : { clickable: true, screenId }
 }
+
+/** The project editor calls it. Navigation buttons ask `navButtonTarget` by themselves. */
+export function installNavButton(): void {}

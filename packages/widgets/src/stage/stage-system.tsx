@@ -1,0 +1,97 @@
+import type { SessionInfo } from '@zelmora/plugin-api'
+import type { Action, Project } from '@zelmora/project-schema'
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { navCurrent, navInit, navPush, slotName } from '../navigation/history.ts'
+import { type SystemApi, SystemContext, useSystem } from '../system-api.ts'
+import { liveNavStep, prefStep, previewCanShow, previewPrefs, type StagePrefs } from './stage-navigation.ts'
+
+export interface StageHandlers {
+  navigate(screenId: string): void
+  run(action: Action): void
+}
+
+export interface LiveSystemProps {
+  project: Project
+  screenId: string
+  onNavigate?: ((screenId: string) => void) | undefined
+  onSystemAction?: ((action: Action) => void) | undefined
+  session?: SessionInfo | null | undefined
+  renderPage?: SystemApi['renderPage']
+  saveFile?: SystemApi['saveFile']
+  /** Gets the project as it is to be drawn. */
+  children(project: Project, handlers: StageHandlers): ReactNode
+}
+
+/** Inside an operator shell, the shell's system interface; else one of the stage's own. */
+export function LiveSystem(props: LiveSystemProps) {
+  const { project, onNavigate, onSystemAction, children } = props
+  const host = useSystem()
+  if (!host) return <OwnSystem {...props} />
+  return children(project, {
+    navigate: (screenId) => onNavigate?.(screenId),
+    run: (action) => onSystemAction?.(action),
+  })
+}
+
+function OwnSystem(props: LiveSystemProps) {
+  const {
+    project,
+    screenId,
+    onNavigate,
+    onSystemAction,
+    session = null,
+    renderPage,
+    saveFile,
+    children,
+  } = props
+  const [prefs, setPrefs] = useStagePrefs(project)
+  const [nav, setNav] = useState(() => navInit(screenId))
+  useEffect(() => setNav((nav) => navPush(nav, screenId)), [screenId])
+  const shown = useMemo(() => ({ ...project, settings: { ...project.settings, ...prefs } }), [project, prefs])
+
+  const run = (action: Action) => {
+    const preferred = prefStep(project, prefs, action)
+    if (preferred) {
+      setPrefs(preferred)
+      return
+    }
+    const step = liveNavStep(project, nav, action, session)
+    if (!step) {
+      onSystemAction?.(action)
+      return
+    }
+    setNav(step.nav)
+    if (step.show) onNavigate?.(step.show)
+  }
+  const navigate = (target: string) => {
+    if (previewCanShow(project, target, session)) onNavigate?.(target)
+  }
+
+  const api: SystemApi = {
+    project: shown,
+    session,
+    can: (permission) => !session || session.permissions.includes(permission),
+    ...prefs,
+    current: (slot) => (slotName(slot) === 'main' ? screenId || navCurrent(nav) : undefined),
+    run,
+    renderPage,
+    saveFile,
+    login: () => Promise.reject(new Error('Sign-in is not available in the preview')),
+  }
+  return <SystemContext value={api}>{children(shown, { navigate, run })}</SystemContext>
+}
+
+/** The operator's choice, until the project itself changes its theme or language. */
+function useStagePrefs(project: Project): [StagePrefs, (prefs: StagePrefs) => void] {
+  const { theme, locale } = project.settings
+  const [prefs, setPrefs] = useState(() => previewPrefs(project))
+  const [followed, setFollowed] = useState({ theme, locale })
+  if (followed.theme !== theme || followed.locale !== locale) {
+    setFollowed({ theme, locale })
+    setPrefs({
+      theme: followed.theme !== theme && theme ? theme : prefs.theme,
+      locale: followed.locale !== locale && locale ? locale : prefs.locale,
+    })
+  }
+  return [prefs, setPrefs]
+}

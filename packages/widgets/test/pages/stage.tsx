@@ -1,0 +1,38 @@
+import '@zelmora/ui/styles.css'
+import type { Project } from '@zelmora/project-schema'
+import { Toaster, TooltipProvider } from '@zelmora/ui'
+import { useEffect, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import { EngineContext, useSession } from '../../src/engine/engine-hooks.ts'
+import { withLegacyFrame } from '../../src/stage/classic-frame.ts'
+import { ScreenStage } from '../../src/stage/screen-stage.tsx'
+import { connectPage } from '../../test-support/page-client.ts'
+
+const client = connectPage()
+
+/** A stage without an operator shell. "?screen=" names another screen than the start screen. */
+function App() {
+  const [session] = useSession()
+  const [project, setProject] = useState<Project | null>(null)
+  const [screenId, setScreenId] = useState(new URLSearchParams(location.search).get('screen'))
+  useEffect(() => {
+    void client.call('project.get').then((project) => {
+      setProject(project && withLegacyFrame(project))
+      client.resubscribe()
+    })
+  }, [])
+  const screen = project?.screens.find(({ id }) => id === (screenId ?? project.settings.startScreen))
+  if (!project || !screen) return null
+  return <ScreenStage project={project} screen={screen} session={session} onNavigate={setScreenId} />
+}
+
+document.body.style.height = '100vh'
+document.getElementById('root')!.style.height = '100%'
+createRoot(document.getElementById('root')!).render(
+  <EngineContext value={client}>
+    <TooltipProvider>
+      <App />
+      <Toaster />
+    </TooltipProvider>
+  </EngineContext>,
+)

@@ -1,0 +1,110 @@
+import { element, plant, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+const press = (text: string, x: number, y: number, ...click: object[]) =>
+  element(text.replaceAll(' ', ''), 'core.text', { x, y, w: 120, h: 48, props: { text }, events: { click } })
+const popup = (id: string, mode: string, fields: object = {}) =>
+  screen(id, [press(`${id} act`, 20, 20, { type: 'toggle', tag: 'Mixer' })], {
+    kind: 'popup',
+    width: 300,
+    height: 200,
+    popup: { mode, chrome: 'system', title: `${id} {pump}` },
+    params: [{ name: 'pump', type: 'number', default: 1 }],
+    ...fields,
+  })
+const open = (screenId: string, pump?: number) => ({
+  type: 'openPopup',
+  screenId,
+  params: pump ? { pump } : {},
+})
+
+const project: ProjectDocument = {
+  ...plant,
+  roles: [{ id: 'operator', name: 'Operator', permissions: ['view', 'operate'], areas: ['*'] }],
+  screens: [
+    screen(
+      'main',
+      [
+        press('Face', 0, 0, open('face', 3)),
+        press('Note', 0, 60, open('note')),
+        press('Note two', 0, 120, open('note', 2)),
+        press('Secret', 0, 180, open('secret')),
+        press('Valve', 670, 0, { type: 'toggle', tag: 'Valve' }),
+        press('Next', 0, 240, { type: 'navigate', screenId: 'second' }),
+        press('Direct', 0, 300, { type: 'navigate', screenId: 'note' }),
+      ],
+      { width: 800, height: 450 },
+    ),
+    screen('second', [press('Back', 0, 0, { type: 'back' })], { width: 800, height: 450 }),
+    popup('face', 'modal'),
+    popup('note', 'floating'),
+    popup('secret', 'modal', { permission: 'engineer' }),
+  ],
+}
+const openStage = () =>
+  openLivePage(new URL('pages/stage.tsx', import.meta.url), project, {
+    users: [{ username: 'olga', roles: ['operator'] }],
+    // Twice the screen's size.
+    viewport: { width: 1600, height: 900 },
+  })
+const tap = (page: Page, text: string) => page.getByText(text, { exact: true }).click()
+const dialog = (page: Page, name: string) => page.getByRole('dialog', { name })
+const titles = (page: Page) => page.locator('.hmi-popup h2').allTextContents()
+
+test('a modal popup takes the screen out of use until its backdrop is clicked, which presses nothing', async () => {
+  const { page, tag } = await openStage()
+  await tap(page, 'Face')
+  await dialog(page, 'face 3').getByText('face act').click()
+  await expect.poll(() => tag('Mixer')).toBe(true)
+  const valve = (await page.getByText('Valve').boundingBox())!
+  await page.mouse.move(valve.x + 20, valve.y + 20)
+  await page.mouse.down()
+  expect(await titles(page)).toEqual(['face 3'])
+  await page.mouse.up()
+  await expect.poll(() => titles(page)).toEqual([])
+  await tap(page, 'Valve')
+  // Pressed once: the click that closed the popup did not reach it.
+  await expect.poll(() => tag('Valve')).toBe(true)
+})
+
+test('floating popups leave the screen usable, follow the finger, and come to the top when pressed', async () => {
+  const { page, tag } = await openStage()
+  await tap(page, 'Note')
+  await tap(page, 'Direct')
+  await tap(page, 'Note two')
+  const [first, second] = [dialog(page, 'note 1'), dialog(page, 'note 2')]
+  const place = async () => (await first.boundingBox())!
+  const before = await place()
+  expect((await second.boundingBox())!.x - before.x).toBe(28 * 2)
+  await page.mouse.move(before.x + 40, before.y + 20)
+  await page.mouse.down()
+  await page.mouse.move(before.x - 60, before.y + 120, { steps: 3 })
+  await page.mouse.up()
+  expect(await place()).toMatchObject({ x: before.x - 100, y: before.y + 100 })
+  // Raised by the press, it is the one that Escape closes.
+  await first.getByText('note act').click()
+  await expect.poll(() => tag('Mixer')).toBe(true)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => titles(page)).toEqual(['note 2'])
+  await tap(page, 'Next')
+  await expect.poll(() => titles(page)).toEqual([])
+  await tap(page, 'Back')
+  await page.getByText('Next').waitFor()
+})
+
+test('a popup opens only for those who may see it', async () => {
+  const { page, signIn } = await openStage()
+  await tap(page, 'Secret')
+  await page.getByText('Your role cannot open this screen.').waitFor()
+  expect(await titles(page)).toEqual([])
+  signIn('eve')
+  await expect
+    .poll(async () => {
+      await tap(page, 'Secret')
+      return titles(page)
+    })
+    .toEqual(['secret 1'])
+})
