@@ -79,9 +79,15 @@ export class SingleInstance {
         onLaunch({ argv: launch.argv.map(String), cwd: String(launch.cwd) })
       })
     })
-    this.#server.on('error', (error) => console.error('Later launches cannot reach this one:', error.message))
+    const unreachable = (error: unknown) => console.error('Later launches cannot reach this one:', error)
+    this.#server.on('error', unreachable)
     this.#server.listen(address, () => {
-      writeFileSync(this.#addressFile, JSON.stringify({ address, token }), { mode: 0o600 })
+      if (!this.#server?.listening) return
+      try {
+        writeFileSync(this.#addressFile, JSON.stringify({ address, token }), { mode: 0o600 })
+      } catch (error) {
+        unreachable(error)
+      }
     })
     this.#server.unref()
   }
@@ -95,7 +101,7 @@ export class SingleInstance {
     return join(this.#socketFolder, 's')
   }
 
-  #tryHandOver(launch: Launch): Promise<boolean> {
+  async #tryHandOver(launch: Launch): Promise<boolean> {
     const { address, token } = JSON.parse(readFileSync(this.#addressFile, 'utf8'))
     return new Promise((resolve, reject) => {
       const socket = connect(address, () => socket.write(`${JSON.stringify({ ...launch, token })}\n`))

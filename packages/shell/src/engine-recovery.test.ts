@@ -1,0 +1,95 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import {
+  completeRecovery,
+  listBackupInfo,
+  quarantineRuntimeDb,
+  restoreBackup,
+  startFresh,
+} from './engine-recovery.ts'
+
+let dataDir: string
+
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'recovery-test-'))
+  put('runtime.db', 'broken')
+  put('runtime.db-wal', 'log')
+})
+afterEach(() => rmSync(dataDir, { recursive: true, force: true }))
+
+function put(name: string, content: string): void {
+  mkdirSync(join(dataDir, name, '..'), { recursive: true })
+  writeFileSync(join(dataDir, name), content)
+}
+const read = (name: string) => readFileSync(join(dataDir, name), 'utf8')
+const databases = () => readdirSync(dataDir).filter((name) => name.startsWith('runtime.db'))
+const quarantined = () => {
+  const folder = join(dataDir, 'quarantine')
+  return existsSync(folder) ? readdirSync(folder).map((name) => readdirSync(join(folder, name))) : []
+}
+
+test('each restore takes the next older backup, also when a new one came meanwhile', async () => {
+  for (const day of ['01', '02', '03']) put(`backups/runtime-202501${day}-030000.db`, day)
+  put('backups/notes.db', '')
+  const third = await restoreBackup(dataDir)
+  expect([third, read('runtime.db'), databases()]).toEqual([
+    'runtime-20250103-030000.db',
+    '03',
+    ['runtime.db'],
+  ])
+  // The engine copied what it found before it failed again.
+  put('backups/runtime-20250104-120000.db', '03')
+  const second = await restoreBackup(dataDir, third)
+  expect(read('runtime.db')).toBe('02')
+  const first = await restoreBackup(dataDir, second)
+  await expect(restoreBackup(dataDir, first)).rejects.toThrow('No older backup left to restore')
+  expect(read('runtime.db')).toBe('01')
+  expect(quarantined()).toHaveLength(3)
+  expect(quarantined()[0]).toEqual(['runtime.db', 'runtime.db-wal'])
+})
+
+test('of the copies of one second, the one without a number is the newest', async () => {
+  for (const suffix of ['', '-1', '-2']) put(`backups/runtime-20250101-030000${suffix}.db`, suffix)
+  const names = (await listBackupInfo(dataDir)).map(({ name }) => name.slice(23))
+  expect(names).toEqual(['.db', '-2.db', '-1.db'])
+  expect(await restoreBackup(dataDir, 'runtime-20250101-030000.db')).toBe('runtime-20250101-030000-2.db')
+})
+
+test('a restore that fails leaves the database where it is', async () => {
+  await expect(restoreBackup(dataDir)).rejects.toThrow('No runtime.db backup found')
+  mkdirSync(join(dataDir, 'backups', 'runtime-20250101-030000.db'), { recursive: true })
+  await expect(restoreBackup(dataDir)).rejects.toThrow()
+  expect([read('runtime.db'), databases()]).toEqual(['broken', ['runtime.db', 'runtime.db-wal']])
+
+  rmSync(join(dataDir, 'backups'), { recursive: true })
+  put('backups/runtime-20250101-030000.db', 'good')
+  put('quarantine', 'a file where the folder belongs')
+  await expect(restoreBackup(dataDir)).rejects.toThrow()
+  expect([read('runtime.db'), databases()]).toEqual(['broken', ['runtime.db', 'runtime.db-wal']])
+})
+
+test('what a power cut interrupted is completed', async () => {
+  // After the main file was moved away, before the rest and the copy followed.
+  rmSync(join(dataDir, 'runtime.db'))
+  put('runtime.db.restoring', 'good')
+  await completeRecovery(dataDir)
+  expect([read('runtime.db'), databases()]).toEqual(['good', ['runtime.db']])
+
+  // Before anything was moved.
+  put('runtime.db.restoring', 'old copy')
+  await completeRecovery(dataDir)
+  expect([read('runtime.db'), databases()]).toEqual(['good', ['runtime.db']])
+})
+
+test('a fresh start moves the files aside, into a folder of its own each time', async () => {
+  const now = new Date('2025-01-31T03:15:00.123Z')
+  await quarantineRuntimeDb(dataDir, now)
+  put('runtime.db', 'next')
+  expect(await quarantineRuntimeDb(dataDir, now)).toBe(
+    join(dataDir, 'quarantine', '2025-01-31T03-15-00-123Z-1'),
+  )
+  await startFresh(dataDir)
+  expect([databases(), quarantined()]).toEqual([[], [['runtime.db', 'runtime.db-wal'], ['runtime.db']]])
+})
