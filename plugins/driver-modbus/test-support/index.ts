@@ -1,2 +1,3 @@
 /** Devices to try the driver on. */
 export * from './modbus-device.ts'
+export * from './test-device.ts'

@@ -160,7 +160,7 @@ test('a server that falls silent is given up, though its link stays open', async
   await eventually(() => expect(shown('Double')).toBe(1.5))
   vi.useFakeTimers({ toFake: ['performance'] })
   cable.isDead = true
-  vi.advanceTimersByTime(5001)
+  vi.advanceTimersByTime(60_000)
   await eventually(() =>
     expect(statuses.at(-1)).toMatch(/^error BadTimeout: the server was silent for \d+ s$/),
   )

@@ -1,6 +1,9 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { applyVars } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { connectionStation } from '../../test-support/connection-station.ts'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { deviceTag, opc, plc } from '../../test-support/test-project.ts'
 import { connectionStates } from './connection-states.ts'
 
@@ -124,6 +127,28 @@ test('a new password restarts the drivers that read it', async () => {
   await drivers.restartUsing(['connection:opc', 'connection:plc'])
   expect(stops).toEqual(['opc'])
   expect(devices[1]).toMatchObject({ extra: { password: 'new' }, running: 1 })
+})
+
+test('only an engineer makes a station accept another certificate of a server', async () => {
+  const dataDir = temporaryFolder()
+  const station = connectionStation({ connections: [opc] })
+  station.options.dataDir = dataDir
+  station.drivers.startAll(station.state.running!)
+  const [server] = station.devices
+  const knownServer = String(server!.extra.knownServerFile)
+  mkdirSync(dirname(knownServer), { recursive: true })
+  writeFileSync(knownServer, 'fingerprint')
+  server!.report('backoff', 'retrying in 1 s: BadCertificateUntrusted: the server does not trust us')
+  await station.drivers.restart('opc')
+  server!.report(
+    'backoff',
+    'retrying in 1 s: BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one',
+  )
+  await station.drivers.restartUsing(['connection:opc'])
+  expect(existsSync(knownServer)).toBe(true)
+  server!.report('error', 'BadCertificateUntrusted: the server certificate has changed; restart …')
+  await station.drivers.restart('opc')
+  expect(existsSync(knownServer)).toBe(false)
 })
 
 test.each([

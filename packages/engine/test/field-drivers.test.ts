@@ -1,0 +1,82 @@
+import { rmSync } from 'node:fs'
+import { TestDevice } from '@zelmora/driver-modbus/test-support'
+import { Connection } from '@zelmora/project-schema'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { DriverProc } from '../src/connections/driver-process.ts'
+import { buildDriverHost } from '../test-support/driver-host.ts'
+import { eventually } from '../test-support/eventually.ts'
+import { deviceTag, engineer, packageOf, plc } from '../test-support/test-project.ts'
+import { startTestStation } from '../test-support/test-station.ts'
+
+let driverHostPath: string
+
+beforeAll(async () => {
+  driverHostPath = await buildDriverHost()
+})
+afterAll(() => rmSync(driverHostPath))
+
+async function startDevice() {
+  const device = new TestDevice()
+  onTestFinished(() => device.close())
+  device.fill('hr', 0, 1200)
+  return { device, port: await device.listen() }
+}
+
+test('a station reads and writes a device, and gets over the death of the driver', async () => {
+  const { device, port } = await startDevice()
+  const station = await startTestStation({ driverFactory: undefined, driverHostPath })
+  const { drivers, tags } = station.parts
+  const connection = { ...plc, pollMs: 50, params: { host: '127.0.0.1', port } }
+  const source = { type: 'device', connectionId: 'plc', address: 'hr:0' } as const
+  const project = { connections: [connection], tags: [deviceTag('Speed', { dataType: 'uint16', source })] }
+  await station.engine.deployPackage(
+    packageOf(project, [engineer, { username: 'eva', roles: ['admin'] }]),
+    'cli',
+  )
+  await eventually(() => expect(tags.get('Speed')).toMatchObject({ v: 1200, q: 'good' }))
+
+  const client = station.connect('eva')
+  await client.call('tags.write', { name: 'Speed', value: 900 })
+  expect(device.written).toEqual(['hr:0 = 900'])
+  await eventually(() => expect(tags.get('Speed')).toMatchObject({ v: 900, q: 'good' }))
+
+  const driver = drivers.get('plc') as DriverProc
+  driver.kill()
+  await eventually(() => expect(tags.get('Speed')).toMatchObject({ q: 'bad', sub: 'CommFailure' }))
+  expect(driver.lastError).toBe('DriverExited: the driver process exited (SIGKILL)')
+  expect(await driver.write([])).toEqual([])
+  await eventually(() => expect(tags.get('Speed')).toMatchObject({ v: 900, q: 'good' }))
+  expect([driver.restarts, driver.lastError]).toEqual([1, undefined])
+  expect(await client.call('station.selfTest')).toMatchObject({ driverHost: true })
+  expect(await client.call('connections.test', { connection: Connection.parse(connection) })).toMatchObject({
+    ok: true,
+    note: undefined,
+  })
+})
+
+test('a write without an answer in time has failed, and its answer changes nothing later', async () => {
+  const { device, port } = await startDevice()
+  const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port } })
+  const item = { id: 'Speed', address: 'hr:0', dataType: 'uint16' } as const
+  const driver = new DriverProc(connection, [item], driverHostPath)
+  const write = (timeoutMs?: number) => driver.write([{ ...item, value: 5 }], timeoutMs)
+  const failed = (error: string) => [{ id: 'Speed', ok: false, error }]
+  expect(await write()).toEqual(failed('driver not running'))
+  driver.start()
+  await eventually(() => expect(driver.status).toBe('connected'))
+  let answer = () => {}
+  device.gate = () =>
+    new Promise((resolve) => {
+      answer = resolve
+    })
+  expect(await write(1)).toEqual(failed('write timeout'))
+  device.gate = () => undefined
+  answer()
+  await expect(driver.browse('')).rejects.toThrow('driver does not support browse')
+  device.gate = () => new Promise(() => {})
+  const unanswered = write()
+  const stopped = driver.stop()
+  expect(await unanswered).toMatchObject([{ ok: false }])
+  await stopped
+  expect(driver.status).toBe('stopped')
+})
