@@ -4,6 +4,7 @@ import { copyFileSync, mkdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { buildWindow } from './build-window.mjs'
 import { bundle, bundleHost } from './bundle.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
@@ -20,3 +21,4 @@ const scriptEngine = createRequire(join(engine, 'package.json')).resolve(
   '@jitl/quickjs-ng-wasmfile-release-sync/wasm',
 )
 copyFileSync(scriptEngine, join(engineFolder, 'emscripten-module.wasm'))
+buildWindow(root)

@@ -1,4 +1,4 @@
-// Makes a fresh clone ready: the right Node, the locked npm packages and, for the tests, system packages.
+// Makes a fresh clone ready: the right Node, the locked npm packages and, for the tests or the window, system packages.
 // Runs before any package is installed, so it uses nothing but Node itself.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
@@ -40,7 +40,20 @@ const SYSTEM_PACKAGES = [
   { name: 'socat', present: () => onPath('socat'), without: 'there is no serial line to test on' },
   { name: 'chromium', present: () => onPath('chromium'), without: 'no screen is tested in a browser' },
   { name: 'xvfb', present: () => onPath('Xvfb'), without: 'no real window is tested' },
+  { name: 'openbox', present: () => onPath('openbox'), without: 'no window has a frame or gets the keys' },
+  { name: 'xdotool', present: () => onPath('xdotool'), without: 'nobody presses a key on the real window' },
   { name: 'zbar-tools', present: () => onPath('zbarimg'), without: 'no foreign reader tries the QR codes' },
+]
+
+/** What the window needs where there is a screen. */
+const WINDOW_PACKAGES = [
+  {
+    name: 'chromium',
+    present: () => ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge'].some(onPath),
+    without: 'the station runs without a window',
+  },
+  { name: 'zenity', present: () => onPath('zenity'), without: 'files are saved without asking where' },
+  { name: 'xdg-utils', present: () => onPath('xdg-open'), without: 'no folder and no link can be opened' },
 ]
 
 function onPath(command) {
@@ -75,15 +88,15 @@ function installPackages() {
   writeFileSync(stampFile, lock)
 }
 
-function installSystemPackages() {
-  const missing = SYSTEM_PACKAGES.filter((item) => !item.present())
+function installSystemPackages(packages) {
+  const missing = packages.filter((item) => !item.present())
   if (missing.length === 0) return
   const names = missing.map((item) => item.name)
   const prefix = process.getuid?.() === 0 ? [] : ['sudo', '-n']
   const mayInstall =
     onPath('apt-get') && (prefix.length === 0 || spawnSync('sudo', ['-n', 'true']).status === 0)
   if (mayInstall) {
-    console.log(`Installing system packages for the tests: ${names.join(', ')}`)
+    console.log(`Installing system packages: ${names.join(', ')}`)
     const run = (...args) =>
       execFileSync('env', ['DEBIAN_FRONTEND=noninteractive', ...args], {
         stdio: ['ignore', 'ignore', 'inherit'],
@@ -97,7 +110,8 @@ function installSystemPackages() {
   }
   const absent = missing.filter((item) => !item.present())
   for (const item of absent) console.log(`Missing: ${item.name}. Without it ${item.without}.`)
-  if (absent.length > 0 && process.env.CI === 'true') fail('In CI every test must run.')
+  if (packages === SYSTEM_PACKAGES && absent.length > 0 && process.env.CI === 'true')
+    fail('In CI every test must run.')
 }
 
 function fail(message) {
@@ -106,5 +120,7 @@ function fail(message) {
 }
 
 checkNode()
-if (process.argv.includes('--for-tests')) installSystemPackages()
+if (process.argv.includes('--for-tests')) installSystemPackages(SYSTEM_PACKAGES)
+const hasScreen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+if (process.argv.includes('--for-window') && hasScreen) installSystemPackages(WINDOW_PACKAGES)
 installPackages()

@@ -1,14 +1,16 @@
-// Starts a station on the folder station-data/. An empty one gets the demo project, and its devices run beside the
-// station. Arguments go to the headless engine: `npm start -- --port 8000`.
+// Starts a station on the folder station-data/, with its window where there is a screen. An empty folder gets the demo
+// project, and its devices run beside the station. Arguments go to the headless engine: `npm start -- --port 8000`.
 import { fork } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import './build.mjs'
 import { bundle } from './bundle.mjs'
+import { deployOnce, reasonForNoWindow, startWindow } from './start-window.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const { argv } = process
+const noWindow = argv.length > 2 ? 'the options are those of an engine without one' : reasonForNoWindow()
 // In front, so that they do not become the value of a last option that lacks one.
 const add = (...args) => argv.splice(2, 0, ...args)
 if (!argv.includes('--data')) add('--data', join(root, 'station-data'))
@@ -18,7 +20,13 @@ if (dataFolder && !argv.includes('--project') && !argv.includes('--export-demo')
 }
 if (!argv.includes('--export-demo')) startDemoPlant()
 stopWithNpm()
-await import('../dist/engine/headless.js')
+if (noWindow) {
+  console.log(`No window opens: ${noWindow}.`)
+  await import('../dist/engine/headless.js')
+} else {
+  if (argv.includes('--project')) await deployOnce(argv.slice(2))
+  await startWindow(dataFolder)
+}
 
 /** A signal to npm reaches the shell between the two, and no further. */
 function stopWithNpm() {

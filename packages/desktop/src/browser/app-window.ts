@@ -271,9 +271,18 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #applyKiosk(): Promise<void> {
-    const { width, height } = this.#options
     await this.#setState(this.#kiosk ? 'fullscreen' : 'normal')
-    if (!this.#kiosk) await this.#setBounds({ width, height })
+    const open = this.#shown
+    if (this.#kiosk || !open) return
+    const { width, height } = this.#options
+    const expression = '[screen.availWidth, screen.availHeight]'
+    const { result } = await open.browser.pipe.send(
+      'Runtime.evaluate',
+      { expression, returnByValue: true },
+      open.session,
+    )
+    const [screenWidth, screenHeight] = (result as { value: [number, number] }).value
+    await this.#setBounds({ width: Math.min(width, screenWidth), height: Math.min(height, screenHeight) })
   }
 
   async #setState(windowState: 'normal' | 'fullscreen'): Promise<void> {

@@ -71,8 +71,8 @@ export function launchBrowser(program: string, profile: string, args: string[]):
     [
       ...FLAGS,
       `--user-data-dir=${profile}`,
-      // The browser refuses to run as root with its sandbox.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      // The browser refuses to run as root with its sandbox. The second flag hides its complaint about that.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       ...args,
     ],
     {
