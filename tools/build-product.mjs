@@ -1,16 +1,42 @@
-// Builds the desktop application: its main process, the bridge between that and the page, and the page.
+// Builds the product into a folder: one below it for each side, in that one file for each process. The processes of the
+// engine find each other by their folder.
 import { chmodSync, copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
-import { bundle } from './bundle.mjs'
+import { bundle, bundleHost } from './bundle.mjs'
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
 const LAUNCHER = `#!/bin/sh
 exec node "$(dirname "$(readlink -f "$0")")/main/main.js" "$@"
 `
 
-export function buildWindow(root) {
+export function buildProduct(dist) {
+  buildEngine(join(dist, 'engine'))
+  buildApplication(dist)
+}
+
+function buildEngine(folder) {
+  const engine = join(root, 'packages', 'engine')
+  bundle({
+    entryPoints: [
+      join(engine, 'src', 'host', 'headless.ts'),
+      join(engine, 'src', 'host', 'engine-utility.ts'),
+    ],
+    outdir: folder,
+  })
+  bundleHost('driver-host', join(folder, 'driver-host.cjs'))
+  const scriptEngine = createRequire(join(engine, 'package.json')).resolve(
+    '@jitl/quickjs-ng-wasmfile-release-sync/wasm',
+  )
+  copyFileSync(scriptEngine, join(folder, 'emscripten-module.wasm'))
+}
+
+/** Its main process, the bridge between that and the page, and the page. */
+function buildApplication(dist) {
   const source = join(root, 'app', 'src')
-  const dist = join(root, 'dist')
   bundle({
     entryPoints: [join(source, 'main', 'main.ts')],
     outdir: join(dist, 'main'),
