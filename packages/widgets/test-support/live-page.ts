@@ -110,7 +110,7 @@ export async function takeScreenshots(page: Page, name: string): Promise<void> {
   for (const theme of ['dark', 'light']) {
     await page.evaluate((theme) => {
       document.documentElement.dataset.theme = theme
-      for (const themed of document.querySelectorAll<HTMLElement>('[data-theme]')) {
+      for (const themed of document.querySelectorAll<HTMLElement>('.hmi-stage, .hmi-screen')) {
         themed.dataset.theme = theme
       }
     }, theme)

@@ -34,7 +34,11 @@ export function RecoveryScreen(props: RecoveryScreenProps) {
   const title = useId()
   const [armed, setArmed] = useState(false)
   // As a modal of the browser it is above every layer, and nothing below it can be operated.
-  useLayoutEffect(() => screen.current?.showModal(), [])
+  useLayoutEffect(() => {
+    screen.current?.showModal()
+    // Not its first button, which a key that is still held would press.
+    screen.current?.focus()
+  }, [])
   const display = busy ? 'working' : health?.state === 'fatal' ? 'fatal' : 'waiting'
   const error = health?.error?.trim()
   return (
@@ -45,6 +49,7 @@ export function RecoveryScreen(props: RecoveryScreenProps) {
       role="alertdialog"
       aria-labelledby={title}
       closedby="none"
+      tabIndex={-1}
     >
       <div className="card">
         {display === 'fatal' ? <span className="sign">!</span> : <span className="zm-spin" />}

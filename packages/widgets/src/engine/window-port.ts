@@ -42,8 +42,8 @@ function portTransport(port: MessagePort): EngineTransport {
   return {
     send: (request) => port.postMessage(request),
     onMessage(receive) {
-      port.onmessage = ({ data }) => receive(data)
-      port.addEventListener('close', () => receive({ event: 'disconnected' }))
+      // Browsers do not tell that a port has closed. The host says so with an empty message.
+      port.onmessage = ({ data }) => receive(data ?? { event: 'disconnected' })
     },
     close: () => port.close(),
   }
