@@ -207,10 +207,44 @@ test('an expression cannot fill the memory with promises, nor keep the others wa
   for (let i = 0; i < 3000; i++) {
     expect(box.eval('Promise.resolve(new Array(2000).fill(1)).then((list) => list); 1', 5000).ok).toBe(true)
   }
-  const endless = '(() => { const next = () => { Promise.resolve().then(next) }; next() })()'
-  expect(box.eval(endless, LIMIT)).toMatchObject({
-    ok: false,
-    error: 'InternalError: promise continuations without an end',
-  })
+  const endless = '(() => { const next = () => { Promise.resolve().then(next) }; next(); return 7 })()'
+  expect(box.eval(endless, LIMIT)).toMatchObject({ ok: true, value: 7 })
+})
+
+test.each([
+  ['a sum over a list with a billion gaps', 'const l = []; l[1.7e9] = 1; return l.reduce((a, b) => a + b)'],
+  ['a search in such a list', 'const l = []; l[1.7e9] = 1; return l.indexOf(2)'],
+  [
+    'a list made of nothing but a length',
+    'return Array.prototype.lastIndexOf.call({ length: 2 ** 53 - 1 }, 1)',
+  ],
+  ['a text that is nearly found everywhere', 'return "a".repeat(4e6).indexOf("a".repeat(2e6) + "b")'],
+  ['products of huge numbers', 'let n = 3n ** 300000n; for (let i = 0; i < 99; i++) n = (n * n) >> 475000n'],
+])('%s ends at the limit, and the next run works', async (_name, code) => {
+  const box = await newBox()
+  const { ok, error } = box.eval(`(() => { ${code} })()`, LIMIT)
+  expect([ok, error]).toEqual([false, expect.stringContaining('interrupted')])
   expect(box.eval('1 + 1', LIMIT)).toMatchObject({ ok: true, value: 2 })
+})
+
+test.each([
+  ['the run itself', (jobs: string) => `${jobs}; for (;;);`],
+  ['one of its continuations', (jobs: string) => `Promise.resolve().then(() => { for (;;); }); ${jobs}`],
+])('what %s leaves undone at the limit is never done', async (_name, run) => {
+  const write = vi.fn()
+  const box = await newBox({ host: { write } })
+  const job = '(async () => { await 1; state.done = true; tags.write("Pump", 1) })()'
+  box.eval(run(`for (let i = 0; i < 40; i++) ${job}`), LIMIT)
+  expect(box.eval('state.done', LIMIT)).toMatchObject({ ok: true, value: undefined })
+  expect(write).not.toHaveBeenCalled()
+  box.eval('Promise.resolve(7).then((value) => tags.write("Pump", value))', LIMIT)
+  expect(write).toHaveBeenCalledExactlyOnceWith('Pump', 7, 'hostile')
+})
+
+test('a script that changes how its lists are written does not keep its run from an outcome', async () => {
+  const write = vi.fn()
+  const box = await newBox({ host: { write } })
+  const code = 'Array.prototype.toJSON = () => 5; Promise.reject(1).then(); tags.write("Level", 7)'
+  expect(box.eval(code, LIMIT)).toMatchObject({ ok: true, logs: ['[error] Uncaught (in promise) 1'] })
+  expect(write).toHaveBeenCalled()
 })

@@ -67,7 +67,8 @@ export const LOCK_JS = `((keys) => {
 export const ASYNC_JS = `(() => {
   'use strict'
   const uncurried = (method) => Function.prototype.call.bind(method)
-  const { defineProperty } = Object
+  const { defineProperty, setPrototypeOf } = Object
+  const { stringify } = JSON
   const { isArray } = Array
   const text = String
   const ErrorType = Error
@@ -118,7 +119,7 @@ export const ASYNC_JS = `(() => {
       if (!isIn(handled, failures[i][0])) texts[texts.length] = failures[i][1]
     }
     failures = []
-    return texts
+    return stringify(setPrototypeOf(texts, null))
   }
   const zmKind = (value) => (value === null ? 0 : isArray(value) ? 1 : 2)
   const zmDbError = (code, message) => {

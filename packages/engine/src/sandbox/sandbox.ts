@@ -156,9 +156,9 @@ export class Sandbox {
         bridge.runJobs()
       } catch (thrown) {
         failed += 1
-        const text = bridge.errorText(thrown)
-        this.asyncError(`continuation: ${text}`)
-        if (bridge.fault || /interrupted/i.test(text)) break
+        const interrupted = bridge.expired
+        this.asyncError(`continuation: ${bridge.errorText(thrown)}`)
+        if (interrupted) break
       }
     }
     bridge.allow(AFTERWORK_MS)
@@ -182,7 +182,7 @@ export class Sandbox {
       this.uiOps = 0
       bridge.allow(timeoutMs)
       enter()
-      this.drainJobs()
+      if (!bridge.expired) this.drainJobs()
       this.tidy(bridge)
     }
     if (runContext && host.runInContext) host.runInContext(runContext, work)
@@ -216,7 +216,7 @@ export class Sandbox {
     try {
       instance.limitMemory(this.options.memoryLimitMb)
       const runtime = instance.library.newRuntime({ maxStackSizeBytes: STACK_BYTES })
-      const bridge = new ValueBridge(runtime.newContext())
+      const bridge = new ValueBridge(runtime.newContext(), instance)
       bridge.allow(BUILD_MS)
       if (this.caps.effects) this.effects = this.newEffects(bridge)
       defineScriptApi(this, bridge, this.effects)
@@ -272,13 +272,14 @@ export class Sandbox {
     bridge.allow(timeoutMs)
     let value: QuickJSHandle | undefined
     let error: string | undefined
+    let interrupted = false
     try {
       value = enter(bridge)
     } catch (thrown) {
+      interrupted = bridge.expired
       error = this.failureText(bridge, thrown)
     }
-    if (this.caps.effects) this.drainJobs(timeoutMs)
-    else dropJobs(bridge)
+    if (this.caps.effects && !interrupted) this.drainJobs(timeoutMs)
     if (bridge.fault) return { ok: false, error: bridge.fault }
     if (!value) return { ok: false, error }
     bridge.allow(Math.max(end - performance.now(), AFTERWORK_MS))
@@ -296,18 +297,23 @@ export class Sandbox {
     return clip(bridge.errorText(thrown), MAX_LINE_LENGTH)
   }
 
-  /** After each entry into script code: drops an engine instance that broke, and now and then frees memory. */
+  /**
+   * After each entry into script code: what is still to do there would be done later, in the name of whoever enters
+   * next. Also drops an engine instance that broke, and now and then frees memory.
+   */
   private tidy(bridge: ValueBridge): void {
+    bridge.dropJobs()
     if (bridge.fault) {
       if (this.bridge === bridge) this.release()
       this.log('error', `The sandbox broke and is built anew, without its state: ${bridge.fault}`)
       return
     }
     const now = performance.now()
-    if (now - this.collectedAt < COLLECT_EVERY_MS) return
-    this.collectedAt = now
-    bridge.allow(AFTERWORK_MS)
-    bridge.collectGarbage()
+    if (now - this.collectedAt >= COLLECT_EVERY_MS) {
+      this.collectedAt = now
+      bridge.allow(AFTERWORK_MS)
+      bridge.collectGarbage()
+    }
   }
 
   /** The engine instance goes as a whole, so nothing in it needs to be released by itself. */
@@ -318,23 +324,9 @@ export class Sandbox {
   }
 }
 
-/** Nothing waits for the continuations of an expression, but left undone they would fill the memory in the end. */
-function dropJobs(bridge: ValueBridge): void {
-  while (bridge.hasJobs) {
-    try {
-      bridge.runJobs()
-    } catch (thrown) {
-      bridge.errorText(thrown)
-      if (!bridge.expired) continue
-      bridge.fault ??= 'InternalError: promise continuations without an end'
-      return
-    }
-  }
-}
-
 function unhandledRejections(bridge: ValueBridge, unhandled: QuickJSHandle): string[] {
   try {
-    return bridge.call(unhandled).consume((texts) => bridge.toHost(texts)) as string[]
+    return JSON.parse(bridge.call(unhandled).consume((texts) => bridge.textOf(texts)))
   } catch {
     return []
   }

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module'
 import { fileURLToPath } from 'node:url'
 import variant from '@jitl/quickjs-ng-wasmfile-release-sync'
 import { newQuickJSWASMModuleFromVariant, newVariant, type QuickJSWASMModule } from 'quickjs-emscripten-core'
+import { LOOK_EVERY_EXPORT, type WatchfulEngine, watchfulEngine } from './watchful-engine.ts'
 
 interface EngineMemory {
   readonly buffer: ArrayBuffer
@@ -13,6 +14,10 @@ interface EngineMemory {
 /** Node has it, but its type package leaves it to the browser's. */
 declare const WebAssembly: {
   compile(bytes: Uint8Array): Promise<WebAssembly.Module>
+  instantiate(
+    module: WebAssembly.Module,
+    imports: object,
+  ): Promise<{ exports: Record<string, { value: number }> }>
   Memory: new (size: { initial: number; maximum: number }) => EngineMemory
 }
 
@@ -31,9 +36,13 @@ export interface ScriptEngineInstance {
   library: QuickJSWASMModule
   /** Small limits have no effect below the 11 MiB that every instance starts with. */
   limitMemory(mebibytes: number): void
+  /** Called now and then while a function of the engine runs; what it throws ends the function, and the instance. */
+  onLongCall: (() => void) | undefined
+  /** After how many loop turns and calls of a script its time is looked at again, from the next look on. */
+  setLookEvery(turns: number): void
 }
 
-let compiled: Promise<WebAssembly.Module> | undefined
+let compiled: Promise<{ wasmModule: WebAssembly.Module; clock: WatchfulEngine['clock'] }> | undefined
 let spare: ScriptEngineInstance | undefined
 let makingSpare = false
 
@@ -66,28 +75,42 @@ function makeSpare(): void {
 }
 
 async function makeInstance(): Promise<ScriptEngineInstance> {
-  compiled ??= readFile(engineFile()).then((code) => WebAssembly.compile(watchful(code)))
-  const wasmModule = await compiled
+  compiled ??= compileEngine()
+  const { clock, wasmModule } = await compiled
   const { memory, limitMemory } = limitedMemory()
-  // The type that it asks for differs between Node's and the browser's libraries.
+  let lookEvery = { value: 0 }
+  const instance: Omit<ScriptEngineInstance, 'library'> = {
+    limitMemory,
+    onLongCall: undefined,
+    setLookEvery(turns) {
+      lookEvery.value = turns
+    },
+  }
   const library = await newQuickJSWASMModuleFromVariant(
-    newVariant(variant, { wasmModule, wasmMemory: memory as never }),
+    newVariant(variant, {
+      wasmMemory: memory,
+      emscriptenModule: {
+        async instantiateWasm(imports, onSuccess) {
+          const functions = imports[clock.module]!
+          const readClock = functions[clock.name] as () => number
+          functions[clock.name] = () => {
+            instance.onLongCall?.()
+            return readClock()
+          }
+          const { exports } = await WebAssembly.instantiate(wasmModule, imports)
+          lookEvery = exports[LOOK_EVERY_EXPORT]!
+          onSuccess({ exports })
+          return exports
+        },
+      },
+    }),
   )
-  return { library, limitMemory }
+  return Object.assign(instance, { library })
 }
 
-/**
- * The engine looks at the clock after 10,000 loop turns and calls, which take seconds when each call sorts or copies a
- * list. Here it looks after 20: the constant is replaced wherever the code stores it.
- */
-function watchful(code: Uint8Array): Uint8Array {
-  const bytes = Buffer.from(code)
-  const storeTenThousand = Buffer.from([0x41, 0x90, 0xce, 0x00, 0x36])
-  const storeTwenty = Buffer.from([0x41, 0x94, 0x80, 0x00, 0x36])
-  for (let at = bytes.indexOf(storeTenThousand); at >= 0; at = bytes.indexOf(storeTenThousand, at)) {
-    bytes.set(storeTwenty, at)
-  }
-  return bytes
+async function compileEngine() {
+  const { clock, code } = watchfulEngine(await readFile(engineFile()))
+  return { clock, wasmModule: await WebAssembly.compile(code) }
 }
 
 /** The engine's own limit counts blocks, not their sizes, so the ceiling is set where the memory grows. */

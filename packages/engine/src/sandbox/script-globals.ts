@@ -1,4 +1,5 @@
 import type { ScriptUiAction } from '@zelmora/plugin-api'
+import { isRecord } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { messageOf } from '../base/errors.ts'
 import type { ScriptDbRequest } from '../project-databases/database-manager.ts'
@@ -12,15 +13,20 @@ const GLOBAL_KEYS = [
   ...['setTimeout', 'clearTimeout', 'fetch', 'db', 'ui'],
 ]
 
-/** What the engine brings along beyond the language itself; shared buffers would not count as the sandbox's memory. */
-const FOREIGN_GLOBALS = ['performance', 'DOMException', 'queueMicrotask', 'SharedArrayBuffer']
+/**
+ * What the engine brings along beyond the language itself; also shared buffers, which would not count as the sandbox's
+ * memory, and callbacks for freed objects, which would run in anybody's name.
+ */
+const UNWANTED_GLOBALS = [
+  ...['performance', 'DOMException', 'queueMicrotask', 'SharedArrayBuffer', 'FinalizationRegistry'],
+]
 
 type HostOperation = (...args: ScriptArguments) => unknown
 
 /** Defines the globals that scripts and expressions find beside the language's own. */
 export function defineScriptApi(box: Sandbox, bridge: ValueBridge, effects: Effects | undefined): void {
   const { context } = bridge
-  bridge.evaluate(FOREIGN_GLOBALS.map((name) => `delete globalThis.${name}`).join(';'), 'prelude').dispose()
+  bridge.evaluate(UNWANTED_GLOBALS.map((name) => `delete globalThis.${name}`).join(';'), 'prelude').dispose()
 
   const define = (target: QuickJSHandle, name: string, value: QuickJSHandle) => {
     context.setProp(target, name, value)
@@ -187,7 +193,11 @@ function navigationCalls(box: Sandbox, bridge: ValueBridge): Record<string, Host
     goto: (screenId, target) =>
       request({ type: 'navigate', screenId: bridge.textOf(screenId), ...targetOf(target) }),
     popup: (screenId, params) =>
-      request({ type: 'openPopup', screenId: bridge.textOf(screenId), params: bridge.toHost(params) ?? {} }),
+      request({
+        type: 'openPopup',
+        screenId: bridge.textOf(screenId),
+        params: recordOf(bridge.toHost(params)),
+      }),
     closePopup: () => request({ type: 'closePopup' }),
     home: (target) => request({ type: 'home', ...targetOf(target) }),
     back: (target) => request({ type: 'back', ...targetOf(target) }),
@@ -219,4 +229,8 @@ function recipeLoad(box: Sandbox, bridge: ValueBridge): HostOperation {
  */
 function claimStack(frames = 2000): number {
   return frames === 0 ? 0 : 1 + claimStack(frames - 1)
+}
+
+function recordOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {}
 }

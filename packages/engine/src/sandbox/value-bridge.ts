@@ -1,6 +1,8 @@
 import { Lifetime, type QuickJSContext, type QuickJSHandle } from 'quickjs-emscripten-core'
 import { messageOf } from '../base/errors.ts'
 import { BRIDGE_JS } from './preludes.ts'
+import type { ScriptEngineInstance } from './script-engine.ts'
+import { LOOK_EVERY } from './watchful-engine.ts'
 
 /** What a script passed to a host function; arguments that it left out are undefined. */
 export type ScriptArguments = (QuickJSHandle | undefined)[]
@@ -12,6 +14,9 @@ const JOB_BATCH = 50
 const MAX_HANDED_OUT = 64 * 1024 * 1024
 
 const INTERRUPTED = 'InternalError: interrupted'
+
+/** In ms. At its time limit a run frees what it has made, which is one long call, too. */
+const LONG_CALL_GRACE_MS = 100
 
 /**
  * The way into one script context. Values cross only as copies. Whatever runs script code, and that includes reading
@@ -25,6 +30,12 @@ export class ValueBridge {
   private deadline = Number.POSITIVE_INFINITY
   /** Size of what the script has handed to the engine in that time. */
   private handedOut = 0
+  private readonly instance: Pick<ScriptEngineInstance, 'setLookEvery'>
+  /** How many calls into script code are under way, one within the other. */
+  private depth = 0
+  /** Whether script code, as opposed to the engine's own functions, has looked at its time lately. */
+  private looked = false
+  private dropping = false
   private readonly text: QuickJSHandle
   private readonly parse: QuickJSHandle
   private readonly stringify: QuickJSHandle
@@ -32,9 +43,14 @@ export class ValueBridge {
   private readonly messageOf: QuickJSHandle
   private readonly collect: QuickJSHandle
 
-  constructor(context: QuickJSContext) {
+  constructor(context: QuickJSContext, instance: Pick<ScriptEngineInstance, 'onLongCall' | 'setLookEvery'>) {
     this.context = context
-    context.runtime.setInterruptHandler(() => this.expired)
+    this.instance = instance
+    context.runtime.setInterruptHandler(() => {
+      this.looked = true
+      return this.expired
+    })
+    instance.onLongCall = () => this.checkLongCall()
     const functions = this.evaluate(BRIDGE_JS, 'prelude')
     this.text = context.getProp(functions, 'text')
     this.parse = context.getProp(functions, 'parse')
@@ -52,7 +68,15 @@ export class ValueBridge {
   }
 
   get expired(): boolean {
-    return this.fault !== undefined || performance.now() > this.deadline
+    return this.fault !== undefined || this.dropping || performance.now() > this.deadline
+  }
+
+  /** A function of the engine itself cannot be interrupted, only abandoned, and the instance with it. */
+  private checkLongCall(): void {
+    const { looked } = this
+    this.looked = false
+    if (looked || this.depth === 0 || performance.now() <= this.deadline + LONG_CALL_GRACE_MS) return
+    throw new LongCallError('interrupted in a call that takes too long')
   }
 
   evaluate(code: string, sourceName: string): QuickJSHandle {
@@ -77,6 +101,24 @@ export class ValueBridge {
     if (result.error) throw result.error
     // Jobs that are short each may queue the next one for ever, and an async function ends without a word.
     if (this.expired) throw INTERRUPTED
+  }
+
+  /** Gives up the promise continuations that are due: none of them runs. */
+  dropJobs(): void {
+    if (this.fault || !this.hasJobs) return
+    const { context, instance } = this
+    this.dropping = true
+    instance.setLookEvery(1)
+    try {
+      // Brings the next look, after which each call is interrupted before its first step.
+      this.guarded(() => context.evalCode('for (;;);')).error?.dispose()
+      while (this.hasJobs) this.guarded(() => context.runtime.executePendingJobs(1)).error?.dispose()
+    } catch {
+      // The instance broke, and its jobs go with it.
+    } finally {
+      this.dropping = false
+      instance.setLookEvery(LOOK_EVERY)
+    }
   }
 
   /** A script function that answers what the operation returns. */
@@ -168,13 +210,20 @@ export class ValueBridge {
 
   /** The engine reports what happens in a script; when it throws by itself, it broke. */
   private guarded<T>(enter: () => T): T {
+    this.depth += 1
     try {
       return enter()
     } catch (error) {
       this.fault ??= String(error)
       throw error
+    } finally {
+      this.depth -= 1
     }
   }
+}
+
+class LongCallError extends Error {
+  override readonly name = 'InternalError'
 }
 
 function isStackOverflow(error: unknown): boolean {
