@@ -28,6 +28,7 @@ function buildEngine(folder) {
     outdir: folder,
   })
   bundleHost('driver-host', join(folder, 'driver-host.cjs'))
+  bundleHost('db-host', join(folder, 'db-host.cjs'))
   const scriptEngine = createRequire(join(engine, 'package.json')).resolve(
     '@jitl/quickjs-ng-wasmfile-release-sync/wasm',
   )

@@ -28,6 +28,12 @@ const SYSTEM_PACKAGES = [
     without: 'nothing is tried against a real MariaDB server',
   },
   {
+    name: 'freetds-bin',
+    present: () => onPath('tsql'),
+    without: 'no foreign client tries the SQL Server that the tests play',
+  },
+  { name: 'openssl', present: () => onPath('openssl'), without: 'no database is reached over TLS' },
+  {
     name: 'python3-pymodbus',
     present: () => existsSync('/usr/lib/python3/dist-packages/pymodbus'),
     without: 'the Modbus driver meets no device that shares no code with it',

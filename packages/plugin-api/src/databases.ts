@@ -1,4 +1,5 @@
-import type { Database, DbErrorCode } from '@zelmora/project-schema'
+import type { Database, DbErrorCode, DbTls, SqlValue } from '@zelmora/project-schema'
+import type { LogLevel } from './station.ts'
 
 /** One cell of a result: times come as ISO text, bytes as base64, large integers as text. */
 export type DbCell = string | number | boolean | null
@@ -54,3 +55,124 @@ export interface DatabaseState {
 
 export type DbTestResult =
   { ok: true; ms: number; server: string } | { ok: false; code: DbErrorCode; message: string }
+
+/** What a project database runs on, as the engine hands it to the database's own process. */
+export type DbRuntimeConfig = {
+  id: string
+  access: Database['access']
+  poolMax: number
+  connectTimeoutMs: number
+  queryTimeoutMs: number
+} & (DbServerConfig | DbFileConfig)
+
+export interface DbServerConfig {
+  kind: 'postgres' | 'mysql' | 'mssql'
+  host: string
+  /** Absent: the standard port of the kind. */
+  port?: number | undefined
+  database: string
+  user: string
+  /** Absent: the station has none stored. */
+  password?: string | undefined
+  tls: DbTls
+  /** In PEM form. */
+  caCert?: string | undefined
+  /** Of SQL Server: the port is then not used. */
+  instanceName?: string | undefined
+}
+
+export interface DbFileConfig {
+  kind: 'sqlite'
+  /** An absolute path. */
+  file: string
+  autoCreate: boolean
+}
+
+/** With its placeholders in the form of the database. */
+export interface DbStatement {
+  text: string
+  values: SqlValue[]
+}
+
+export interface DbExecResult {
+  /** One count for each statement. */
+  rowsAffected: number[]
+  ms: number
+}
+
+export interface DbServerInfo {
+  ms: number
+  server: string
+}
+
+/** The most that a query may return. */
+export interface DbResultLimits {
+  maxRows: number
+  /** UTF-16 units of the result as JSON. */
+  maxBytes: number
+}
+
+/**
+ * How long a call may take. The engine sets its end on the machine's monotonic clock (`process.hrtime`), which all
+ * processes share: time that a request spends on its way or in a queue counts too.
+ */
+export interface DbCallTime {
+  timeoutMs: number
+  /** In ms. Absent: the time begins when the request arrives. */
+  endsAt?: number | undefined
+}
+
+/** What the engine asks of a database process. */
+export type DbHostRequest =
+  | { t: 'init'; db: DbRuntimeConfig }
+  | ({ t: 'query'; reqId: number } & DbStatement & DbResultLimits & DbCallTime)
+  /** Runs in one transaction. An upsert is one UPDATE and the INSERT for when it found no row. */
+  | ({ t: 'exec'; reqId: number; statements: DbStatement[]; upsert?: true | undefined } & DbCallTime)
+  | { t: 'test'; reqId: number; timeoutMs: number }
+  | { t: 'ensure'; reqId: number; ddl: string }
+  | { t: 'diag' }
+  | { t: 'stop' }
+
+export interface DbDiagnostics {
+  /** Requests being carried out. */
+  pending: number
+  ok: number
+  errors: number
+  poolSize: number
+}
+
+export interface DbAnswers {
+  query?: DbQueryResult
+  exec?: DbExecResult
+  test?: DbServerInfo
+}
+
+/** What a database process tells the engine. */
+export type DbHostReport =
+  | { t: 'ready' }
+  /** The error, "<code>: <message>", comes with "backoff" alone. */
+  | { t: 'status'; status: 'connecting' | 'connected' | 'backoff'; error?: string | undefined }
+  | ({ t: 'ok'; reqId: number } & DbAnswers)
+  | { t: 'fail'; reqId: number; code: DbErrorCode; message: string }
+  | { t: 'diag'; diag: DbDiagnostics }
+  | { t: 'log'; level: LogLevel; msg: string }
+
+export type DbHostMessage = DbHostRequest | DbHostReport
+
+/** One connection, or pool of connections, to a database. A new one is made for every attempt to connect. */
+export interface DbAdapter {
+  classify(error: unknown): DbErrorCode
+  /** Connections held now. */
+  poolSize(): number
+  /** Completes when a first connection works. */
+  open(): Promise<void>
+  /** Runs one statement that cannot write. */
+  query(statement: DbStatement, limits: DbResultLimits, endsAt: number): Promise<DbQueryResult>
+  /** Runs all statements in one transaction, or none. */
+  exec(statements: DbStatement[], options: { upsert: boolean; endsAt: number }): Promise<DbExecResult>
+  test(endsAt: number): Promise<DbServerInfo>
+  /** Creates a table that is missing. */
+  ensure?(ddl: string): Promise<void>
+  /** Never fails. */
+  close(): Promise<void>
+}

@@ -1,14 +1,7 @@
-import { execFileSync, spawn } from 'node:child_process'
-import { chownSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { createInterface } from 'node:readline'
-
-export interface PostgresServer {
-  /** What a client needs to connect. */
-  connection: { host: string; port: number; user: string; database: string }
-  stop(): Promise<void>
-}
+import { DATABASE, type DatabaseServer, PASSWORD, startServer, USER } from './database-server.ts'
 
 /** The folder of `initdb` and `postgres`, the newest first; `undefined` where no server is installed. */
 export function postgresPrograms(): string | undefined {
@@ -20,50 +13,37 @@ export function postgresPrograms(): string | undefined {
   ].find((folder) => existsSync(join(folder, 'initdb')) && existsSync(join(folder, 'postgres')))
 }
 
-/** A server of its own in a temporary folder, reached through a socket in it. Call `stop` when done. */
-export async function startPostgres(): Promise<PostgresServer> {
+/** The user of the connection may do everything. `settings` are the server's own, such as "max_connections=20". */
+export function startPostgres(settings: readonly string[] = []): Promise<DatabaseServer> {
   const programs = postgresPrograms()
   if (!programs) throw new Error('No PostgreSQL server is installed')
-  const folder = mkdtempSync(join(tmpdir(), 'postgres-'))
-  const data = join(folder, 'data')
-  const account = serverAccount()
-  if (account) chownSync(folder, account.uid, account.gid)
-
-  const setUp = ['--username=postgres', '--auth=trust', '--encoding=UTF8', '--no-locale', '--no-sync']
-  execFileSync(join(programs, 'initdb'), ['-D', data, ...setUp], { ...account, cwd: folder, stdio: 'pipe' })
-  const settings = ['listen_addresses=', 'fsync=off', 'lc_messages=C'].flatMap((setting) => ['-c', setting])
-  const server = spawn(join(programs, 'postgres'), ['-D', data, '-k', folder, ...settings], {
-    ...account,
-    cwd: folder,
-    stdio: ['ignore', 'ignore', 'pipe'],
+  const program = (name: string) => join(programs, name)
+  return startServer({
+    user: 'postgres',
+    ready: /ready to accept connections/,
+    stopSignal: 'SIGINT',
+    setUp({ folder, options }) {
+      const passwordFile = join(folder, 'password')
+      writeFileSync(passwordFile, PASSWORD, { mode: 0o644 })
+      const access = [`--username=${USER}`, `--pwfile=${passwordFile}`, '--auth=scram-sha-256']
+      const place = ['-D', 'data', '--encoding=UTF8', '--no-locale', '--no-sync']
+      execFileSync(program('initdb'), [...place, ...access], options)
+      const create = `CREATE DATABASE ${DATABASE}\n`
+      execFileSync(program('postgres'), ['--single', '-D', 'data', 'postgres'], { ...options, input: create })
+    },
+    command({ certificate, folder, key, port }) {
+      const all = [
+        'listen_addresses=127.0.0.1',
+        `port=${port}`,
+        'fsync=off',
+        'lc_messages=C',
+        'ssl=on',
+        `ssl_cert_file=${certificate}`,
+        `ssl_key_file=${key}`,
+        ...settings,
+      ]
+      const options = all.flatMap((setting) => ['-c', setting])
+      return [program('postgres'), '-D', 'data', '-k', folder, ...options]
+    },
   })
-  const exited = new Promise<void>((resolve) => server.once('exit', () => resolve()))
-
-  async function stop() {
-    server.kill('SIGINT')
-    await exited
-    rmSync(folder, { recursive: true, force: true })
-  }
-
-  const log: string[] = []
-  const ready = new Promise<boolean>((resolve) => {
-    createInterface(server.stderr)
-      .on('line', (line) => {
-        log.push(line)
-        if (line.includes('ready to accept connections')) resolve(true)
-      })
-      .on('close', () => resolve(false))
-  })
-  if (await ready) {
-    return { connection: { host: folder, port: 5432, user: 'postgres', database: 'postgres' }, stop }
-  }
-  await stop()
-  throw new Error(`PostgreSQL did not start:\n${log.join('\n')}`)
-}
-
-/** The server refuses to run as root; its package brings an account for it. */
-function serverAccount(): { uid: number; gid: number } | undefined {
-  if (process.getuid?.() !== 0) return undefined
-  const numberOf = (option: string) => Number(execFileSync('id', [option, 'postgres'], { encoding: 'utf8' }))
-  return { uid: numberOf('-u'), gid: numberOf('-g') }
 }

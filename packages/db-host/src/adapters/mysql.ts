@@ -1,0 +1,240 @@
+import { connect as connectSocket, type Socket } from 'node:net'
+import type {
+  DbAdapter,
+  DbExecResult,
+  DbResultLimits,
+  DbRuntimeConfig,
+  DbServerConfig,
+  DbStatement,
+} from '@zelmora/plugin-api'
+import { dbParamFor, lex } from '@zelmora/project-schema'
+import mysql from 'mysql2'
+import { machineTime, timeLeft } from '../call-time.ts'
+import { ConnectionSlots } from '../connection-slots.ts'
+import { DbFailure, isLost, mysqlClassify, toFailure } from '../failures.ts'
+import { jsonText, ResultBuilder, shortFloat } from '../query-result.ts'
+import { mysqlReadOnlyProblem } from './query-guards.ts'
+
+type Config = DbRuntimeConfig & DbServerConfig
+
+export function mysqlSsl({ caCert, tls }: DbServerConfig): mysql.SslOptions | undefined {
+  if (tls === 'off') return undefined
+  if (tls === 'on') return { rejectUnauthorized: false }
+  return { rejectUnauthorized: true, verifyIdentity: true, ...(caCert && { ca: caCert }) }
+}
+
+export function mysqlConfig(config: Config): mysql.ConnectionOptions {
+  const { connectTimeoutMs, database, host, password = '', port = 3306, user } = config
+  const ssl = mysqlSsl(config)
+  return {
+    host,
+    port,
+    database,
+    user,
+    password,
+    ...(ssl && { ssl }),
+    stream: () => openSocket(host, port),
+    connectTimeout: connectTimeoutMs,
+    charset: 'utf8mb4',
+    timezone: 'Z',
+    supportBigNumbers: true,
+    jsonStrings: true,
+    rowsAsArray: true,
+    // The server keeps 16,382 for all its clients together.
+    maxPreparedStatements: 50,
+  }
+}
+
+function openSocket(host: string, port: number): Socket {
+  const socket = connectSocket({ host, port, noDelay: true, keepAlive: true })
+  // The certificate of a server that is reached by its address is compared with this name, else with "localhost".
+  return Object.assign(socket, { _host: host })
+}
+
+interface Session {
+  link: mysql.Connection
+  /** MariaDB and MySQL name their settings differently. */
+  mariadb: boolean
+  version: string
+}
+
+/** After a time-out the statement may still run. */
+function survives(error: unknown): boolean {
+  const { code } = toFailure(error, mysqlClassify)
+  return !isLost(code) && code !== 'timeout'
+}
+
+/** Whatever else runs may leave settings, locks or another database behind. */
+const LEAVES_NOTHING = /^[\s(]*(?:select|with|insert|update|delete|replace)\b/i
+
+export function mysqlAdapter(config: Config): DbAdapter {
+  const slots = new ConnectionSlots<Session>(config.poolMax, {
+    async connect(lost) {
+      const link = mysql.createConnection(mysqlConfig(config))
+      link.on('error', lost)
+      const [[version]] = (await command(link, 'SELECT VERSION()')) as [[string]]
+      return { link, version, mariadb: /mariadb/i.test(version) }
+    },
+    end: ({ link }) => new Promise((resolve) => link.end(resolve)),
+    destroy: ({ link }) => streamOf(link).destroy(),
+    survives,
+  })
+
+  /**
+   * One transaction. The session itself is told that it may not write: a transaction that may not is silently ended by
+   * statements such as DROP TABLE, which then write all the same.
+   */
+  function transaction<Result>(
+    { maxRows, statements }: { maxRows?: number; statements: readonly DbStatement[] },
+    endsAt: number,
+    work: (link: mysql.Connection) => Promise<Result>,
+  ): Promise<Result> {
+    const readOnly = maxRows !== undefined
+    const once = !statements.every(({ text }) => LEAVES_NOTHING.test(lex(text, 'mysql').code))
+    return slots.use(
+      endsAt,
+      async ({ link, mariadb }) => {
+        const ms = timeLeft(endsAt)
+        const settings = [
+          `${mariadb ? 'tx_read_only' : 'transaction_read_only'} = ${readOnly ? 1 : 0}`,
+          mariadb ? `max_statement_time = ${ms / 1000}` : `max_execution_time = ${ms}`,
+          `sql_select_limit = ${readOnly ? maxRows + 1 : 'DEFAULT'}`,
+          // What the driver reads and writes as UTC.
+          "time_zone = '+00:00'",
+        ]
+        await command(link, `SET SESSION ${settings.join(', ')}`)
+        await command(link, `START TRANSACTION${readOnly ? ' READ ONLY' : ''}`)
+        try {
+          const result = await work(link)
+          timeLeft(endsAt)
+          await command(link, 'COMMIT')
+          return result
+        } catch (error) {
+          if (survives(error)) await command(link, 'ROLLBACK').catch(() => {})
+          throw error
+        }
+      },
+      { once },
+    )
+  }
+
+  return {
+    classify: mysqlClassify,
+    poolSize: () => slots.size,
+
+    async open() {
+      await slots.use(machineTime() + config.connectTimeoutMs, async () => {})
+    },
+
+    async query(statement, limits: DbResultLimits, endsAt) {
+      const problem = mysqlReadOnlyProblem(statement.text)
+      if (problem) throw new DbFailure('read_only', problem)
+      const result = new ResultBuilder(limits)
+      return transaction({ maxRows: limits.maxRows, statements: [statement] }, endsAt, async (link) => {
+        await run(link, statement, endsAt, {
+          columns: (fields) => result.setColumns(fields.map(({ name }) => name)),
+          row: (cells) => result.push(cells),
+        })
+        return result.result()
+      })
+    },
+
+    exec(statements, { endsAt, upsert }): Promise<DbExecResult> {
+      const startedAt = performance.now()
+      return transaction({ statements }, endsAt, async (link) => {
+        const rowsAffected: number[] = []
+        for (const statement of statements) {
+          const skipped = upsert && rowsAffected[0]
+          rowsAffected.push(skipped ? 0 : await run(link, statement, endsAt))
+        }
+        return { rowsAffected, ms: Math.round(performance.now() - startedAt) }
+      })
+    },
+
+    async test(endsAt) {
+      const startedAt = performance.now()
+      const server = await slots.use(endsAt, async ({ link }) => {
+        const [[version]] = (await command(link, 'SELECT VERSION()')) as [[string]]
+        return version
+      })
+      return { ms: Math.round(performance.now() - startedAt), server }
+    },
+
+    close: () => slots.close(),
+  }
+}
+
+/** One of our own statements, without values. */
+function command(link: mysql.Connection, text: string): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    link.query(text, (error, rows) => (error ? reject(error) : resolve(rows)))
+  })
+}
+
+interface Reader {
+  columns(fields: mysql.FieldPacket[]): void
+  row(cells: unknown[]): void
+}
+
+/** Answers how many rows the statement changed; an UPDATE counts those too that were so already. */
+function run(
+  link: mysql.Connection,
+  { text, values }: DbStatement,
+  endsAt: number,
+  reader?: Reader,
+): Promise<number> {
+  return new Promise((resolve, reject) => {
+    let affected = 0
+    let convert: (cells: unknown[]) => unknown[] = (cells) => cells
+    let failure: unknown
+    const statement = link.execute({
+      sql: text,
+      values: values.map((value) => dbParamFor('mysql', value)),
+      timeout: timeLeft(endsAt),
+    })
+    const finish = (error?: unknown) => {
+      // What runs when the connection ends hears of it through the connection alone.
+      link.off('error', finish)
+      if (error) reject(error)
+      else resolve(affected)
+    }
+    link.on('error', finish)
+    statement.on('error', finish)
+    statement.on('end', () => finish(failure))
+    // A procedure may answer with several results: the first counts.
+    statement.on('fields', (fields: mysql.FieldPacket[] | undefined, result = 0) => {
+      if (!fields || result > 0) return
+      convert = converterFor(fields)
+      reader?.columns(fields)
+    })
+    statement.on('result', (row: unknown[] | mysql.ResultSetHeader, result = 0) => {
+      if (!Array.isArray(row)) {
+        affected = result > 0 ? 0 : row.affectedRows
+        return
+      }
+      if (!reader || result > 0 || failure) return
+      try {
+        reader.row(convert(row))
+      } catch (error) {
+        failure = error
+      }
+    })
+  })
+}
+
+const { FLOAT, JSON: JSON_TYPE } = mysql.Types
+
+function converterFor(fields: mysql.FieldPacket[]): (cells: unknown[]) => unknown[] {
+  const converters = fields.map((field) => {
+    const { columnType, extendedFormat } = field as { columnType?: number; extendedFormat?: string }
+    if (columnType === FLOAT) return (cell: unknown) => (typeof cell === 'number' ? shortFloat(cell) : cell)
+    const isJson = columnType === JSON_TYPE || extendedFormat === 'json'
+    return isJson ? (cell: unknown) => (typeof cell === 'string' ? jsonText(cell) : cell) : undefined
+  })
+  if (!converters.some(Boolean)) return (cells) => cells
+  return (cells) => cells.map((cell, index) => converters[index]?.(cell) ?? cell)
+}
+
+function streamOf(link: mysql.Connection): Socket {
+  return (link as unknown as { stream: Socket }).stream
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { mssqlReadOnlyProblem, mysqlReadOnlyProblem, pgReadOnlyProblem } from './query-guards.ts'
+
+const cannot = (word: string) => `A read-only query on SQL Server cannot contain ${word}`
+
+test.each([
+  ['SELECT load FROM t', cannot('LOAD')],
+  ["SELECT [load], 'delete' FROM t -- drop", null],
+  ['SELECT * INTO copy FROM t', cannot('INTO')],
+  ['WITH a AS (SELECT 1 AS b) DELETE FROM t', cannot('DELETE')],
+  ['/* why */ ;( SELECT 1)', null],
+  ['SELECT 1; disable  trigger x ON t', cannot('DISABLE')],
+  ['SELECT setting, updated FROM t', null],
+  ['EXEC p', 'A read-only query on SQL Server starts with SELECT or WITH'],
+  ['', 'A read-only query on SQL Server starts with SELECT or WITH'],
+])('SQL Server: %s', (sql, problem) => {
+  expect(mssqlReadOnlyProblem(sql)).toBe(problem)
+})
+
+test.each([
+  [pgReadOnlyProblem, "COPY (SELECT 1) TO PROGRAM 'sh'", 'COPY'],
+  [pgReadOnlyProblem, 'SELECT copy FROM t', null],
+  [mysqlReadOnlyProblem, "SELECT 1 INTO OUTFILE '/tmp/x'", 'OUTFILE'],
+  [mysqlReadOnlyProblem, "SELECT 1 /*!50000 INTO DUMPFILE '/tmp/x' */", 'DUMPFILE'],
+  [mysqlReadOnlyProblem, '/* now */ shutdown', 'SHUTDOWN'],
+  [mysqlReadOnlyProblem, 'SET  GLOBAL max_connections = 1', 'SET GLOBAL'],
+  [mysqlReadOnlyProblem, "SELECT 'into outfile', start FROM t", null],
+])('what a transaction that only reads lets through: %o %s', (problemOf, sql, word) => {
+  expect(problemOf(sql)).toBe(word && `A read-only query cannot contain ${word}`)
+})

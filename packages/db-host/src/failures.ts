@@ -1,0 +1,176 @@
+import type { DbErrorCode } from '@zelmora/project-schema'
+
+const MESSAGE_MAX = 300
+
+/** Folds any text to one line of a bearable length. */
+export function cut(text: unknown): string {
+  const line = String(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return line.length > MESSAGE_MAX ? `${line.slice(0, MESSAGE_MAX - 1)}…` : line
+}
+
+/** A failed call: the code decides what happens next, the message is for engineers. */
+export class DbFailure extends Error {
+  readonly code: DbErrorCode
+
+  constructor(code: DbErrorCode, message: unknown) {
+    super(cut(message))
+    this.code = code
+  }
+}
+
+export type Classify = (error: unknown) => DbErrorCode
+
+export function toFailure(error: unknown, classify: Classify): DbFailure {
+  if (error instanceof DbFailure) return error
+  return new DbFailure(classify(error), partsOf(error).message || error)
+}
+
+/** After these the connection is of no more use to anybody. */
+export function isLost(code: DbErrorCode): boolean {
+  return code === 'unavailable' || code === 'tls' || code === 'auth'
+}
+
+interface ErrorParts {
+  code: string
+  message: string
+  /** The server's own number of the error: of MySQL, and of SQL Server. */
+  errno: number
+  number: number
+  /** MySQL's driver: the connection has ended with this. */
+  fatal: boolean
+  cause: unknown
+  originalError: unknown
+}
+
+function partsOf(error: unknown): ErrorParts {
+  const given = (typeof error === 'object' && error !== null ? error : {}) as Record<string, unknown>
+  return {
+    code: typeof given.code === 'string' ? given.code : '',
+    message: typeof given.message === 'string' ? given.message : '',
+    errno: typeof given.errno === 'number' ? given.errno : 0,
+    number: typeof given.number === 'number' ? given.number : 0,
+    fatal: given.fatal === true,
+    cause: given.cause,
+    originalError: given.originalError,
+  }
+}
+
+const NET = new Set([
+  'ECONNREFUSED',
+  'ETIMEDOUT',
+  'ENOTFOUND',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ECONNRESET',
+  'EAI_AGAIN',
+  'EPIPE',
+  'ECONNABORTED',
+])
+const NET_TEXT = /\b(?:ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EHOSTUNREACH|ECONNRESET|EAI_AGAIN)\b/
+
+const TLS_CODES = new Set([
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'SELF_SIGNED_CERT_IN_CHAIN',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+  'UNABLE_TO_GET_ISSUER_CERT',
+  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
+  'CERT_HAS_EXPIRED',
+  'CERT_NOT_YET_VALID',
+  'ERR_TLS_CERT_ALTNAME_INVALID',
+  'ERR_SSL_WRONG_VERSION_NUMBER',
+  'EPROTO',
+  'HANDSHAKE_NO_SSL_SUPPORT',
+  'EENCRYPT',
+])
+const TLS_TEXT =
+  /\b(?:ssl|tls|certificate|self[- ]signed|handshake)\b|does not support (?:ssl|secure|encryption)/i
+
+const LONGEST_CAUSE_CHAIN = 5
+
+/**
+ * What every driver may meet on the way to its server. Never asked about what a server itself reported: a table may be
+ * called "certificate".
+ */
+export function commonCause(error: unknown, depth = 0): 'tls' | 'unavailable' | undefined {
+  const { cause, code, message } = partsOf(error)
+  if (TLS_CODES.has(code) || /^ERR_(?:SSL|TLS)_/.test(code)) return 'tls'
+  if (NET.has(code)) return 'unavailable'
+  if (TLS_TEXT.test(message)) return 'tls'
+  if (NET_TEXT.test(message)) return 'unavailable'
+  return cause && depth < LONGEST_CAUSE_CHAIN ? commonCause(cause, depth + 1) : undefined
+}
+
+/** Five characters with a digit among them, unlike the system's "EPIPE". */
+const SQLSTATE = /^(?=.*\d)[\dA-Z]{5}$/
+
+export function pgClassify(error: unknown): DbErrorCode {
+  const { code, message } = partsOf(error)
+  if (SQLSTATE.test(code)) {
+    if (code.startsWith('28')) return 'auth'
+    if (code === '57014') return 'timeout'
+    if (code === '25006') return 'read_only'
+    // Connection failures, a server that starts or stops, and too many connections.
+    return /^(?:08|57P|53300)/.test(code) ? 'unavailable' : 'db_error'
+  }
+  // The server asks for a password and none is stored.
+  if (message.startsWith('SASL')) return 'auth'
+  const cause = commonCause(error)
+  if (cause) return cause
+  const lost = /timeout expired|connection timeout|connection terminated|connection error/i
+  return lost.test(message) ? 'unavailable' : 'db_error'
+}
+
+const MYSQL_CODES = new Map<string | number, DbErrorCode>([
+  ['ER_ACCESS_DENIED_ERROR', 'auth'],
+  ['ER_DBACCESS_DENIED_ERROR', 'auth'],
+  ['ER_NOT_SUPPORTED_AUTH_MODE', 'auth'],
+  ['ER_ACCESS_DENIED_NO_PASSWORD_ERROR', 'auth'],
+  ['ER_CANT_EXECUTE_IN_READ_ONLY_TRANSACTION', 'read_only'],
+  ['ER_OPTION_PREVENTS_STATEMENT', 'read_only'],
+  ['PROTOCOL_SEQUENCE_TIMEOUT', 'timeout'],
+  ['ER_QUERY_TIMEOUT', 'timeout'],
+  ['ER_STATEMENT_TIMEOUT', 'timeout'],
+  // The same of MariaDB and MySQL, where the driver knows no name for them.
+  [1969, 'timeout'],
+  [3024, 'timeout'],
+  ['HANDSHAKE_NO_SSL_SUPPORT', 'tls'],
+  ['HANDSHAKE_SSL_ERROR', 'tls'],
+  ['PROTOCOL_CONNECTION_LOST', 'unavailable'],
+  ['ER_CON_COUNT_ERROR', 'unavailable'],
+  ['POOL_CLOSED', 'unavailable'],
+  ['ER_SERVER_SHUTDOWN', 'unavailable'],
+])
+
+export function mysqlClassify(error: unknown): DbErrorCode {
+  const { code, errno, fatal } = partsOf(error)
+  const known = MYSQL_CODES.get(code) ?? MYSQL_CODES.get(errno)
+  if (known) return known
+  if (errno > 0) return 'db_error'
+  return commonCause(error) ?? (fatal ? 'unavailable' : 'db_error')
+}
+
+const MSSQL_CONNECTION = new Set(['ESOCKET', 'EINSTLOOKUP', 'ECONNCLOSED', 'ENOTOPEN', 'ENOCONN'])
+
+export function mssqlClassify(error: unknown): DbErrorCode {
+  const { code, message, number, originalError } = partsOf(error)
+  const aboutTls = /certificate|ssl|tls|encrypt/i.test(message)
+  if (code === 'ELOGIN') return aboutTls ? 'tls' : 'auth'
+  if (code === 'EENCRYPT') return 'tls'
+  if (code === 'ETIMEOUT' || code === 'ECANCEL') {
+    return error instanceof Error && error.name === 'ConnectionError' ? 'unavailable' : 'timeout'
+  }
+  if (MSSQL_CONNECTION.has(code)) return aboutTls ? 'tls' : 'unavailable'
+  if (number > 0) return 'db_error'
+  if (/server does not support encryption|requires encryption/i.test(message)) return 'tls'
+  return commonCause(error) ?? commonCause(originalError) ?? 'db_error'
+}
+
+export function sqliteClassify(error: unknown): DbErrorCode {
+  const { code } = partsOf(error)
+  // Longer names, such as SQLITE_BUSY_SNAPSHOT, are kinds of the same failure.
+  if (code.startsWith('SQLITE_READONLY')) return 'read_only'
+  if (/^SQLITE_(?:BUSY|LOCKED)/.test(code)) return 'busy'
+  return /^SQLITE_(?:CANTOPEN|NOTADB|CORRUPT)/.test(code) ? 'unavailable' : 'db_error'
+}

@@ -1,0 +1,122 @@
+import type { DbCell, DbQueryResult, DbResultLimits } from '@zelmora/plugin-api'
+import { DbFailure } from './failures.ts'
+
+/** One cell as JSON can carry it. */
+export function normalizeValue(value: unknown): DbCell {
+  switch (typeof value) {
+    case 'string':
+    case 'boolean':
+      return value
+    case 'number':
+      return Number.isFinite(value) ? value : String(value)
+    case 'bigint':
+      return Number.isSafeInteger(Number(value)) ? Number(value) : String(value)
+    case 'undefined':
+      return null
+  }
+  if (value === null) return null
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : value.toISOString()
+  if (value instanceof Uint8Array) {
+    return Buffer.from(value.buffer, value.byteOffset, value.byteLength).toString('base64')
+  }
+  try {
+    return JSON.stringify(value, (_key, inner) => (typeof inner === 'bigint' ? String(inner) : inner)) ?? null
+  } catch {
+    return String(value)
+  }
+}
+
+/** A whole number of 64 bits from its text: a number where that is exact. */
+export function bigintText(text: string): string | number {
+  return /^-?\d+$/.test(text) && Number.isSafeInteger(Number(text)) ? Number(text) : text
+}
+
+/** The shortest number that a column of 32 bits holds as this value: 12.3 for 12.300000190734863. */
+export function shortFloat(value: number): number {
+  for (let digits = 6; digits < 9; digits += 1) {
+    const short = Number(value.toPrecision(digits))
+    if (Math.fround(short) === value) return short
+  }
+  return value
+}
+
+/** A JSON document as the server wrote it: read as numbers, its large ones would change. */
+export function jsonText(text: string): DbCell {
+  const compact = text.replace(/("[^"\\]*(?:\\.[^"\\]*)*")|\s+/g, '$1')
+  if (/^[[{]/.test(compact)) return compact
+  if (/^-?\d+$/.test(compact)) return bigintText(compact)
+  return normalizeValue(JSON.parse(compact))
+}
+
+export function uniqueColumns(names: readonly unknown[]): string[] {
+  const taken = new Set<string>()
+  return names.map((name, index) => {
+    const base = String(name ?? '') || `column_${index + 1}`
+    let unique = base
+    for (let number = 2; taken.has(unique); number += 1) unique = `${base}_${number}`
+    taken.add(unique)
+    return unique
+  })
+}
+
+/** Collects the rows of one query within its limits. */
+export class ResultBuilder {
+  readonly #limits: DbResultLimits
+  readonly #startedAt = performance.now()
+  #columns: string[] | undefined
+  readonly #rows: DbCell[][] = []
+  #truncated = false
+  /** UTF-16 units of the result as JSON. */
+  #size = 2
+
+  constructor(limits: DbResultLimits) {
+    this.#limits = limits
+  }
+
+  /** The first call counts. */
+  setColumns(names: readonly unknown[]): void {
+    if (this.#columns) return
+    this.#columns = uniqueColumns(names)
+    this.#size += JSON.stringify(this.#columns).length
+  }
+
+  /** Whether the caller should go on reading. */
+  push(cells: readonly unknown[]): boolean {
+    const { maxBytes, maxRows } = this.#limits
+    if (this.#rows.length >= maxRows) {
+      this.#truncated = true
+      return false
+    }
+    const row = cells.map(normalizeValue)
+    this.#size += jsonLength(row) + 1
+    if (this.#size > maxBytes) {
+      const limit = `${Math.round(maxBytes / 1_048_576)} MiB`
+      throw new DbFailure('too_large', `The result is larger than ${limit}; select fewer rows or columns`)
+    }
+    this.#rows.push(row)
+    return true
+  }
+
+  result(): DbQueryResult {
+    return {
+      columns: this.#columns ?? [],
+      rows: this.#rows,
+      truncated: this.#truncated,
+      ms: Math.round(performance.now() - this.#startedAt),
+    }
+  }
+}
+
+/** Characters that JSON may write in another way than as themselves. */
+const ESCAPED = /["\\\p{Cc}\p{Cs}]/u
+
+/** As long as the row's JSON text, which is never made. */
+function jsonLength(row: readonly DbCell[]): number {
+  // Brackets, and a comma between two cells.
+  let length = 2 + Math.max(0, row.length - 1)
+  for (const cell of row) {
+    if (typeof cell !== 'string') length += String(cell).length
+    else length += ESCAPED.test(cell) ? JSON.stringify(cell).length : cell.length + 2
+  }
+  return length
+}

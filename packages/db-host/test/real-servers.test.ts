@@ -1,0 +1,227 @@
+import type { DbAdapter, DbRuntimeConfig, DbServerConfig, DbStatement } from '@zelmora/plugin-api'
+import type { SqlValue } from '@zelmora/project-schema'
+import {
+  type DatabaseServer,
+  hasMariadb,
+  linkTo,
+  postgresPrograms,
+  startMariadb,
+  startPostgres,
+} from '@zelmora/project-schema/test-support'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { adapterFor } from '../src/adapters/index.ts'
+import { machineTime } from '../src/call-time.ts'
+import { toFailure } from '../src/failures.ts'
+
+const servers = [
+  { kind: 'postgres', start: startPostgres, installed: postgresPrograms() !== undefined },
+  { kind: 'mysql', start: startMariadb, installed: hasMariadb() },
+] as const
+const tried = servers.filter(({ installed }) => installed || process.env.CI === 'true')
+
+for (const { kind } of servers.filter((server) => !tried.includes(server))) {
+  test.skip(`no ${kind} server is installed`, () => {})
+}
+
+describe.each(tried)('$kind', ({ kind, start }) => {
+  const isPostgres = kind === 'postgres'
+  let server: DatabaseServer
+  let adapter: DbAdapter
+
+  const adapterWith = (settings: Partial<DbRuntimeConfig & DbServerConfig> = {}) => {
+    const limits = { poolMax: 2, connectTimeoutMs: 5000, queryTimeoutMs: 5000 }
+    const tls = { tls: 'verify', caCert: server.caCert } as const
+    const config = {
+      id: 'a',
+      kind,
+      access: 'readwrite',
+      ...limits,
+      ...server.connection,
+      ...tls,
+      ...settings,
+    }
+    const made = adapterFor(config as DbRuntimeConfig)
+    onTestFinished(() => made.close())
+    return made
+  }
+  /** Placeholders are written as "?" here. */
+  const statement = (text: string, values: SqlValue[] = []): DbStatement => {
+    let number = 0
+    return { text: isPostgres ? text.replaceAll('?', () => `$${++number}`) : text, values }
+  }
+  const query = (text: string, { ms = 20_000, maxRows = 5, values = [] as SqlValue[] } = {}) =>
+    adapter.query(statement(text, values), { maxRows, maxBytes: 1_000_000 }, machineTime() + ms)
+  const rows = async (text: string, ...values: SqlValue[]) => (await query(text, { values })).rows
+  const exec = (statements: (string | DbStatement)[], { ms = 20_000, upsert = false } = {}) =>
+    adapter.exec(
+      statements.map((one) => (typeof one === 'string' ? { text: one, values: [] } : one)),
+      { upsert, endsAt: machineTime() + ms },
+    )
+  const codeOf = (call: Promise<unknown>, of = adapter) =>
+    call.then(
+      () => 'ok',
+      (error) => toFailure(error, of.classify).code,
+    )
+
+  beforeAll(async () => {
+    server = await start()
+  })
+  afterAll(() => server?.stop())
+
+  beforeEach(async () => {
+    adapter = adapterWith()
+    await adapter.open()
+    await exec([
+      'DROP TABLE IF EXISTS t',
+      'CREATE TABLE t (id integer PRIMARY KEY, name varchar(20), level real)',
+      "INSERT INTO t VALUES (1, 'a', 12.3), (2, 'b', 0)",
+    ])
+  })
+
+  test('the certificate is tried, and names both the host and its address', async () => {
+    await adapterWith({ host: 'localhost' }).open()
+    await adapterWith({ tls: 'on', caCert: undefined }).open()
+    const strange = adapterWith({ caCert: undefined })
+    expect(await codeOf(strange.open(), strange)).toBe('tls')
+    const link = await linkTo(server.connection, '127.0.0.2')
+    onTestFinished(() => link.close())
+    const elsewhere = adapterWith({ host: '127.0.0.2', port: link.port })
+    expect(await codeOf(elsewhere.open(), elsewhere)).toBe('tls')
+    const { server: version } = await adapter.test(machineTime() + 5000)
+    expect(version).toMatch(/PostgreSQL|MariaDB/)
+  })
+
+  test.each(['wrong', undefined])('the password %s is refused', async (password) => {
+    const refused = adapterWith({ password })
+    expect(await codeOf(refused.open(), refused)).toBe('auth')
+  })
+
+  const writes = [
+    'INSERT INTO t VALUES (9)',
+    'UPDATE t SET id = 9',
+    'DELETE FROM t',
+    'TRUNCATE TABLE t',
+    'DROP TABLE t',
+    'ALTER TABLE t ADD z integer',
+    'CREATE TABLE u (a integer)',
+    'CREATE INDEX i ON t (name)',
+    'CREATE OR REPLACE VIEW v AS SELECT 1',
+    'DROP DATABASE plant',
+    'GRANT ALL ON t TO tester',
+    'SELECT * FROM t FOR UPDATE',
+    'CALL writes()',
+    ...(isPostgres
+      ? [
+          'WITH w AS (INSERT INTO t VALUES (9) RETURNING id) SELECT * FROM w',
+          'EXPLAIN ANALYZE INSERT INTO t VALUES (9)',
+          'SELECT * INTO u FROM t',
+          'COPY t FROM STDIN',
+          "COPY t TO PROGRAM 'cat'",
+          'DO $$ BEGIN COMMIT; INSERT INTO t VALUES (9); END $$',
+        ]
+      : [
+          'RENAME TABLE t TO u',
+          'REPLACE INTO t VALUES (1)',
+          'LOCK TABLES t WRITE',
+          "SELECT 1 INTO OUTFILE '/tmp/never-written'",
+          'CREATE SEQUENCE s',
+          'BEGIN NOT ATOMIC COMMIT; DELETE FROM t; END',
+        ]),
+  ]
+  test('no query writes', async () => {
+    const body = 'COMMIT; INSERT INTO t VALUES (9);'
+    await exec([
+      isPostgres
+        ? `CREATE OR REPLACE PROCEDURE writes() LANGUAGE plpgsql AS $$ BEGIN ${body} END $$`
+        : `CREATE OR REPLACE PROCEDURE writes() BEGIN ${body} END`,
+    ])
+    const codes = await Promise.all(writes.map(async (sql) => [sql, await codeOf(query(sql))]))
+    // A procedure that ends the transaction is refused for that very reason.
+    const allowed = /^(?:CALL|DO)/
+    expect(codes.filter(([sql, code]) => code !== 'read_only' && !allowed.test(sql!))).toEqual([])
+    expect(codes.filter(([, code]) => code === 'ok')).toEqual([])
+    expect(await rows('SELECT id FROM t ORDER BY id')).toEqual([[1], [2]])
+  })
+
+  test('values arrive as they were stored', async () => {
+    const moment = isPostgres ? 'timestamptz' : 'timestamp'
+    await exec([
+      'DROP TABLE IF EXISTS v',
+      `CREATE TABLE v (at ${moment} NULL, amount numeric(9, 2), large bigint, doc json, flag boolean)`,
+      statement('INSERT INTO v VALUES (?, ?, ?, ?, ?)', [
+        isPostgres ? '2025-06-01T12:00:00Z' : '2025-06-01 12:00:00',
+        12.5,
+        '9007199254740993',
+        '{"id": 9007199254740993}',
+        true,
+      ]),
+    ])
+    const stored = ['2025-06-01T12:00:00.000Z', '12.50', '9007199254740993', '{"id":9007199254740993}']
+    expect(await rows('SELECT * FROM v')).toEqual([[...stored, isPostgres ? true : 1]])
+    expect(await rows('SELECT level, NULL FROM t WHERE name = ?', 'a')).toEqual([[12.3, null]])
+  })
+
+  test('an upsert updates a row even when it is so already', async () => {
+    const update = statement('UPDATE t SET name = ? WHERE id = ?', ['a', 1])
+    const insert = statement('INSERT INTO t (name, id) VALUES (?, ?)', ['a', 1])
+    expect(await exec([update, insert], { upsert: true })).toMatchObject({ rowsAffected: [1, 0] })
+    const insertNew = { ...insert, values: ['c', 3] }
+    const updateNew = { ...update, values: ['c', 3] }
+    expect(await exec([updateNew, insertNew], { upsert: true })).toMatchObject({ rowsAffected: [0, 1] })
+    expect(await codeOf(exec(['DELETE FROM t', 'SELECT * FROM certificate']))).toBe('db_error')
+    expect(await rows('SELECT count(*) FROM t')).toEqual([[3]])
+  })
+
+  test('the server stops at the row limit, and at the end of the time', async () => {
+    const endless = isPostgres
+      ? 'SELECT generate_series(1, 1000000000)'
+      : 'SELECT seq FROM seq_1_to_1000000000'
+    expect(await query(endless)).toMatchObject({ rows: [[1], [2], [3], [4], [5]], truncated: true })
+    const sleep = isPostgres ? 'SELECT pg_sleep(60)' : 'SELECT sleep(60)'
+    expect(await codeOf(query(sleep, { ms: 300 }))).toBe('timeout')
+    const running = isPostgres
+      ? "SELECT count(*) FROM pg_stat_activity WHERE state = 'active' AND query = 'SELECT pg_sleep(60)'"
+      : "SELECT count(*) FROM information_schema.processlist WHERE info = 'SELECT sleep(60)'"
+    await expect.poll(() => rows(running)).toEqual([[0]])
+  })
+
+  test('a batch that takes too long as a whole is not written', async () => {
+    const sleep = isPostgres ? 'SELECT pg_sleep(0.3)' : 'SELECT sleep(0.3)'
+    const batch = ['DELETE FROM t', sleep, sleep, sleep]
+    expect(await codeOf(exec(batch, { ms: 700 }))).toBe('timeout')
+    expect(await rows('SELECT count(*) FROM t')).toEqual([[2]])
+  })
+
+  test('a statement leaves nothing behind on its connection', async () => {
+    adapter = adapterWith({ poolMax: 1 })
+    await query(isPostgres ? 'SET search_path TO nowhere' : 'USE information_schema')
+    await query(isPostgres ? 'SET ROLE pg_monitor' : "SET SESSION sql_mode = 'ANSI'")
+    await exec(
+      isPostgres ? ["SET TIME ZONE 'Asia/Tokyo'"] : ["SET time_zone = '+09:00'", 'LOCK TABLES t READ'],
+    )
+    expect(await exec(["INSERT INTO t (id, name) VALUES (3, 'c')"])).toMatchObject({ rowsAffected: [1] })
+    expect(await rows(isPostgres ? 'SELECT current_user' : 'SELECT @@time_zone')).toEqual([
+      [isPostgres ? 'tester' : '+00:00'],
+    ])
+  })
+
+  test('calls wait for a free connection as long as their time lasts', async () => {
+    const sleep = isPostgres ? 'SELECT pg_sleep(0.5)' : 'SELECT sleep(0.5)'
+    const busy = [query(sleep), query(sleep)]
+    expect(await codeOf(query('SELECT 1', { ms: 100 }))).toBe('timeout')
+    expect(await rows('SELECT 1')).toEqual([[1]])
+    await Promise.all(busy)
+    expect(adapter.poolSize()).toBe(2)
+  })
+
+  test('a link that falls silent is given up', async () => {
+    const link = await linkTo(server.connection)
+    onTestFinished(() => link.close())
+    adapter = adapterWith({ port: link.port })
+    await adapter.open()
+    link.silent = true
+    expect(await codeOf(query('SELECT 1', { ms: 300 }))).toBe('unavailable')
+    await adapter.close()
+    expect(adapter.poolSize()).toBe(0)
+  })
+})

@@ -1,0 +1,45 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATABASE, type DatabaseServer, PASSWORD, startServer, USER } from './database-server.ts'
+
+const PROGRAM = '/usr/sbin/mariadbd'
+
+export const hasMariadb = (): boolean => existsSync(PROGRAM)
+
+/** The user of the connection may do everything. `settings` are the server's own, such as "max_connections=20". */
+export function startMariadb(settings: readonly string[] = []): Promise<DatabaseServer> {
+  return startServer({
+    user: 'mysql',
+    ready: /ready for connections/,
+    stopSignal: 'SIGTERM',
+    setUp({ folder, options }) {
+      const data = `--datadir=${join(folder, 'data')}`
+      const access = ['--auth-root-authentication-method=normal', '--skip-test-db']
+      execFileSync('mariadb-install-db', ['--no-defaults', data, ...access], options)
+      const user = `'${USER}'@'%'`
+      const statements = [
+        `CREATE DATABASE IF NOT EXISTS ${DATABASE}`,
+        `CREATE USER IF NOT EXISTS ${user} IDENTIFIED BY '${PASSWORD}'`,
+        `GRANT ALL ON *.* TO ${user}`,
+        // It would come before all others for whoever connects from this machine.
+        `DROP USER IF EXISTS ''@'localhost'`,
+      ]
+      writeFileSync(join(folder, 'start.sql'), `${statements.join(';\n')};\n`)
+    },
+    command({ certificate, folder, key, port }) {
+      const all = [
+        `datadir=${join(folder, 'data')}`,
+        `socket=${join(folder, 'socket')}`,
+        `init-file=${join(folder, 'start.sql')}`,
+        'bind-address=127.0.0.1',
+        `port=${port}`,
+        `ssl-cert=${certificate}`,
+        `ssl-key=${key}`,
+        'innodb-flush-log-at-trx-commit=0',
+        ...settings,
+      ]
+      return [PROGRAM, '--no-defaults', ...all.map((setting) => `--${setting}`)]
+    },
+  })
+}
