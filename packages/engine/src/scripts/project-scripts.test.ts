@@ -134,12 +134,13 @@ test('a cascade ends after 16 scripts', async () => {
 })
 
 test('tag changes cause at most 200 runs in 100 ms', async () => {
+  const names = Array.from({ length: 153 }, (_, index) => `Fast${index}`)
   station = await scriptStation({
-    tags: [memoryTag('Fast')],
-    scripts: [script('fast', onChange('Fast'), '')],
+    tags: names.map((name) => memoryTag(name)),
+    scripts: [script('fast', onChange(...names), '')],
   })
-  const change = async (times: number) => {
-    for (let i = 0; i < times; i++) station.scripts.tagChanged('Fast', { v: i, q: 'good', ts: 0 })
+  const change = async (count: number) => {
+    for (const name of names.slice(0, count)) station.scripts.tagChanged(name, { v: 1, q: 'good', ts: 0 })
     await station.idle()
   }
   await change(150)
@@ -152,6 +153,44 @@ test('tag changes cause at most 200 runs in 100 ms', async () => {
   await change(1)
   expect(statsOf('fast')).toMatchObject({ runs: 201, errors: 103 })
   expect(station.logged().at(-1)).toBe('script budget: 103 tag-change run(s) skipped in 100 ms')
+})
+
+test('a script that cannot follow its tags is given the newest values, and the log says so once', async () => {
+  station = await scriptStation({
+    tags: [memoryTag('Fast'), memoryTag('Other')],
+    scripts: [
+      script(
+        'slow',
+        onChange('Fast', 'Other'),
+        'runtime.set("seen", (runtime.get("seen") ?? []).concat(event.value))',
+      ),
+    ],
+  })
+  const change = (name: string, v: number) => station.tags.set(name, { v, q: 'good', ts: 0 })
+  for (const v of [1, 2, 3]) {
+    change('Fast', v)
+    if (v === 1) change('Other', 10)
+    station.clock.pass(60)
+  }
+  await station.idle()
+  change('Fast', 4)
+  await station.idle()
+  expect(station.scripts.evalExpr('runtime.get("seen")').value).toEqual([3, 10, 4])
+  expect(station.logged()).toEqual([
+    'script slow: Fast changes faster than the script can follow; changes are passed over',
+  ])
+})
+
+test('a change from outside runs its script although that has written the tag since', async () => {
+  station = await scriptStation({
+    tags: [memoryTag('Level'), memoryTag('Go')],
+    scripts: [script('guard', onChange('Go', 'Level'), 'if (tag("Level") > 50) tags.write("Level", 51)')],
+  })
+  station.tags.set('Go', { v: 1, q: 'good', ts: 0 })
+  station.tags.set('Level', { v: 90, q: 'good', ts: 0 })
+  await station.idle()
+  expect(value('Level')).toBe(51)
+  expect(statsOf('guard')).toMatchObject({ runs: 2, errors: 0 })
 })
 
 test('a script that asks an unreachable database without end leaves turns to everyone else', async () => {

@@ -21,6 +21,18 @@ const SCRIPT_BUDGET = { windowMs: 100, runs: 200 }
 /** How many scripts may set off one another. */
 const MAX_CASCADE = 16
 
+/** In ms. Changes of a tag within such a moment are one to a script. */
+const MOMENT_MS = 50
+
+type TagChange = ScriptEvent & { type: 'tagChange' }
+
+/** A script that runs when a tag changes. */
+interface Trigger {
+  scriptId: string
+  /** The newest change that the script has not been given yet. */
+  waiting?: { event: TagChange; cascade: ReadonlySet<string>; since: number } | undefined
+}
+
 export interface ScriptRunOptions {
   /** The scripts that set off one another up to this run, itself included. */
   cascade?: Set<string> | undefined
@@ -35,12 +47,14 @@ export class ProjectScripts {
   readonly #failures: FailureLog
   readonly #context = new RunContext()
   readonly #variables = new RuntimeVariables()
-  readonly #turns = new ScriptTurns()
+  readonly #turns = new ScriptTurns((error) => this.#failures.report('script', error))
   #host: ScriptHost
 
   #scripts: readonly Script[] = []
-  /** Tag name to the scripts that run when it changes. */
-  #triggers = new Map<string, string[]>()
+  /** By tag name. */
+  #triggers = new Map<string, Trigger[]>()
+  /** Scripts that were too slow for the changes of their tags. */
+  readonly #late = new Set<string>()
   readonly #timers = new Set<NodeJS.Timeout>()
   /** Grows when a project is taken down: runs that were due by then never start. */
   #generation = 0
@@ -84,12 +98,13 @@ export class ProjectScripts {
     this.reaches.clear()
     this.#scripts = project?.scripts.filter(({ enabled }) => enabled) ?? []
     this.#triggers = new Map()
+    this.#late.clear()
     for (const { id, trigger } of this.#scripts) {
       if (trigger.type !== 'tagChange') continue
       for (const tag of new Set(trigger.tags)) {
-        const ids = this.#triggers.get(tag)
-        if (ids) ids.push(id)
-        else this.#triggers.set(tag, [id])
+        const triggers = this.#triggers.get(tag)
+        if (triggers) triggers.push({ scriptId: id })
+        else this.#triggers.set(tag, [{ scriptId: id }])
       }
     }
   }
@@ -146,17 +161,42 @@ export class ProjectScripts {
     return result
   }
 
-  /** Schedules the scripts that the tag triggers, in the cascade of the script that wrote it, if one did. */
+  /**
+   * Schedules the scripts that the tag triggers, in the cascade of the script that wrote it, if one did. A script that
+   * is slower than its tags is given the newest values: old ones would only fall further behind.
+   */
   tagChanged(tag: string, { v: value, q: quality }: Vqt): void {
-    const ids = this.#triggers.get(tag)
-    if (!ids) return
+    const triggers = this.#triggers.get(tag)
+    if (!triggers) return
     const { cascade = new Set<string>() } = this.#context.current
-    for (const id of ids) {
-      this.#later(id, () => this.#runTriggered(id, { type: 'tagChange', tag, value, quality }, cascade))
+    const event: TagChange = { type: 'tagChange', tag, value, quality }
+    const since = this.#parts.clock.monotonic()
+    for (const trigger of triggers) {
+      const { scriptId, waiting } = trigger
+      if (waiting) {
+        waiting.event = event
+        // What came from outside is due a run, whatever the script itself has written since.
+        if (cascade.size < waiting.cascade.size) waiting.cascade = cascade
+        if (since - waiting.since > MOMENT_MS) this.#tellLate(scriptId, tag)
+        continue
+      }
+      trigger.waiting = { event, cascade, since }
+      this.#later(scriptId, () => {
+        const change = trigger.waiting!
+        trigger.waiting = undefined
+        this.#runTriggered(scriptId, change.event, change.cascade)
+      })
     }
   }
 
-  #runTriggered(id: string, event: ScriptEvent & { type: 'tagChange' }, cascade: ReadonlySet<string>): void {
+  #tellLate(scriptId: string, tag: string): void {
+    if (this.#late.has(scriptId)) return
+    this.#late.add(scriptId)
+    const message = `script ${scriptId}: ${tag} changes faster than the script can follow; changes are passed over`
+    this.#parts.log.event('script', 'warn', message)
+  }
+
+  #runTriggered(id: string, event: TagChange, cascade: ReadonlySet<string>): void {
     const chain = [...cascade]
     if (cascade.has(id)) {
       const ids = [...chain, id].join(' → ')

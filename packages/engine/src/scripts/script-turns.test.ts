@@ -8,7 +8,7 @@ afterEach(() => {
 test('long work that falls due together leaves turns to others, short work does not wait', async () => {
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
-  const turns = new ScriptTurns()
+  const turns = new ScriptTurns(() => {})
   const order: string[] = []
   const work = (name: string, ms: number) => () => {
     order.push(name)
@@ -22,4 +22,17 @@ test('long work that falls due together leaves turns to others, short work does 
     order.push('others')
   }
   expect(order).toEqual(['short', 'long', 'others', 'others', 'added', 'others'])
+})
+
+test('work that fails is reported and keeps no other from its turn', async () => {
+  const failures: unknown[] = []
+  const turns = new ScriptTurns((error) => failures.push(error))
+  const done = new Promise<void>((resolve) => {
+    turns.add(() => {
+      throw 'first'
+    })
+    turns.add(resolve)
+  })
+  await done
+  expect(failures).toEqual(['first'])
 })

@@ -6,9 +6,14 @@ const TURN_MS = 10
  * due together also ran together: here they get their turn in between.
  */
 export class ScriptTurns {
+  readonly #onFailure: (error: unknown) => void
   #due: (() => void)[] = []
 
-  /** Runs the work, which must not throw, in a later turn of the event loop. */
+  constructor(onFailure: (error: unknown) => void) {
+    this.#onFailure = onFailure
+  }
+
+  /** Runs the work in a later turn of the event loop. */
   add(work: () => void): void {
     this.#due.push(work)
     if (this.#due.length === 1) setImmediate(() => this.#runDue())
@@ -18,8 +23,12 @@ export class ScriptTurns {
     const present = this.#due.length
     const end = performance.now() + TURN_MS
     let done = 0
-    do this.#due[done++]!()
-    while (done < present && performance.now() < end)
+    try {
+      do this.#due[done++]!()
+      while (done < present && performance.now() < end)
+    } catch (error) {
+      this.#onFailure(error)
+    }
     this.#due = this.#due.slice(done)
     if (this.#due.length > 0) setImmediate(() => this.#runDue())
   }
