@@ -1,6 +1,6 @@
 import type { Action, ResolvedElement, Tag } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
-import { setpointLimits, setpointUnits } from '../../widgets/shared/setpoint-limits.ts'
+import { setpointLimits, setpointUnits } from '../../widgets/shared/numbers.ts'
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
 import { elementKey } from '../../writes/held-buttons.ts'
 import { operatorLoginRefusal } from '../../writes/write-refusals.ts'

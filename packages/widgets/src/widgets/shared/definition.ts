@@ -80,10 +80,9 @@ export interface BindSpec {
   writes?: true
 }
 
-export const COND: BindSpec[] = [
-  { key: 'visible', label: 'Visible when', types: ['bool'] },
-  { key: 'enabled', label: 'Enabled when', types: ['bool'] },
-]
+/** The screen itself applies both to every element. */
+export const VISIBLE: BindSpec = { key: 'visible', label: 'Visible when', types: ['bool'] }
+export const COND: BindSpec[] = [VISIBLE, { key: 'enabled', label: 'Enabled when', types: ['bool'] }]
 
 export const DESIGN_PREVIEW: PropSpec = {
   key: 'designState',
@@ -92,6 +91,59 @@ export const DESIGN_PREVIEW: PropSpec = {
   group: 'Preview',
   help: 'Design only. Sample value, fault, and quality. Live mode uses the tags.',
 }
+
+const color = (key: string, label: string): PropSpec => ({ key, label, kind: 'color', group: 'Colours' })
+const shown = (key: string, label: string): PropSpec => ({
+  key,
+  label,
+  kind: 'bool',
+  default: true,
+  group: 'Chrome',
+})
+
+export const SHOW_LABEL = shown('showLabel', 'Show label')
+export const SHOW_VALUE = shown('showValue', 'Show value')
+export const CHROME_LABEL_STATUS: PropSpec[] = [SHOW_LABEL, shown('showStatus', 'Show status')]
+
+export const CHROME_COLORS: PropSpec[] = [
+  color('fillColor', 'Fill'),
+  color('strokeColor', 'Stroke'),
+  color('runningColor', 'Running'),
+  color('faultColor', 'Fault'),
+]
+
+export const PIPE_COLOR_PROPS: PropSpec[] = [
+  { ...color('pipeColor', 'Pipe'), default: 'var(--hmi-pipe)' },
+  { ...color('flowColor', 'Flow'), default: 'var(--hmi-pipe-flow)' },
+]
+
+export const LEVEL_COLOR_PROPS: PropSpec[] = [
+  color('normalColor', 'Normal'),
+  color('warnColor', 'Warning'),
+  color('alarmColor', 'Alarm'),
+]
+
+const designState = (source: string, [first, ...others]: [Option, ...Option[]]): PropSpec => ({
+  key: 'designState',
+  label: 'Design state',
+  kind: 'select',
+  default: first.value,
+  options: [first, ...others],
+  help: `Editor preview only. Live mode uses the ${source}.`,
+  group: 'Chrome',
+})
+
+export const DESIGN_STATE_EQUIP = designState('Running and Fault tags', [
+  { value: 'stopped', label: 'Stopped' },
+  { value: 'running', label: 'Running' },
+  { value: 'fault', label: 'Fault' },
+])
+
+export const DESIGN_STATE_VALVE = designState('Open tag', [
+  { value: 'closed', label: 'Closed' },
+  { value: 'open', label: 'Open' },
+  { value: 'fault', label: 'Fault' },
+])
 
 /** An element's property; the fallback stands for one that is absent or null, not for 0, false or an empty text. */
 export function P<Value>({ el }: Pick<WidgetCtx, 'el'>, key: string, fallback: Value): Value {

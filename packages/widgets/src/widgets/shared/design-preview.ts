@@ -1,5 +1,6 @@
-import type { Quality } from '@zelmora/plugin-api'
+import type { Quality, Vqt } from '@zelmora/plugin-api'
 import { isRecord, type Tag } from '@zelmora/project-schema'
+import { num } from '../../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 
 /** What widgets show on the editor's canvas, where no engine gives them values. */
@@ -69,4 +70,14 @@ function scalar(value: unknown): Scalar | undefined {
 
 export function previewOn(value: unknown): boolean {
   return Boolean(value)
+}
+
+/** The preview as the widget would get it live; `undefined` when there is nothing to show. */
+export function dv(ctx: PreviewCtx, bindKey: string, range?: KeypadLimits): Vqt | undefined {
+  const { value, quality } = designPreview(ctx, bindKey, range)
+  return value === undefined ? undefined : { v: value, q: quality, ts: 0 }
+}
+
+export function dnum(ctx: PreviewCtx, bindKey: string, range?: KeypadLimits): number | undefined {
+  return num(dv(ctx, bindKey, range))
 }

@@ -1,5 +1,17 @@
 import type { AlarmClass, ParamValue, Project, Screen } from '@zelmora/project-schema'
-import { type ComponentType, createContext } from 'react'
+import { classes } from '@zelmora/ui'
+import {
+  type ComponentType,
+  createContext,
+  type HTMLAttributes,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+} from 'react'
+import { qualityOf } from '../../values/value-format.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { designPreview } from './design-preview.ts'
+import './frames.css'
 
 /** What widgets share with the screen that draws them, without depending on its code. */
 
@@ -18,6 +30,48 @@ export const screenEmbed: { View: ComponentType<EmbeddedScreen> | undefined } = 
 
 /** The layer above the elements of the screen around a widget. */
 export const ScreenOverlay = createContext<HTMLElement | null>(null)
+
+interface QualityBoxProps extends HTMLAttributes<HTMLDivElement> {
+  ctx: WidgetCtx
+  /** The binding whose quality the box shows. */
+  input?: string
+  children: ReactNode
+}
+
+/**
+ * Fills the element and shows whether its value can be trusted: a bad one is hatched and its numbers change colour, and
+ * without a good one every part of class "outline" is dashed.
+ */
+export function QualityBox({ ctx, input = 'value', className, ...box }: QualityBoxProps) {
+  const quality = ctx.mode === 'live' ? qualityOf(ctx.b[input]) : designPreview(ctx, input).quality
+  return <div {...box} className={classes('hmi-quality', `q-${quality}`, className)} />
+}
+
+/**
+ * Fills the element around controls that act by themselves: neither the element nor a clickable instance around it
+ * takes a press, click or key that they use. What ends a press passes, for it may have begun elsewhere.
+ */
+export function ControlBox({ className, ...box }: HTMLAttributes<HTMLDivElement>) {
+  return (
+    // biome-ignore lint/a11y: it only keeps the events of what it holds
+    <div
+      {...box}
+      className={classes('hmi-control', className)}
+      onPointerDown={keep}
+      onClick={keep}
+      onDoubleClick={keep}
+      onKeyDown={keepActivation}
+    />
+  )
+}
+
+function keep(event: SyntheticEvent): void {
+  event.stopPropagation()
+}
+
+function keepActivation(event: KeyboardEvent): void {
+  if (event.key === 'Enter' || event.key === ' ') event.stopPropagation()
+}
 
 interface AlarmShapeProps {
   shape: AlarmClass['shape'] | undefined

@@ -1,0 +1,48 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import { numberFromText, type Tag } from '@zelmora/project-schema'
+import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
+import { P } from './definition.ts'
+
+/** The number of a property, which projects hold as a number or as text. */
+export function finiteNumber(value: unknown): number | undefined {
+  if (typeof value === 'string') return numberFromText(value)
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+/** What the operator may enter for a tag at one widget: the tighter of the widget's limits and the tag's. */
+export function setpointLimits(
+  props: Readonly<Record<string, unknown>>,
+  tag: Pick<Tag, 'min' | 'max'> | undefined,
+): KeypadLimits {
+  const mins = [finiteNumber(props.min), tag?.min].filter((limit) => limit !== undefined)
+  const maxes = [finiteNumber(props.max), tag?.max].filter((limit) => limit !== undefined)
+  return {
+    min: mins.length > 0 ? Math.max(...mins) : undefined,
+    max: maxes.length > 0 ? Math.min(...maxes) : undefined,
+  }
+}
+
+export function setpointUnits(own: unknown, tagUnits: string | undefined): string {
+  return (typeof own === 'string' && own) || tagUnits || ''
+}
+
+/** The widget's own units, else those of the tag bound under the key. */
+export function units(ctx: Pick<WidgetCtx, 'el' | 'bTag' | 'tag'>, bindKey = 'value'): string {
+  return setpointUnits(P<unknown>(ctx, 'units', undefined), ctx.tag(ctx.bTag[bindKey])?.units)
+}
+
+const ON = ['true', '1', 'on']
+const OFF = ['false', '0', 'off']
+
+/**
+ * The value that a choice in a list, which projects hold as text, writes into a tag. `undefined`: the tag cannot take
+ * it, so nothing may be written.
+ */
+export function choiceValue(text: string, tag: Pick<Tag, 'dataType'> | undefined): TagValue | undefined {
+  if (tag?.dataType === 'string') return text
+  if (tag?.dataType === 'bool') {
+    const word = text.trim().toLowerCase()
+    return ON.includes(word) || (OFF.includes(word) ? false : undefined)
+  }
+  return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : text
+}
