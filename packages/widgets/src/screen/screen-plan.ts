@@ -22,6 +22,7 @@ import {
   type VarValues,
   visibilityDecision,
 } from '@zelmora/project-schema'
+import { navButtonTarget } from '../navigation/screen-access.ts'
 import type { Css } from '../paint/css.ts'
 import { fillsCss, isVisible } from '../paint/fills-and-effects.ts'
 import { inputTags } from '../values/expression.ts'
@@ -134,7 +135,7 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
       parent: outer?.planned.id,
       ...textScales(element, outer?.planned.textScale ?? textScale, textScale),
       ...tagsOf(element, definitionOf(element.type), projectTags),
-      ...operationOf(element),
+      ...operationOf(element, project),
       visibility: visibilityDecision(element).source,
     }
     const node = { planned: kept(before?.byId.get(id), planned), children: [] }
@@ -221,7 +222,13 @@ function tagsOf(
   return { bTag, pens, writes, reads: [...new Set([...inputsOf(element).flatMap(inputTags), ...pens])] }
 }
 
-function operationOf({ type, events: { click, press, release } }: ResolvedElement) {
+function operationOf(
+  { type, props, events: { click, press, release } }: ResolvedElement,
+  { screens }: Pick<Project, 'screens'>,
+) {
+  // It is drawn as a mere label, so it must not act either.
+  const isDead = type === 'core.navButton' && !navButtonTarget(screens, props.screenId).clickable
+  if (isDead) return { acts: false, holds: false }
   return {
     acts: type === 'core.navButton' || [click, press, release].some((actions) => actions?.length),
     holds: click.some((action) => action.type === 'momentary'),

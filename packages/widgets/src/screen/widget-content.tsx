@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, memo, type ReactNode } from 'react'
 import type { WidgetCtx } from '../widget-context.ts'
 import { WIDGET_MAP } from '../widgets/registry.ts'
-import { TextRender } from './text-element.tsx'
+import { renderEllipse } from '../widgets/shapes.tsx'
 
 interface ErrorBoundaryProps {
   /** A change of any of them draws the content again. */
@@ -40,21 +40,17 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { error: Error 
 
 type Render = (ctx: WidgetCtx) => ReactNode
 
-/** The types that the screen draws itself; for some there is nothing but the box. */
-const RENDER_OVERRIDES: ReadonlyMap<string, Render> = new Map<string, Render>([
-  ['core.text', TextRender],
+/** The types of older projects, which the palette no longer offers. */
+const LEGACY_RENDERS: ReadonlyMap<string, Render> = new Map<string, Render>([
   ['core.rect', () => null],
-  ['core.group', () => null],
-  ['core.frame', () => null],
-  ['core.component', () => null],
-  ['core.hotspot', () => null],
+  ['core.ellipse', renderEllipse],
 ])
 
 /** What an element's widget draws. Its failure stays inside its own box. */
 export const WidgetContent = memo(function WidgetContent({ ctx }: { ctx: WidgetCtx }) {
   const { el, project, vars, locale, mode, b } = ctx
   const { type } = el
-  const render = RENDER_OVERRIDES.get(type) ?? WIDGET_MAP.get(type)?.render
+  const render = WIDGET_MAP.get(type)?.render ?? LEGACY_RENDERS.get(type)
   if (!render) {
     const missing = type === 'core.missing' ? String(el.props.text ?? '') : `Unknown widget ${type}`
     return <div className="hmi-missing">{missing}</div>

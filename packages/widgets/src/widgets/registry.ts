@@ -1,10 +1,13 @@
+import { button, component, frame, group, hotspot, navButton } from './basics.tsx'
+import { polygon, shape } from './shapes.tsx'
 import type { WidgetDef } from './shared/definition.ts'
+import { text } from './text.tsx'
 
 /** The types that a screen can be built of, in the order of the project editor's palette. */
-export const WIDGETS: readonly WidgetDef[] = []
+export const WIDGETS: readonly WidgetDef[] = [text, shape, polygon, button, navButton]
 
 /** The types that group other elements or carry their clicks. */
-export const STRUCTURAL_WIDGETS: readonly WidgetDef[] = []
+export const STRUCTURAL_WIDGETS: readonly WidgetDef[] = [group, frame, component, hotspot]
 
 export const WIDGET_MAP: ReadonlyMap<string, WidgetDef> = new Map(
   [...WIDGETS, ...STRUCTURAL_WIDGETS].map((definition) => [definition.type, definition]),

@@ -1,3 +1,4 @@
+/// <reference path="../../styles.d.ts" />
 import type { AlarmClass, ParamValue, Project, Screen } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import {

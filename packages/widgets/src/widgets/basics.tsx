@@ -1,0 +1,155 @@
+import {
+  ArrowRightIcon,
+  ChevronRightIcon,
+  ComponentIcon,
+  FrameIcon,
+  GroupIcon,
+  MousePointerClickIcon,
+  RectangleEllipsisIcon,
+} from 'lucide-react'
+import { navButtonTarget } from '../navigation/screen-access.ts'
+import type { WidgetCtx } from '../widget-context.ts'
+import { COND, P, VISIBLE, type WidgetDef } from './shared/definition.ts'
+import { L } from './shared/texts.ts'
+import './basics.css'
+
+/** The screen itself runs what a click on an element does; the buttons here are only faces. */
+
+export const button: WidgetDef = {
+  type: 'core.button',
+  name: 'Button',
+  category: 'Controls',
+  icon: RectangleEllipsisIcon,
+  size: [160, 52],
+  scaleWithBox: true,
+  clickable: true,
+  description: 'Runs actions on click (write, pulse, navigate, script)',
+  props: [
+    { key: 'label', label: 'Label', kind: 'text', default: 'Button' },
+    {
+      key: 'variant',
+      label: 'Style',
+      kind: 'select',
+      default: 'secondary',
+      options: [
+        { value: 'secondary', label: 'Standard' },
+        { value: 'primary', label: 'Primary' },
+        { value: 'danger', label: 'Danger' },
+      ],
+    },
+  ],
+  binds: COND,
+  render: ButtonFace,
+}
+
+function ButtonFace(ctx: WidgetCtx) {
+  return (
+    <div className={`hmi-button ${P(ctx, 'variant', 'secondary')}`}>
+      <span className="hmi-main-text">{L(ctx, ctx.el.props.label, 'Button')}</span>
+    </div>
+  )
+}
+
+export const navButton: WidgetDef = {
+  type: 'core.navButton',
+  name: 'Navigation',
+  category: 'Controls',
+  icon: ArrowRightIcon,
+  size: [200, 48],
+  scaleWithBox: true,
+  clickable: true,
+  description: 'Navigate to another screen (ISA-101 hierarchy)',
+  props: [
+    { key: 'label', label: 'Label', kind: 'text', default: 'Go to screen' },
+    { key: 'screenId', label: 'Target screen', kind: 'screen' },
+  ],
+  binds: [],
+  render: NavButtonFace,
+}
+
+function NavButtonFace(ctx: WidgetCtx) {
+  const { label, screenId } = ctx.el.props
+  const text = L(ctx, label, 'Screen')
+  if (!navButtonTarget(ctx.project.screens, screenId).clickable) {
+    return (
+      <div className="hmi-button hmi-nav-dead" data-nav="off" aria-disabled>
+        <span className="hmi-main-text">{text || 'Screen'}</span>
+      </div>
+    )
+  }
+  return (
+    <div className="hmi-button nav">
+      <span className="hmi-main-text">{text}</span>
+      <ChevronRightIcon size={16} strokeWidth={1.5} aria-hidden />
+    </div>
+  )
+}
+
+const nothing = () => null
+
+export const group: WidgetDef = {
+  type: 'core.group',
+  name: 'Group',
+  category: 'Layout',
+  icon: GroupIcon,
+  size: [200, 120],
+  description: 'Groups elements so they move and resize together. A fill or stroke belongs on a frame.',
+  props: [],
+  binds: [VISIBLE],
+  render: nothing,
+}
+
+export const frame: WidgetDef = {
+  type: 'core.frame',
+  name: 'Frame',
+  category: 'Layout',
+  icon: FrameIcon,
+  size: [320, 240],
+  description:
+    'Nested frame. A title draws the old panel card. Clip, fill, stroke and radius come from element.style',
+  props: [
+    { key: 'title', label: 'Title', kind: 'text' },
+    { key: 'subtitle', label: 'Subtitle (right)', kind: 'text' },
+  ],
+  binds: [VISIBLE],
+  render: PanelCard,
+}
+
+/** The texts are shown as written: old projects have them in one language. */
+function PanelCard({ el }: WidgetCtx) {
+  const title = String(el.props.title ?? '')
+  const subtitle = String(el.props.subtitle ?? '')
+  if (title === '' && subtitle === '') return null
+  return (
+    <div className="hmi-card">
+      <span className="title">{title}</span>
+      {subtitle !== '' && <span className="subtitle">{subtitle}</span>}
+    </div>
+  )
+}
+
+/** An instance never comes to the screen: the elements of its component take its place. */
+export const component: WidgetDef = {
+  type: 'core.component',
+  name: 'Component',
+  category: 'Layout',
+  icon: ComponentIcon,
+  size: [160, 120],
+  description: 'Instance of a reusable component',
+  props: [],
+  binds: [VISIBLE],
+  render: nothing,
+}
+
+export const hotspot: WidgetDef = {
+  type: 'core.hotspot',
+  name: 'Click area',
+  category: 'Layout',
+  icon: MousePointerClickIcon,
+  size: [100, 100],
+  clickable: true,
+  description: 'Click actions of a component instance',
+  props: [],
+  binds: [],
+  render: nothing,
+}

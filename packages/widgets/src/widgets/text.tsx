@@ -1,0 +1,116 @@
+import { TypeIcon } from 'lucide-react'
+import type { CSSProperties } from 'react'
+import { effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
+import type { WidgetCtx } from '../widget-context.ts'
+import { DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
+import { shownText, textFlow } from './shared/texts.ts'
+
+export const text: WidgetDef = {
+  type: 'core.text',
+  name: 'Text',
+  category: 'Basic',
+  icon: TypeIcon,
+  size: [240, 32],
+  description: 'Static label or heading',
+  props: [
+    { key: 'text', label: 'Text', kind: 'text', default: 'Label' },
+    { key: 'size', label: 'Font size', kind: 'number', default: 14 },
+    {
+      key: 'weight',
+      label: 'Weight',
+      kind: 'select',
+      default: '500',
+      options: [
+        { value: '400', label: 'Regular' },
+        { value: '500', label: 'Medium' },
+        { value: '600', label: 'Semibold' },
+        { value: '700', label: 'Bold' },
+      ],
+    },
+    {
+      key: 'tone',
+      label: 'Tone',
+      kind: 'select',
+      default: 'normal',
+      options: [
+        { value: 'normal', label: 'Normal' },
+        { value: 'muted', label: 'Muted' },
+      ],
+    },
+    {
+      key: 'align',
+      label: 'Align',
+      kind: 'select',
+      default: 'left',
+      options: [
+        { value: 'left', label: 'Left' },
+        { value: 'center', label: 'Center' },
+        { value: 'right', label: 'Right' },
+        { value: 'justify', label: 'Justify' },
+      ],
+    },
+    { key: 'wrap', label: 'Wrap', kind: 'bool' },
+    {
+      key: 'overflow',
+      label: 'Overflow',
+      kind: 'select',
+      options: [
+        { value: 'ellipsis', label: 'Ellipsis' },
+        { value: 'clip', label: 'Clip' },
+      ],
+    },
+    { key: 'color', label: 'Colour', kind: 'color' },
+    DESIGN_PREVIEW,
+  ],
+  binds: [{ key: 'text', label: 'Text (dynamic)', types: ['string', 'number'] }],
+  render: TextRender,
+}
+
+const JUSTIFY = { left: 'flex-start', center: 'center', right: 'flex-end', justify: 'stretch' } as const
+const ALIGN = { top: 'flex-start', middle: 'center', bottom: 'flex-end' } as const
+
+function TextRender(ctx: WidgetCtx) {
+  const { props } = ctx.el
+  const style = scaleTextStyle(effectiveText(ctx.el), ctx.textScale)
+  const { align = 'left', valign = 'middle', maxLines } = style
+  const { wrap, ellipsis } = textFlow(props, style)
+  const box: CSSProperties = {
+    display: 'flex',
+    width: '100%',
+    height: '100%',
+    overflow: 'hidden',
+    ...textCss(style, { color: 'var(--hmi-text)' }),
+    alignItems: ALIGN[valign],
+    justifyContent: JUSTIFY[align],
+    whiteSpace: wrap ? 'pre-wrap' : 'pre',
+  }
+  return (
+    <div data-text-v2="" style={box}>
+      <span style={wrap ? blockCss(align, maxLines, ellipsis) : lineCss(ellipsis)}>
+        {shownText(ctx, props.text ?? 'Label')}
+      </span>
+    </div>
+  )
+}
+
+function lineCss(ellipsis: boolean): CSSProperties {
+  return { minWidth: 0, overflow: 'hidden', textOverflow: ellipsis ? 'ellipsis' : 'clip' }
+}
+
+function blockCss(
+  textAlign: CSSProperties['textAlign'],
+  maxLines: number | undefined,
+  ellipsis: boolean,
+): CSSProperties {
+  const block: CSSProperties = { width: '100%', textAlign, overflowWrap: 'anywhere' }
+  if (maxLines !== undefined) {
+    return {
+      ...block,
+      display: '-webkit-box',
+      WebkitBoxOrient: 'vertical',
+      WebkitLineClamp: maxLines,
+      overflow: 'hidden',
+    }
+  }
+  return ellipsis ? { ...block, overflow: 'hidden', textOverflow: 'ellipsis' } : block
+}
