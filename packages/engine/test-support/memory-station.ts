@@ -1,9 +1,11 @@
 import { tmpdir } from 'node:os'
+import type { EngineEvent } from '@zelmora/plugin-api'
+import type { Permission } from '@zelmora/project-schema'
 import { Auth } from '../src/accounts/accounts.ts'
 import type { Hasher } from '../src/accounts/sign-in.ts'
 import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
 import { AuditLog } from '../src/audit/audit-log.ts'
-import { systemClock } from '../src/base/clock.ts'
+import { type Clock, systemClock } from '../src/base/clock.ts'
 import { SystemLog } from '../src/base/system-log.ts'
 import type { EngineOptions } from '../src/engine-options.ts'
 import { EngineParts } from '../src/engine-parts.ts'
@@ -12,9 +14,13 @@ import { SecretStore } from '../src/keys/password-store.ts'
 import { RecipeService } from '../src/recipes/recipe-service.ts'
 import { Recipes } from '../src/recipes/station-recipes.ts'
 import { ScriptHost } from '../src/scripts/project-sandboxes.ts'
+import type { Session } from '../src/sessions/session.ts'
+import { systemTags } from '../src/tags/system-tags.ts'
 import { openMemoryDb } from './memory-db.ts'
+import { runningState } from './test-project.ts'
 
 export interface MemoryStationOptions extends Partial<EngineOptions> {
+  clock?: Clock
   hasher?: Hasher
   /** False: projects load without their sandboxes, which take longer than all else. */
   scripts?: boolean
@@ -25,11 +31,11 @@ export interface MemoryStationOptions extends Partial<EngineOptions> {
  * nothing happens by the clock: the test calls what the engine does then.
  */
 export function memoryStation({
+  clock = systemClock,
   hasher,
   scripts = true,
   ...options
 }: MemoryStationOptions = {}): EngineParts {
-  const clock = systemClock
   const log = new SystemLog(options.log ?? (() => {}), clock.now)
   const db = openMemoryDb()
   const audit = new AuditLog(db)
@@ -50,3 +56,29 @@ export function memoryStation({
 }
 
 const noTimer = (() => ({ unref() {} })) as unknown as typeof setInterval
+
+/** Puts a project in place at once, without the log lines and the audit row of a load. No driver and no script runs. */
+export function placeProject({ state, stores, tags }: EngineParts, document: object): void {
+  const { project } = Object.assign(state, runningState(document))
+  const all = [...project.tags, ...systemTags()]
+  tags.configure(all)
+  stores.alarms.configure(all, project.alarmClasses)
+  stores.recipes.configure(project.recipeTypes)
+}
+
+/** A client whose user has these rights, without an account. */
+export function signedIn(
+  { sessions }: Pick<EngineParts, 'sessions'>,
+  user: string | null,
+  perms: Permission[] = ['view', 'operate', 'setpoint'],
+  areas = ['*'],
+  onEvent: (event: EngineEvent, to: Session) => void = () => {},
+): Session {
+  const session = sessions.attach({
+    station: `panel${[...sessions.all()].length + 1}`,
+    send(frame) {
+      if ('event' in frame) onEvent(frame, session)
+    },
+  })
+  return Object.assign(session, { user, perms: new Set(perms), areas: new Set(areas) })
+}

@@ -19,7 +19,7 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
   running = 0
   /** How long a stop takes. */
   exit: Promise<void> = Promise.resolve()
-  /** Says nothing by itself when it starts: the test plays what the driver reports. */
+  /** Says nothing by itself: the test plays what the driver reports. */
   silent = false
   /** What arrived, in order. */
   readonly written: [tag: string, value: unknown][] = []
@@ -58,7 +58,7 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
     const { id, value } = item!
     this.written.push([id, value])
     const error = await this.respond(id, value)
-    if (error === undefined) this.#deliver([{ id, value }])
+    if (error === undefined && !this.silent) this.#deliver([{ id, value }])
     return [{ id, ok: error === undefined, error }]
   }
 

@@ -1,13 +1,18 @@
 import type { ScriptRunResult } from '@zelmora/plugin-api'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import type { Sandbox } from '../sandbox/sandbox.ts'
+import type { SlowExpression, SlowExpressions } from './slow-expressions.ts'
 
 const EXPR_CACHE_MAX = 5000
 const COMPILE_MS = 200
 const EVALUATE_MS = 50
-/** A failure that took longer is not repeated at once. */
-const SLOW_FAILURE_MS = 10
-const REST_MS = 500
+/** An evaluation that took longer is not done again while others wait for it. */
+const SLOW_MS = 10
+/** What has failed slowly gets less time for most further tries, so that one that has recovered is soon found. */
+const TRY_MS = 5
+const WHOLE_TRY_EVERY = 8
+/** How long an expression rests that broke the sandbox of all. */
+const REST_MS = 10_000
 
 /** The globals that expressions mostly use: as parameters they are found faster. */
 const EXPR_HELPERS = [
@@ -15,54 +20,87 @@ const EXPR_HELPERS = [
   ...['Object', 'Date', 'isNaN', 'isFinite', 'parseFloat', 'parseInt'],
 ].join(', ')
 
+interface KnownSlow extends SlowExpression {
+  /** The last outcome, which holds until there is a new one. */
+  result: ScriptRunResult
+  failures: number
+  restsUntil: number
+}
+
+export interface ExprVmOptions {
+  /** Shared by all evaluators, since they share the engine's time. */
+  slow: SlowExpressions
+  /** Hears of the new outcome of an expression whose last one was answered meanwhile. */
+  onRefreshed?: ((expr: string, result: ScriptRunResult) => void) | undefined
+}
+
 /** Evaluates expressions in a hardened sandbox. Each is compiled once. */
 export class ExprVm {
   readonly #box: Sandbox
+  readonly #options: ExprVmOptions
   /** By the expression's text. */
   readonly #compiled = new Map<string, QuickJSHandle>()
-  /**
-   * Expressions that took long to fail, until when they do so at once. The more there are, the longer they rest: a few
-   * that never end would otherwise take all of the engine's time.
-   */
-  readonly #resting = new Map<string, { until: number; failure: ScriptRunResult }>()
+  readonly #slow = new Map<string, KnownSlow>()
 
-  constructor(box: Sandbox) {
+  constructor(box: Sandbox, options: ExprVmOptions) {
     this.#box = box
+    this.#options = options
   }
 
+  /** An expression that is known to be slow is answered with its last outcome, and evaluated in its turn. */
   eval(expr: string): ScriptRunResult {
-    const resting = this.#resting.get(expr)
-    if (resting && performance.now() < resting.until) return resting.failure
+    const known = this.#slow.get(expr)
+    if (known) {
+      if (performance.now() >= known.restsUntil) this.#options.slow.add(known)
+      return known.result
+    }
     const result = this.#evaluate(expr)
-    if (!result.ok && result.ms > SLOW_FAILURE_MS) {
-      const slow = this.#resting.size + (resting ? 0 : 1)
-      this.#resting.set(expr, { until: performance.now() + slow * REST_MS, failure: result })
-    } else if (resting) {
-      this.#resting.delete(expr)
+    if (result.ms > SLOW_MS) {
+      const slow = { result, failures: 0, restsUntil: 0, spent: 0, evaluate: () => this.#refresh(expr, slow) }
+      this.#note(slow, result)
+      this.#slow.set(expr, slow)
     }
     return result
   }
 
-  #evaluate(expr: string): ScriptRunResult {
+  #refresh(expr: string, slow: KnownSlow): void {
+    const isShortTry = slow.failures % WHOLE_TRY_EVERY > 0
+    const result = this.#evaluate(expr, isShortTry ? TRY_MS : EVALUATE_MS)
+    this.#note(slow, result)
+    if (result.ok && result.ms <= SLOW_MS) this.#slow.delete(expr)
+    this.#options.onRefreshed?.(expr, result)
+  }
+
+  #note(slow: KnownSlow, result: ScriptRunResult): void {
+    slow.result = result
+    slow.failures = result.ok ? 0 : slow.failures + 1
+    if (!this.#box.bridge) slow.restsUntil = performance.now() + REST_MS
+  }
+
+  #evaluate(expr: string, limitMs = EVALUATE_MS): ScriptRunResult {
     // A sandbox that broke is built anew at its next use, and what was compiled in it is gone.
     if (!this.#box.bridge) this.#compiled.clear()
     const known = this.#compiled.get(expr)
-    if (known) return this.#box.call(known, EVALUATE_MS)
+    if (known) return this.#box.call(known, limitMs)
 
+    const start = performance.now()
     const built = this.#box.compile(sourceOf(expr), COMPILE_MS)
-    if ('error' in built) return { ok: false, error: built.error, ms: 0, logs: [] }
+    if ('error' in built) {
+      return { ok: false, error: built.error, ms: Math.round(performance.now() - start), logs: [] }
+    }
     const { compiled } = built
     if (this.#compiled.size < EXPR_CACHE_MAX) {
       this.#compiled.set(expr, compiled)
-      return this.#box.call(compiled, EVALUATE_MS)
+      return this.#box.call(compiled, limitMs)
     }
-    const result = this.#box.call(compiled, EVALUATE_MS)
+    const result = this.#box.call(compiled, limitMs)
     this.#box.bridge?.release(compiled)
     return result
   }
 
   dispose(): void {
     this.#compiled.clear()
+    this.#slow.clear()
     this.#box.dispose()
   }
 }

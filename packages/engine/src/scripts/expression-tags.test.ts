@@ -1,10 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { scriptStation } from '../../test-support/script-station.ts'
 import { memoryTag } from '../../test-support/test-project.ts'
 import { ExpressionTags } from './expression-tags.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
 afterEach(() => {
+  vi.useRealTimers()
   vi.restoreAllMocks()
   station.scripts.dispose()
 })
@@ -95,27 +96,66 @@ test('between changes only those are evaluated that may change by themselves, or
   expect(evaluated).toEqual(['tag("A") + 1', 'tag("A").none.none'])
 })
 
-test('expressions that never end get a tenth of the time, however many there are and however often they are due', async () => {
-  station = await scriptStation({})
-  let now = performance.now()
-  vi.spyOn(performance, 'now').mockImplementation(() => (now += 0.01))
-  const endless = Array.from({ length: 20 }, (_, index) => `(() => { for (;;); })() + ${index}`)
-  let spent = 0
-  const evaluateAll = () => {
-    const start = now
-    for (const expr of endless) expect(station.scripts.evalExpr(expr).error).toContain('interrupted')
-    spent += now - start
+describe('slow expressions', () => {
+  /** Half a millisecond passes at each look at the alarms, and none otherwise. */
+  function slowAlarms() {
+    let now = 1e6
+    vi.spyOn(performance, 'now').mockImplementation(() => now)
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const { alarms } = station.stores
+    vi.spyOn(alarms, 'annunciated').mockImplementation(() => {
+      now += 0.5
+      return []
+    })
+    /** Ticks as the engine does, and answers for how long nothing else could be done at most. */
+    return function passes(ms: number): number {
+      let longest = 0
+      let tick = now
+      for (const end = now + ms; now < end; now += 1) {
+        const start = now
+        if (now >= tick) {
+          station.expressions.evalChanging()
+          tick += 500
+        }
+        vi.advanceTimersByTime(1)
+        longest = Math.max(longest, now - start)
+      }
+      return longest
+    }
   }
-  evaluateAll()
-  spent = 0
-  const start = now
-  while (now < start + 60_000) {
-    evaluateAll()
-    now += 20
-  }
-  expect(spent / (now - start)).toBeLessThan(0.15)
-  // A healthy one is never kept waiting.
-  expect(station.scripts.evalExpr('1 + 1').value).toBe(2)
+  const many = (count: number, expr: string) =>
+    Array.from({ length: count }, (_, index) => computed(`T${index}`, `${expr} + ${index}`))
+  const flag = (name: string) =>
+    memoryTag(name, { dataType: 'bool', source: { type: 'memory', initial: true } })
+
+  test('share the time, and hold up nobody for longer than one of them', async () => {
+    const expr = '(() => { for (let i = 0; i < 80; i++) alarms.activeCount(); return tag("Level") })()'
+    station = await scriptStation({ tags: [memoryTag('Level'), ...many(40, expr)] })
+    const passes = slowAlarms()
+    station.expressions.evalAll()
+    station.tags.set('Level', { v: 100, q: 'good', ts: 0 })
+    expect(passes(6000)).toBeLessThan(50)
+    for (const index of [0, 20, 39]) expect(stateOf(`T${index}`)).toEqual([100 + index, 'good'])
+  })
+
+  test('one that has recovered is not kept waiting by those that never end', async () => {
+    const whileSet = (name: string) => `(() => { while (tag("${name}")) alarms.activeCount(); return 1 })()`
+    station = await scriptStation({
+      tags: [
+        flag('Stuck'),
+        flag('Busy'),
+        ...many(20, whileSet('Stuck')),
+        computed('Recovers', whileSet('Busy')),
+      ],
+    })
+    const passes = slowAlarms()
+    station.expressions.evalAll()
+    passes(10_000)
+    expect(stateOf('Recovers')).toEqual([null, 'bad', 'ConfigError'])
+    station.tags.set('Busy', { v: false, q: 'good', ts: 0 })
+    passes(1500)
+    expect(stateOf('Recovers')).toEqual([1, 'good'])
+  })
 })
 
 test('more expressions than are kept compiled are evaluated all the same', async () => {

@@ -28,7 +28,12 @@ interface ExpressionTag {
 }
 
 /** A tag that is due, or the end of the evaluation of one whose dependents have all been evaluated. */
-type Step = { tag: ExpressionTag; ends: boolean }
+interface Step {
+  tag: ExpressionTag
+  ends: boolean
+  /** When it has been evaluated already. */
+  result?: ScriptRunResult | undefined
+}
 
 /** Keeps the tags up to date that are worked out from others. */
 export class ExpressionTags {
@@ -78,18 +83,24 @@ export class ExpressionTags {
     for (const tag of this.#tags) if (tag.restless || tag.failed) this.#evaluate([tag])
   }
 
+  /** Takes a new outcome of an expression that was too slow to wait for. */
+  refreshed(expr: string, result: ScriptRunResult): void {
+    for (const tag of this.#tags) if (tag.expr === expr) this.#evaluate([tag], result)
+  }
+
   /**
    * A new value reaches its dependents depth first. The steps are kept in a list: a chain of some thousand tags would
    * overflow the stack.
    */
-  #evaluate(tags: readonly ExpressionTag[]): void {
+  #evaluate(tags: readonly ExpressionTag[], result?: ScriptRunResult): void {
     const steps = this.#steps
-    for (let index = tags.length - 1; index >= 0; index -= 1) steps.push({ tag: tags[index]!, ends: false })
+    for (let index = tags.length - 1; index >= 0; index -= 1)
+      steps.push({ tag: tags[index]!, ends: false, result })
     if (this.#working) return
     this.#working = true
     try {
       for (let step = steps.pop(); step; step = steps.pop()) {
-        const { tag, ends } = step
+        const { tag, ends, result } = step
         if (ends) {
           tag.evaluating = false
         } else if (tag.evaluating) {
@@ -97,7 +108,7 @@ export class ExpressionTags {
         } else {
           tag.evaluating = true
           steps.push({ tag, ends: true })
-          this.#update(tag)
+          this.#update(tag, result)
         }
       }
     } finally {
@@ -105,7 +116,7 @@ export class ExpressionTags {
     }
   }
 
-  #update(tag: ExpressionTag): void {
+  #update(tag: ExpressionTag, result?: ScriptRunResult): void {
     const { clock, log, scripts, tags } = this.#parts
     const { name } = tag.definition
     try {
@@ -115,7 +126,7 @@ export class ExpressionTags {
         if (quality === 'bad') q = 'bad'
         else if (quality !== 'good' && q === 'good') q = 'uncertain'
       }
-      const { ok, value } = scripts.evalExpr(tag.expr)
+      const { ok, value } = result ?? scripts.evalExpr(tag.expr)
       tag.failed = !ok
       if (ok) tags.setCalculated(name, { v: converted(tag.definition, value), q, ts: clock.now() })
       else this.#fail(tag)

@@ -2,7 +2,8 @@ import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue 
 import type { Script, VarValues } from '@zelmora/project-schema'
 import type { ScriptHostApi } from '../sandbox/host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'
-import { ExprVm } from './expression-evaluator.ts'
+import { ExprVm, type ExprVmOptions } from './expression-evaluator.ts'
+import { SlowExpressions } from './slow-expressions.ts'
 
 const EXPR_MEMORY_MB = 32
 const TEST_MEMORY_MB = 16
@@ -31,13 +32,17 @@ export class ScriptHost {
   /** By script id, in project order. */
   readonly stats = new Map<string, ScriptStats>()
   readonly #api: ScriptHostApi
+  readonly #onTagExpression: ExprVmOptions['onRefreshed']
   readonly #scripts = new Map<string, LoadedScript>()
   readonly #evaluators = new Map<ExprOwner, ExprVm>()
+  readonly #slowExpressions = new SlowExpressions()
   readonly #tests = new Set<Sandbox>()
   #varsJs = defineVars({})
 
-  constructor(api: ScriptHostApi) {
+  /** `onTagExpression` hears of new outcomes of expressions that are too slow to be waited for. */
+  constructor(api: ScriptHostApi, onTagExpression?: ExprVmOptions['onRefreshed']) {
     this.#api = api
+    this.#onTagExpression = onTagExpression
   }
 
   /** A script that does not compile is loaded all the same; its runs tell why. */
@@ -57,7 +62,8 @@ export class ScriptHost {
   async #addEvaluator(owner: ExprOwner, id: string): Promise<void> {
     const prepare = (box: Sandbox) => box.harden()
     const box = await this.#newBox({ id, memoryLimitMb: EXPR_MEMORY_MB, caps: EXPR_CAPS, prepare })
-    this.#evaluators.set(owner, new ExprVm(box))
+    const onRefreshed = owner === 'tag' ? this.#onTagExpression : undefined
+    this.#evaluators.set(owner, new ExprVm(box, { slow: this.#slowExpressions, onRefreshed }))
   }
 
   async #addScript(script: Script): Promise<void> {
@@ -133,6 +139,7 @@ export class ScriptHost {
 
   /** Ends everything that scripts left behind: timers, and database calls that still wait. */
   dispose(): void {
+    this.#slowExpressions.dispose()
     for (const { box } of this.#scripts.values()) box?.dispose()
     for (const evaluator of this.#evaluators.values()) evaluator.dispose()
     for (const box of this.#tests) box.dispose()

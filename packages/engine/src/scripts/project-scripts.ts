@@ -5,6 +5,7 @@ import { FailureLog } from '../base/failure-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptCaller } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
+import type { ExpressionTags } from './expression-tags.ts'
 import { countError, type ExprOwner, type ScriptEvent, ScriptHost } from './project-sandboxes.ts'
 import { RunContext } from './run-context.ts'
 import { RuntimeVariables } from './runtime-variables.ts'
@@ -14,6 +15,7 @@ import { ScriptTurns } from './script-turns.ts'
 
 export interface ProjectScriptsParts extends ScriptApiParts, ScriptReachesParts {
   clock: Clock
+  expressions: Pick<ExpressionTags, 'refreshed'>
 }
 
 /** How many runs tag changes may cause, of all scripts together. */
@@ -68,7 +70,8 @@ export class ProjectScripts {
   }
 
   #newHost(): ScriptHost {
-    return new ScriptHost(engineScriptApi(this.#parts, this.#context, this.#variables, this.#turns))
+    const api = engineScriptApi(this.#parts, this.#context, this.#variables, this.#turns)
+    return new ScriptHost(api, (expr, result) => this.#parts.expressions.refreshed(expr, result))
   }
 
   /** Compiles the scripts of a project while another one may still run. */

@@ -39,6 +39,8 @@ beforeEach(async () => {
       id,
       name: id,
       fields: [{ id: 'x', tag: id === 'mix' ? 'Level' : 'North.Level', label: 'X' }],
+      verifyReadback: false,
+      records: [{ name: 'A', values: { x: 1 } }],
     })),
     scripts: [
       ...Object.entries(scripts).map(([id, code]) => script(id, action, code)),
