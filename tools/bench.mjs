@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { bundle } from './bundle.mjs'
+import { bundle, bundleHost } from './bundle.mjs'
 
 const HELPERS = ['make-project.ts', 'make-station.ts', 'measure.ts']
 
@@ -25,6 +25,8 @@ bundle({
   outdir,
   outExtension: { '.js': '.mjs' },
 })
+
+bundleHost('driver-host', join(outdir, 'driver-host.cjs'))
 
 let failed = false
 for (const name of files) {

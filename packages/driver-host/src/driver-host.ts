@@ -28,7 +28,9 @@ const DISCONNECT_TIMEOUT_MS = 2000
 /** Keeps one device connected, and carries its values and the engine's requests between the two. */
 export class DriverHost {
   readonly #parts: DriverHostParts
-  readonly #pending = new Map<string, DriverValue>()
+  /** The latest value of each item until it is sent. Entries stay: to grow a map anew costs more than all the rest. */
+  readonly #pending = new Map<string, DriverValue | undefined>()
+  #hasPending = false
   readonly #flushTimer: NodeJS.Timeout
   #init: { conn: Connection; items: DriverItem[] } | undefined
   #connection: DriverConnection | undefined
@@ -104,6 +106,7 @@ export class DriverHost {
       setStatus: whileCurrent((status, cause) => this.#setStatus(status, cause)),
       onValues: whileCurrent((values) => {
         for (const value of values) this.#pending.set(value.id, value)
+        this.#hasPending ||= values.length > 0
       }),
     }
     return context
@@ -137,9 +140,15 @@ export class DriverHost {
   }
 
   #flush(): void {
-    if (this.#pending.size === 0) return
-    this.#parts.send({ t: 'values', items: [...this.#pending.values()] })
-    this.#pending.clear()
+    if (!this.#hasPending) return
+    const items: DriverValue[] = []
+    for (const [id, value] of this.#pending) {
+      if (!value) continue
+      items.push(value)
+      this.#pending.set(id, undefined)
+    }
+    this.#hasPending = false
+    this.#parts.send({ t: 'values', items })
   }
 
   async #write({ reqId, items }: DriverRequest & { t: 'write' }): Promise<void> {

@@ -1,6 +1,7 @@
 export * from './alarms/alarm-engine.ts'
 export * from './audit/audit-log.ts'
 export * from './base/clock.ts'
+export * from './connections/driver-process.ts'
 export * from './engine.ts'
 export * from './engine-options.ts'
 export * from './historian/historian.ts'

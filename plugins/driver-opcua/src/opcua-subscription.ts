@@ -31,8 +31,8 @@ export class OpcUaSubscription {
   readonly #watch: NodeJS.Timeout
   #heardAt = performance.now()
   #ended = false
-  /** The items of which the server has reported anything. */
-  readonly #reported = new Set<string>()
+  /** The items of which the server has reported anything, while those that it lacks are looked for. */
+  #reported: Set<string> | undefined = new Set()
 
   private constructor(subscription: ClientSubscription, events: SubscriptionEvents) {
     this.#subscription = subscription
@@ -88,7 +88,7 @@ export class OpcUaSubscription {
     group.on('changed', (_node, dataValue, index) => {
       const item = items[index]
       if (!item || this.#ended) return
-      this.#reported.add(item.id)
+      this.#reported?.add(item.id)
       this.#events.onRead()
       this.#events.onValues([tagValue(item.id, dataValue)])
     })
@@ -111,10 +111,11 @@ export class OpcUaSubscription {
     this.#events.onValues(
       items.flatMap(({ id }, index) => {
         const status = values[index]!.statusCode
-        if (!status.isBad() || this.#reported.has(id)) return []
+        if (!status.isBad() || this.#reported?.has(id)) return []
         return [{ id, v: null, q: 'bad', ts, sub: status.name }]
       }),
     )
+    this.#reported = undefined
   }
 
   #checkSilence(): void {
