@@ -9,8 +9,7 @@ import { StationKeys } from './keys/station-keys.ts'
 import type { Stores } from './open-stores.ts'
 import { ScriptOverrides } from './overrides/script-overrides.ts'
 import { databaseHost } from './project-databases/database-host.ts'
-import type { DatabaseManager } from './project-databases/database-manager.ts'
-import { UnavailableDatabases } from './project-databases/unavailable-databases.ts'
+import { DatabaseManager } from './project-databases/database-manager.ts'
 import { ActivationLock } from './projects/activation-lock.ts'
 import { Deployer } from './projects/deploy-package.ts'
 import { ProjectLoader } from './projects/load-project.ts'
@@ -68,7 +67,7 @@ export class EngineParts extends StationGround {
 
   readonly keys: StationKeys = new StationKeys(this)
   readonly drivers: Drivers = new Drivers(this)
-  readonly databases: DatabaseManager = new UnavailableDatabases(databaseHost(this))
+  readonly databases: DatabaseManager = new DatabaseManager(databaseHost(this))
   readonly selfTest: StationSelfTest = new StationSelfTest(this)
 
   readonly activation: ActivationLock = new ActivationLock(this)

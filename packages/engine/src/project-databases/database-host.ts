@@ -1,5 +1,6 @@
 import type { LogLevel, Vqt } from '@zelmora/plugin-api'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
 import { hostScript } from '../base/host-script.ts'
 import type { Log } from '../base/log.ts'
@@ -8,9 +9,11 @@ import type { EngineOptions } from '../engine-options.ts'
 import type { SecretStore } from '../keys/password-store.ts'
 import { DATABASE_ERROR } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
+import type { DatabaseProcessFactory } from './database-process.ts'
 
 /** What the database manager may use of the engine. It is made before the stores are open, so nothing is kept. */
 export interface DatabaseManagerHost {
+  readonly clock: Clock
   readonly dataDir: string
   /** The station's label. */
   readonly station: string
@@ -25,13 +28,16 @@ export interface DatabaseManagerHost {
   tag(name: string): Vqt | undefined
   /** Raises or ends the alarm about databases and loggers. */
   setErrorTag(on: boolean, detail?: string): void
+  /** Tells of what has happened already: it never fails. */
   audit(entry: AuditEntry): void
+  /** Absent: real processes. */
+  makeProcess?: DatabaseProcessFactory | undefined
 }
 
 export interface DatabaseHostParts {
   options: Pick<EngineOptions, 'dataDir' | 'station' | 'dbHostPath'>
-  clock: Pick<Clock, 'now'>
-  log: Pick<SystemLog, 'sink' | 'event'>
+  clock: Clock
+  log: Pick<SystemLog, 'sink' | 'event' | 'log'>
   keys: { secrets: Pick<SecretStore, 'get'> }
   tags: Pick<TagDB, 'get' | 'set'>
   stores: { audit: Pick<AuditLog, 'log'> }
@@ -42,6 +48,7 @@ const DETAIL_LENGTH = 200
 export function databaseHost(parts: DatabaseHostParts): DatabaseManagerHost {
   const { clock, log, options, tags } = parts
   return {
+    clock,
     dataDir: options.dataDir,
     station: options.station ?? 'local',
     hostPath: () => options.dbHostPath ?? hostScript('db-host.cjs'),
@@ -53,6 +60,6 @@ export function databaseHost(parts: DatabaseHostParts): DatabaseManagerHost {
       const sub = on && detail ? { sub: detail.slice(0, DETAIL_LENGTH) } : {}
       tags.set(DATABASE_ERROR, { v: on, q: 'good', ts: clock.now(), ...sub })
     },
-    audit: (entry) => parts.stores.audit.log(entry),
+    audit: (entry) => recordAfterwards(parts, entry),
   }
 }

@@ -1,70 +1,290 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type {
   DatabaseState,
+  DbExecResult,
   DbQueryResult,
+  DbStatement,
   DbStatus,
   DbTestResult,
   TableRowsResult,
   Vqt,
 } from '@zelmora/plugin-api'
-import type { Database, DbQuery, Project } from '@zelmora/project-schema'
-import type { CallerRights } from '../sessions/session.ts'
+import {
+  type Database,
+  type DbQuery,
+  loggerCreateTableSql,
+  type Project,
+  recipeCreateTableSql,
+  type SqlValue,
+} from '@zelmora/project-schema'
+import { DbCallError, messageOf } from '../base/errors.ts'
+import { clip } from '../base/text.ts'
+import { failureOf } from './causes.ts'
+import type { DatabaseManagerHost } from './database-host.ts'
+import { DbProc } from './database-process.ts'
+import { databaseStates } from './database-states.ts'
+import { OUTBOX_FILE, type Outbox, openOutbox } from './logger-outbox.ts'
+import { Loggers } from './loggers.ts'
+import { boundValues, runNamed } from './named-queries.ts'
+import { ProjectDatabase } from './project-database.ts'
+import { QueryTables } from './query-tables.ts'
+import { runtimeConfig } from './runtime-config.ts'
+import { type ScriptDbCaller, type ScriptDbRequest, scriptCall } from './script-database-calls.ts'
+import { scriptWriteEntry } from './script-write-audit.ts'
 
-/** One database call of a script, as the script made it: every field is checked by the manager. */
-export interface ScriptDbRequest {
-  fn: 'query' | 'execute' | 'batch'
-  databaseId: string
-  sql?: unknown
-  params?: unknown
-  statements?: unknown
-  opts?: { timeoutMs?: number | undefined; maxRows?: number | undefined } | undefined
-}
+const TICK_MS = 1000
+const ERROR_AFTER_MS = 30_000
+const CONSOLE_ROWS = 50
 
-/** On whose behalf a script calls: runs that no session started have no caller. */
-export interface ScriptDbCaller {
-  cid: string
-  caller?: { user: string; sessionId: number; station: string; rights(): CallerRights } | undefined
-}
+type DatabaseProject = Pick<Project, 'databases' | 'dbLoggers' | 'dbQueries' | 'recipeTypes' | 'tags'>
 
-export interface DbStatement {
-  text: string
-  values: unknown[]
+/** What runs for one project, from its load to the next. */
+interface Running {
+  project: DatabaseProject
+  databases: Map<string, ProjectDatabase>
+  loggers: Loggers
+  tables: QueryTables
+  tick: NodeJS.Timeout
 }
 
 /**
- * The project's databases as the engine uses them. Every failure is a `DbCallError`.
- * `configure` takes the project with the site's variables filled in.
+ * The project's databases as the engine uses them: each has a process of its own. Every failure is a `DbCallError`.
  */
-export interface DatabaseManager {
-  configure(project: Project): void
-  /** Completes when every database process has stopped; never fails. */
-  unload(): Promise<void>
-  stop(): Promise<void>
-  onTagChange(name: string, vqt: Vqt): void
+export class DatabaseManager {
+  readonly #host: DatabaseManagerHost
+  #running: Running | undefined
+  /** Stays open from one project to the next. */
+  #outbox: Outbox | undefined
+  #errorTag = false
 
-  database(id: string): Database | undefined
-  query(id: string, text: string, values: unknown[], maxRows?: number): Promise<DbQueryResult>
+  constructor(host: DatabaseManagerHost) {
+    this.#host = host
+  }
+
+  /** Takes the project with the site's variables filled in. */
+  configure(project: DatabaseProject): void {
+    if (this.#running) {
+      this.#host.log('warn', 'databases configured again without an unload: stopping the previous ones')
+      void this.unload()
+    }
+    const { clock, tag } = this.#host
+    const databases = new Map<string, ProjectDatabase>()
+    for (const definition of project.databases ?? []) {
+      databases.set(definition.id, this.#makeDatabase(definition, project))
+    }
+    const outbox = this.#openOutbox(project)
+    const definitions = project.dbLoggers ?? []
+    outbox?.setLive(definitions.map(({ id }) => id))
+    const tables = new QueryTables({
+      clock,
+      valuesOf: (query) => boundValues(query, tag),
+      run: async (query, values) => runNamed(this.#database(query.databaseId), query, values, query.maxRows),
+    })
+    this.#running = {
+      project,
+      databases,
+      loggers: new Loggers({ clock, host: this.#host, databases, outbox }, definitions),
+      tables,
+      tick: setInterval(() => this.#tick(), TICK_MS).unref(),
+    }
+    for (const { process } of databases.values()) process?.start()
+    this.#tick()
+  }
+
+  #makeDatabase(definition: Database, project: DatabaseProject): ProjectDatabase {
+    const host = this.#host
+    const config = definition.enabled ? runtimeConfig(definition, host) : undefined
+    const refusal = config && 'refusal' in config ? config.refusal : undefined
+    const makeProcess = host.makeProcess ?? ((...given) => new DbProc(...given))
+    return new ProjectDatabase(definition, {
+      clock: host.clock,
+      host,
+      refusal,
+      process: config && !('refusal' in config) ? makeProcess(config, host.hostPath()) : undefined,
+      tables: () => this.#tablesOf(definition.id, project),
+      ready: () => this.#running?.loggers.resume(definition.id),
+    })
+  }
+
+  #tablesOf(databaseId: string, { recipeTypes = [], tags }: DatabaseProject): string[] {
+    const loggers = this.#running?.loggers.writingTo(databaseId) ?? []
+    const recipes = recipeTypes.filter(({ store }) => store?.databaseId === databaseId)
+    return [
+      ...loggers.map((logger) => loggerCreateTableSql('sqlite', logger, tags, { ifNotExists: true })),
+      ...recipes.map((type) => recipeCreateTableSql('sqlite', type, { ifNotExists: true })),
+    ]
+  }
+
+  #openOutbox({ dbLoggers = [] }: DatabaseProject): Outbox | undefined {
+    const { dataDir, log } = this.#host
+    if (this.#outbox || (dbLoggers.length === 0 && !existsSync(join(dataDir, OUTBOX_FILE))))
+      return this.#outbox
+    try {
+      const damaged = (kept: string) => log('error', `${OUTBOX_FILE} is damaged: it is kept as ${kept}`)
+      this.#outbox = openOutbox(dataDir, { damaged })
+    } catch (error) {
+      log('error', `database logger queue could not be opened: ${messageOf(error)}`)
+    }
+    return this.#outbox
+  }
+
+  /** Completes when every database process has stopped; never fails. Queued rows stay. */
+  async unload(): Promise<void> {
+    const running = this.#running
+    if (!running) return
+    this.#running = undefined
+    clearInterval(running.tick)
+    running.loggers.stop()
+    running.tables.close()
+    await Promise.allSettled(Array.from(running.databases.values(), (database) => database.takeDown()))
+  }
+
+  async stop(): Promise<void> {
+    await this.unload()
+    this.#outbox?.close()
+    this.#outbox = undefined
+  }
+
+  #tick(): void {
+    const { databases, loggers } = this.#running!
+    for (const database of databases.values()) {
+      if (!database.isReady) void database.prepare()
+    }
+    loggers.tick()
+    const trouble = this.#databaseTrouble() ?? loggers.trouble()
+    const isTrouble = trouble !== undefined
+    if (isTrouble === this.#errorTag) return
+    this.#errorTag = isTrouble
+    this.#host.setErrorTag(isTrouble, trouble)
+  }
+
+  #databaseTrouble(): string | undefined {
+    const now = this.#host.clock.monotonic()
+    for (const { definition, status, troubleSince = now } of this.#running!.databases.values()) {
+      if (now - troubleSince > ERROR_AFTER_MS) return `${definition.name}: ${status}`
+    }
+    return undefined
+  }
+
+  onTagChange(name: string, value: Vqt): void {
+    this.#running?.loggers.onTagChange(name, value)
+  }
+
+  /** Enabled or not. */
+  database(id: string): Database | undefined {
+    return this.#running?.databases.get(id)?.definition
+  }
+
+  #database(id: string): ProjectDatabase {
+    const database = this.#running?.databases.get(id)
+    if (database) return database
+    throw new DbCallError('not_found', `Unknown database ${clip(id, 80)}`)
+  }
+
+  async query(id: string, text: string, values: SqlValue[], maxRows?: number): Promise<DbQueryResult> {
+    const database = this.#database(id)
+    const { maxRows: most, queryTimeoutMs: timeoutMs } = database.definition
+    return database.running().query({ text, values }, { maxRows: maxRows ?? most, timeoutMs })
+  }
+
   /** Runs the statements in one transaction; an upsert is one UPDATE and the INSERT for when it found no row. */
-  exec(
+  async exec(
     id: string,
     statements: DbStatement[],
-    options?: { upsert?: boolean },
-  ): Promise<{ rowsAffected: number; ms: number }>
+    { upsert }: { upsert?: boolean } = {},
+  ): Promise<DbExecResult> {
+    const database = this.#database(id)
+    const process = database.running()
+    const { access, name, queryTimeoutMs: timeoutMs } = database.definition
+    if (access !== 'readwrite') throw new DbCallError('read_only', `${name} is read-only`)
+    return process.exec(statements, { timeoutMs, upsert })
+  }
 
-  states(): DatabaseState[]
-  statusOf(databaseId: string): DbStatus | 'not_found'
-  test(databaseId: string): Promise<DbTestResult>
-  restart(databaseId: string): Promise<void>
-  /** The number of queued rows deleted. */
-  discardQueue(loggerId: string): number
-  runQuery(queryId: string, params?: Record<string, unknown>): Promise<DbQueryResult>
-  dbQuery(queryId: string): DbQuery | undefined
-  tableRows(query: DbQuery, engineer: boolean): Promise<TableRowsResult>
+  states(): DatabaseState[] {
+    if (!this.#running) return []
+    const { databases, loggers } = this.#running
+    return databaseStates([...databases.values()], loggers.states())
+  }
 
-  /** Password names that the running databases read, with the ids of those databases. */
-  usedRefs(): Map<string, string[]>
-  restartUsing(refs: string[]): Promise<void>
+  statusOf(databaseId: string): DbStatus | 'not_found' {
+    return this.#running?.databases.get(databaseId)?.status ?? 'not_found'
+  }
 
-  scriptCall(request: ScriptDbRequest, scriptId: string, who: ScriptDbCaller): Promise<unknown>
+  async test(databaseId: string): Promise<DbTestResult> {
+    try {
+      const { cause = 'Not running', definition, process } = this.#database(databaseId)
+      if (!process) throw new DbCallError(definition.enabled ? 'unavailable' : 'disabled', cause)
+      return { ok: true, ...(await process.test(definition.connectTimeoutMs)) }
+    } catch (error) {
+      return { ok: false, ...failureOf(error) }
+    }
+  }
+
+  async restart(databaseId: string): Promise<void> {
+    const { definition, process } = this.#database(databaseId)
+    if (process) return process.restart()
+    const code = definition.enabled ? 'unavailable' : 'disabled'
+    throw new DbCallError(code, `${definition.name} is not running`)
+  }
+
+  /** Answers the number of queued rows deleted. */
+  async discardQueue(loggerId: string): Promise<number> {
+    if (!this.#running) throw new DbCallError('not_found', `No queued rows of logger ${clip(loggerId, 80)}`)
+    return this.#running.loggers.discardQueue(loggerId)
+  }
+
+  async runQuery(queryId: string, given?: Record<string, unknown>): Promise<DbQueryResult> {
+    const query = this.dbQuery(queryId)
+    if (!query) throw new DbCallError('not_found', `Unknown query ${clip(queryId, 80)}`)
+    const values = boundValues(query, this.#host.tag, given)
+    return runNamed(this.#database(query.databaseId), query, values, Math.min(CONSOLE_ROWS, query.maxRows))
+  }
+
+  dbQuery(queryId: string): DbQuery | undefined {
+    return this.#running?.project.dbQueries?.find(({ id }) => id === queryId)
+  }
+
+  async tableRows(query: DbQuery, engineer: boolean): Promise<TableRowsResult> {
+    if (this.#running) return this.#running.tables.rows(query, engineer)
+    const { refreshMs } = query
+    return {
+      status: 'error',
+      columns: [],
+      rows: [],
+      truncated: false,
+      ts: 0,
+      refreshMs,
+      error: 'unavailable',
+    }
+  }
+
+  /** Password names that the project's databases read, with the ids of those databases. */
+  usedRefs(): Map<string, string[]> {
+    const used = new Map<string, string[]>()
+    for (const { definition, secretRef } of this.#running?.databases.values() ?? []) {
+      if (secretRef !== null) used.set(secretRef, [...(used.get(secretRef) ?? []), definition.id])
+    }
+    return used
+  }
+
+  /** One after the other, so that not all are away at once. */
+  async restartUsing(refs: string[]): Promise<void> {
+    for (const { process, secretRef } of [...(this.#running?.databases.values() ?? [])]) {
+      if (!process || secretRef === null || !refs.includes(secretRef)) continue
+      process.setPassword(this.#host.secret(secretRef))
+      await process.restart()
+    }
+  }
+
+  async scriptCall(request: ScriptDbRequest, scriptId: string, who: ScriptDbCaller): Promise<unknown> {
+    const parts = { host: this.#host, database: (id: string) => this.#database(id) }
+    return scriptCall(parts, request, scriptId, who)
+  }
+
   /** Leaves the audit row of a write that was refused before it reached the manager. */
-  scriptRefused(request: ScriptDbRequest, scriptId: string, who: ScriptDbCaller, code: string): void
+  scriptRefused(request: ScriptDbRequest, scriptId: string, who: ScriptDbCaller, code: string): void {
+    if (request.fn === 'query') return
+    this.#host.audit(scriptWriteEntry(request, scriptId, who, { outcome: 'refused', code }))
+  }
 }

@@ -3,17 +3,20 @@ import { isRecord } from '@zelmora/project-schema'
 import { sha256 } from '@zelmora/project-schema/node'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { clip } from '../base/text.ts'
-import type { ScriptDbCaller, ScriptDbRequest } from './database-manager.ts'
+import type { ScriptDbCaller, ScriptDbRequest } from './script-database-calls.ts'
 
 /** One more than a batch may have, which shows that it had too many. */
 const LISTED_STATEMENTS = 101
 
-/** The row about a write that a script did not get to make. It holds neither the SQL nor a value of it. */
-export function refusedWriteEntry(
+export type WriteOutcome =
+  { outcome: 'ok'; rowsAffected: number | number[] } | { outcome: 'failed' | 'refused'; code: string }
+
+/** The row about a write that a script asked for. It holds neither the SQL nor a value of it. */
+export function scriptWriteEntry(
   request: ScriptDbRequest,
   scriptId: string,
   { caller, cid }: ScriptDbCaller,
-  code: string,
+  result: WriteOutcome,
 ): AuditEntry {
   const statements = statementsOf(request)
     .slice(0, LISTED_STATEMENTS)
@@ -23,8 +26,8 @@ export function refusedWriteEntry(
     source: { kind: 'script', scriptId },
     sqlSha256: statements.map(({ sql }) => sha256(typeof sql === 'string' ? sql : '').slice(0, 16)),
     params: statements.reduce((count, { params }) => count + (Array.isArray(params) ? params.length : 0), 0),
-    outcome: 'refused',
-    code,
+    outcome: result.outcome,
+    ...(result.outcome !== 'ok' && { code: result.code }),
     ...(caller && { sessionId: caller.sessionId, onBehalfOf: caller.user }),
   }
   return {
@@ -32,7 +35,10 @@ export function refusedWriteEntry(
     action: 'db.execute',
     target: clip(String(request.databaseId)),
     station: caller?.station,
-    newValue: { statements: statements.length },
+    newValue: {
+      statements: statements.length,
+      ...(result.outcome === 'ok' && { rowsAffected: result.rowsAffected }),
+    },
     meta,
   }
 }

@@ -41,7 +41,7 @@ beforeEach(() => {
       if (options?.upsert && rowsAffected === 0) {
         rowsAffected = plant.prepare(second!.text).run(second!.values).changes
       }
-      return { rowsAffected, ms: 0 }
+      return { rowsAffected: [rowsAffected], ms: 0 }
     },
   }
   const db = openMemoryDb()

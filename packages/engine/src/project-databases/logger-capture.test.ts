@@ -1,0 +1,116 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import { DbLogger } from '@zelmora/project-schema'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TestClock } from '../../test-support/test-clock.ts'
+import { type CapturedRow, captureRow, LoggerRunner } from './logger-capture.ts'
+
+let clock: TestClock
+let tags: Map<string, Vqt>
+let rows: CapturedRow[]
+let runner: LoggerRunner | undefined
+
+const logger = (mode: object, columns: object[] = [{ column: 'v', source: 'value', tag: 'A' }]) =>
+  DbLogger.parse({ id: 'log', name: 'Log', databaseId: 'plant', table: 't', columns, mode })
+const run = (mode: object) => {
+  const capture = (_logger: DbLogger, row: CapturedRow) => rows.push(row)
+  runner = new LoggerRunner(logger(mode), {
+    clock,
+    station: 'Line 1',
+    tag: (name) => tags.get(name),
+    capture,
+  })
+  runner.start()
+}
+const set = (name: string, v: Vqt['v'], q: Vqt['q'] = 'good') => {
+  const value = { v, q, ts: clock.now() }
+  tags.set(name, value)
+  runner?.onTag(name, value)
+}
+const pass = (ms: number) => {
+  clock.pass(ms)
+  vi.advanceTimersByTime(ms)
+}
+const captured = () => rows.map(({ values }) => values[0])
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  clock = new TestClock()
+  tags = new Map()
+  rows = []
+})
+afterEach(() => {
+  runner?.stop()
+  vi.useRealTimers()
+})
+
+test('a row holds what its columns name', () => {
+  const start = clock.now()
+  set('A', 5)
+  set('Bad', 6, 'bad')
+  tags.set('Old', { v: null, q: 'uncertain', ts: 0 })
+  const columns = [
+    { source: 'timestamp' },
+    { source: 'station' },
+    { source: 'const', value: true },
+    ...['A', 'Bad', 'Old', 'None'].flatMap((tag) =>
+      ['value', 'quality', 'tagTimestamp'].map((source) => ({ source, tag })),
+    ),
+  ].map((column, index) => ({ column: `c${index}`, ...column }))
+  const host = { station: 'Line 1', tag: (name: string) => tags.get(name) }
+  const row = captureRow(logger({ type: 'interval', ms: 1000 }, columns), host, 99)
+  expect(row.columns).toHaveLength(15)
+  expect(row.values).toEqual([
+    { $ts: 99 },
+    'Line 1',
+    true,
+    ...[5, 'good', { $ts: start }],
+    ...[null, 'bad', { $ts: start }],
+    ...[null, 'uncertain', null],
+    ...[null, 'bad', null],
+  ])
+})
+
+test('changes take one row an interval, with the newest values, whatever the time of day does', () => {
+  run({ type: 'onChange', minIntervalMs: 1000 })
+  set('A', 1)
+  pass(200)
+  set('A', 2)
+  clock.correct(-3_600_000)
+  pass(500)
+  set('A', 3)
+  set('Other', 9)
+  expect(captured()).toEqual([1])
+  pass(300)
+  expect(captured()).toEqual([1, 3])
+  pass(5000)
+  expect(captured()).toEqual([1, 3])
+  set('A', 4)
+  expect(captured()).toEqual([1, 3, 4])
+})
+
+test.each([
+  ['rising', [0, 1, 2, '0', 'false', 'yes', '', true], [1, 'yes', true]],
+  ['change', [1, 1, true, '1', '1'], [true, '1']],
+])('a trigger that is %s', (edge, values, expected) => {
+  tags.set('A', { v: 1, q: 'good', ts: 1 })
+  run({ type: 'trigger', tag: 'A', edge })
+  for (const value of values) set('A', value)
+  expect(captured()).toEqual(expected)
+})
+
+test('a bad value triggers nothing, but counts as the one before', () => {
+  run({ type: 'trigger', tag: 'A' })
+  set('A', 1, 'bad')
+  set('A', 1)
+  expect(rows).toEqual([])
+})
+
+test('an interval ends with its runner', () => {
+  run({ type: 'interval', ms: 1000 })
+  set('A', 1)
+  pass(1000)
+  pass(1000)
+  runner?.stop()
+  pass(1000)
+  expect(captured()).toEqual([1, 1])
+})

@@ -1,0 +1,116 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import type { DbLogColumn, DbLogger } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import type { LoggedValue } from './logger-outbox.ts'
+
+export interface CaptureHost {
+  clock: Clock
+  /** The station's label. */
+  station: string
+  tag(name: string): Vqt | undefined
+  capture(logger: DbLogger, row: CapturedRow): void
+}
+
+export interface CapturedRow {
+  ts: number
+  columns: string[]
+  values: LoggedValue[]
+}
+
+/** One row of the values that the tags have now. */
+export function captureRow(
+  { columns }: Pick<DbLogger, 'columns'>,
+  host: Pick<CaptureHost, 'station' | 'tag'>,
+  ts: number,
+): CapturedRow {
+  const cellOf = (column: DbLogColumn): LoggedValue => {
+    switch (column.source) {
+      case 'timestamp':
+        return { $ts: ts }
+      case 'station':
+        return host.station
+      case 'const':
+        return column.value
+      case 'quality':
+        return host.tag(column.tag)?.q ?? 'bad'
+      case 'tagTimestamp': {
+        const tagTs = host.tag(column.tag)?.ts
+        return tagTs ? { $ts: tagTs } : null
+      }
+      case 'value': {
+        const value = host.tag(column.tag)
+        return value && value.q !== 'bad' ? (value.v ?? null) : null
+      }
+    }
+  }
+  return { ts, columns: columns.map(({ column }) => column), values: columns.map(cellOf) }
+}
+
+/** Decides when a logger takes a row. */
+export class LoggerRunner {
+  readonly #logger: DbLogger
+  readonly #host: CaptureHost
+  readonly #watched: ReadonlySet<string>
+  #interval: NodeJS.Timeout | undefined
+  /** For the row that a change has to wait for. */
+  #pending: NodeJS.Timeout | undefined
+  /** On the monotonic clock. */
+  #lastRowAt = Number.NEGATIVE_INFINITY
+  #triggerValue: Vqt['v'] | undefined
+
+  constructor(logger: DbLogger, host: CaptureHost) {
+    this.#logger = logger
+    this.#host = host
+    this.#watched = new Set(watchedTags(logger))
+  }
+
+  start(): void {
+    const { mode } = this.#logger
+    if (mode.type === 'interval') this.#interval = setInterval(() => this.#take(), mode.ms).unref()
+    if (mode.type === 'trigger') this.#triggerValue = this.#host.tag(mode.tag)?.v
+  }
+
+  stop(): void {
+    clearInterval(this.#interval)
+    clearTimeout(this.#pending)
+  }
+
+  onTag(name: string, value: Vqt): void {
+    if (!this.#watched.has(name)) return
+    const { mode } = this.#logger
+    if (mode.type === 'onChange') this.#takeSoon(mode.minIntervalMs)
+    if (mode.type !== 'trigger') return
+    const before = this.#triggerValue
+    this.#triggerValue = value.v
+    if (value.q === 'bad') return
+    const triggered = mode.edge === 'change' ? value.v !== before : isOn(value.v) && !isOn(before)
+    if (triggered) this.#take()
+  }
+
+  #takeSoon(minIntervalMs: number): void {
+    if (this.#pending) return
+    const wait = this.#lastRowAt + minIntervalMs - this.#host.clock.monotonic()
+    if (wait <= 0) this.#take()
+    else this.#pending = setTimeout(() => this.#take(), wait).unref()
+  }
+
+  #take(): void {
+    clearTimeout(this.#pending)
+    this.#pending = undefined
+    const { clock } = this.#host
+    this.#lastRowAt = clock.monotonic()
+    this.#host.capture(this.#logger, captureRow(this.#logger, this.#host, clock.now()))
+  }
+}
+
+function watchedTags({ columns, mode }: DbLogger): string[] {
+  if (mode.type === 'interval') return []
+  if (mode.type === 'trigger') return [mode.tag]
+  if (mode.tags?.length) return mode.tags
+  return columns.flatMap((column) => (column.source === 'value' ? [column.tag] : []))
+}
+
+/** Texts of devices that mean "off" are off. */
+function isOn(value: unknown): boolean {
+  return Boolean(value) && value !== '0' && value !== 'false'
+}

@@ -1,0 +1,193 @@
+import { join } from 'node:path'
+import type { DbStatement } from '@zelmora/plugin-api'
+import { Database as DatabaseSettings, DbLogger } from '@zelmora/project-schema'
+import Database from 'better-sqlite3'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { PlayedDatabase } from '../../test-support/played-database.ts'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { TestClock } from '../../test-support/test-clock.ts'
+import { DbCallError } from '../base/errors.ts'
+import { LoggerDelivery } from './logger-delivery.ts'
+import { OUTBOX_FILE, Outbox } from './logger-outbox.ts'
+
+let clock: TestClock
+let folder: string
+let outbox: Outbox
+let database: PlayedDatabase
+let delivery: LoggerDelivery
+let events: string[]
+/** The table: what was committed, in order. */
+let table: unknown[]
+let connected: boolean
+
+const refuse = (code: DbCallError['code'], message = 'no') => {
+  throw new DbCallError(code, message)
+}
+const queue = (...values: (string | number)[]) => {
+  for (const value of values) {
+    const row = { loggerId: 'log', databaseId: 'plant', ts: 0, columns: ['v'], queueMaxRows: 100_000 }
+    outbox.enqueue({ ...row, values: [value] })
+  }
+}
+const numbers = (count: number) => Array.from({ length: count }, (_, index) => index)
+/** Commits a batch unless one of its rows is refused. */
+const acceptUnless = (isRefused: (value: unknown) => boolean) => (statements: DbStatement[]) => {
+  const values = statements.flatMap((statement) => statement.values)
+  const bad = values.find(isRefused)
+  if (bad !== undefined) refuse('db_error', `invalid value ${bad}`)
+  table.push(...values)
+  return statements.map(() => 1)
+}
+const drainAfter = async (ms: number) => {
+  clock.pass(ms)
+  await delivery.drain()
+}
+
+beforeEach(() => {
+  clock = new TestClock()
+  folder = temporaryFolder()
+  outbox = new Outbox(folder)
+  onTestFinished(() => outbox.close())
+  events = []
+  table = []
+  connected = true
+  const definition = DatabaseSettings.parse({
+    id: 'plant',
+    name: 'Plant',
+    kind: 'sqlite',
+    params: { file: 'a.db' },
+  })
+  database = new PlayedDatabase({ id: 'plant' } as never)
+  database.respond = acceptUnless(() => false)
+  const columns = [{ column: 'v', source: 'value', tag: 'A' }]
+  const mode = { type: 'interval', ms: 1000 }
+  delivery = new LoggerDelivery(
+    DbLogger.parse({ id: 'log', name: 'Log', databaseId: 'plant', table: 't', columns, mode }),
+    {
+      clock,
+      outbox,
+      host: {
+        event: (level, message, safe) => events.push(`${level}: ${message}${safe ? ` | ${safe}` : ''}`),
+      },
+      target: () => (connected ? { definition, process: database } : undefined),
+    },
+  )
+})
+
+test('rows go in batches, oldest first, each with the columns that it was captured with', async () => {
+  queue(...numbers(501))
+  const time = { loggerId: 'log', databaseId: 'plant', ts: 0, queueMaxRows: 100_000 }
+  outbox.enqueue({ ...time, columns: ['at', 'on'], values: [{ $ts: 0 }, true] })
+  await delivery.drain()
+  expect(database.batches.map((statements) => statements.map(({ values }) => values.length))).toEqual([
+    [500],
+    [1, 2],
+  ])
+  expect(database.batches[1]).toEqual([
+    { text: 'INSERT INTO "t" ("v") VALUES (?)', values: [500] },
+    { text: 'INSERT INTO "t" ("at", "on") VALUES (?, ?)', values: ['1970-01-01T00:00:00.000Z', 1] },
+  ])
+  expect(outbox.queue('log')).toBe(0)
+})
+
+test('a passing failure is tried again after growing pauses, without a word', async () => {
+  queue(1)
+  database.respond = () => refuse('timeout')
+  await delivery.drain()
+  for (const pause of [1000, 2000, 4000]) {
+    const before = database.batches.length
+    await drainAfter(pause - 1)
+    expect(database.batches).toHaveLength(before)
+    await drainAfter(1)
+    expect(database.batches).toHaveLength(before + 1)
+  }
+  database.respond = acceptUnless(() => false)
+  await delivery.resume()
+  expect([table, events, delivery.cause]).toEqual([[1], [], undefined])
+})
+
+test('a row that the database refuses lets all others pass, and gets another chance', async () => {
+  queue(...numbers(1200))
+  const bad = new Set<unknown>([3, 700, 701])
+  database.respond = acceptUnless((value) => bad.has(value))
+  await delivery.drain()
+  expect(table).toEqual(numbers(1200).filter((value) => !bad.has(value)))
+  expect(database.batches.length).toBeLessThan(100)
+  expect(delivery.cause).toBe('db_error: invalid value 701')
+  expect(events).toEqual(['error: Logger Log: db_error: invalid value 3 | Logger Log: db_error'])
+
+  bad.delete(700)
+  queue('new')
+  await delivery.drain()
+  expect(table.at(-1)).toBe('new')
+  await drainAfter(60_000)
+  expect(table.at(-1)).toBe(700)
+  expect(outbox.queue('log')).toBe(2)
+
+  bad.clear()
+  await drainAfter(60_000)
+  expect([outbox.queue('log'), delivery.cause]).toEqual([0, undefined])
+  expect(events.at(-1)).toBe('info: Logger Log: writing again')
+  expect(new Set(table).size).toBe(1201)
+})
+
+test('a table that takes nothing is left alone for a minute, and gets everything in the end', async () => {
+  queue(...numbers(1000))
+  database.respond = acceptUnless(() => true)
+  await delivery.drain()
+  const tries = database.batches.length
+  expect(tries).toBeLessThan(30)
+  await drainAfter(59_999)
+  expect(database.batches).toHaveLength(tries)
+  expect(events).toHaveLength(1)
+
+  database.respond = acceptUnless(() => false)
+  await drainAfter(1)
+  expect(new Set(table).size).toBe(1000)
+  expect([table.length, outbox.queue('log'), delivery.cause]).toEqual([1000, 0, undefined])
+})
+
+test('a batch that is too much for the server at once goes in parts', async () => {
+  queue(...numbers(500))
+  database.respond = (statements) => {
+    if (statements[0]!.values.length > 100) refuse('unavailable', 'connection lost')
+    return acceptUnless(() => false)(statements)
+  }
+  await delivery.drain()
+  for (let round = 0; round < 20 && table.length < 500; round += 1) await delivery.resume()
+  expect(table).toEqual(numbers(500))
+})
+
+test('rows that are written but cannot leave the queue are not written again', async () => {
+  queue(1, 2)
+  const other = new Database(join(folder, OUTBOX_FILE))
+  other.exec('BEGIN IMMEDIATE')
+  await delivery.drain()
+  expect(delivery.cause).toMatch(/^db_error: the queue failed: .*locked/)
+  await drainAfter(1000)
+  await drainAfter(2000)
+  other.close()
+  await drainAfter(4000)
+  expect([table, outbox.queue('log'), delivery.cause]).toEqual([[1, 2], 0, undefined])
+})
+
+test('a batch that ends after its project is struck off the queue, and no other follows', async () => {
+  queue(...numbers(600))
+  let answer = (_counts: number[]) => {}
+  database.respond = () =>
+    new Promise((resolve) => {
+      answer = resolve
+    })
+  const drained = delivery.drain()
+  delivery.stop()
+  answer([500])
+  await drained
+  expect([database.batches.length, outbox.queue('log')]).toEqual([1, 100])
+})
+
+test('nothing is sent while the database is away', async () => {
+  queue(1)
+  connected = false
+  await delivery.drain()
+  expect(database.batches).toEqual([])
+})

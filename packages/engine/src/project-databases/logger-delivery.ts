@@ -1,0 +1,236 @@
+import type { DbStatement } from '@zelmora/plugin-api'
+import {
+  type Database,
+  type DbKind,
+  type DbLogger,
+  dbParamFor,
+  dbTimestamp,
+  loggerInsertSql,
+  loggerRowsPerStatement,
+  type SqlValue,
+} from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { messageOf } from '../base/errors.ts'
+import { codeOf, failureOf } from './causes.ts'
+import type { DatabaseManagerHost } from './database-host.ts'
+import type { DatabaseProcess } from './database-process.ts'
+import type { LoggedRow, Outbox } from './logger-outbox.ts'
+import { RetryPause } from './retry-pause.ts'
+
+export interface DeliveryParts {
+  clock: Clock
+  host: Pick<DatabaseManagerHost, 'event'>
+  outbox: Outbox
+  /** The logger's database, while it takes rows. */
+  target(): { definition: Database; process: Pick<DatabaseProcess, 'exec'> } | undefined
+}
+
+type Failure = ReturnType<typeof failureOf>
+
+const BATCH = 500
+const REFUSED_PAUSE_MS = 60_000
+/** When so many rows in a row are refused, each alone, the fault is not in the rows. */
+const MOST_REFUSED = 10
+/** A single row that ends the connection so often is refused in its way. */
+const MOST_LOSSES = 5
+const PASSING: readonly string[] = ['unavailable', 'timeout', 'tls', 'busy']
+
+/**
+ * Takes one logger's rows from the queue to its table, in batches that are written whole or not at all. What fails is
+ * sent again until the database has it; a row that the database refuses by itself lets the others pass.
+ */
+export class LoggerDelivery {
+  readonly #logger: DbLogger
+  readonly #parts: DeliveryParts
+  readonly #pause: RetryPause
+  readonly #texts = new Map<string, string>()
+  /** Why rows were refused, "<code>: <message>"; `undefined` while all is well. */
+  cause: string | undefined
+  #working = false
+  #stopped = false
+  #batchSize = BATCH
+  /** Rows up to this one that are still queued were refused; they are tried again once the others are through. */
+  #passedTo = 0
+  #lastRefused = 0
+  #refusedInARow = 0
+  #sweepBeganAt = 0
+  #losses = { firstRow: 0, count: 0 }
+  #reportedAt = Number.NEGATIVE_INFINITY
+
+  constructor(logger: DbLogger, parts: DeliveryParts) {
+    this.#logger = logger
+    this.#parts = parts
+    this.#pause = new RetryPause(parts.clock)
+  }
+
+  /** A batch that is under way ends by itself, and is struck off the queue. */
+  stop(): void {
+    this.#stopped = true
+  }
+
+  /** The database is there again: earlier failures say nothing more. */
+  resume(): Promise<void> {
+    this.#pause.reset()
+    return this.drain()
+  }
+
+  /** Sends what waits, as far as that is possible now. Never fails. */
+  async drain(): Promise<void> {
+    if (this.#working || !this.#pause.isOver) return
+    this.#working = true
+    try {
+      while (!this.#stopped && (await this.#sendBatch())) {}
+    } catch (error) {
+      // The queue itself cannot be read, or rows that are written cannot leave it: on a full disk that needs room too.
+      this.#pause.fail()
+      if (!this.#stopped) this.#report(`db_error: the queue failed: ${messageOf(error)}`)
+    } finally {
+      this.#working = false
+    }
+  }
+
+  /** Whether to go on. */
+  async #sendBatch(): Promise<boolean> {
+    const { clock, outbox } = this.#parts
+    const target = this.#parts.target()
+    if (!target) return false
+    const { id } = this.#logger
+    outbox.removeWritten(id)
+    const rows = outbox.peek(id, this.#batchSize, this.#passedTo)
+    if (rows.length === 0) return this.#allSent()
+
+    const failure = await this.#send(target, rows)
+    if (!failure) {
+      outbox.ack(
+        id,
+        rows.map((row) => row.id),
+        clock.now(),
+      )
+      this.#accepted(rows)
+      return true
+    }
+    return PASSING.includes(failure.code) ? this.#failedForNow(rows, failure) : this.#refused(rows, failure)
+  }
+
+  async #send(
+    { definition, process }: NonNullable<ReturnType<DeliveryParts['target']>>,
+    rows: LoggedRow[],
+  ): Promise<Failure | undefined> {
+    try {
+      const statements = this.#statements(definition.kind, rows)
+      await process.exec(statements, { timeoutMs: definition.queryTimeoutMs })
+      return undefined
+    } catch (error) {
+      return failureOf(error)
+    }
+  }
+
+  #statements(kind: DbKind, rows: LoggedRow[]): DbStatement[] {
+    const statements: DbStatement[] = []
+    for (let at = 0; at < rows.length; ) {
+      const { columns } = rows[at]!
+      const most = loggerRowsPerStatement(kind, columns.length)
+      const values: SqlValue[] = []
+      const start = at
+      // Rows from before a deployment may have other columns.
+      while (at < rows.length && at - start < most && sameNames(rows[at]!.columns, columns)) {
+        for (const value of rows[at]!.values) {
+          const isTime = typeof value === 'object' && value !== null
+          values.push(isTime ? dbTimestamp(kind, value.$ts) : dbParamFor(kind, value))
+        }
+        at += 1
+      }
+      statements.push({ text: this.#insertText(kind, columns, at - start), values })
+    }
+    return statements
+  }
+
+  /** Made once for each number of rows that comes again and again. */
+  #insertText(kind: DbKind, columns: string[], rows: number): string {
+    const key = `${rows} ${columns}`
+    let text = this.#texts.get(key)
+    if (text === undefined) {
+      text = loggerInsertSql(kind, this.#logger.table, columns, rows)
+      if (this.#texts.size >= 4) this.#texts.clear()
+      this.#texts.set(key, text)
+    }
+    return text
+  }
+
+  #accepted(rows: LoggedRow[]): void {
+    this.#pause.reset()
+    this.#batchSize = Math.min(this.#batchSize * 2, BATCH)
+    this.#refusedInARow = 0
+    if (this.#passedTo === 0 && rows.at(-1)!.id >= this.#lastRefused) this.#recovered()
+  }
+
+  /** But for those that were refused: they get another chance every minute. */
+  #allSent(): boolean {
+    if (this.#passedTo === 0) {
+      this.#recovered()
+      return false
+    }
+    if (this.#parts.clock.monotonic() - this.#sweepBeganAt < REFUSED_PAUSE_MS) return false
+    this.#passedTo = 0
+    return true
+  }
+
+  #recovered(): void {
+    if (this.cause === undefined) return
+    this.cause = undefined
+    this.#reportedAt = Number.NEGATIVE_INFINITY
+    this.#parts.host.event('info', `Logger ${this.#logger.name}: writing again`)
+  }
+
+  #failedForNow(rows: LoggedRow[], failure: Failure): boolean {
+    const firstRow = rows[0]!.id
+    const count = this.#losses.firstRow === firstRow ? this.#losses.count + 1 : 1
+    this.#losses = { firstRow, count }
+    if (rows.length === 1 && failure.code === 'unavailable' && count >= MOST_LOSSES) {
+      return this.#refused(rows, failure)
+    }
+    // The batch may be more than the server takes at once, or in time.
+    if (count > 1 && failure.code !== 'busy') this.#batchSize = half(rows)
+    this.#pause.fail()
+    return false
+  }
+
+  /** Halves lead to the row that is at fault. */
+  #refused(rows: LoggedRow[], { code, message }: Failure): boolean {
+    if (rows.length > 1) {
+      this.#batchSize = half(rows)
+      return true
+    }
+    const [row] = rows as [LoggedRow]
+    const { clock, outbox } = this.#parts
+    if (this.#passedTo === 0) this.#sweepBeganAt = clock.monotonic()
+    this.#passedTo = row.id
+    this.#lastRefused = Math.max(this.#lastRefused, row.id)
+    const cause = `${code}: ${message}`
+    if (this.#report(cause)) outbox.setError(this.#logger.id, cause)
+    this.#refusedInARow += 1
+    if (this.#refusedInARow < MOST_REFUSED) return true
+    this.#refusedInARow = 0
+    this.#pause.fail(REFUSED_PAUSE_MS)
+    return false
+  }
+
+  /** The causes of several rows may take turns: one entry a minute tells enough. Answers whether this one is new. */
+  #report(cause: string): boolean {
+    if (cause === this.cause) return false
+    this.cause = cause
+    const { clock, host } = this.#parts
+    const { name } = this.#logger
+    if (clock.monotonic() - this.#reportedAt >= REFUSED_PAUSE_MS) {
+      this.#reportedAt = clock.monotonic()
+      host.event('error', `Logger ${name}: ${cause}`, `Logger ${name}: ${codeOf(cause)}`)
+    }
+    return true
+  }
+}
+
+const half = (rows: LoggedRow[]) => Math.ceil(rows.length / 2)
+
+function sameNames(one: readonly string[], other: readonly string[]): boolean {
+  return one.length === other.length && one.every((name, index) => name === other[index])
+}

@@ -1,0 +1,352 @@
+import { existsSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import type { Steps } from '../base/slices.ts'
+import { LOCK_WAIT_MS } from '../runtime-database/runtime-database.ts'
+import { type Migration, migrateSchema } from '../runtime-database/schema-migration.ts'
+
+/** One value of a row. Times become text only for the database that they go to. */
+export type LoggedValue = string | number | boolean | null | { $ts: number }
+
+export interface LoggedRow {
+  id: number
+  ts: number
+  columns: string[]
+  values: LoggedValue[]
+}
+
+export interface NewRow {
+  loggerId: string
+  databaseId: string
+  ts: number
+  columns: readonly string[]
+  values: readonly LoggedValue[]
+  queueMaxRows: number
+}
+
+/** What is known of a logger beside its rows. */
+export interface LoggerRecord {
+  dropped: number
+  lastOkTs?: number
+  lastError?: string
+  databaseId?: string
+}
+
+export const OUTBOX_FILE = 'db-outbox.db'
+const OUTBOX_MAX_BYTES = 512 * 1024 * 1024
+/** What one new row may push out: of its own logger's queue, and while the station's queues are too large together. */
+const MOST_DROPPED_OF_LOGGER = 20_000
+const MOST_DROPPED_OF_STATION = 1000
+const DISCARD_STEP = 2000
+
+const MIGRATIONS: readonly Migration[] = [
+  (db) =>
+    db.exec(`
+      CREATE TABLE IF NOT EXISTS outbox (
+        id INTEGER PRIMARY KEY AUTOINCREMENT,
+        logger_id TEXT NOT NULL,
+        ts INTEGER NOT NULL,
+        columns_json TEXT NOT NULL,
+        values_json TEXT NOT NULL,
+        bytes INTEGER NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS outbox_logger ON outbox (logger_id, id);
+      CREATE TABLE IF NOT EXISTS outbox_meta (
+        logger_id TEXT PRIMARY KEY,
+        dropped INTEGER NOT NULL DEFAULT 0,
+        last_ok_ts INTEGER,
+        last_error TEXT,
+        database_id TEXT
+      )`),
+]
+
+interface QueuedSize {
+  id: number
+  bytes: number
+}
+
+/**
+ * The rows of all loggers that wait for their databases. They outlive the project: rows of a logger that is no longer
+ * in it wait for its return, and are the first to go when the station runs out of room.
+ */
+export class Outbox {
+  readonly #db: Database.Database
+  readonly #maxBytes: number
+  readonly #sql
+  #totalBytes = 0
+  #rows = new Map<string, number>()
+  /** `undefined` until a project says which loggers it has. */
+  #live: ReadonlySet<string> | undefined
+  #orphanDrops = new Map<string, number>()
+  readonly #written = new Map<string, { ids: readonly number[]; ts: number }>()
+
+  constructor(folder: string, maxBytes = OUTBOX_MAX_BYTES) {
+    this.#maxBytes = maxBytes
+    this.#db = new Database(join(folder, OUTBOX_FILE), { timeout: LOCK_WAIT_MS })
+    try {
+      this.#db.pragma('journal_mode = WAL')
+      this.#db.pragma('synchronous = NORMAL')
+      migrateSchema(this.#db, OUTBOX_FILE, MIGRATIONS)
+      this.#sql = statements(this.#db)
+      for (const { loggerId, rows, bytes } of this.#sql.totals.all()) {
+        this.#rows.set(loggerId, rows)
+        this.#totalBytes += bytes
+      }
+    } catch (error) {
+      this.#db.close()
+      throw error
+    }
+  }
+
+  setLive(loggerIds: Iterable<string>): void {
+    this.#live = new Set(loggerIds)
+  }
+
+  get hasOrphanDrops(): boolean {
+    return this.#orphanDrops.size > 0
+  }
+
+  /** Rows of loggers outside the project that were dropped since the last call, by logger. */
+  takeOrphanDrops(): Map<string, number> {
+    const drops = this.#orphanDrops
+    this.#orphanDrops = new Map()
+    return drops
+  }
+
+  /** Answers how many older rows of the same logger had to go. */
+  enqueue({ columns, databaseId, loggerId, queueMaxRows, ts, values }: NewRow): number {
+    const columnsJson = JSON.stringify(columns)
+    const valuesJson = JSON.stringify(values)
+    const bytes = columnsJson.length + valuesJson.length + loggerId.length + 16
+    return this.#transaction(() => {
+      this.#sql.insert.run(loggerId, ts, columnsJson, valuesJson, bytes)
+      this.#sql.setDatabase.run(loggerId, databaseId)
+      this.#count(loggerId, 1, bytes)
+
+      const tooMany = Math.min(this.queue(loggerId) - queueMaxRows, MOST_DROPPED_OF_LOGGER)
+      let dropped = this.#drop([loggerId], Number.POSITIVE_INFINITY, tooMany).get(loggerId) ?? 0
+      dropped += this.#makeRoom(loggerId)
+      if (dropped > 0) this.#sql.addDropped.run(dropped, loggerId)
+      return dropped
+    })
+  }
+
+  /** Other loggers of the project never give way; the new row itself stays in any case. */
+  #makeRoom(loggerId: string): number {
+    const excess = this.#totalBytes - this.#maxBytes
+    if (excess <= 0) return 0
+    let budget = MOST_DROPPED_OF_STATION
+    const orphans = this.queuedLoggers().filter((id) => this.#live?.has(id) === false && id !== loggerId)
+    for (const [orphan, dropped] of this.#drop(orphans, excess, budget)) {
+      budget -= dropped
+      this.#sql.addDropped.run(dropped, orphan)
+      this.#orphanDrops.set(orphan, (this.#orphanDrops.get(orphan) ?? 0) + dropped)
+    }
+    const most = Math.min(budget, this.queue(loggerId) - 1)
+    return this.#drop([loggerId], this.#totalBytes - this.#maxBytes, most).get(loggerId) ?? 0
+  }
+
+  /** Drops the oldest rows of these loggers together until `bytes` are free; answers how many of each. */
+  #drop(loggerIds: readonly string[], bytes: number, most: number): Map<string, number> {
+    const dropped = new Map<string, number>()
+    if (bytes <= 0 || most <= 0) return dropped
+    const oldest = new Map<string, QueuedSize>()
+    const advance = (loggerId: string, after: number) => {
+      const next = this.#sql.next.get(loggerId, after)
+      if (next) oldest.set(loggerId, next)
+      else oldest.delete(loggerId)
+    }
+    const last = new Map<string, number>()
+    for (const loggerId of loggerIds) advance(loggerId, 0)
+
+    for (let freed = 0, count = 0; freed < bytes && count < most && oldest.size > 0; count += 1) {
+      const [loggerId, row] = [...oldest].reduce((first, other) =>
+        other[1].id < first[1].id ? other : first,
+      )
+      freed += row.bytes
+      dropped.set(loggerId, (dropped.get(loggerId) ?? 0) + 1)
+      last.set(loggerId, row.id)
+      this.#count(loggerId, -1, -row.bytes)
+      advance(loggerId, row.id)
+    }
+    for (const [loggerId, id] of last) this.#sql.removeUpTo.run(loggerId, id)
+    return dropped
+  }
+
+  /** The oldest rows after an id, in the order in which they were queued. */
+  peek(loggerId: string, limit: number, after = 0): LoggedRow[] {
+    return this.#sql.peek.all(loggerId, after, limit).map(({ columnsJson, id, ts, valuesJson }) => ({
+      id,
+      ts,
+      columns: JSON.parse(columnsJson),
+      values: JSON.parse(valuesJson),
+    }))
+  }
+
+  /** Removes rows that their database has. On a full disk that may fail: they are then kept in mind. */
+  ack(loggerId: string, ids: readonly number[], ts: number): void {
+    if (ids.length === 0) return
+    this.#written.set(loggerId, { ids: [...(this.#written.get(loggerId)?.ids ?? []), ...ids], ts })
+    this.removeWritten(loggerId)
+  }
+
+  /** Removes what `ack` could not. Nobody may send rows of the logger before: these would go again. */
+  removeWritten(loggerId: string): void {
+    const written = this.#written.get(loggerId)
+    if (!written) return
+    this.#transaction(() => {
+      for (const id of written.ids) {
+        const removed = this.#sql.remove.get(id, loggerId)
+        if (removed) this.#count(loggerId, -1, -removed.bytes)
+      }
+      this.#sql.setOk.run(loggerId, written.ts)
+    })
+    this.#written.delete(loggerId)
+  }
+
+  setError(loggerId: string, cause: string): void {
+    this.#sql.setError.run(loggerId, cause)
+  }
+
+  /** Forgets a logger. Rows that it queues meanwhile stay. Answers how many there were. */
+  *discard(loggerId: string): Steps<number> {
+    const newest = this.#sql.newest.get(loggerId)?.id ?? 0
+    let discarded = 0
+    for (;;) {
+      const rows = this.#transaction(() => {
+        const removed = this.#sql.removeSome.all(loggerId, newest, DISCARD_STEP)
+        for (const { bytes } of removed) this.#count(loggerId, -1, -bytes)
+        if (this.queue(loggerId) === 0) this.#sql.forget.run(loggerId)
+        return removed.length
+      })
+      discarded += rows
+      if (rows < DISCARD_STEP) return discarded
+      yield
+    }
+  }
+
+  /** How many rows of a logger wait. */
+  queue(loggerId: string): number {
+    return this.#rows.get(loggerId) ?? 0
+  }
+
+  record(loggerId: string): LoggerRecord {
+    const { databaseId, dropped = 0, lastError, lastOkTs } = this.#sql.record.get(loggerId) ?? {}
+    return {
+      dropped,
+      ...(lastOkTs && { lastOkTs }),
+      ...(lastError && { lastError }),
+      ...(databaseId && { databaseId }),
+    }
+  }
+
+  queuedLoggers(): string[] {
+    return [...this.#rows.keys()]
+  }
+
+  get totalBytes(): number {
+    return this.#totalBytes
+  }
+
+  close(): void {
+    this.#db.close()
+  }
+
+  #count(loggerId: string, rows: number, bytes: number): void {
+    const count = this.queue(loggerId) + rows
+    if (count > 0) this.#rows.set(loggerId, count)
+    else this.#rows.delete(loggerId)
+    this.#totalBytes += bytes
+  }
+
+  /** What fails changes neither the file nor the counts. */
+  #transaction<Result>(work: () => Result): Result {
+    const before = {
+      rows: new Map(this.#rows),
+      totalBytes: this.#totalBytes,
+      drops: new Map(this.#orphanDrops),
+    }
+    try {
+      return this.#db.transaction(work)()
+    } catch (error) {
+      this.#rows = before.rows
+      this.#totalBytes = before.totalBytes
+      this.#orphanDrops = before.drops
+      throw error
+    }
+  }
+}
+
+function statements(db: Database.Database) {
+  const record = <Row>(sql: string) => db.prepare<unknown[], Row>(sql)
+  return {
+    totals: record<{ loggerId: string; rows: number; bytes: number }>(
+      'SELECT logger_id AS loggerId, count(*) AS rows, sum(bytes) AS bytes FROM outbox GROUP BY logger_id',
+    ),
+    insert: db.prepare(
+      'INSERT INTO outbox (logger_id, ts, columns_json, values_json, bytes) VALUES (?, ?, ?, ?, ?)',
+    ),
+    next: record<QueuedSize>(
+      'SELECT id, bytes FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT 1',
+    ),
+    newest: record<{ id: number }>('SELECT max(id) AS id FROM outbox WHERE logger_id = ?'),
+    peek: record<{ id: number; ts: number; columnsJson: string; valuesJson: string }>(
+      `SELECT id, ts, columns_json AS columnsJson, values_json AS valuesJson
+       FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT ?`,
+    ),
+    remove: record<{ bytes: number }>('DELETE FROM outbox WHERE id = ? AND logger_id = ? RETURNING bytes'),
+    removeUpTo: db.prepare('DELETE FROM outbox WHERE logger_id = ? AND id <= ?'),
+    removeSome: record<{ bytes: number }>(
+      `DELETE FROM outbox WHERE id IN
+         (SELECT id FROM outbox WHERE logger_id = ? AND id <= ? ORDER BY id LIMIT ?)
+       RETURNING bytes`,
+    ),
+    record: record<{
+      dropped: number
+      lastOkTs: number | null
+      lastError: string | null
+      databaseId: string | null
+    }>(
+      `SELECT dropped, last_ok_ts AS lastOkTs, last_error AS lastError, database_id AS databaseId
+       FROM outbox_meta WHERE logger_id = ?`,
+    ),
+    forget: db.prepare('DELETE FROM outbox_meta WHERE logger_id = ?'),
+    setDatabase: set(db, 'database_id'),
+    setError: set(db, 'last_error'),
+    setOk: db.prepare(
+      `INSERT INTO outbox_meta (logger_id, last_ok_ts) VALUES (?, ?)
+       ON CONFLICT DO UPDATE SET last_ok_ts = excluded.last_ok_ts, last_error = NULL`,
+    ),
+    addDropped: db.prepare('UPDATE outbox_meta SET dropped = dropped + ? WHERE logger_id = ?'),
+  }
+}
+
+const set = (db: Database.Database, column: 'database_id' | 'last_error') =>
+  db.prepare(
+    `INSERT INTO outbox_meta (logger_id, ${column}) VALUES (?, ?)
+     ON CONFLICT DO UPDATE SET ${column} = excluded.${column}`,
+  )
+
+const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB']
+
+/**
+ * Opens the queue. A damaged file would keep every logger from writing: it is moved aside and a new one begun, which
+ * `damaged` is told with the name that the old one now has.
+ */
+export function openOutbox(
+  folder: string,
+  { damaged, maxBytes }: { damaged(keptName: string): void; maxBytes?: number | undefined },
+): Outbox {
+  try {
+    return new Outbox(folder, maxBytes)
+  } catch (error) {
+    const { code } = error as { code?: unknown }
+    if (!DAMAGED.some((name) => String(code).startsWith(name))) throw error
+    const ending = `.${new Date().toISOString().replaceAll(':', '-')}.bak`
+    for (const name of ['', '-wal', '-shm'].map((part) => join(folder, OUTBOX_FILE + part))) {
+      if (existsSync(name)) renameSync(name, name + ending)
+    }
+    damaged(OUTBOX_FILE + ending)
+    return new Outbox(folder, maxBytes)
+  }
+}

@@ -1,0 +1,229 @@
+import type { LoggerState, Vqt } from '@zelmora/plugin-api'
+import type { DbLogger } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { DbCallError, messageOf } from '../base/errors.ts'
+import { inSlices } from '../base/slices.ts'
+import { clip } from '../base/text.ts'
+import { codeOf } from './causes.ts'
+import type { DatabaseManagerHost } from './database-host.ts'
+import { type CapturedRow, LoggerRunner } from './logger-capture.ts'
+import { LoggerDelivery } from './logger-delivery.ts'
+import type { Outbox } from './logger-outbox.ts'
+import type { ProjectDatabase } from './project-database.ts'
+
+export interface LoggersParts {
+  clock: Clock
+  host: Pick<DatabaseManagerHost, 'event' | 'station' | 'tag'>
+  databases: ReadonlyMap<string, ProjectDatabase>
+  /** Absent when it could not be opened. */
+  outbox?: Outbox | undefined
+}
+
+const QUIET_MS = 60_000
+
+interface ProjectLogger {
+  definition: DbLogger
+  /** Why it takes no rows, "<code>: <message>". */
+  problem?: string | undefined
+  runner?: LoggerRunner
+  delivery?: LoggerDelivery
+  /** On the monotonic clock. */
+  droppedAt: number
+}
+
+/** The loggers of the running project: each captures rows into the station's queue, from where they are delivered. */
+export class Loggers {
+  readonly #parts: LoggersParts
+  readonly #loggers = new Map<string, ProjectLogger>()
+  /** When each kind of failure was last told, on the monotonic clock. */
+  readonly #toldAt = new Map<string, number>()
+
+  constructor(parts: LoggersParts, definitions: readonly DbLogger[]) {
+    this.#parts = parts
+    for (const definition of definitions) this.#add(definition)
+  }
+
+  #add(definition: DbLogger): void {
+    const logger: ProjectLogger = { definition, droppedAt: Number.NEGATIVE_INFINITY }
+    this.#loggers.set(definition.id, logger)
+    if (!definition.enabled) return
+    const { clock, databases, host, outbox } = this.#parts
+    logger.problem = this.#problemOf(definition)
+    if (logger.problem || !outbox) {
+      const { name } = definition
+      const code = codeOf(logger.problem!)
+      host.event('error', `Logger ${name}: ${logger.problem}`, `Logger ${name}: ${code}`)
+      return
+    }
+    logger.delivery = new LoggerDelivery(definition, {
+      clock,
+      host,
+      outbox,
+      target() {
+        const database = databases.get(definition.databaseId)
+        const process = database?.isReady && database.process
+        return process ? { definition: database.definition, process } : undefined
+      },
+    })
+    logger.runner = new LoggerRunner(definition, {
+      clock,
+      station: host.station,
+      tag: host.tag,
+      capture: (_definition, row) => this.#enqueue(logger, outbox, row),
+    })
+    logger.runner.start()
+  }
+
+  #problemOf({ databaseId }: DbLogger): string | undefined {
+    const database = this.#parts.databases.get(databaseId)?.definition
+    if (!database) return `not_found: database ${databaseId} is not in the project`
+    if (database.access !== 'readwrite') {
+      return `read_only: database ${database.name} is read-only; a logger needs access read and write`
+    }
+    return this.#parts.outbox ? undefined : 'unavailable: the logger queue could not be opened'
+  }
+
+  /** Their queued rows stay. */
+  stop(): void {
+    for (const { delivery, runner } of this.#loggers.values()) {
+      runner?.stop()
+      delivery?.stop()
+    }
+  }
+
+  onTagChange(name: string, value: Vqt): void {
+    for (const { runner } of this.#loggers.values()) runner?.onTag(name, value)
+  }
+
+  #enqueue(logger: ProjectLogger, outbox: Outbox, row: CapturedRow): void {
+    const { clock, host } = this.#parts
+    const { databaseId, id: loggerId, name, queueMaxRows } = logger.definition
+    try {
+      const dropped = outbox.enqueue({ loggerId, databaseId, queueMaxRows, ...row })
+      if (dropped > 0) {
+        logger.droppedAt = clock.monotonic()
+        this.#onceAMinute(`${loggerId} full`, () => {
+          const total = outbox.record(loggerId).dropped
+          const what = `the queue is full; the oldest queued rows are being dropped (${total} so far)`
+          host.event('warn', `Logger ${name}: ${what}`)
+        })
+      }
+      this.#reportOrphans(outbox)
+    } catch (error) {
+      // On a full disk every row fails.
+      this.#onceAMinute(`${loggerId} lost`, () => {
+        const message = clip(messageOf(error), 300)
+        host.event(
+          'error',
+          `Logger ${name}: could not queue a row: ${message}`,
+          `Logger ${name}: queue error`,
+        )
+      })
+    }
+    void logger.delivery?.drain()
+  }
+
+  #reportOrphans(outbox: Outbox): void {
+    if (!outbox.hasOrphanDrops) return
+    this.#onceAMinute('station', () => {
+      const list = Array.from(outbox.takeOrphanDrops(), ([loggerId, rows]) => `${loggerId} (${rows})`).join(
+        ', ',
+      )
+      const what = 'the oldest rows of loggers no longer in the project were dropped'
+      this.#parts.host.event('warn', `The logger queues are over the station limit: ${what}: ${list}`)
+    })
+  }
+
+  #onceAMinute(what: string, tell: () => void): void {
+    const now = this.#parts.clock.monotonic()
+    if (now - (this.#toldAt.get(what) ?? Number.NEGATIVE_INFINITY) < QUIET_MS) return
+    this.#toldAt.set(what, now)
+    tell()
+  }
+
+  /** Sends what waits. */
+  tick(): void {
+    for (const { definition, delivery } of this.#loggers.values()) {
+      if (this.#queue(definition.id) > 0) void delivery?.drain()
+    }
+  }
+
+  /** Their database takes rows again. */
+  resume(databaseId: string): void {
+    for (const { definition, delivery } of this.#loggers.values()) {
+      if (definition.databaseId === databaseId) void delivery?.resume()
+    }
+  }
+
+  /** The definitions of those that write. */
+  writingTo(databaseId: string): DbLogger[] {
+    return [...this.#loggers.values()]
+      .filter(({ definition, runner }) => runner && definition.databaseId === databaseId)
+      .map(({ definition }) => definition)
+  }
+
+  /** What an operator should know: rows are lost, or soon will be. */
+  trouble(): string | undefined {
+    const now = this.#parts.clock.monotonic()
+    for (const { definition, droppedAt } of this.#loggers.values()) {
+      const { id, name, queueMaxRows } = definition
+      const queue = this.#queue(id)
+      if (queue > queueMaxRows * 0.8 || now - droppedAt < QUIET_MS) {
+        return `Logger ${name}: queue ${queue} of ${queueMaxRows}`
+      }
+    }
+    return undefined
+  }
+
+  #queue(loggerId: string): number {
+    return this.#parts.outbox?.queue(loggerId) ?? 0
+  }
+
+  /** Deletes the rows of a logger that is no longer in the project, and answers how many there were. */
+  async discardQueue(loggerId: string): Promise<number> {
+    const { host, outbox } = this.#parts
+    const id = clip(loggerId, 80)
+    if (this.#loggers.has(loggerId)) {
+      const rule = 'only the queue of a logger no longer in it can be discarded'
+      throw new DbCallError('forbidden', `Logger ${id} is in the running project: ${rule}`)
+    }
+    if (!outbox || outbox.queue(loggerId) === 0) {
+      throw new DbCallError('not_found', `No queued rows of logger ${id}`)
+    }
+    const rows = await inSlices(outbox.discard(loggerId))
+    host.event('warn', `Queue of logger ${loggerId} (no longer in the project): ${rows} rows discarded`)
+    return rows
+  }
+
+  /** With the queues of loggers that are no longer in the project. */
+  states(): LoggerState[] {
+    const own = Array.from(this.#loggers.values(), (logger) => this.#stateOf(logger))
+    const { outbox } = this.#parts
+    const orphans = (outbox?.queuedLoggers() ?? []).filter((id) => !this.#loggers.has(id))
+    return [
+      ...own,
+      ...orphans.map((id): LoggerState => {
+        const { databaseId = '' } = outbox!.record(id)
+        return { id, name: id, databaseId, status: 'orphan', ...this.#counts(id) }
+      }),
+    ]
+  }
+
+  #stateOf({ definition, delivery, problem }: ProjectLogger): LoggerState {
+    const { databaseId, enabled, id, name } = definition
+    const counts = this.#counts(id)
+    const cause = problem ?? delivery?.cause
+    const status = (): LoggerState['status'] => {
+      if (!enabled) return 'disabled'
+      if (cause !== undefined) return 'error'
+      if (this.#parts.databases.get(databaseId)?.status === 'unavailable') return 'unavailable'
+      return counts.queue > 0 ? 'queued' : 'ok'
+    }
+    return { id, name, databaseId, status: status(), ...counts, ...(cause !== undefined && { cause }) }
+  }
+
+  #counts(loggerId: string): Pick<LoggerState, 'queue' | 'dropped' | 'lastWriteTs'> {
+    const { dropped = 0, lastOkTs } = this.#parts.outbox?.record(loggerId) ?? {}
+    return { queue: this.#queue(loggerId), dropped, ...(lastOkTs && { lastWriteTs: lastOkTs }) }
+  }
+}

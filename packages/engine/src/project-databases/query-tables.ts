@@ -1,0 +1,103 @@
+import type { DbQueryResult, TableRowsResult } from '@zelmora/plugin-api'
+import type { DbQuery } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { failureOf } from './causes.ts'
+
+export interface QueryTablesParts {
+  clock: Clock
+  /** The values of a query's parameters now. */
+  valuesOf(query: DbQuery): Record<string, unknown>
+  run(query: DbQuery, values: Record<string, unknown>): Promise<DbQueryResult>
+  /** In UTF-16 units of the results as JSON. */
+  maxBytes?: number | undefined
+}
+
+type Result = Pick<DbQueryResult, 'columns' | 'rows' | 'truncated'> | ReturnType<typeof failureOf>
+
+interface CachedResult {
+  /** The bound values that it was run for. */
+  key: string
+  running?: Promise<void> | undefined
+  result?: Result
+  /** When the result came: by the wall clock, and by the monotonic one. */
+  ts: number
+  at: number
+  bytes: number
+}
+
+const MAX_BYTES = 32 * 1024 * 1024
+
+/** The rows of the project's query tables: all sessions share each result until it is old. */
+export class QueryTables {
+  readonly #parts: QueryTablesParts
+  /** By query, from the least recently refreshed on. */
+  readonly #cache = new Map<string, CachedResult>()
+  #bytes = 0
+  #closed = false
+
+  constructor(parts: QueryTablesParts) {
+    this.#parts = parts
+  }
+
+  /** What still runs is shown to nobody. */
+  close(): void {
+    this.#closed = true
+  }
+
+  /** Only engineers read more of a failure than its code. */
+  async rows(query: DbQuery, engineer: boolean): Promise<TableRowsResult> {
+    const values = this.#parts.valuesOf(query)
+    const key = JSON.stringify(values)
+    let cached = this.#cache.get(query.id)
+    if (cached?.key !== key) {
+      this.#forget(query.id)
+      cached = { key, ts: 0, at: Number.NEGATIVE_INFINITY, bytes: 0 }
+      this.#cache.set(query.id, cached)
+    }
+    if (this.#parts.clock.monotonic() - cached.at >= query.refreshMs) {
+      cached.running ??= this.#refresh(query, values, cached)
+      await cached.running
+    }
+    return answer(cached, query.refreshMs, engineer)
+  }
+
+  async #refresh(query: DbQuery, values: Record<string, unknown>, cached: CachedResult): Promise<void> {
+    let result: Result
+    try {
+      const { columns, rows, truncated } = await this.#parts.run(query, values)
+      result = { columns, rows, truncated }
+    } catch (error) {
+      result = failureOf(error)
+    }
+    cached.running = undefined
+    if (this.#closed) return
+    const { clock } = this.#parts
+    Object.assign(cached, { result, ts: clock.now(), at: clock.monotonic() })
+    if (this.#cache.get(query.id) === cached) this.#keep(query.id, cached)
+  }
+
+  #keep(queryId: string, cached: CachedResult): void {
+    this.#forget(queryId)
+    cached.bytes = JSON.stringify(cached.result).length
+    this.#bytes += cached.bytes
+    this.#cache.set(queryId, cached)
+    for (const other of this.#cache.keys()) {
+      if (this.#bytes <= (this.#parts.maxBytes ?? MAX_BYTES) || other === queryId) break
+      this.#forget(other)
+    }
+  }
+
+  #forget(queryId: string): void {
+    this.#bytes -= this.#cache.get(queryId)?.bytes ?? 0
+    this.#cache.delete(queryId)
+  }
+}
+
+function answer({ result, ts }: CachedResult, refreshMs: number, engineer: boolean): TableRowsResult {
+  const empty = { columns: [], rows: [], truncated: false, ts, refreshMs }
+  if (!result) return { ...empty, status: 'error', error: 'unavailable' }
+  if (!('code' in result)) return { status: 'ok', ...result, ts, refreshMs }
+  const { code, message } = result
+  if (code === 'preview_unavailable') return { ...empty, status: 'preview_unavailable' }
+  return { ...empty, status: 'error', error: engineer ? `${code}: ${message}` : code }
+}
