@@ -215,8 +215,10 @@ function tagsOf(
   for (const [key, binding] of Object.entries(element.bindings)) if ('tag' in binding) bTag[key] = binding.tag
   const pens = element.type === 'core.trend' ? trendPens(element.props) : []
   const writes: string[] = []
+  // Most lamps only show their tag, which must not fade for those who may not write it.
+  const isOperated = element.type !== 'core.multistate' || element.props.mode === 'button'
   for (const bind of definition?.binds ?? []) {
-    const tag = bind.writes && projectTags.get(bTag[bind.key] ?? '')
+    const tag = isOperated && bind.writes && projectTags.get(bTag[bind.key] ?? '')
     if (tag && !tag.name.startsWith('$System.') && isOperatorWritable(tag)) writes.push(tag.name)
   }
   return { bTag, pens, writes, reads: [...new Set([...inputsOf(element).flatMap(inputTags), ...pens])] }

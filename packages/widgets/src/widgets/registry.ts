@@ -1,10 +1,22 @@
+import { barChart } from './bar-chart.tsx'
 import { button, component, frame, group, hotspot, navButton } from './basics.tsx'
+import { multistate } from './lamp.tsx'
 import { polygon, shape } from './shapes.tsx'
 import type { WidgetDef } from './shared/definition.ts'
 import { text } from './text.tsx'
+import { value } from './value-display.tsx'
 
 /** The types that a screen can be built of, in the order of the project editor's palette. */
-export const WIDGETS: readonly WidgetDef[] = [text, shape, polygon, button, navButton]
+export const WIDGETS: readonly WidgetDef[] = [
+  text,
+  shape,
+  polygon,
+  value,
+  button,
+  navButton,
+  multistate,
+  barChart,
+]
 
 /** The types that group other elements or carry their clicks. */
 export const STRUCTURAL_WIDGETS: readonly WidgetDef[] = [group, frame, component, hotspot]

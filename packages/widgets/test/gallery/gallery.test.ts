@@ -4,6 +4,7 @@ import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../../test-support/live-page.ts'
 import { basics } from './basics.ts'
+import { indicators } from './indicators.ts'
 import { type GalleryFamily, layOut, stateTags } from './samples.ts'
 
 /**
@@ -15,6 +16,7 @@ import { type GalleryFamily, layOut, stateTags } from './samples.ts'
 
 const families: Readonly<Record<string, GalleryFamily>> = {
   basics,
+  indicators,
 }
 
 const PICTURES = 'node_modules/.cache/screenshots'
@@ -55,8 +57,11 @@ test.each(Object.entries(families))('the widgets of %s are drawn in every state'
     if (!process.env.SCREENSHOTS) continue
     mkdirSync(PICTURES, { recursive: true })
     await page.evaluate(() => document.fonts.ready)
-    // The marks of alarms and bad values come a moment after the drawing.
-    await page.waitForTimeout(700)
+    // Alarms come a moment after the drawing, and curves need some values.
+    for (let step = 0; step < 20; step++) {
+      tags.set('Live.number', { v: 62.5 + 9 * Math.sin(step / 2), q: 'good', ts: Date.now() })
+      await page.waitForTimeout(60)
+    }
     await page.screenshot({ path: `${PICTURES}/${name}-${theme}.png`, animations: 'disabled' })
   }
 })

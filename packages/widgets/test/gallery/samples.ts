@@ -33,7 +33,7 @@ export type Kind = keyof typeof KINDS
 export const STATES = ['Live', 'No value', 'Bad', 'Uncertain', 'Alarm', 'Disabled'] as const
 type State = (typeof STATES)[number]
 
-const stateTag = (state: State, kind: Kind) => `${state.replace(' ', '')}.${kind}`
+const stateTag = (state: State, kind: Kind) => `${state.replace(' v', 'V')}.${kind}`
 
 const ALARM = { id: 'alarm', classId: 'high', message: 'Wet well level high' }
 

@@ -46,3 +46,9 @@ export function choiceValue(text: string, tag: Pick<Tag, 'dataType'> | undefined
   }
   return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : text
 }
+
+/** Whether the choice stands for the value that a tag has. */
+export function isChosen(text: string, value: TagValue | undefined): boolean {
+  if (typeof value === 'boolean') return choiceValue(text, { dataType: 'bool' }) === value
+  return text === String(value ?? '')
+}

@@ -1,0 +1,94 @@
+import { roundDecimals, scaledPx } from '@zelmora/project-schema'
+import { HashIcon } from 'lucide-react'
+import type { HistoryPoint } from '../engine/engine-client.ts'
+import { fmtValue } from '../values/value-format.ts'
+import type { WidgetCtx } from '../widget-context.ts'
+import { DESIGN_PREVIEW, P, type WidgetDef } from './shared/definition.ts'
+import { dv } from './shared/design-preview.ts'
+import { QualityBox } from './shared/frames.tsx'
+import { units } from './shared/numbers.ts'
+import { L } from './shared/texts.ts'
+import './value-display.css'
+
+export const value: WidgetDef = {
+  type: 'core.value',
+  name: 'Value',
+  category: 'Indicators',
+  icon: HashIcon,
+  size: [180, 76],
+  scaleWithBox: true,
+  description: 'Numeric/text value with units and quality',
+  props: [
+    { key: 'label', label: 'Label', kind: 'text', default: 'Value' },
+    { key: 'units', label: 'Units (override)', kind: 'text' },
+    { key: 'decimals', label: 'Decimals (override)', kind: 'number', min: 0, max: 10, step: 1 },
+    { key: 'valueFormat', label: 'Value format (e.g. 0.00)', kind: 'text' },
+    { key: 'sparkline', label: 'Sparkline', kind: 'bool', default: false },
+    { key: 'compact', label: 'Compact (no box)', kind: 'bool', default: false },
+    DESIGN_PREVIEW,
+  ],
+  binds: [{ key: 'value', label: 'Value' }],
+  render: ValueDisplay,
+}
+
+const SPARKLINE_POINTS = 120
+
+function ValueDisplay(ctx: WidgetCtx) {
+  const { el, mode, locale, textScale } = ctx
+  const { decimals, valueFormat } = el.props
+  const isCompact = P<unknown>(ctx, 'compact', false) === true
+  const hasLine = P<unknown>(ctx, 'sparkline', false) === true
+  const shown = mode === 'live' ? ctx.b.value : dv(ctx, 'value')
+  const tag = ctx.tag(ctx.bTag.value)
+  const text = fmtValue(
+    shown,
+    tag,
+    typeof decimals === 'number' ? decimals : undefined,
+    typeof valueFormat === 'string' ? valueFormat : undefined,
+    locale,
+    { units: '' },
+  )
+  const unitsText = typeof shown?.v === 'boolean' ? '' : units(ctx)
+  const share = !isCompact ? 0.4 : hasLine ? 0.34 : 0.46
+  const size = Math.max(14, Math.min(el.h * share, el.w / 5.2))
+  const className = `hmi-value${isCompact ? ' compact' : ''}${hasLine ? ' lined' : ''}`
+  return (
+    <QualityBox ctx={ctx} className={className}>
+      <div className="label">{L(ctx, el.props.label ?? tag?.description, 'Value')}</div>
+      <div className={`reading${typeof shown?.v === 'string' ? ' text' : ''}`} style={{ fontSize: size }}>
+        <span className="hmi-main-text">{text}</span>
+        {unitsText && (
+          // The number fills its box whatever the text scale is; its units follow the scale.
+          <span className="units" style={{ fontSize: `${roundDecimals(0.5 * textScale, 4)}em` }}>
+            {unitsText}
+          </span>
+        )}
+      </div>
+      {hasLine && mode === 'live' && (
+        <div className="line">
+          <Spark data={ctx.history(ctx.bTag.value).slice(-SPARKLINE_POINTS)} />
+        </div>
+      )}
+    </QualityBox>
+  )
+}
+
+/** The latest values, evenly spaced. A time without a good value is a gap. */
+export function Spark({ data }: { data: readonly HistoryPoint[] }) {
+  const good = data.filter(({ bad }) => !bad).map(({ v }) => v)
+  if (good.length < 2) return null
+  const low = Math.min(...good)
+  const range = Math.max(...good) - low || 1
+  const line = data.map(({ v, bad }, index) => {
+    if (bad) return ''
+    const isStart = index === 0 || data[index - 1]!.bad
+    const x = scaledPx(index / (data.length - 1), 100)
+    const y = scaledPx(14 - ((v - low) / range) * 12 - 1, 1)
+    return `${isStart ? 'M' : 'L'}${x} ${y}`
+  })
+  return (
+    <svg className="hmi-spark" viewBox="0 0 100 14" preserveAspectRatio="none" aria-hidden>
+      <path d={line.join('')} vectorEffect="non-scaling-stroke" />
+    </svg>
+  )
+}
