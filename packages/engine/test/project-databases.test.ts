@@ -1,0 +1,238 @@
+import { rmSync } from 'node:fs'
+import type { DbCell } from '@zelmora/plugin-api'
+import type { SqlValue } from '@zelmora/project-schema'
+import {
+  type DatabaseServer,
+  hasMariadb,
+  linkTo,
+  postgresPrograms,
+  startMariadb,
+  startPostgres,
+} from '@zelmora/project-schema/test-support'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import { AuditLog } from '../src/audit/audit-log.ts'
+import { DatabaseManager } from '../src/project-databases/database-manager.ts'
+import { DbProc } from '../src/project-databases/database-process.ts'
+import { DatabaseRecipes } from '../src/recipes/database-recipes.ts'
+import { Recipes } from '../src/recipes/station-recipes.ts'
+import { eventually } from '../test-support/eventually.ts'
+import { buildHost } from '../test-support/host-scripts.ts'
+import { openMemoryDb } from '../test-support/memory-db.ts'
+import { temporaryFolder } from '../test-support/temporary-folder.ts'
+import { TestClock } from '../test-support/test-clock.ts'
+import { memoryTag, testProject } from '../test-support/test-project.ts'
+
+let hostScript: string
+beforeAll(async () => {
+  hostScript = await buildHost('db-host')
+})
+afterAll(() => rmSync(hostScript))
+
+const table = 'log'
+const project = (database: object) =>
+  testProject({
+    tags: [memoryTag('Level'), memoryTag('Text', { dataType: 'string' })],
+    databases: [{ id: 'plant', name: 'Plant', access: 'readwrite', queryTimeoutMs: 1000, ...database }],
+    dbLoggers: [
+      {
+        id: 'log',
+        name: 'Log',
+        databaseId: 'plant',
+        table,
+        columns: [
+          { column: 'at', source: 'timestamp' },
+          { column: 'level', source: 'value', tag: 'Level' },
+          { column: 'name', source: 'value', tag: 'Text' },
+        ],
+        mode: { type: 'onChange', tags: ['Level'], minIntervalMs: 0 },
+      },
+    ],
+    dbQueries: [
+      {
+        id: 'above',
+        name: 'Above',
+        databaseId: 'plant',
+        sql: `SELECT level FROM ${table} WHERE level > :level ORDER BY level`,
+        params: [{ name: 'level', tag: 'Level' }],
+      },
+    ],
+    recipeTypes: [
+      {
+        id: 'mix',
+        name: 'Mix',
+        fields: [{ id: 'f', tag: 'Level', label: 'Level' }],
+        store: { databaseId: 'plant', table: 'mixes', nameColumn: 'name', columns: { f: 'level' } },
+      },
+    ],
+  })
+
+/** A station's databases, with processes of their own and a clock that the test moves. */
+function startDatabases(database: object) {
+  const clock = new TestClock()
+  const events: string[] = []
+  const processes: DbProc[] = []
+  let values = new Map<string, DbCell>()
+  const manager = new DatabaseManager({
+    clock,
+    dataDir: temporaryFolder(),
+    station: 'Line 1',
+    hostPath: () => hostScript,
+    log: (_level, message) => events.push(message),
+    event: (_level, message) => events.push(message),
+    secret: () => (database as { password?: string }).password,
+    tag: (name) => ({ v: values.get(name) ?? null, q: 'good', ts: 1 }),
+    setErrorTag: () => {},
+    audit: () => {},
+    makeProcess(...given) {
+      const made = new DbProc(...given)
+      processes.push(made)
+      return made
+    },
+  })
+  onTestFinished(() => manager.stop())
+  manager.configure(project(database))
+  return {
+    clock,
+    events,
+    manager,
+    kill: () => processes[0]!.kill(),
+    log(level: number, name: string | null = null) {
+      values = new Map<string, DbCell>([
+        ['Level', level],
+        ['Text', name],
+      ])
+      manager.onTagChange('Level', { v: level, q: 'good', ts: 1 })
+    },
+    logger: () => manager.states()[0]!.loggers[0]!,
+    connected: () => eventually(() => expect(manager.statusOf('plant')).toBe('connected')),
+    rows: async (sql: string, values: SqlValue[] = []) =>
+      (await manager.query('plant', sql, values)).rows.map((row) => row.map(Number)),
+  }
+}
+type Databases = ReturnType<typeof startDatabases>
+
+async function everythingWorks(databases: Databases): Promise<void> {
+  const { log, logger, manager, rows } = databases
+  for (const level of [1, 2, 3]) log(level)
+  await eventually(() => expect(logger()).toMatchObject({ status: 'ok', queue: 0 }))
+  expect(await rows(`SELECT level FROM ${table} ORDER BY level`)).toEqual([[1], [2], [3]])
+  expect(await rows(`SELECT count(*) FROM ${table} WHERE at IS NOT NULL`)).toEqual([[3]])
+
+  expect((await manager.runQuery('above', { level: 1 })).rows).toEqual([[2], [3]])
+  const query = manager.dbQuery('above')!
+  expect(await manager.tableRows(query, false)).toMatchObject({ status: 'ok', columns: ['level'], rows: [] })
+
+  const db = openMemoryDb()
+  const audit = new AuditLog(db)
+  const station = new Recipes(db, audit)
+  station.configure(project({ kind: 'sqlite', params: { file: 'a.db' } }).recipeTypes!)
+  const recipes = new DatabaseRecipes(station, () => manager, audit)
+  for (const level of [5, 5, 6]) await recipes.save('mix', 'A', { f: level }, 'eva')
+  expect(await recipes.list('mix')).toMatchObject([{ name: 'A', values: { f: 6 } }])
+
+  const call = (request: object) =>
+    manager.scriptCall({ fn: 'query', databaseId: 'plant', ...request }, 's', { cid: 'c' })
+  const sql = `UPDATE ${table} SET level = ? WHERE level = ?`
+  expect(await call({ fn: 'execute', sql, params: [9, 3] })).toEqual({ rowsAffected: 1 })
+  expect(await call({ sql: `SELECT level AS l FROM ${table} WHERE level > ?`, params: [5] })).toMatchObject({
+    rows: [{ l: 9 }],
+  })
+  await expect(call({ sql: `DELETE FROM ${table}` })).rejects.toMatchObject({ code: 'read_only' })
+  expect(await manager.test('plant')).toMatchObject({ ok: true })
+}
+
+test('a SQLite file is there with its tables at the first row', async () => {
+  const databases = startDatabases({ kind: 'sqlite', params: { file: 'plant.db' } })
+  await everythingWorks(databases)
+})
+
+const servers = [
+  { kind: 'postgres', start: startPostgres, installed: postgresPrograms() !== undefined },
+  { kind: 'mysql', start: startMariadb, installed: hasMariadb() },
+] as const
+const tried = servers.filter(({ installed }) => installed || process.env.CI === 'true')
+for (const { kind } of servers.filter((server) => !tried.includes(server))) {
+  test.skip(`no ${kind} server is installed`, () => {})
+}
+
+describe.each(tried)('$kind', ({ kind, start }) => {
+  let server: DatabaseServer
+  beforeAll(async () => {
+    server = await start()
+  })
+  afterAll(() => server?.stop())
+
+  const create = `CREATE TABLE ${table} (at ${kind === 'mysql' ? 'datetime(3)' : 'timestamptz'}, level integer, name varchar(5))`
+
+  async function connect(port = server.connection.port) {
+    const { host, password, ...rest } = server.connection
+    const params = { ...rest, host, port, caCert: server.caCert }
+    const databases = startDatabases({ kind, params, password, connectTimeoutMs: 1000 })
+    await databases.connected()
+    const run = (text: string) => databases.manager.exec('plant', [{ text, values: [] }])
+    await run(`DROP TABLE IF EXISTS ${table}`)
+    return { ...databases, run }
+  }
+  /** Lets the pauses between attempts pass until all rows are there. */
+  async function delivered({ clock, rows }: Databases, count: number) {
+    await eventually(async () => {
+      clock.pass(1000)
+      expect(await rows(`SELECT count(DISTINCT level) FROM ${table}`)).toEqual([[count]])
+    })
+    const [[written]] = (await rows(`SELECT count(*) FROM ${table}`)) as [[number]]
+    return written
+  }
+
+  test('loggers, queries, recipes and scripts work', async () => {
+    const databases = await connect()
+    await databases.run(create)
+    await databases.run('CREATE TABLE mixes (name varchar(200) PRIMARY KEY, level double precision)')
+    await everythingWorks(databases)
+  })
+
+  test('a server that dies in the middle of the rows gets them all', async () => {
+    const databases = await connect()
+    await databases.run(create)
+    for (let level = 0; level < 5000; level += 1) databases.log(level)
+    await eventually(() => expect(databases.logger().queue).toBeLessThan(5000))
+    await server.kill()
+    for (let level = 5000; level < 6000; level += 1) databases.log(level)
+    await server.start()
+    // Only a batch whose answer was lost may be there twice.
+    expect(await delivered(databases, 6000)).toBeLessThanOrEqual(6500)
+  })
+
+  test('a link that falls silent, and a process that dies, cost no row', async () => {
+    const link = await linkTo(server.connection)
+    onTestFinished(() => link.close())
+    const databases = await connect(link.port)
+    await databases.run(create)
+    link.silent = true
+    for (let level = 0; level < 700; level += 1) databases.log(level)
+    await eventually(() => expect(databases.manager.statusOf('plant')).toBe('backoff'))
+    link.silent = false
+    expect(await delivered(databases, 700)).toBe(700)
+    databases.kill()
+    databases.log(700)
+    expect(await delivered(databases, 701)).toBe(701)
+  })
+
+  test('rows wait for a missing table, and a row that is refused lets the others pass', async () => {
+    const databases = await connect()
+    for (let level = 0; level < 20; level += 1) databases.log(level, level === 7 ? 'too long' : 'fits')
+    await eventually(() => expect(databases.logger()).toMatchObject({ status: 'error', queue: 20 }))
+    await databases.run(create)
+    expect(await delivered(databases, 19)).toBe(19)
+    expect(databases.logger()).toMatchObject({
+      status: 'error',
+      queue: 1,
+      cause: expect.stringMatching(/^db_error/),
+    })
+    await databases.run(
+      `ALTER TABLE ${table} ${kind === 'mysql' ? 'MODIFY name varchar(20)' : 'ALTER name TYPE varchar(20)'}`,
+    )
+    databases.clock.pass(60_000)
+    expect(await delivered(databases, 20)).toBe(20)
+    await eventually(() => expect(databases.logger()).toMatchObject({ status: 'ok', queue: 0 }))
+  })
+})
