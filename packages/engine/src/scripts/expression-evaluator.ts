@@ -41,39 +41,56 @@ export class ExprVm {
   /** By the expression's text. */
   readonly #compiled = new Map<string, QuickJSHandle>()
   readonly #slow = new Map<string, KnownSlow>()
+  /** Were slow once, perhaps because the machine was busy. */
+  readonly #suspects = new Set<string>()
 
   constructor(box: Sandbox, options: ExprVmOptions) {
     this.#box = box
     this.#options = options
   }
 
-  /** An expression that is known to be slow is answered with its last outcome, and evaluated in its turn. */
+  /** While slow ones wait, or pause, they are answered with their last outcome, and evaluated in their turn. */
   eval(expr: string): ScriptRunResult {
     const known = this.#slow.get(expr)
-    if (known) {
-      if (performance.now() >= known.restsUntil) this.#options.slow.add(known)
-      return known.result
+    if (!known) {
+      const result = this.#evaluate(expr)
+      if (result.ms <= SLOW_MS) this.#suspects.delete(expr)
+      else if (!result.ok || this.#suspects.has(expr)) this.#watch(expr, result)
+      else this.#suspects.add(expr)
+      return result
     }
-    const result = this.#evaluate(expr)
-    if (result.ms > SLOW_MS) {
-      const slow = { result, failures: 0, restsUntil: 0, spent: 0, evaluate: () => this.#refresh(expr, slow) }
-      this.#note(slow, result)
-      this.#slow.set(expr, slow)
-    }
-    return result
+    const { slow } = this.#options
+    if (performance.now() < known.restsUntil) return known.result
+    if (slow.isNext(known)) return this.#evaluateAgain(expr, known)
+    slow.add(known)
+    return known.result
   }
 
-  #refresh(expr: string, slow: KnownSlow): void {
+  #watch(expr: string, result: ScriptRunResult): void {
+    const slow: KnownSlow = {
+      result,
+      failures: 0,
+      restsUntil: 0,
+      spent: 0,
+      evaluate: () => this.#options.onRefreshed?.(expr, this.#evaluateAgain(expr, slow)),
+    }
+    this.#slow.set(expr, slow)
+    this.#suspects.delete(expr)
+    this.#note(slow, result)
+  }
+
+  #evaluateAgain(expr: string, slow: KnownSlow): ScriptRunResult {
     const isShortTry = slow.failures % WHOLE_TRY_EVERY > 0
     const result = this.#evaluate(expr, isShortTry ? TRY_MS : EVALUATE_MS)
     this.#note(slow, result)
     if (result.ok && result.ms <= SLOW_MS) this.#slow.delete(expr)
-    this.#options.onRefreshed?.(expr, result)
+    return result
   }
 
   #note(slow: KnownSlow, result: ScriptRunResult): void {
     slow.result = result
     slow.failures = result.ok ? 0 : slow.failures + 1
+    this.#options.slow.charge(slow, result.ms)
     if (!this.#box.bridge) slow.restsUntil = performance.now() + REST_MS
   }
 

@@ -3,14 +3,16 @@ const PAUSE = 2
 
 /** An expression that takes so long that the engine's other work must not wait for it. */
 export interface SlowExpression {
+  /** Charges its time. */
   evaluate(): void
   /** The time that it has had, in ms. */
   spent: number
 }
 
 /**
- * Evaluates slow expressions one at a time, with a pause after each that leaves most of the time to others. Next is always the one that
- * has had the least time: so an expression that fails at once is tried often, and none waits for those that never end.
+ * Evaluates slow expressions one at a time, with a pause after each that leaves most of the time to others. Next is
+ * always the one that has had the least time: so one that takes little is tried often, and none waits for those that
+ * never end.
  */
 export class SlowExpressions {
   readonly #waiting = new Set<SlowExpression>()
@@ -18,6 +20,19 @@ export class SlowExpressions {
   #pausedUntil = 0
   /** What the last one had spent: whoever comes back after a time has no more to claim than the others. */
   #level = 0
+
+  /** Whether it can be evaluated at once: the pause is over, and no other waits. */
+  isNext(expression: SlowExpression): boolean {
+    const others = this.#waiting.size - (this.#waiting.has(expression) ? 1 : 0)
+    return others === 0 && performance.now() >= this.#pausedUntil
+  }
+
+  /** One has been evaluated, for so many ms. */
+  charge(expression: SlowExpression, ms: number): void {
+    this.#waiting.delete(expression)
+    expression.spent += ms
+    this.#pausedUntil = performance.now() + PAUSE * ms
+  }
 
   /** Evaluates it once, soon, however often it is asked for until then. */
   add(expression: SlowExpression): void {
@@ -47,12 +62,7 @@ export class SlowExpressions {
     let next: SlowExpression | undefined
     for (const expression of this.#waiting) if (!next || expression.spent < next.spent) next = expression
     if (!next) return
-    this.#waiting.delete(next)
     this.#level = next.spent
-    const start = performance.now()
     next.evaluate()
-    const end = performance.now()
-    next.spent += end - start
-    this.#pausedUntil = end + PAUSE * (end - start)
   }
 }
