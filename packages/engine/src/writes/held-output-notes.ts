@@ -1,5 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import type { Database } from 'better-sqlite3'
+import { messageOf } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 import type { WriteSource } from './write-request.ts'
 
@@ -25,11 +27,13 @@ interface StoredNote {
 /** The outputs that are on for an operator, noted on the disk: the engine may end before it has switched them off. */
 export class HeldOutputNotes {
   readonly #db: Database
+  readonly #log: Pick<SystemLog, 'log'>
   readonly #tags: Set<string>
 
-  constructor(db: Database) {
-    this.#db = db
-    this.#tags = new Set(db.prepare<[], string>('SELECT tag FROM held_outputs').pluck().all())
+  constructor({ log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } }) {
+    this.#db = stores.db
+    this.#log = log
+    this.#tags = new Set(this.#db.prepare<[], string>('SELECT tag FROM held_outputs').pluck().all())
   }
 
   all(): HeldOutputNote[] {
@@ -48,18 +52,31 @@ export class HeldOutputNotes {
     return this.#tags.has(tag)
   }
 
-  /** Survives a power cut right after it. A tag has one note: the latest. */
+  /**
+   * Survives a power cut right after it. A tag has one note: the latest. A disk that takes none is no reason to keep an
+   * operator from working the machine.
+   */
   add({ tag, holdId, safeValue, user, station, source }: HeldOutputNote): void {
     const insert = this.#db.prepare(`
       INSERT OR REPLACE INTO held_outputs (tag, hold_id, safe_value, user, station, source)
       VALUES (?, ?, ?, ?, ?, ?)`)
     const values = [tag, holdId, JSON.stringify(safeValue), user, station ?? null, JSON.stringify(source)]
-    commitDurably(this.#db, () => insert.run(values))
-    this.#tags.add(tag)
+    try {
+      commitDurably(this.#db, () => insert.run(values))
+      this.#tags.add(tag)
+    } catch (error) {
+      const consequence = 'it stays on if the engine ends before it is let go'
+      this.#log.log('error', `${tag}: held output could not be noted: ${messageOf(error)}; ${consequence}`)
+    }
   }
 
   remove(tag: string): void {
-    this.#db.prepare('DELETE FROM held_outputs WHERE tag = ?').run(tag)
-    this.#tags.delete(tag)
+    try {
+      this.#db.prepare('DELETE FROM held_outputs WHERE tag = ?').run(tag)
+      this.#tags.delete(tag)
+    } catch (error) {
+      const consequence = 'the next start may write its safe value once more'
+      this.#log.log('warn', `${tag}: held output still noted: ${messageOf(error)}; ${consequence}`)
+    }
   }
 }

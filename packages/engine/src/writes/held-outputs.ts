@@ -89,13 +89,13 @@ export class HeldOutputs {
 
   constructor(parts: HeldOutputsParts) {
     this.#parts = parts
-    this.#notes = new HeldOutputNotes(parts.stores.db)
+    this.#notes = new HeldOutputNotes(parts)
     for (const note of this.#notes.all()) {
       this.#leftOn.set(note.tag, endingOf(note))
       this.#failed.add(note.tag)
       parts.log.log(
         'warn',
-        `${note.tag}: was held by ${note.user} when the engine ended; ` +
+        `${note.tag}: may still be on since ${note.user} held it; ` +
           'its safe value is written as soon as its connection works',
       )
     }
@@ -120,7 +120,9 @@ export class HeldOutputs {
       inherited: replaced.length > 0,
     }
     this.#active.set(hold.holdId, hold)
-    this.#note(hold)
+    const { actor, source, tag } = request
+    const { holdId, safeValue } = hold
+    this.#notes.add({ tag, holdId, safeValue, user: actor.user, station: actor.station, source })
 
     const failure = await this.#switchOn(hold)
     if (failure !== undefined) throw new RpcError('write_failed', failure)
@@ -272,29 +274,9 @@ export class HeldOutputs {
     return source && 'connected'
   }
 
-  /** A disk that takes nothing is no reason to keep an operator from working the machine. */
-  #note({ holdId, request, safeValue }: Hold): void {
-    const { tag, actor, source } = request
-    try {
-      this.#notes.add({ tag, holdId, safeValue, user: actor.user, station: actor.station, source })
-    } catch (error) {
-      const consequence = 'it stays on if the engine ends before it is let go'
-      this.#parts.log.log(
-        'error',
-        `${tag}: held output could not be noted: ${messageOf(error)}; ${consequence}`,
-      )
-    }
-  }
-
   /** Nobody has to switch the output off any more, unless somebody has. */
   #dropNote(tag: string): void {
-    if (!this.#notes.has(tag) || this.#failed.has(tag) || this.#isInHand(tag)) return
-    try {
-      this.#notes.remove(tag)
-    } catch (error) {
-      const consequence = 'the next start may write its safe value once more'
-      this.#parts.log.log('warn', `${tag}: held output still noted: ${messageOf(error)}; ${consequence}`)
-    }
+    if (this.#notes.has(tag) && !this.#failed.has(tag) && !this.#isInHand(tag)) this.#notes.remove(tag)
   }
 
   #ofSession(sessionId: number): Hold[] {
