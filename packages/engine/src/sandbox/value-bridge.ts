@@ -15,8 +15,8 @@ const MAX_HANDED_OUT = 64 * 1024 * 1024
 
 const INTERRUPTED = 'InternalError: interrupted'
 
-/** In ms. At its time limit a run frees what it has made, which is one long call, too. */
-const LONG_CALL_GRACE_MS = 100
+/** By how much, in ms, a call within the engine may exceed the limit: freeing what a run has made is one, too. */
+const LONG_CALL_GRACE = { running: 100, interrupted: 1000 }
 
 /**
  * The way into one script context. Values cross only as copies. Whatever runs script code, and that includes reading
@@ -35,6 +35,7 @@ export class ValueBridge {
   private depth = 0
   /** Whether script code, as opposed to the engine's own functions, has looked at its time lately. */
   private looked = false
+  private interrupted = false
   private dropping = false
   private readonly text: QuickJSHandle
   private readonly parse: QuickJSHandle
@@ -48,7 +49,8 @@ export class ValueBridge {
     this.instance = instance
     context.runtime.setInterruptHandler(() => {
       this.looked = true
-      return this.expired
+      this.interrupted = this.expired
+      return this.interrupted
     })
     instance.onLongCall = () => this.checkLongCall()
     const functions = this.evaluate(BRIDGE_JS, 'prelude')
@@ -65,6 +67,7 @@ export class ValueBridge {
   allow(milliseconds: number): void {
     this.deadline = performance.now() + milliseconds
     this.handedOut = 0
+    this.interrupted = false
   }
 
   get expired(): boolean {
@@ -75,7 +78,9 @@ export class ValueBridge {
   private checkLongCall(): void {
     const { looked } = this
     this.looked = false
-    if (looked || this.depth === 0 || performance.now() <= this.deadline + LONG_CALL_GRACE_MS) return
+    if (looked || this.depth === 0) return
+    const grace = this.interrupted ? LONG_CALL_GRACE.interrupted : LONG_CALL_GRACE.running
+    if (performance.now() <= this.deadline + grace) return
     throw new LongCallError('interrupted in a call that takes too long')
   }
 
