@@ -47,12 +47,12 @@ export function opcuaCause(failure: unknown, fallback: string): string {
   const status = statusCode?.name ?? /^Bad[A-Za-z]+/.exec(text)?.[0]
   if (status) {
     const known = STATUS_TEXT.get(status)
-    if (!known) return withCode(status, text, text)
+    if (!known) return withCode(status, firstLine)
     const number = /\(0x[0-9a-f]{8}\)/i.exec(text)?.[0]
     return `${status}: ${known}${number ? ` ${number}` : ''}`
   }
   const name = [code, errno].find((candidate) => typeof candidate === 'string')
-  if (typeof name === 'string') return withCode(name, text, firstLine)
+  if (typeof name === 'string') return withCode(name, firstLine)
   for (const [, inside = ''] of text.matchAll(/\(([^()\r\n]*)\)/g)) {
     const errorName = ERRNO.exec(inside)?.[0]
     if (errorName) return `${errorName}: ${inside}`
@@ -60,8 +60,8 @@ export function opcuaCause(failure: unknown, fallback: string): string {
   return `${ERRNO.exec(text)?.[0] ?? fallback}: ${firstLine}`
 }
 
-function withCode(code: string, message: string, text: string): string {
-  return message.startsWith(`${code}:`) ? message : `${code}: ${text}`
+function withCode(code: string, text: string): string {
+  return text.startsWith(`${code}:`) ? text : `${code}: ${text}`
 }
 
 /** The host and port of an opc.tcp:// address. */

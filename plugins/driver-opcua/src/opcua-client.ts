@@ -167,7 +167,7 @@ export class OpcUaClient {
       ({ browseName, displayName, nodeClass, nodeId }): BrowseNode => ({
         nodeId: nodeId.toString(),
         browseName: browseName.toString(),
-        displayName: displayName.text ?? browseName.name ?? '',
+        displayName: displayName.text || browseName.name || '',
         nodeClass: NodeClass[nodeClass] ?? String(nodeClass),
         hasChildren: nodeClass === NodeClass.Object,
       }),
