@@ -128,11 +128,12 @@ export class SignIn {
     const account = this.#find.get(username)
     if (!account) return undefined
     if (account.disabled) throw new AuthError('disabled', 'Account disabled')
-    const locks = [account, this.#uncounted.get(username)]
-    const lock = locks.find((known) => known && isLocked(known, this.#now()))
+    const uncounted = this.#uncounted.get(username)
+    const lock = [account, uncounted].find((known) => known && isLocked(known, this.#now()))
     if (lock) throw lockedError(lock)
     const hash = account[method.hashColumn]
-    return hash ? { hash, attemptsLeft: MAX_FAILED - account[method.failedColumn] } : undefined
+    const failures = Math.max(account[method.failedColumn], uncounted?.failures ?? 0)
+    return hash ? { hash, attemptsLeft: MAX_FAILED - failures } : undefined
   }
 
   /** The account after its sign-in, or nothing when it has another secret by now. */

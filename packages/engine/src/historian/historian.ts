@@ -206,7 +206,12 @@ export class Historian {
   }
 
   /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */
-  async query(tags: readonly string[], from: number, to: number, maxPoints = DEFAULT_POINTS): Promise<Series[]> {
+  async query(
+    tags: readonly string[],
+    from: number,
+    to: number,
+    maxPoints = DEFAULT_POINTS,
+  ): Promise<Series[]> {
     await inSlices(this.#flush())
     return inSlices(querySeries(this.#files, tags, from, to, maxPoints))
   }
