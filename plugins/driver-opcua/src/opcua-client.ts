@@ -35,6 +35,8 @@ export interface OpcUaSettings extends OpcUaParams {
 
 /** For servers that state no limit of their own. */
 const ITEMS_PER_CALL = 100
+/** The library would wait for a minute. */
+const CONNECT_TIMEOUT_MS = 10_000
 const EVERY_RESULT_FIELD = 63
 
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
@@ -87,9 +89,22 @@ export class OpcUaClient {
 
   /** Fails with a cause. */
   async connect(): Promise<void> {
-    await withCause('ConnectFailed', this.#client.connect(this.#settings.endpointUrl))
+    await withCause('ConnectFailed', this.#openChannel())
     await this.#checkServer()
     await withCause('SessionFailed', this.#signIn())
+  }
+
+  async #openChannel(): Promise<void> {
+    const { endpointUrl } = this.#settings
+    let timer: NodeJS.Timeout | undefined
+    const silence = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => reject(new Error('the server did not answer')), CONNECT_TIMEOUT_MS)
+    })
+    try {
+      await Promise.race([this.#client.connect(endpointUrl), silence])
+    } finally {
+      clearTimeout(timer)
+    }
   }
 
   /** Comes before the sign-in, which tells the server a password. */
