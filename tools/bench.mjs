@@ -27,6 +27,7 @@ bundle({
 })
 
 bundleHost('driver-host', join(outdir, 'driver-host.cjs'))
+bundleHost('db-host', join(outdir, 'db-host.cjs'))
 
 let failed = false
 for (const name of files) {

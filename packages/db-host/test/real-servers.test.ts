@@ -169,6 +169,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     const updateNew = { ...update, values: ['c', 3] }
     expect(await exec([updateNew, insertNew], { upsert: true })).toMatchObject({ rowsAffected: [0, 1] })
     expect(await codeOf(exec(['DELETE FROM t', 'SELECT * FROM certificate']))).toBe('db_error')
+    if (isPostgres) expect(await codeOf(exec(['COPY t FROM STDIN']))).not.toMatch('ok|unavailable')
     expect(await rows('SELECT count(*) FROM t')).toEqual([[3]])
   })
 

@@ -51,26 +51,34 @@ const types = {
 
 /** What the driver's query has for those who build on it; its types do not tell. */
 interface ServerLink {
+  execute(request: { portal: string; rows?: number | undefined }): void
+  sendCopyFail(reason: string): void
   sync(): void
 }
-const BaseQuery = pg.Query as unknown as new (
-  settings: object,
-) => pg.Query & { handleError(error: unknown, link: ServerLink): void }
+const BaseQuery = pg.Query as unknown as new (settings: object) => pg.Query & { portal: string }
 
-/** Asks the server for a number of rows, where the driver's own query would then ask for as many again. */
+/** Asks the server for a number of rows and no more, where the driver's own query would go on asking. */
 class LimitedQuery extends BaseQuery {
-  handlePortalSuspended(link: ServerLink): void {
+  readonly #limit: number | undefined
+
+  constructor(settings: object, limit?: number) {
+    super(settings)
+    this.#limit = limit
+  }
+
+  _getRows(link: ServerLink): void {
+    link.execute({ portal: this.portal, rows: this.#limit })
     link.sync()
   }
 
-  override handleError(error: unknown, link: ServerLink): void {
-    // The server passes over everything until it reads this.
-    if (error instanceof pg.DatabaseError) link.sync()
-    super.handleError(error, link)
+  handlePortalSuspended(): void {}
+
+  handleCopyInResponse(link: ServerLink): void {
+    link.sendCopyFail('There is nothing to copy from')
+    // While it waited for data, the server passed over the first one.
+    link.sync()
   }
 }
-
-const ALL_ROWS = 2 ** 31 - 1
 
 interface QueryOutcome {
   rowCount: number | null
@@ -80,11 +88,11 @@ interface QueryOutcome {
 function run(
   client: pg.Client,
   { text, values }: DbStatement,
-  rows = ALL_ROWS,
+  limit?: number,
   onRow: (row: unknown[], outcome: QueryOutcome) => void = () => {},
 ): Promise<QueryOutcome> {
-  // With a number of rows, the driver uses the protocol that takes one statement and refuses several.
-  const query = new LimitedQuery({ text, values, rows, types, rowMode: 'array' })
+  // This protocol takes one statement and refuses several.
+  const query = new LimitedQuery({ text, values, types, rowMode: 'array', queryMode: 'extended' }, limit)
   return new Promise((resolve, reject) => {
     let failure: unknown
     query.on('row', (row, outcome) => {
