@@ -54,7 +54,7 @@ function ValueDisplay(ctx: WidgetCtx) {
   const className = `hmi-value${isCompact ? ' compact' : ''}${hasLine ? ' lined' : ''}`
   return (
     <QualityBox ctx={ctx} className={className}>
-      <div className="label">{L(ctx, el.props.label ?? tag?.description, 'Value')}</div>
+      <div className="label">{L(ctx, el.props.label ?? (tag?.description || undefined), 'Value')}</div>
       <div className={`reading${typeof shown?.v === 'string' ? ' text' : ''}`} style={{ fontSize: size }}>
         <span className="hmi-main-text">{text}</span>
         {unitsText && (
