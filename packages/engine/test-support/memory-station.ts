@@ -36,17 +36,21 @@ export function memoryStation({
   scripts = true,
   ...options
 }: MemoryStationOptions = {}): EngineParts {
-  const log = new SystemLog(options.log ?? (() => {}), clock.now)
+  const { now } = clock
+  const log = new SystemLog(options.log ?? (() => {}), now)
   const db = openMemoryDb()
-  const audit = new AuditLog(db)
+  const audit = new AuditLog(db, 'local', now)
   const stores = {
     db,
     audit,
-    accounts: new Auth(db, audit, hasher && { hasher }),
+    accounts: new Auth(db, audit, { now, ...(hasher && { hasher }) }),
     // It writes there only when it is flushed.
-    historian: new Historian(tmpdir(), { repeat: noTimer }),
-    alarms: new AlarmEngine(db, { evaluate: (expression) => parts.scripts.evaluateCondition(expression) }),
-    recipes: new RecipeService(new Recipes(db, audit, clock.now), () => parts.databases, audit),
+    historian: new Historian(tmpdir(), { now, repeat: noTimer }),
+    alarms: new AlarmEngine(db, {
+      evaluate: (expression) => parts.scripts.evaluateCondition(expression),
+      now,
+    }),
+    recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, audit),
     close: () => db.close(),
   }
   const parts: EngineParts = new EngineParts({ options: { dataDir: '', ...options }, clock, log, stores })

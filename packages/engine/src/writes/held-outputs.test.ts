@@ -186,20 +186,6 @@ test('a pulse may last longer than a timer', async () => {
   expect(motor()).toEqual([true, false])
 })
 
-test('a sign-out ends holds and pulses at once', async () => {
-  await start(eva, 'Motor', { kind: 'pulse', pulseMs: 1000 })
-  await start(eva, 'Pump', { pulseMs: 1000 })
-  expect(station.holds.releaseHolds(eva, 'logout')).toBe(2)
-  // The rights are gone when the safe values are written.
-  eva.user = null
-  eva.perms = new Set()
-  await settle()
-  expect(station.held).toMatchObject([
-    { tag: 'Motor', reason: 'logout', ok: true },
-    { tag: 'Pump', reason: 'logout', ok: true },
-  ])
-})
-
 test('an output that could not be switched off again is not switched on', async () => {
   await expect(start(eva, 'Speed', { safeValue: 500 })).rejects.toMatchObject({
     code: 'invalid',

@@ -1,18 +1,15 @@
-import type { Permission } from '@zelmora/project-schema'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { openMemoryDb } from '../../../test-support/memory-db.ts'
-import { memoryTag, testProject } from '../../../test-support/test-project.ts'
-import { AlarmEngine } from '../../alarms/alarm-engine.ts'
-import type { AlarmReactions } from '../../alarms/alarm-reactions.ts'
-import { AuditLog } from '../../audit/audit-log.ts'
-import { RpcError } from '../../base/errors.ts'
-import { coversArea, type Session } from '../../sessions/session.ts'
-import { alarmMethods } from './alarms.ts'
+import { memoryStation, placeProject, signedIn } from '../../../test-support/memory-station.ts'
+import { TestClock } from '../../../test-support/test-clock.ts'
+import { memoryTag } from '../../../test-support/test-project.ts'
+import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
+import type { AuditLog } from '../../audit/audit-log.ts'
+import type { EngineParts } from '../../engine-parts.ts'
 
-const notifyTest = vi.fn<AlarmReactions['notifyTest']>(async () => ({ status: 'skipped' }))
+let station: EngineParts
 let alarms: AlarmEngine
 let audit: AuditLog
-let call: (method: keyof ReturnType<typeof alarmMethods>, params?: object) => unknown
+let call: (method: string, params?: Record<string, unknown>) => Promise<unknown>
 
 const tag = (name: string, area?: string) =>
   memoryTag(name, {
@@ -22,30 +19,12 @@ const tag = (name: string, area?: string) =>
   })
 
 beforeEach(() => {
-  const db = openMemoryDb()
-  audit = new AuditLog(db)
-  alarms = new AlarmEngine(db)
-  const tags = [tag('Mine', 'Line 1'), tag('Theirs', 'Line 2'), tag('Any')]
-  const project = testProject({ tags })
-  alarms.configure(project.tags, [])
-  for (const { name } of tags) alarms.onValue(name, { v: true, q: 'good', ts: 1 }, 1)
-
-  const session = { areas: new Set(['Line 1']), perms: new Set<Permission>() } as unknown as Session
-  const inArea = ({ areas }: Session, area: string | undefined) => coversArea(areas, area)
-  const methods = alarmMethods({
-    stores: { alarms, audit },
-    sessions: {
-      sessionUser: () => 'eva',
-      inArea,
-      assertAlarmArea(of, key) {
-        const area = alarms.areaOf(String(key))
-        if (area === null) throw new RpcError('not_found', 'Unknown alarm')
-        if (!inArea(of, area)) throw new RpcError('forbidden', 'not yours')
-      },
-    },
-    alarmReactions: { notifyTest },
-  })
-  call = (method, params = {}) => methods[method].run(session, params as Record<string, unknown>)
+  station = memoryStation({ clock: new TestClock(), scripts: false })
+  ;({ alarms, audit } = station.stores)
+  placeProject(station, { tags: [tag('Mine', 'Line 1'), tag('Theirs', 'Line 2'), tag('Any')] })
+  for (const name of ['Mine', 'Theirs', 'Any']) station.tags.set(name, { v: true, q: 'good', ts: 1 })
+  const eva = signedIn(station, 'eva', ['view', 'ack', 'shelve', 'engineer'], ['Line 1'])
+  call = (method, params) => station.dispatcher.call(eva, method, params)
 })
 
 const rows = () =>
@@ -54,8 +33,8 @@ const rows = () =>
     .reverse()
     .map(({ action, comment, newValue, target }) => [action, target, newValue, comment])
 
-test('acknowledging everything leaves the alarms of other areas alone', () => {
-  expect(call('alarms.ack', { all: true, comment: 'seen' })).toEqual(['Mine:A', 'Any:A'])
+test('acknowledging everything leaves the alarms of other areas alone', async () => {
+  expect(await call('alarms.ack', { all: true, comment: 'seen' })).toEqual(['Mine:A', 'Any:A'])
   expect(alarms.active().filter(({ acked }) => !acked)).toMatchObject([{ key: 'Theirs:A' }])
   expect(rows()).toEqual([
     ['alarm.ack', 'Mine:A', undefined, 'seen'],
@@ -63,26 +42,28 @@ test('acknowledging everything leaves the alarms of other areas alone', () => {
   ])
 })
 
-test('one alarm of another area among those named refuses them all, an unknown one does not', () => {
-  expect(() => call('alarms.ack', { keys: ['Mine:A', 'Theirs:A'] })).toThrow('not yours')
+test('one alarm of another area among those named refuses them all, an unknown one does not', async () => {
+  await expect(call('alarms.ack', { keys: ['Mine:A', 'Theirs:A'] })).rejects.toMatchObject({
+    code: 'forbidden',
+  })
   expect(rows()).toEqual([])
-  expect(call('alarms.ack', { keys: ['Gone:A', 'Mine:A', 'Mine:A'] })).toEqual(['Mine:A'])
-  expect(call('alarms.ack', { keys: 'Mine:A' })).toEqual([])
+  expect(await call('alarms.ack', { keys: ['Gone:A', 'Mine:A', 'Mine:A'] })).toEqual(['Mine:A'])
+  expect(await call('alarms.ack', { keys: 'Mine:A' })).toEqual([])
 })
 
-test('shelves for a number of minutes and records them as sent', () => {
-  const shelve = (minutes: unknown) => () =>
-    call('alarms.shelve', { key: 'Mine:A', minutes, reason: 'noise' })
+test('shelves for a number of minutes and records them as sent', async () => {
+  const shelve = (minutes: unknown) => call('alarms.shelve', { key: 'Mine:A', minutes, reason: 'noise' })
   for (const minutes of ['', ' ', 'x', null, undefined, true, Number.NaN]) {
-    expect(shelve(minutes)).toThrow(
-      expect.objectContaining({ code: 'invalid', message: 'Shelve duration must be a number of minutes' }),
-    )
+    await expect(shelve(minutes)).rejects.toMatchObject({
+      code: 'invalid',
+      message: 'Shelve duration must be a number of minutes',
+    })
   }
-  expect(shelve(20_000)).toThrow('Shelve duration must be 1 min .. 7 days')
+  await expect(shelve(20_000)).rejects.toThrow('Shelve duration must be 1 min .. 7 days')
   expect(rows()).toEqual([])
-  expect(shelve('30')()).toBe(true)
-  expect(call('alarms.unshelve', { key: 'Mine:A' })).toBe(true)
-  expect(call('alarms.unshelve', { key: 'Mine:A' })).toBe(true)
+  expect(await shelve('30')).toBe(true)
+  expect(await call('alarms.unshelve', { key: 'Mine:A' })).toBe(true)
+  expect(await call('alarms.unshelve', { key: 'Mine:A' })).toBe(true)
   expect(rows()).toEqual([
     ['alarm.shelve', 'Mine:A', '{"minutes":"30"}', 'noise'],
     ['alarm.unshelve', 'Mine:A', undefined, undefined],
@@ -91,6 +72,7 @@ test('shelves for a number of minutes and records them as sent', () => {
 })
 
 test('a test of a webhook takes unsaved settings, but no others', async () => {
+  const notifyTest = vi.spyOn(station.alarmReactions, 'notifyTest').mockResolvedValue({ status: 'skipped' })
   await expect(call('alarms.notifyTest', { classId: 'x', notify: { headers: 5 } })).rejects.toMatchObject({
     code: 'invalid',
   })
@@ -102,10 +84,10 @@ test('a test of a webhook takes unsaved settings, but no others', async () => {
   ])
 })
 
-test('takes an alarm out of service and puts it back', () => {
-  call('alarms.setOutOfService', { key: 'Any:A', oos: 1, comment: 'repair' })
+test('takes an alarm out of service and puts it back', async () => {
+  await call('alarms.setOutOfService', { key: 'Any:A', oos: 1, comment: 'repair' })
   expect(alarms.active().find(({ key }) => key === 'Any:A')).toMatchObject({ outOfService: true })
-  call('alarms.setOutOfService', { key: 'Any:A' })
+  await call('alarms.setOutOfService', { key: 'Any:A' })
   expect(rows()).toEqual([
     ['alarm.oos', 'Any:A', undefined, 'repair'],
     ['alarm.in_service', 'Any:A', undefined, undefined],

@@ -1,11 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { connectionStation } from '../../../test-support/connection-station.ts'
+import { signedIn } from '../../../test-support/memory-station.ts'
 import { plc } from '../../../test-support/test-project.ts'
-import type { Session } from '../../sessions/session.ts'
-import { connectionMethods } from './connections.ts'
 
 let station: ReturnType<typeof connectionStation>
-let call: (method: keyof ReturnType<typeof connectionMethods>, params: object) => Promise<unknown>
+let call: (method: string, params: Record<string, unknown>) => Promise<unknown>
 
 beforeEach(() => {
   station = connectionStation({
@@ -13,16 +12,8 @@ beforeEach(() => {
     variables: [{ name: 'HOST', default: '192.0.2.9' }],
   })
   station.drivers.startAll(station.state.running!)
-  const methods = connectionMethods({
-    ...station,
-    keys: {
-      ...station.keys,
-      secretsStatus: () => ({ available: true, storage: '', refs: [] }),
-      setSecret: async () => true,
-    },
-    sessions: { sessionUser: () => 'eva' },
-  } as unknown as Parameters<typeof connectionMethods>[0])
-  call = async (method, params) => methods[method].run({} as Session, params as Record<string, unknown>)
+  const eva = signedIn(station, 'eva', ['engineer'])
+  call = (method, params) => station.dispatcher.call(eva, method, params)
 })
 
 test('only a running connection is restarted, and recorded', async () => {

@@ -1,16 +1,11 @@
-import type { RecipeLoadResult, TagValue } from '@zelmora/plugin-api'
-import { type Permission, RecipeType, Tag } from '@zelmora/project-schema'
+import type { RecipeLoadResult } from '@zelmora/plugin-api'
+import type { Permission } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
-import { openMemoryDb } from '../../../test-support/memory-db.ts'
-import { AuditLog } from '../../audit/audit-log.ts'
+import { memoryStation, placeProject, signedIn } from '../../../test-support/memory-station.ts'
+import { memoryTag } from '../../../test-support/test-project.ts'
 import { DbCallError, RpcError } from '../../base/errors.ts'
-import { RecipeLoads } from '../../recipes/recipe-load.ts'
-import { RecipeService } from '../../recipes/recipe-service.ts'
-import { Recipes } from '../../recipes/station-recipes.ts'
+import type { EngineParts } from '../../engine-parts.ts'
 import type { Session } from '../../sessions/session.ts'
-import type { WriteRequest, WriteResult } from '../../writes/write-request.ts'
-import type { Method } from '../method-table.ts'
-import type { Params } from '../params.ts'
 import { recipeMethods } from './recipes.ts'
 
 const store = { databaseId: 'plant', table: 't', nameColumn: 'n', columns: { x: 'x' } }
@@ -18,65 +13,30 @@ const fields = [
   { id: 'x', tag: 'Open', label: 'X' },
   { id: 'y', tag: 'North', label: 'Y' },
 ]
-const recipeTypes = [
-  RecipeType.parse({ id: 'mix', name: 'Mix', fields, records: [{ name: 'A', values: { x: 1, y: 2 } }] }),
-  RecipeType.parse({ id: 'plant', name: 'Plant', fields: fields.slice(0, 1), store }),
-]
-
-const tagDefinitions = new Map(
-  [{ name: 'Open' }, { name: 'North', area: 'north' }].map((tag) => [
-    tag.name,
-    Tag.parse({ dataType: 'float64', source: { type: 'memory' }, ...tag }),
-  ]),
-)
-
-let values: Map<string, TagValue>
-let writes: WriteRequest[]
-let audit: AuditLog
-let databaseFailure: DbCallError
-let methods: Record<string, Method>
-
-beforeEach(() => {
-  const db = openMemoryDb()
-  audit = new AuditLog(db)
-  databaseFailure = new DbCallError('timeout', 'No answer from 10.0.0.5 within 10 s')
-  const fail = () => Promise.reject(databaseFailure)
-  const databases = { database: () => ({ kind: 'sqlite', access: 'readwrite' }), query: fail, exec: fail }
-  const recipes = new RecipeService(new Recipes(db, audit), () => databases as never, audit)
-  recipes.configure(recipeTypes)
-
-  values = new Map()
-  writes = []
-  const writeTag = async (request: WriteRequest): Promise<WriteResult> => {
-    writes.push(request)
-    if (request.tag === 'Open')
-      throw new RpcError('forbidden', 'Permission "setpoint" required to write Open')
-    values.set(request.tag, request.value as TagValue)
-    return { ok: true, correlationId: request.correlationId }
-  }
-  const parts = {
-    stores: { recipes },
-    state: { project: { recipeTypes } },
-    tags: {
-      definition: (name: string) => tagDefinitions.get(name),
-      get: (name: string) => ({ v: values.get(name) ?? null, q: 'bad', ts: 0 }),
-    },
-    writes: { writeTag },
-    log: { log: () => {} },
-    sessions: {
-      sessionUser: ({ user }: Session) => user,
-      sessionActor: ({ id, user }: Session) => ({ user, sessionId: id, station: 'panel 2' }),
-    },
-  }
-  methods = recipeMethods({ ...parts, recipeLoads: new RecipeLoads(parts as never) } as never)
-})
-
-function session(areas: string[], ...perms: Permission[]): Session {
-  return { id: 7, user: 'ann', areas: new Set(areas), perms: new Set(perms) } as unknown as Session
+const document = {
+  tags: [memoryTag('Open', { max: 0 }), memoryTag('North', { area: 'north' })],
+  recipeTypes: [
+    { id: 'mix', name: 'Mix', fields, records: [{ name: 'A', values: { x: 1, y: 2 } }] },
+    { id: 'plant', name: 'Plant', fields: fields.slice(0, 1), store },
+  ],
 }
 
-const call = async (name: string, by: Session, params: Params): Promise<unknown> =>
-  methods[name]!.run(by, params)
+let station: EngineParts
+let databaseFailure: DbCallError
+
+beforeEach(() => {
+  station = memoryStation({ scripts: false })
+  placeProject(station, document)
+  const fail = () => Promise.reject(databaseFailure)
+  const database = () => ({ kind: 'sqlite', access: 'readwrite' })
+  Object.assign(station.databases, { database, query: fail, exec: fail })
+})
+
+const session = (areas: string[], ...perms: Permission[]): Session =>
+  signedIn(station, 'ann', ['view', 'setpoint', 'recipe.edit', 'recipe.load', ...perms], areas)
+
+const call = (name: string, by: Session, params: Record<string, unknown>): Promise<unknown> =>
+  station.dispatcher.call(by, name, params)
 
 test('loads as the caller, through the checks of every write, under one correlation id', async () => {
   const request = { typeId: 'mix', name: 'A', readbackDelayMs: 0 }
@@ -84,24 +44,18 @@ test('loads as the caller, through the checks of every write, under one correlat
   expect(result).toMatchObject({
     ok: false,
     results: [
-      { tag: 'Open', ok: false, error: 'Permission "setpoint" required to write Open' },
+      { tag: 'Open', ok: false, error: expect.stringContaining('above the maximum') },
       { tag: 'North', ok: true, readback: 2 },
     ],
   })
   const cid = result.results[1]!.correlationId!
   const source = { kind: 'recipe', recipe: 'mix/A' }
-  const actor = { user: 'ann', sessionId: 7, station: 'panel 2', onBehalfOf: 'ann' }
-  expect(writes).toMatchObject([
-    { tag: 'Open', value: 1, actor, source, correlationId: cid },
-    { tag: 'North', value: 2, actor, source, correlationId: cid },
-  ])
-  expect(audit.query()).toMatchObject([
-    {
-      action: 'recipe.load',
-      user: 'ann',
-      station: 'panel 2',
-      meta: { cid, source, sessionId: 7, onBehalfOf: 'ann' },
-    },
+  const meta = { cid, source, sessionId: 1, onBehalfOf: 'ann' }
+  const row = { user: 'ann', station: 'panel1', meta }
+  expect(station.stores.audit.query()).toMatchObject([
+    { ...row, action: 'recipe.load', target: 'mix/A' },
+    { ...row, action: 'tag.write', target: 'North', newValue: '2' },
+    { ...row, action: 'tag.write_refused', target: 'Open' },
   ])
 })
 
@@ -113,8 +67,7 @@ test.each(['teachIn', 'duplicate', 'rename', 'compare', 'load'])(
       code: 'forbidden',
       message: 'Area "north" is not assigned to your role (North)',
     })
-    expect(writes).toEqual([])
-    expect(audit.query()).toEqual([])
+    expect(station.stores.audit.query()).toEqual([])
   },
 )
 
@@ -140,11 +93,11 @@ test.each([
 test('only engineers read how a database keeps recipes', async () => {
   const layout = { databaseId: 'plant', table: '', nameColumn: '', columns: {} }
   expect(await call('recipes.types', session([]), {})).toMatchObject([{ id: 'mix' }, { store: layout }])
-  expect(await call('recipes.types', session([], 'engineer'), {})).toEqual(recipeTypes)
+  expect(await call('recipes.types', session([], 'engineer'), {})).toEqual(station.state.project!.recipeTypes)
 })
 
 test.each([{}, { typeId: 5, name: {}, values: 'x', csv: [] }])('refuses %j without harm', async (params) => {
-  for (const name of Object.keys(methods).filter((name) => name !== 'recipes.types')) {
+  for (const name of Object.keys(recipeMethods(station)).filter((name) => name !== 'recipes.types')) {
     await expect(call(name, session(['*'], 'engineer'), params), name).rejects.toThrow('Unknown recipe type')
   }
 })
