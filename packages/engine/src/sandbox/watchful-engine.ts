@@ -7,9 +7,9 @@
 /** Turns of loops between two looks at the clock: some hundred microseconds. */
 const TURNS_PER_LOOK = 50_000
 
-/** In which the engine was compiled: how many loop turns and calls of a script lie between two looks at the clock. */
+/** How many loop turns and calls of a script lie between two looks at the clock, as the engine was compiled. */
 const COMPILED_LOOK_EVERY = 10_000
-/** Each call of a script may itself take long. */
+/** As it is changed to: each of those calls may itself take long. */
 export const LOOK_EVERY = 20
 
 export interface WatchfulEngine {
@@ -103,6 +103,7 @@ function watchfulFunctions(reader: CodeReader, clock: number, turnsLeft: number)
   const count = reader.number()
   // That one runs the scripts, and looks at the clock already.
   const largest = largestFunction(reader, count)
+  let looksChanged = false
   const functions: Uint8Array[] = [Uint8Array.from(unsigned(count))]
   for (let left = count; left > 0; left -= 1) {
     const size = reader.number()
@@ -122,7 +123,10 @@ function watchfulFunctions(reader: CodeReader, clock: number, turnsLeft: number)
       const operation = reader.byte()
       if (operation === 0x41) {
         // Stored is the number of turns and calls until the next look.
-        if (reader.number() === COMPILED_LOOK_EVERY && bytes[reader.at] === 0x36) replace(from, lookEvery)
+        if (reader.number() === COMPILED_LOOK_EVERY && bytes[reader.at] === 0x36) {
+          replace(from, lookEvery)
+          looksChanged = true
+        }
         continue
       }
       reader.skipOperands(operation)
@@ -132,6 +136,7 @@ function watchfulFunctions(reader: CodeReader, clock: number, turnsLeft: number)
     const body = Buffer.concat(pieces)
     functions.push(Uint8Array.from(unsigned(body.length)), body)
   }
+  if (!looksChanged) throw new Error('The script engine does not look at the clock as expected')
   return Buffer.concat(functions)
 }
 
