@@ -3,7 +3,7 @@ import { sha256 } from '@zelmora/project-schema/node'
 import { newSigner, packProject } from '@zelmora/project-schema/test-support'
 import { makeProject } from './make-project.ts'
 import { startStation } from './make-station.ts'
-import { compareAsyncTimes } from './measure.ts'
+import { compareAsyncTimes, longestHold, printFigure, timeOf } from './measure.ts'
 
 /** Deploying a project of 50,000 tags, from the package's bytes to the moment when its clients hear of it. */
 const document = makeProject({ tags: 50_000, screens: 200, instances: 50 })
@@ -22,12 +22,14 @@ engine.attach({
   },
 })
 
+const megabytes = Math.round(text.length / 1e6)
 let withoutProject = Number.POSITIVE_INFINITY
+let held = Number.POSITIVE_INFINITY
 await compareAsyncTimes(
-  `deploying a ${Math.round(text.length / 1e6)} MB project, against reading, checking and hashing its text (aim: 8)`,
+  `deploying a ${megabytes} MB project, against reading, checking and hashing its text (aim: 8)`,
   async () => {
     const running = devices.at(-1)
-    await engine.deployPackage(packageBytes, 'eve')
+    held = Math.min(held, await longestHold(() => engine.deployPackage(packageBytes, 'eve')))
     if (running) withoutProject = Math.min(withoutProject, loadedAt - running.stoppedAt)
   },
   () => {
@@ -35,6 +37,11 @@ await compareAsyncTimes(
     sha256(text)
   },
   5,
+)
+printFigure(
+  `longest wait of outputs, values and alarms during that deploy (aim: 100 ms), against JSON.parse of its text`,
+  held,
+  Math.min(...Array.from({ length: 5 }, () => timeOf(() => JSON.parse(text)))),
 )
 const name = 'milliseconds between two projects of 50,000 tags (aim: 1000)'
 console.log(JSON.stringify({ name, value: Math.round(withoutProject) }))

@@ -48,7 +48,8 @@ function collectGarbage(): void {
   globalThis.gc?.()
 }
 
-function printFigure(name: string, best: number, baselineBest: number): Figure {
+/** Prints two best times in milliseconds and their ratio. */
+export function printFigure(name: string, best: number, baselineBest: number): Figure {
   const figure = {
     milliseconds: rounded(best),
     baselineMilliseconds: rounded(baselineBest),
@@ -58,7 +59,7 @@ function printFigure(name: string, best: number, baselineBest: number): Figure {
   return figure
 }
 
-function timeOf(run: () => unknown): number {
+export function timeOf(run: () => unknown): number {
   const start = performance.now()
   run()
   return performance.now() - start
@@ -66,4 +67,20 @@ function timeOf(run: () => unknown): number {
 
 function rounded(value: number): number {
   return Number(value.toPrecision(3))
+}
+
+/** The longest time in milliseconds for which the event loop took up nothing else while this ran. */
+export async function longestHold(run: () => Promise<unknown>): Promise<number> {
+  let longest = 0
+  let turn = performance.now()
+  const look = () => {
+    const now = performance.now()
+    longest = Math.max(longest, now - turn)
+    turn = now
+  }
+  const timer = setInterval(look, 1)
+  await run()
+  look()
+  clearInterval(timer)
+  return longest
 }

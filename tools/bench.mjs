@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { bundle, bundleHost } from './bundle.mjs'
+import { bundle, bundleHost, bundleOpener } from './bundle.mjs'
 
 const HELPERS = ['make-project.ts', 'make-station.ts', 'measure.ts']
 
@@ -28,6 +28,7 @@ bundle({
 
 bundleHost('driver-host', join(outdir, 'driver-host.cjs'))
 bundleHost('db-host', join(outdir, 'db-host.cjs'))
+bundleOpener(outdir)
 
 let failed = false
 for (const name of files) {

@@ -5,7 +5,7 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
-import { bundle, bundleHost } from './bundle.mjs'
+import { bundle, bundleHost, bundleOpener } from './bundle.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -29,6 +29,7 @@ function buildEngine(folder) {
   })
   bundleHost('driver-host', join(folder, 'driver-host.cjs'))
   bundleHost('db-host', join(folder, 'db-host.cjs'))
+  bundleOpener(folder)
   const scriptEngine = createRequire(join(engine, 'package.json')).resolve(
     '@jitl/quickjs-ng-wasmfile-release-sync/wasm',
   )

@@ -10,7 +10,14 @@ export function bundle(options) {
     target: 'node20',
     format: 'esm',
     // Packages with binary parts must be loaded from where they are installed.
-    external: ['better-sqlite3', '@node-rs/argon2', 'serialport', 'node-opcua-*'],
+    external: [
+      'better-sqlite3',
+      '@node-rs/argon2',
+      'serialport',
+      'node-opcua-*',
+      'esbuild',
+      'playwright-core',
+    ],
     // CommonJS packages in the bundle ask for Node's own modules with it.
     banner: {
       js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
@@ -28,5 +35,15 @@ export function bundleHost(packageName, outfile) {
     outfile,
     format: 'cjs',
     banner: {},
+  })
+}
+
+/** The process in which the engine opens files from outside. It lies beside the engine's own. */
+export function bundleOpener(outdir) {
+  const packages = join(dirname(fileURLToPath(import.meta.url)), '..', 'packages')
+  bundle({
+    entryPoints: [join(packages, 'engine', 'src', 'projects', 'opener', 'opener-process.ts')],
+    outdir,
+    outExtension: { '.js': '.mjs' },
   })
 }

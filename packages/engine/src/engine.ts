@@ -173,11 +173,11 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     }
   }
 
-  inspectPackage(bytes: Uint8Array, passwordsFile?: string): Inspect {
+  inspectPackage(bytes: Uint8Array, passwordsFile?: string): Promise<Inspect> {
     return this.parts.deploy.inspectPackage(bytes, passwordsFile)
   }
 
-  inspectKit(bytes: Uint8Array, passwordsFile?: string): Inspect {
+  inspectKit(bytes: Uint8Array, passwordsFile?: string): Promise<Inspect> {
     return this.parts.deploy.inspectKit(bytes, passwordsFile)
   }
 

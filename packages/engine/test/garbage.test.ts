@@ -122,7 +122,8 @@ test('broken frames end no connection and do not keep others from their answers'
   await expectAlive()
 })
 
-test('a damaged file is refused with a code and changes nothing', async () => {
+// Every file is opened in a process of its own.
+test('a damaged file is refused with a code and changes nothing', { timeout: 300_000 }, async () => {
   const random = seededRandom(21)
   const answers = ['ok', 'error', 'not_deployable', ...Object.keys(SECRETS_MESSAGES)]
   const damaged = (bytes: Uint8Array): Buffer => {

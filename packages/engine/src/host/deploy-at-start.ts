@@ -23,7 +23,7 @@ export async function deployAtStart(engine: Engine, commandLine: CommandLine, en
     }
     return
   }
-  for (const problem of engine.inspectPackage(bytes).problems) {
+  for (const problem of (await engine.inspectPackage(bytes)).problems) {
     console.log(`[project:${problem.severity}] ${problem.path}: ${problem.message}`)
   }
   await engine.deployPackage(bytes, ACTOR, commentFor(path))
@@ -41,7 +41,7 @@ async function deployKit(
   const secrets = passwordsFile === undefined ? undefined : await readFile(passwordsFile, 'utf8')
   if (passwordsFile !== undefined) {
     console.log(`[secrets] using ${passwordsFile}`)
-  } else if (engine.inspectKit(bytes).kit?.secretsSource === 'kit') {
+  } else if ((await engine.inspectKit(bytes)).kit?.secretsSource === 'kit') {
     console.log('[secrets] using the passwords file inside the kit')
   } else {
     const fingerprint = engine.sealIdentity().fingerprint ?? 'unavailable'

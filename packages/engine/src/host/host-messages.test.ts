@@ -30,7 +30,7 @@ class FakeEngine extends EventEmitter {
     session.link.send({ id: id as number, result: `${method} by ${session.user}` })
   detach = vi.fn()
   isFresh = () => true
-  inspectKit = (bytes: Buffer, secrets?: string) => ({
+  inspectKit = async (bytes: Buffer, secrets?: string) => ({
     deployable: false,
     problems: [
       { severity: 'warning', path: '', message: 'minor' },

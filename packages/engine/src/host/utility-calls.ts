@@ -7,7 +7,7 @@ import type { Session } from '../sessions/session.ts'
 export interface UtilityEngine {
   runtimePolicyInputs(): unknown
   isFresh(): boolean
-  inspectKit(bytes: Buffer, passwordsFile?: string): Inspect
+  inspectKit(bytes: Buffer, passwordsFile?: string): Promise<Inspect>
   deployKit(
     bytes: Buffer,
     station: string | undefined,
@@ -32,7 +32,7 @@ export async function utilityCall(
     case 'stationState':
       return { fresh: engine.isFresh() }
     case 'inspectKit':
-      return kitVerdict(engine.inspectKit(bytesOf(params.data), textIf(params.secrets)))
+      return kitVerdict(await engine.inspectKit(bytesOf(params.data), textIf(params.secrets)))
     case 'installKit': {
       const { release, site, secrets } = await engine.deployKit(
         bytesOf(params.data),

@@ -2,9 +2,9 @@ import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { SecretsError, SITE_FILE } from '@zelmora/project-schema'
 import {
-  type AcceptedDeployKit,
   inspectSecrets,
   openSecrets,
+  type ReleaseManifest,
   replaceDurably,
 } from '@zelmora/project-schema/node'
 import type { Clock } from '../base/clock.ts'
@@ -14,7 +14,7 @@ import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE } from '../keys/data-key.ts'
 import type { SecretSnapshot } from '../keys/password-store.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
 import { timeInFileName } from './deployment-files.ts'
-import { openKit } from './inspect-package.ts'
+import type { OpenedKit } from './opener/open-file.ts'
 import type { ProjectState } from './project-state.ts'
 import { findSiteFile } from './site-file.ts'
 
@@ -41,7 +41,7 @@ const SITE_BACKUPS_DIR = 'site-backups'
 
 /** What a kit brings to this station beside its package. */
 export class KitInstall {
-  readonly kit: AcceptedDeployKit
+  readonly release: ReleaseManifest
   /** Where the station's site file goes, and what it holds; absent when the kit has none. */
   readonly site: { path: string; text: string } | undefined
   readonly passwords: KitPasswords | undefined
@@ -50,14 +50,14 @@ export class KitInstall {
   #passwordsWritten: SecretSnapshot | undefined
 
   /** Checks everything that can be checked. Nothing has changed when this throws. */
-  constructor(parts: KitParts, bytes: Uint8Array, station: string | undefined, options: KitOptions) {
-    const kit = openKit(bytes)
-    if (!kit.ok) throw new RpcError('not_deployable', `Refused: ${kit.reason}`)
+  constructor(parts: KitParts, { reason, release, secretsText, site }: OpenedKit, options: KitOptions) {
+    if (reason !== undefined || !release) throw new RpcError('not_deployable', `Refused: ${reason}`)
     this.#parts = parts
-    this.kit = kit
-    this.passwords = openPasswords(parts, kit, options)
-    const text = siteFileFor(kit, station)
-    this.site = text === undefined ? undefined : { path: siteFileTarget(parts), text }
+    this.release = release
+    this.passwords = openPasswords(parts, release, options.secrets ?? secretsText, options.unlockCode)
+    if (!site) return
+    if ('refusal' in site) throw new RpcError(site.refusal.code, site.refusal.message)
+    this.site = { path: siteFileTarget(parts), text: site.text }
   }
 
   /** The files that `write` replaces. */
@@ -122,15 +122,15 @@ function withLaterOnes<Password>(
 
 function openPasswords(
   { keys }: KitParts,
-  { release, secretsText }: AcceptedDeployKit,
-  { secrets: text = secretsText, unlockCode }: KitOptions,
+  { projectId, releaseId }: ReleaseManifest,
+  text: string | undefined,
+  unlockCode: string | undefined,
 ): KitPasswords | undefined {
   if (text === undefined) return undefined
   if (!keys.secrets.available) throw new RpcError('secrets_unavailable', KEYCHAIN_UNAVAILABLE)
   try {
     const { sealKey } = keys
     const opensHere = inspectSecrets(text, { fingerprint: sealKey?.fingerprint }).unlock === 'station'
-    const { projectId, releaseId } = release
     const key = opensHere ? { sealKey: sealKey?.privateKey() } : { unlockCode }
     return {
       values: openSecrets(text, { projectId, releaseId, ...key }),
@@ -140,23 +140,6 @@ function openPasswords(
     if (error instanceof SecretsError) throw new RpcError(error.code, error.message)
     throw error
   }
-}
-
-/** The text of the site file for the station that was named, by its file in the kit or by its label. */
-function siteFileFor({ sites }: AcceptedDeployKit, station: string | undefined): string | undefined {
-  if (sites.length === 0) return undefined
-  const chosen = sites.find(({ path }) => path === station) ?? sites.find(({ site }) => site === station)
-  if (!chosen) {
-    const message = station
-      ? `Station ${station} is not in this deploy kit`
-      : 'Choose the station this Runtime is'
-    throw new RpcError('invalid', message)
-  }
-  const error = chosen.config.issues.find(({ severity }) => severity === 'error')
-  if (error) {
-    throw new RpcError('not_deployable', `site.json for ${chosen.site} has errors: ${error.message}`)
-  }
-  return chosen.json
 }
 
 /** The file that the next load reads: one that exists goes before the one that the running project came with. */

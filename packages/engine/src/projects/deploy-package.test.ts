@@ -55,7 +55,7 @@ test('an engineer who deploys is signed out before the answer, unless the deploy
   expect(client.session.user).toBe('eve')
 
   const next = packageOf({ tags: [memoryTag('T')] })
-  const { diff, sameAsCurrent } = engine.inspectPackage(next)
+  const { diff, sameAsCurrent } = await engine.inspectPackage(next)
   expect({ sameAsCurrent, tags: diff.tags }).toEqual({
     sameAsCurrent: false,
     tags: { added: 1, removed: 0, changed: 0 },
@@ -63,7 +63,7 @@ test('an engineer who deploys is signed out before the answer, unless the deploy
   const result = (await client.call('project.deploy', { data: base64(next) })) as DeployResult
   expect(result.signedOut).toBe(true)
   expect(client.events.findLast(({ event }) => event === 'session')?.data).toMatchObject({ user: null })
-  expect(engine.inspectPackage(next)).toMatchObject({
+  expect(await engine.inspectPackage(next)).toMatchObject({
     sameAsCurrent: true,
     diff: { tags: { added: 0, removed: 0, changed: 0 } },
   })
@@ -102,7 +102,7 @@ describe('a package that is refused changes nothing', () => {
     ],
   ])('%s', async (_name, bytes, code, message) => {
     const { dataDir, engine } = await startTestStation()
-    expect(engine.inspectPackage(bytes).deployable).toBe(false)
+    expect((await engine.inspectPackage(bytes)).deployable).toBe(false)
     await expect(engine.deployPackage(bytes, 'cli')).rejects.toMatchObject({
       code,
       message: expect.stringMatching(message),
@@ -223,13 +223,13 @@ describe('a deploy kit', () => {
       kit?.secrets?.code,
       kit?.secrets?.unlock,
     ]
-    const { kit } = engine.inspectPackage(kitOf('first'))
+    const { kit } = await engine.inspectPackage(kitOf('first'))
     expect(kit?.stations).toEqual([
       { path: 'sites/1.json', site: 'Line 1', errors: 0 },
       { path: 'sites/2.json', site: 'Line 2', errors: 1 },
     ])
-    expect(verdict(engine.inspectPackage(kitOf('first')))).toEqual([true, 'kit', undefined, 'code'])
-    expect(verdict(engine.inspectPackage(kitOf('first'), '{}'))).toEqual([
+    expect(verdict(await engine.inspectPackage(kitOf('first')))).toEqual([true, 'kit', undefined, 'code'])
+    expect(verdict(await engine.inspectPackage(kitOf('first'), '{}'))).toEqual([
       true,
       'file',
       'secrets_invalid',
@@ -238,14 +238,14 @@ describe('a deploy kit', () => {
     const { fingerprint, publicKey } = engine.sealIdentity()
     const stations = [{ fingerprint: fingerprint!, publicKey: publicKey! }]
     const forThisStation = sealPasswords({ plc: 'x' }, { projectId: 'plant', stations })
-    expect(verdict(engine.inspectPackage(kitOf('first'), forThisStation))).toEqual([
+    expect(verdict(await engine.inspectPackage(kitOf('first'), forThisStation))).toEqual([
       true,
       'file',
       undefined,
       'station',
     ])
     const elsewhere = (await startTestStation()).engine
-    expect(verdict(elsewhere.inspectPackage(kitOf('first'), forThisStation))).toEqual([
+    expect(verdict(await elsewhere.inspectPackage(kitOf('first'), forThisStation))).toEqual([
       true,
       'file',
       'secrets_locked',
@@ -255,7 +255,7 @@ describe('a deploy kit', () => {
 
   test('that is none is refused with the reason', async () => {
     const { engine } = await startTestStation()
-    expect(engine.inspectKit(Buffer.alloc(0))).toMatchObject({
+    expect(await engine.inspectKit(Buffer.alloc(0))).toMatchObject({
       deployable: false,
       problems: [{ path: 'kit', message: expect.stringContaining('Not a Zelmora deploy kit') }],
       kit: { ok: false, stations: [], secrets: null },

@@ -1,7 +1,5 @@
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import type { DeployResult, Inspect } from '@zelmora/plugin-api'
-import type { Project } from '@zelmora/project-schema'
-import { isDeployKit, type OpenedPackage, openPackage, writeDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -14,15 +12,11 @@ import type { Session } from '../sessions/session.ts'
 import type { ActivationLock } from './activation-lock.ts'
 import { KitInstall, type KitOptions, type KitParts } from './deploy-kit.ts'
 import { stagingPath, timeInFileName } from './deployment-files.ts'
-import {
-  type InspectionParts,
-  inspectKit,
-  inspectOpenedPackage,
-  inspectPlainPackage,
-} from './inspect-package.ts'
+import { type InspectionParts, inspectionOf } from './inspect-package.ts'
 import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
-import { packageTrustProblem, refusalCode } from './package-acceptance.ts'
+import type { FileKind, OpenedFile } from './opener/open-file.ts'
+import type { ProjectOpener } from './opener/project-opener.ts'
 import { type StoredDeployments, syncCounts } from './stored-deployments.ts'
 
 export interface DeployerParts extends InspectionParts, KitParts {
@@ -32,6 +26,7 @@ export interface DeployerParts extends InspectionParts, KitParts {
   stores: { db: Database; audit: Pick<AuditLog, 'log'> }
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
+  opener: Pick<ProjectOpener, 'open'>
   deployments: Pick<StoredDeployments, 'endDeploySession' | 'promoteDeployment' | 'pruneDeployments'>
   sessions: Pick<ClientSessions, 'isFresh' | 'sessionUser'>
 }
@@ -48,9 +43,20 @@ export interface ClientDeploy extends Pick<KitOptions, 'secrets' | 'unlockCode'>
   station: string | undefined
 }
 
-interface Release {
+/** What somebody sends to the station for it to run. */
+interface Delivery extends KitOptions {
   bytes: Uint8Array
-  pkg: OpenedPackage
+  kind: FileKind
+  actor: string
+  comment: string | undefined
+  /** Which station of a kit this is: its site file in the kit, or its label. */
+  station?: string | undefined
+}
+
+interface Release {
+  opened: OpenedFile
+  /** Where the package lies until its project is loaded. */
+  received: string
   actor: string
   comment: string | undefined
   /** What comes with the package when it is that of a kit. */
@@ -59,22 +65,38 @@ interface Release {
   record?: () => void
 }
 
+/** Files that wait while another is inspected: each is held in memory. */
+const WAITING_MAX = 4
+
 /** Takes packages and deploy kits from outside and makes their project the one that runs. */
 export class Deployer {
   readonly #parts: DeployerParts
+  #inspections: Promise<unknown> = Promise.resolve()
+  #waiting = 0
 
   constructor(parts: DeployerParts) {
     this.#parts = parts
   }
 
-  inspectPackage(bytes: Uint8Array, passwordsFile?: string): Inspect {
-    return isDeployKit(bytes)
-      ? this.inspectKit(bytes, passwordsFile)
-      : inspectPlainPackage(this.#parts, bytes)
+  inspectPackage(bytes: Uint8Array, passwordsFile?: string): Promise<Inspect> {
+    return this.#inspect('any', bytes, passwordsFile)
   }
 
-  inspectKit(bytes: Uint8Array, passwordsFile?: string): Inspect {
-    return inspectKit(this.#parts, bytes, passwordsFile)
+  inspectKit(bytes: Uint8Array, passwordsFile?: string): Promise<Inspect> {
+    return this.#inspect('kit', bytes, passwordsFile)
+  }
+
+  /** One after the other: opening a file may take a large part of the station's memory. */
+  async #inspect(kind: FileKind, bytes: Uint8Array, passwordsFile?: string): Promise<Inspect> {
+    if (this.#waiting > WAITING_MAX) throw new RpcError('busy', 'Other files are being inspected')
+    this.#waiting += 1
+    const opened = this.#inspections.then(() => this.#parts.opener.open({ for: 'inspection', kind }, bytes))
+    this.#inspections = opened.catch(() => {})
+    try {
+      return await inspectionOf(this.#parts, await opened, passwordsFile)
+    } finally {
+      this.#waiting -= 1
+    }
   }
 
   deployPackage(
@@ -83,9 +105,7 @@ export class Deployer {
     comment?: string,
     options: DeployOptions = {},
   ): Promise<DeployResult> {
-    return this.#parts.activation.activate('deploy', options, () =>
-      this.#deploy({ bytes, pkg: openPackage(bytes), actor, comment }),
-    )
+    return this.#deploy({ bytes, kind: 'package', actor, comment }, options)
   }
 
   /** `station` names the station by its site file in the kit or by its label. */
@@ -94,22 +114,40 @@ export class Deployer {
     station: string | undefined,
     actor: string,
     comment?: string,
-    options: KitOptions & DeployOptions = {},
+    { requireFresh, ...passwords }: KitOptions & DeployOptions = {},
   ): Promise<DeployResult> {
-    return this.#parts.activation.activate('deploy', options, () =>
-      this.#deployKitNow(new KitInstall(this.#parts, bytes, station, options), station, actor, comment),
-    )
+    return this.#deploy({ bytes, kind: 'kit', station, actor, comment, ...passwords }, { requireFresh })
   }
 
-  async #deployKitNow(
+  #deploy(delivery: Delivery, options: DeployOptions): Promise<DeployResult> {
+    return this.#parts.activation.activate('deploy', options, async () => {
+      const {
+        clock,
+        opener,
+        options: { dataDir },
+      } = this.#parts
+      const { actor, bytes, comment, kind, station } = delivery
+      const received = stagingPath(dataDir, timeInFileName(clock.now()))
+      try {
+        const opened = await opener.open({ for: 'deploy', kind, received, station }, bytes)
+        const release = { opened, received, actor, comment }
+        return opened.kit
+          ? await this.#deployKit(release, new KitInstall(this.#parts, opened.kit, delivery), station)
+          : await this.#deployRelease(release)
+      } finally {
+        this.#remove(() => rmSync(received, { force: true }))
+      }
+    })
+  }
+
+  async #deployKit(
+    release: Release,
     install: KitInstall,
     station: string | undefined,
-    actor: string,
-    comment: string | undefined,
   ): Promise<DeployResult> {
     const { audit } = this.#parts.stores
-    const { packageBytes, pkg, release } = install.kit
-    const { projectName, projectVersion: version, releaseId } = release
+    const { projectName, projectVersion: version, releaseId } = install.release
+    const { actor, comment } = release
     const site = install.site?.path
     const secrets = install.passwords && {
       refs: [...install.passwords.values.keys()].sort(),
@@ -131,10 +169,8 @@ export class Deployer {
         newValue: { releaseId, ...secrets },
       })
     }
-    const result = await this.#deploy({
-      bytes: packageBytes,
-      pkg,
-      actor,
+    const result = await this.#deployRelease({
+      ...release,
       comment: comment ?? `release ${version}${station ? ` for ${station}` : ''}`,
       install,
       record,
@@ -146,10 +182,13 @@ export class Deployer {
    * Everything that lasts changes in one transaction, once the project runs. Before that a deploy only does what can be
    * undone, by itself or by the next start of the engine.
    */
-  async #deploy({ actor, bytes, comment, install, pkg, record }: Release): Promise<DeployResult> {
+  async #deployRelease(release: Release): Promise<DeployResult> {
     const { clock, deployments, loader, options, stores } = this.#parts
-    const inspection = inspectOpenedPackage(this.#parts, pkg)
-    const project = deployableProject(pkg, inspection)
+    const { actor, comment, install, opened, received, record } = release
+    const { credentials, refusal, stagingError } = opened
+    if (refusal) throw new RpcError(refusal.code, refusal.message)
+    const project = opened.project!
+    const { kit: _, ...inspection } = await inspectionOf(this.#parts, opened)
     const { diff, hash, signerFingerprint } = inspection
     const file = `${timeInFileName(clock.now())}-${hash.slice(0, 8)}.zmproj`
     const staged = stagingPath(options.dataDir, file)
@@ -162,11 +201,12 @@ export class Deployer {
         source: `deploy ${file}`,
         hash,
         audit: false,
-        credentials: pkg.credentials,
+        credentials,
         disk: {
           make() {
             noteDeploy(stores.db, options.dataDir, file, replaced)
-            writeDurably(staged, bytes)
+            if (stagingError !== undefined) throw new Error(stagingError)
+            renameSync(received, staged)
             install?.write()
           },
           commit() {
@@ -222,7 +262,7 @@ export class Deployer {
   /** A package or a kit that a client sent; the session must have passed `assertEngineerOrFresh`. */
   async deployFromSession(
     session: Session,
-    { bytes, comment: given, station, ...passwords }: ClientDeploy,
+    { comment: given, ...delivery }: ClientDeploy,
   ): Promise<DeployResult> {
     const { deployments, options, sessions } = this.#parts
     const requireFresh = !session.perms.has('engineer')
@@ -233,12 +273,7 @@ export class Deployer {
         ]
       : [sessions.sessionUser(session), given]
     const signedOut = session.user !== null
-    const result = isDeployKit(bytes)
-      ? await this.deployKit(bytes, station, actor, comment, {
-          ...passwords,
-          requireFresh,
-        })
-      : await this.deployPackage(bytes, actor, comment, { requireFresh })
+    const result = await this.#deploy({ ...delivery, kind: 'any', actor, comment }, { requireFresh })
     deployments.endDeploySession(session)
     return { ...result, signedOut }
   }
@@ -248,15 +283,4 @@ export class Deployer {
     if (session.perms.has('engineer') || this.#parts.sessions.isFresh()) return
     throw new RpcError('forbidden', 'Permission "engineer" required')
   }
-}
-
-/** The project, when nothing speaks against running it. */
-function deployableProject(pkg: OpenedPackage, { deployable, problems }: Inspect): Project {
-  if (deployable && pkg.project) return pkg.project
-  const distrust = packageTrustProblem(pkg)
-  if (distrust !== null) throw new RpcError('not_deployable', `Refused: ${distrust}`)
-  const [first, ...others] = problems.filter(({ severity }) => severity === 'error')
-  if (!first) throw new RpcError('not_deployable', 'Project has errors')
-  const more = others.length > 0 ? ` (+${others.length} more error${others.length > 1 ? 's' : ''})` : ''
-  throw new RpcError(refusalCode(first), first.message + more)
 }

@@ -6,9 +6,7 @@ import {
   type ProjectProblem,
   type SiteConfig,
   siteSummary,
-  type Tag,
 } from '@zelmora/project-schema'
-import { parseProject, sha256 } from '@zelmora/project-schema/node'
 import type { AccountChanges, Auth } from '../accounts/accounts.ts'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -33,6 +31,7 @@ import { HISTORIAN_ERROR, SYSTEM_ALARM_CLASS, systemTags } from '../tags/system-
 import type { EarlierTags, TagDB } from '../tags/tag-database.ts'
 import type { HeldOutputs } from '../writes/held-outputs.ts'
 import type { ActivationLock } from './activation-lock.ts'
+import type { ProjectOpener } from './opener/project-opener.ts'
 import { type PreparedProject, prepareProject } from './prepare-project.ts'
 import type { ProjectState } from './project-state.ts'
 import { readSite, siteFileCandidates } from './site-file.ts'
@@ -50,7 +49,8 @@ export interface ProjectLoaderParts {
     recipes: Pick<RecipeService, 'configure'>
   }
   activation: Pick<ActivationLock, 'activate'>
-  tags: Pick<TagDB, 'announce' | 'configure' | 'set'>
+  opener: Pick<ProjectOpener, 'open' | 'stop'>
+  tags: Pick<TagDB, 'announce' | 'configure' | 'prepare' | 'replace' | 'set'>
   screens: Pick<RenderedElements, 'clear'>
   holds: Pick<HeldOutputs, 'forgetRemovedTags' | 'reapply' | 'releaseEverything'>
   overrides: Pick<ScriptOverrides, 'clearAll'>
@@ -106,6 +106,7 @@ export class ProjectLoader {
   /** The engine stops: a load that is under way must not start anything any more. */
   stop(): void {
     this.#stopped = true
+    this.#parts.opener.stop()
   }
 
   loadProject(project: Project, options: LoadOptions): Promise<AccountChanges | undefined> {
@@ -209,9 +210,8 @@ export class ProjectLoader {
     // From here on nothing waits, so that no request meets a project that is there in part.
     this.#exchange(project, prepared, site, options.hash)
     this.#logSite(site)
-    const tags = [...prepared.running.tags, ...systemTags()]
-    swap.replacedTags = this.#parts.tags.configure(tags, earlierTags)
-    this.#configure(project, prepared.running, tags, site)
+    swap.replacedTags = this.#parts.tags.replace(prepared.tags, earlierTags)
+    this.#configure(project, prepared, site)
     this.#announceTags(prepared.running)
     this.#start(prepared.running)
     if (options.audit !== false) this.#recordLoad(project, site, options)
@@ -261,12 +261,12 @@ export class ProjectLoader {
   }
 
   /** Gives every part what it needs of the project. */
-  #configure(project: Project, running: Project, allTags: Tag[], site: SiteConfig): void {
+  #configure(project: Project, { alarmed, running }: PreparedProject, site: SiteConfig): void {
     const { clock, expressions, holds, scripts, stores, tags } = this.#parts
     const { accounts, alarms, historian, recipes } = stores
     accounts.setRoles(project.roles)
     alarms.setPersistState(project.settings.alarms?.persistState ?? true)
-    alarms.configure(allTags, [...running.alarmClasses, SYSTEM_ALARM_CLASS])
+    alarms.configure(alarmed, [...running.alarmClasses, SYSTEM_ALARM_CLASS])
     // Sets a system tag, whose alarm has to be there.
     holds.reapply()
     historian.configure(running.tags, {
@@ -392,15 +392,15 @@ export class ProjectLoader {
 
   /** Runs a document as the project editor has it, also one with errors. */
   async loadDirect(document: unknown, actor: string): Promise<{ problems: ProjectProblem[] }> {
-    const { activation, options } = this.#parts
+    const { activation, opener, options } = this.#parts
     if (!options.previewMode) {
       throw new RpcError('forbidden', 'Direct load is only available in Studio preview')
     }
-    const { project, problems } = parseProject(document)
+    const text = Buffer.from(JSON.stringify(document) ?? 'null')
+    const { hash, problems, project } = await opener.open({ for: 'preview' }, text)
     if (!project) {
       throw new RpcError('invalid', problems.map(({ path, message }) => `${path}: ${message}`).join('\n'))
     }
-    const hash = sha256(JSON.stringify(document))
     await activation.activate('studio preview', { wait: true }, () =>
       this.loadProjectNow(project, { actor, source: 'studio preview', hash }),
     )

@@ -5,7 +5,7 @@ import {
   ownValue,
   type ProjectProblem,
 } from '@zelmora/project-schema'
-import { manifestRefusal, type OpenedPackage } from '@zelmora/project-schema/node'
+import { manifestRefusal, type OpenedPackage, packageFormatProblem } from '@zelmora/project-schema/node'
 
 /** Why a station does not trust a package, or null. Unlike a reader of packages, it runs none that is unsigned. */
 export function packageTrustProblem(pkg: OpenedPackage): string | null {
@@ -28,8 +28,48 @@ export function credentialProblems({ project, credentials }: OpenedPackage): Pro
   return message ? [{ severity: 'error', path: CREDENTIALS_PATH, message }] : []
 }
 
-/** The code of a refusal for this problem: clients help with the missing engineer. */
-export function refusalCode({ path, message }: ProjectProblem): 'no_engineer_credential' | 'not_deployable' {
+/** The code and text that a client gets. */
+export interface Refusal {
+  code: 'invalid' | 'no_engineer_credential' | 'not_deployable'
+  message: string
+}
+
+/** Clients help with the missing engineer, who has a code of his own. */
+function refusalFor({ path, message }: ProjectProblem, text = message): Refusal {
   const isNoEngineer = path === CREDENTIALS_PATH && message === NO_ENGINEER_CREDENTIAL
-  return isNoEngineer ? 'no_engineer_credential' : 'not_deployable'
+  return { code: isNoEngineer ? 'no_engineer_credential' : 'not_deployable', message: text }
+}
+
+/** Why a package is not deployed: no error at all may speak against it. */
+export function deployRefusal(
+  pkg: OpenedPackage,
+  { deployable, problems }: { deployable: boolean; problems: readonly ProjectProblem[] },
+): Refusal | undefined {
+  if (deployable) return undefined
+  const distrust = packageTrustProblem(pkg)
+  if (distrust !== null) return { code: 'not_deployable', message: `Refused: ${distrust}` }
+  const [first, ...others] = problems.filter(({ severity }) => severity === 'error')
+  if (!first) return { code: 'not_deployable', message: 'Project has errors' }
+  const more = others.length > 0 ? ` (+${others.length} more error${others.length > 1 ? 's' : ''})` : ''
+  return refusalFor(first, first.message + more)
+}
+
+/** Why the station does not go back to a stored package. It ran before, so errors in its project do not count. */
+export function rollbackRefusal(pkg: OpenedPackage): Refusal | undefined {
+  if (!pkg.project && !manifestRefusal(pkg)) return { code: 'invalid', message: 'package invalid' }
+  const distrust = packageTrustProblem(pkg)
+  if (distrust !== null) return { code: 'not_deployable', message: `Refused: ${distrust}` }
+  const problem =
+    packageFormatProblem(pkg) ??
+    pkg.problems.find(({ path }) => path === CREDENTIALS_PATH) ??
+    credentialProblems(pkg)[0]
+  return problem && refusalFor(problem, `Refused: ${problem.message}`)
+}
+
+/** Why the station does not start with the package that it ran before. */
+export function resumeRefusal(pkg: OpenedPackage): Refusal | undefined {
+  const distrust = packageTrustProblem(pkg)
+  if (distrust !== null) return { code: 'not_deployable', message: distrust }
+  const problem = packageFormatProblem(pkg) ?? credentialProblems(pkg)[0]
+  return problem && refusalFor(problem)
 }

@@ -1,19 +1,24 @@
-import { applyVars, effectiveVars, type Project, type SiteConfig } from '@zelmora/project-schema'
+import { applyVars, effectiveVars, type Project, type SiteConfig, type Tag } from '@zelmora/project-schema'
 import { expressionCycles, fmtCycle } from '@zelmora/project-schema/node'
 import { RpcError } from '../base/errors.ts'
-import type { ProjectScripts } from '../scripts/project-scripts.ts'
+import { inSlices } from '../base/slices.ts'
 import type { ScriptHost } from '../scripts/project-sandboxes.ts'
-import { startValueOf } from '../tags/value-conversion.ts'
+import type { ProjectScripts } from '../scripts/project-scripts.ts'
+import { systemTags } from '../tags/system-tags.ts'
+import type { PreparedTags, TagDB } from '../tags/tag-database.ts'
 
 export interface PreparedProject {
   /** With the site's variables filled in. */
   running: Project
+  tags: PreparedTags
+  /** All tags that have alarms, those of the station included. */
+  alarmed: Tag[]
   scriptHost: ScriptHost
 }
 
-/** Does everything that can fail without the station, while the project before still runs. */
+/** Does everything that can fail or take long without the station, while the project before still runs. */
 export async function prepareProject(
-  { scripts }: { scripts: Pick<ProjectScripts, 'prepare'> },
+  { scripts, tags }: { scripts: Pick<ProjectScripts, 'prepare'>; tags: Pick<TagDB, 'prepare'> },
   project: Project,
   site: SiteConfig,
 ): Promise<PreparedProject> {
@@ -21,7 +26,11 @@ export async function prepareProject(
   const running = applyVars(project, vars)
   const cycles = expressionCycles(running.tags)
   if (cycles.length > 0) throw new RpcError('not_deployable', cycles.map(fmtCycle).join('; '))
-  // An initial value that does not fit its tag is found here, and not when the values before are gone.
-  for (const tag of running.tags) startValueOf(tag)
-  return { running, scriptHost: await scripts.prepare(running, vars) }
+  const all = [...running.tags, ...systemTags()]
+  return {
+    running,
+    tags: await inSlices(tags.prepare(all)),
+    alarmed: all.filter(({ alarms }) => alarms.length > 0),
+    scriptHost: await scripts.prepare(running, vars),
+  }
 }

@@ -1,9 +1,9 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AccountCounts, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
-import { CREDENTIALS_PATH, peekPackageName } from '@zelmora/project-schema'
-import { manifestRefusal, moveDurably, openPackage, packageFormatProblem } from '@zelmora/project-schema/node'
+import { peekPackageName } from '@zelmora/project-schema'
+import { moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -16,7 +16,8 @@ import type { Session } from '../sessions/session.ts'
 import type { ActivationLock } from './activation-lock.ts'
 import { DEPLOYMENTS_DIR, deploymentPath, STAGING_SUFFIX } from './deployment-files.ts'
 import type { ProjectLoader } from './load-project.ts'
-import { credentialProblems, packageTrustProblem, refusalCode } from './package-acceptance.ts'
+import type { OpenedFile } from './opener/open-file.ts'
+import type { ProjectOpener } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
 
 export interface StoredDeploymentsParts {
@@ -26,6 +27,7 @@ export interface StoredDeploymentsParts {
   state: Pick<ProjectState, 'project'>
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
+  opener: Pick<ProjectOpener, 'open'>
   sessions: Pick<ClientSessions, 'sessionUser' | 'signOut'>
 }
 
@@ -119,16 +121,10 @@ export class StoredDeployments {
 
   async #rollbackNow(file: string, actor: string): Promise<RollbackResult> {
     if (!PACKAGE_NAME.test(file)) throw new RpcError('invalid', 'bad file name')
-    const pkg = openPackage(await readFile(this.#path(file)))
-    const { credentials, hash, problems, project } = pkg
-    if (!project && !manifestRefusal(pkg)) throw new RpcError('invalid', 'package invalid')
-    const distrust = packageTrustProblem(pkg)
-    if (distrust !== null || !project) throw new RpcError('not_deployable', `Refused: ${distrust}`)
-    const refusal =
-      packageFormatProblem(pkg) ??
-      problems.find(({ path }) => path === CREDENTIALS_PATH) ??
-      credentialProblems(pkg)[0]
-    if (refusal) throw new RpcError(refusalCode(refusal), `Refused: ${refusal.message}`)
+    const { credentials, facts, project, refusal } = await this.#open('rollback', file)
+    if (refusal || !project)
+      throw new RpcError(refusal?.code ?? 'invalid', refusal?.message ?? 'package invalid')
+    const { hash } = facts
 
     const changes = await this.#parts.loader.loadProjectNow(project, {
       actor,
@@ -196,15 +192,10 @@ export class StoredDeployments {
       return false
     }
     try {
-      const pkg = openPackage(readFileSync(this.#path(file)))
-      const refusal =
-        packageTrustProblem(pkg) ?? (packageFormatProblem(pkg) ?? credentialProblems(pkg)[0])?.message
-      if (refusal !== undefined) {
-        log.log('error', `not resuming deployment ${file}: ${refusal}`)
-        return false
-      }
-      const { credentials, hash, project } = pkg
-      if (!project) return false
+      const { credentials, facts, project, refusal } = await this.#open('resume', file)
+      if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
+      if (refusal || !project) return false
+      const { hash } = facts
       const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
       await loader.loadProjectNow(project, options)
       return true
@@ -213,6 +204,10 @@ export class StoredDeployments {
       this.#resumeFailed = true
       return false
     }
+  }
+
+  #open(purpose: 'resume' | 'rollback', file: string): Promise<OpenedFile> {
+    return this.#parts.opener.open({ for: purpose, path: this.#path(file) })
   }
 
   #path(file: string): string {

@@ -2,6 +2,7 @@ import type { Quality, TagValue, Vqt } from '@zelmora/plugin-api'
 import type { Tag } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { FailureLog } from '../base/failure-log.ts'
+import { atOnce, type Steps } from '../base/slices.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { scaleToEu, startValueOf } from './value-conversion.ts'
 
@@ -14,7 +15,13 @@ interface TagEntry {
   arrivedAt: number | undefined
 }
 
-/** What `configure` replaced. Handing it back lets a restored project go on with its own memory values. */
+/** New tags with their first values. */
+export interface PreparedTags {
+  readonly entries: Map<string, TagEntry>
+  readonly memory: readonly TagEntry[]
+}
+
+/** What `replace` replaced. Handing it back lets a restored project go on with its own memory values. */
 export type EarlierTags = ReadonlyMap<string, { readonly value: Vqt }>
 
 /** The definition and current value of every tag of the running project. Nothing here outlives the engine. */
@@ -31,20 +38,38 @@ export class TagDB {
     this.#failures = new FailureLog(parts)
   }
 
-  /**
-   * Replaces all tags. A memory tag goes on with the good value that `earlier` holds under its name. When an initial
-   * value does not fit its tag this throws, and nothing has changed. No listener is told.
-   */
-  configure(definitions: readonly Tag[], earlier: EarlierTags = this.#entries): EarlierTags {
+  /** Makes the records of new tags beside the present ones. Throws when an initial value does not fit its tag. */
+  *prepare(definitions: readonly Tag[]): Steps<PreparedTags> {
     const ts = this.#clock.now()
     const entries = new Map<string, TagEntry>()
+    const memory: TagEntry[] = []
     for (const definition of definitions) {
-      const value = startRecord(definition, earlier.get(definition.name)?.value, ts)
-      entries.set(definition.name, { definition, value, arrivedAt: undefined })
+      const inMemory = definition.source.type === 'memory'
+      const value: Vqt = inMemory
+        ? { v: startValueOf(definition), q: 'good', ts }
+        : { v: null, q: 'uncertain', ts, sub: 'WaitingForInitialData' }
+      const entry = { definition, value, arrivedAt: undefined }
+      entries.set(definition.name, entry)
+      if (inMemory) memory.push(entry)
+      yield
+    }
+    return { entries, memory }
+  }
+
+  /** Replaces all tags. A memory tag goes on with the good value that `earlier` holds under its name. No listener is told. */
+  replace({ entries, memory }: PreparedTags, earlier: EarlierTags = this.#entries): EarlierTags {
+    for (const entry of memory) {
+      const value = earlier.get(entry.definition.name)?.value
+      if (value?.q === 'good') entry.value = value
     }
     const replaced = this.#entries
     this.#entries = entries
     return replaced
+  }
+
+  /** Both at once. When this throws, nothing has changed. */
+  configure(definitions: readonly Tag[], earlier?: EarlierTags): EarlierTags {
+    return this.replace(atOnce(this.prepare(definitions)), earlier)
   }
 
   get(name: string): Vqt | undefined {
@@ -136,13 +161,6 @@ export class TagDB {
       }
     }
   }
-}
-
-function startRecord(definition: Tag, earlier: Vqt | undefined, ts: number): Vqt {
-  if (definition.source.type !== 'memory') {
-    return { v: null, q: 'uncertain', ts, sub: 'WaitingForInitialData' }
-  }
-  return earlier?.q === 'good' ? earlier : { v: startValueOf(definition), q: 'good', ts }
 }
 
 /** The deadband counts from the last accepted value, so that a slow drift passes once it is a full deadband away. */

@@ -16,6 +16,8 @@ export function bundleForNode(name: string): string {
     platform: 'node',
     target: 'node20',
     format: 'esm',
+    // The engine starts the process that opens files from there.
+    define: { 'import.meta.dirname': JSON.stringify(join(root, 'packages/engine/src/projects/opener')) },
     external: ['better-sqlite3', '@node-rs/argon2', '@jitl/*'],
     logLevel: 'warning',
   })

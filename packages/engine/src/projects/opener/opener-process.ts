@@ -1,0 +1,57 @@
+import { writeFileSync } from 'node:fs'
+import { buffer } from 'node:stream/consumers'
+import type { Project } from '@zelmora/project-schema'
+import { messageOf } from '../../base/errors.ts'
+import { type OpenedDocument, type OpenedFile, type OpenRequest, openFile } from './open-file.ts'
+import type { OpenerMessage } from './project-opener.ts'
+
+/** The entry of the process that opens one file and ends. Its first message asks; the bytes come on the standard input. */
+
+/** Characters of JSON in one message. The engine reads it in some milliseconds. */
+const MESSAGE_LENGTH = 250_000
+
+process.on('disconnect', () => process.exit())
+process.once('message', async (request: OpenRequest) => {
+  offerItsMemory()
+  const bytes = await buffer(process.stdin)
+  try {
+    report(openFile(request, bytes))
+  } catch (error) {
+    send({ t: 'failed', message: messageOf(error) })
+  }
+})
+
+/** Where the station runs out of memory, this process is the one to end. Only Linux can be told. */
+function offerItsMemory(): void {
+  try {
+    writeFileSync('/proc/self/oom_score_adj', '1000')
+  } catch {
+    // Elsewhere the limit of this process has to do.
+  }
+}
+
+/** The lists of a project follow in parts: read as one message, a large project would hold the engine up. */
+function report(opened: OpenedFile | OpenedDocument): void {
+  const { project } = opened
+  const lists = Object.entries(project ?? {}).filter(([, value]) => Array.isArray(value))
+  const emptied = project && { ...project, ...Object.fromEntries(lists.map(([list]) => [list, []])) }
+  send({ t: 'opened', opened: { ...opened, project: emptied } })
+  for (const [list, items] of lists as [keyof Project, unknown[]][]) {
+    let part: unknown[] = []
+    let length = 0
+    for (const item of items) {
+      part.push(item)
+      length += JSON.stringify(item).length
+      if (length < MESSAGE_LENGTH) continue
+      send({ t: 'items', list, items: part })
+      part = []
+      length = 0
+    }
+    if (part.length > 0) send({ t: 'items', list, items: part })
+  }
+  send({ t: 'end' })
+}
+
+function send(message: OpenerMessage): void {
+  process.send?.(message)
+}

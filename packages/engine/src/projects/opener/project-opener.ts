@@ -1,0 +1,99 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { join } from 'node:path'
+import type { Project } from '@zelmora/project-schema'
+import { RpcError } from '../../base/errors.ts'
+import type { SystemLog } from '../../base/system-log.ts'
+import type { OpenedDocument, OpenedFile, OpenRequest } from './open-file.ts'
+
+/** `opened` holds the project with empty lists; what belongs in them follows. */
+export type OpenerMessage =
+  | { t: 'opened'; opened: OpenedFile | OpenedDocument }
+  | { t: 'items'; list: keyof Project; items: unknown[] }
+  | { t: 'end' }
+  | { t: 'failed'; message: string }
+
+export type { OpenedFile, OpenedKit } from './open-file.ts'
+
+/** A project document of 100 MB needs this much. */
+const LIMITS = { memoryMb: 1024, timeMs: 120_000 }
+
+const ENGINE_STOPS = 'the engine stops'
+const TOO_MUCH = 'The file cannot be opened: it is too large or made to exhaust the station'
+
+/**
+ * Opens packages, kits and project documents, each in a process of its own with a memory and a time limit: whatever a
+ * file was made to do, it costs that process and not the station. A thread would not do: one that runs out of memory may
+ * end the engine with it, and one that reads a long text cannot be stopped.
+ */
+export class ProjectOpener {
+  readonly #parts: { log: Pick<SystemLog, 'sink'> }
+  readonly #running = new Set<ChildProcess>()
+  readonly #limits: typeof LIMITS
+  #stopped = false
+
+  constructor(parts: { log: Pick<SystemLog, 'sink'> }, limits = LIMITS) {
+    this.#parts = parts
+    this.#limits = limits
+  }
+
+  /** Fails for a file that is not what it is opened as, and for one that passes the limits. */
+  open(request: OpenRequest & { for: 'preview' }, text: Uint8Array): Promise<OpenedDocument>
+  open(request: Exclude<OpenRequest, { for: 'preview' }>, bytes?: Uint8Array): Promise<OpenedFile>
+  async open(request: OpenRequest, bytes?: Uint8Array): Promise<OpenedFile | OpenedDocument> {
+    if (this.#stopped) throw new Error(ENGINE_STOPS)
+    const child = fork(join(import.meta.dirname, 'opener-process.mjs'), {
+      execArgv: [`--max-old-space-size=${this.#limits.memoryMb}`],
+      stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
+    })
+    this.#running.add(child)
+    const timer = setTimeout(() => child.kill('SIGKILL'), this.#limits.timeMs)
+    try {
+      const result = this.#resultOf(child)
+      // A process that ends early does not take everything; its end tells the failure.
+      child.stdin!.on('error', () => {})
+      child.send(request, () => {})
+      child.stdin!.end(bytes)
+      return await result
+    } finally {
+      clearTimeout(timer)
+      this.#running.delete(child)
+      child.kill('SIGKILL')
+    }
+  }
+
+  #resultOf(child: ChildProcess): Promise<OpenedFile | OpenedDocument> {
+    return new Promise((resolve, reject) => {
+      let opened: OpenedFile | OpenedDocument
+      child.on('message', (message: OpenerMessage) => {
+        if (message.t === 'opened') opened = message.opened
+        else if (message.t === 'items') addItems(opened.project!, message)
+        else if (message.t === 'end') resolve(opened)
+        else reject(new Error(message.message))
+      })
+      child.on('error', reject)
+      child.on('exit', (code, signal) => {
+        const fail = () => reject(this.#endedEarly(signal ?? String(code)))
+        // Its last messages may still be on their way.
+        if (child.connected) child.once('disconnect', fail)
+        else fail()
+      })
+    })
+  }
+
+  #endedEarly(how: string): Error {
+    if (this.#stopped) return new Error(ENGINE_STOPS)
+    this.#parts.log.sink('warn', `a file could not be opened: its process ended with ${how}`)
+    return new RpcError('not_deployable', TOO_MUCH)
+  }
+
+  /** The engine stops, and waits for no file. */
+  stop(): void {
+    this.#stopped = true
+    for (const child of this.#running) child.kill('SIGKILL')
+  }
+}
+
+function addItems(project: Project, { items, list }: OpenerMessage & { t: 'items' }): void {
+  const all = project[list] as unknown[]
+  for (const item of items) all.push(item)
+}
