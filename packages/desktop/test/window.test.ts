@@ -89,7 +89,9 @@ test('no key reaches the browser under the page, not even from a frame in it', a
 
   await run(`document.body.innerHTML =
     '<iframe sandbox srcdoc="report" style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>'`)
+  await run(`addEventListener('blur', () => host.send('blur'))`)
   screen.click(400, 300)
+  await eventually(() => expect(messages).toContainEqual(['blur', undefined]))
   await eventually(async () => expect(await run('return document.activeElement.tagName')).toBe('BODY'))
   screen.press(...keys, 'b')
   await eventually(() => expect(messages).toContainEqual(['key', 'b']))

@@ -35,7 +35,7 @@ test('frames arrive whole and in order, however long they are', () => {
   const long = `x${'😀'.repeat(5 * MIB)}`
   for (const frame of ['', 'first', long, '+.k5']) left.send(frame)
   expect(toRight.length).toBeLessThan(12)
-  expect(toRight.every((text) => text.length <= MIB + 1 && text.isWellFormed())).toBe(true)
+  expect(toRight.every((text) => text.length <= MIB + 1 && !/[\ud800-\udbff]$/.test(text))).toBe(true)
   move()
   expect(delivered.map((frame) => frame.length)).toEqual([0, 5, long.length, 4])
   expect(delivered[2] === long).toBe(true)

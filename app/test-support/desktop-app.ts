@@ -1,0 +1,91 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+const root = join(import.meta.dirname, '..', '..')
+
+/** The built application, with a page of the test's in place of its own. */
+export async function buildApplication(pageScript: string): Promise<string> {
+  const { buildProduct } = await import(pathToFileURL(join(root, 'tools', 'build-product.mjs')).href)
+  const cache = join(root, 'node_modules', '.cache')
+  mkdirSync(cache, { recursive: true })
+  // Below node_modules, so that what is not bundled is found.
+  const folder = mkdtempSync(join(cache, 'application-'))
+  buildProduct(folder)
+  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
+  writeFileSync(join(folder, 'window', 'main.js'), pageScript)
+  return folder
+}
+
+/** The application as a user starts it, on folders of its own. */
+export class DesktopApp {
+  readonly userData = mkdtempSync(join(tmpdir(), 'application-test-'))
+  readonly dataDir = join(this.userData, 'runtime-data')
+  readonly #build: string
+  readonly #display: string
+  process!: ChildProcess
+  exited!: Promise<number | string>
+
+  constructor(build: string, display: string) {
+    this.#build = build
+    this.#display = display
+  }
+
+  start(...args: string[]): void {
+    this.process = this.launch(...args)
+    this.exited = once(this.process, 'exit').then(([code, signal]) => code ?? signal)
+  }
+
+  /** Another instance on the same folders. */
+  launch(...args: string[]): ChildProcess {
+    return spawn(process.execPath, [join(this.#build, 'main', 'main.js'), ...args], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: {
+        ...process.env,
+        DISPLAY: this.#display,
+        ZM_USER_DATA: this.userData,
+        ZM_AUTOSTART_DIR: join(this.userData, 'autostart'),
+        ZM_DISABLE_UPDATES: '1',
+        ZM_BOOT_TIMEOUT_MS: '60000',
+      },
+    })
+  }
+
+  /** Every process below the main one, with its command. */
+  descendants(): { pid: number; command: string }[] {
+    const lines = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' }).trim().split('\n')
+    const all = lines.map((line) => {
+      const [pid, parent, ...command] = line.trim().split(/\s+/)
+      return { pid: Number(pid), parent: Number(parent), command: command.join(' ') }
+    })
+    const below = (pid: number): typeof all =>
+      all.filter(({ parent }) => parent === pid).flatMap((child) => [child, ...below(child.pid)])
+    return below(this.process.pid!)
+  }
+
+  kill(command: string): void {
+    const found = this.descendants().filter((child) => child.command.includes(command))
+    if (found.length === 0) throw new Error(`No process "${command}" runs`)
+    for (const { pid } of found) process.kill(pid, 'SIGKILL')
+  }
+
+  async end(): Promise<void> {
+    if (this.process.exitCode === null && this.process.signalCode === null) {
+      this.process.kill()
+      await this.exited
+    }
+    rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
+  }
+}
+
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,107 @@
+import { once } from 'node:events'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { VirtualScreen } from '@zelmora/desktop/test-support'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { buildApplication, DesktopApp, isRunning } from '../test-support/desktop-app.ts'
+
+/** Its title tells the state, a pressed letter runs a recovery action. */
+const PAGE = `
+const { zm } = window
+const actions = { r: 'restoreBackup', t: 'retry', d: 'openDataFolder' }
+let restarts = 0
+addEventListener('message', ({ data, ports: [port] }) => {
+  if (data !== 'zm-engine-port') return
+  port.onmessage = ({ data }) => {
+    if (data.id === 1) document.title = 'connected, restarts: ' + restarts
+  }
+  port.postMessage({ id: 1, method: 'station.info' })
+})
+zm.onEngineRestarted(() => {
+  restarts += 1
+  zm.requestEnginePort()
+})
+zm.engine.onFatal(() => { document.title = 'failed' })
+addEventListener('keydown', async ({ key }) => {
+  if (!actions[key]) return
+  const { ok, message } = await zm.engine.recover(actions[key])
+  if (!ok) document.title = message
+})
+zm.booted()
+zm.requestEnginePort()
+`
+
+let build: string
+let screen: VirtualScreen
+let app: DesktopApp
+
+beforeAll(async () => {
+  build = await buildApplication(PAGE)
+  screen = await VirtualScreen.start()
+})
+beforeEach(() => {
+  app = new DesktopApp(build, screen.display)
+})
+afterEach(() => app.end())
+afterAll(async () => {
+  await screen.stop()
+  rmSync(build, { recursive: true, force: true })
+})
+
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 50_000, interval: 50 })
+const title = (text: string) => eventually(() => expect(screen.activeTitle()).toBe(text))
+
+test('a window outlives its engine and its page, and closing it ends everything', async () => {
+  app.start()
+  await title('connected, restarts: 0')
+
+  const [code] = await once(app.launch(), 'exit')
+  expect(code).toBe(0)
+
+  app.kill('Zelmora Engine')
+  await title('connected, restarts: 1')
+
+  app.kill('--type=renderer')
+  await title('Zelmora Runtime — diagnostics')
+  await eventually(() => {
+    screen.press('Tab', 'Return')
+    expect(screen.activeTitle()).toBe('connected, restarts: 0')
+  })
+
+  const processes = app.descendants()
+  expect(processes.length).toBeGreaterThan(3)
+  screen.press('alt+F4')
+  expect(await app.exited).toBe(0)
+  await eventually(() => expect(processes.filter(({ pid }) => isRunning(pid))).toEqual([]))
+}, 120_000)
+
+test('an engine that cannot open its database starts again from a backup', async () => {
+  app.start()
+  await title('connected, restarts: 0')
+  app.kill('Zelmora Engine')
+  // While the host waits before it starts the next one.
+  rmSync(join(app.dataDir, 'runtime.db-wal'), { force: true })
+  writeFileSync(join(app.dataDir, 'runtime.db'), 'no database'.repeat(1000))
+  await title('failed')
+  screen.press('r')
+  await title('connected, restarts: 2')
+}, 120_000)
+
+test('a kiosk has no way out, and goes with its main process', async () => {
+  app.start('--kiosk')
+  await title('connected, restarts: 0')
+  const processes = app.descendants()
+  // A page gets keys only once it has been drawn.
+  await eventually(() => {
+    screen.press('d')
+    expect(screen.activeTitle()).toBe('A kiosk station does not open folders')
+  })
+  screen.press('ctrl+w', 'ctrl+q', 'F11', 't')
+  await title('The engine is running; recovery is only available after a failure.')
+  screen.press('alt+F4')
+  await title('connected, restarts: 0')
+
+  processes.push(...app.descendants())
+  app.process.kill('SIGKILL')
+  await eventually(() => expect(processes.filter(({ pid }) => isRunning(pid))).toEqual([]))
+}, 120_000)
