@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { type Accelerator, BrowserWindow } from '../src/browser/app-window.ts'
 import { findBrowser } from '../src/browser/launch.ts'
@@ -129,7 +130,8 @@ function bridgeScript(): string {
       contents: `import { openPageBridge } from './page-bridge.ts'
         window.host = openPageBridge()
         window.host?.onPort('port', (port) => { window.port = port })`,
-      resolveDir: join(import.meta.dirname, '..', 'src', 'page'),
+      // By the package's name, since a benchmark runs from elsewhere.
+      resolveDir: dirname(createRequire(import.meta.url).resolve('@zelmora/desktop/page')),
     },
     bundle: true,
     format: 'iife',
