@@ -1,6 +1,12 @@
 import { barChart } from './bar-chart.tsx'
 import { button, component, frame, group, hotspot, navButton } from './basics.tsx'
+import { conveyor, vfd } from './equipment/drive-and-conveyor.tsx'
+import { heatExchanger, valve } from './equipment/exchanger-and-valve.tsx'
+import { pidFaceplate } from './equipment/pid-faceplate.tsx'
+import { blower, fan, motor, pump } from './equipment/rotating.tsx'
 import { multistate } from './lamp.tsx'
+import { level } from './level/level.tsx'
+import { pipeRun } from './pipe-run.tsx'
 import { polygon, shape } from './shapes.tsx'
 import type { WidgetDef } from './shared/definition.ts'
 import { text } from './text.tsx'
@@ -12,9 +18,20 @@ export const WIDGETS: readonly WidgetDef[] = [
   shape,
   polygon,
   value,
+  level,
   button,
   navButton,
   multistate,
+  pump,
+  valve,
+  pipeRun,
+  motor,
+  vfd,
+  fan,
+  blower,
+  conveyor,
+  heatExchanger,
+  pidFaceplate,
   barChart,
 ]
 

@@ -1,7 +1,8 @@
 import type { Paint } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { SHAPE_PAINT } from '../paint/element-paint.ts'
-import { paintColor, parsePolyPoints, regularPolygonPoints, shapePaint } from './shapes.tsx'
+import { paintColor, regularPolygonPoints, shapePaint } from './shapes.tsx'
+import { parsePoints } from './shared/points.ts'
 
 const solid = { type: 'solid', color: 'red', opacity: 0.5 }
 const gradient = (color: string) => ({ type: 'linear', stops: [{ color, pos: 0 }] })
@@ -30,5 +31,5 @@ test('a regular polygon begins at the top and fills its box', () => {
 })
 
 test('points that name no place are left out', () => {
-  expect(parsePolyPoints([{ x: 1, y: '2' }, { x: 1 }, null, { x: '', y: 0 }])).toEqual([{ x: 1, y: 2 }])
+  expect(parsePoints([{ x: 1, y: '2' }, { x: 1 }, null, { x: '', y: 0 }])).toEqual([{ x: 1, y: 2 }])
 })

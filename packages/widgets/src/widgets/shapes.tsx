@@ -1,10 +1,11 @@
-import { clamp, isRecord, type Paint, roundHalfUp, sides4 } from '@zelmora/project-schema'
+import { clamp, type Paint, roundHalfUp, sides4 } from '@zelmora/project-schema'
 import { HexagonIcon, SquareIcon } from 'lucide-react'
 import { SHAPE_PAINT, type ShapeDefaults, shapeStyle } from '../paint/element-paint.ts'
 import { isVisible, withAlpha } from '../paint/fills-and-effects.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { P, VISIBLE, type WidgetDef } from './shared/definition.ts'
 import { finiteNumber } from './shared/numbers.ts'
+import { type Point, parsePoints } from './shared/points.ts'
 
 export const shape: WidgetDef = {
   type: 'core.shape',
@@ -116,9 +117,7 @@ function renderPolygon(ctx: WidgetCtx) {
   const { fill, stroke, strokeWidth } = shapePaint(ctx.el, SHAPE_PAINT['core.polygon'])
   const isClosed = P<unknown>(ctx, 'closed', true) !== false
   const isRegular = P<unknown>(ctx, 'regular', true) !== false
-  const corners = isRegular
-    ? regularPolygonPoints(w, h, props.sides, strokeWidth)
-    : parsePolyPoints(props.points)
+  const corners = isRegular ? regularPolygonPoints(w, h, props.sides, strokeWidth) : parsePoints(props.points)
   if (corners.length < (isClosed ? 3 : 2)) return null
   const line = {
     points: corners.map(({ x, y }) => `${x},${y}`).join(' '),
@@ -134,20 +133,6 @@ function renderPolygon(ctx: WidgetCtx) {
       )}
     </svg>
   )
-}
-
-interface Point {
-  x: number
-  y: number
-}
-
-/** Stored points are pixels of the box, whatever its size is now. */
-export function parsePolyPoints(points: unknown): Point[] {
-  if (!Array.isArray(points)) return []
-  return points.flatMap((point: unknown) => {
-    const { x, y } = isRecord(point) ? { x: finiteNumber(point.x), y: finiteNumber(point.y) } : {}
-    return x === undefined || y === undefined ? [] : [{ x, y }]
-  })
 }
 
 /** Clockwise from the middle of the box's top, stretched to the box. */

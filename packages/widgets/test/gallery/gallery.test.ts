@@ -4,7 +4,9 @@ import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../../test-support/live-page.ts'
 import { basics } from './basics.ts'
+import { equipment } from './equipment.ts'
 import { indicators } from './indicators.ts'
+import { levels } from './levels.ts'
 import { type GalleryFamily, layOut, stateTags } from './samples.ts'
 
 /**
@@ -17,6 +19,8 @@ import { type GalleryFamily, layOut, stateTags } from './samples.ts'
 const families: Readonly<Record<string, GalleryFamily>> = {
   basics,
   indicators,
+  levels,
+  equipment,
 }
 
 const PICTURES = 'node_modules/.cache/screenshots'

@@ -123,6 +123,14 @@ export const LEVEL_COLOR_PROPS: PropSpec[] = [
   color('alarmColor', 'Alarm'),
 ]
 
+/** The warning and alarm limits of a widget that shows a number on a scale. */
+export const LIMIT_PROPS: PropSpec[] = [
+  { key: 'loLimit', label: 'Low (warning)', kind: 'number' },
+  { key: 'hiLimit', label: 'High (warning)', kind: 'number' },
+  { key: 'llLimit', label: 'Low-low (alarm)', kind: 'number' },
+  { key: 'hhLimit', label: 'High-high (alarm)', kind: 'number' },
+]
+
 const designState = (source: string, [first, ...others]: [Option, ...Option[]]): PropSpec => ({
   key: 'designState',
   label: 'Design state',
@@ -148,4 +156,9 @@ export const DESIGN_STATE_VALVE = designState('Open tag', [
 /** An element's property; the fallback stands for one that is absent or null, not for 0, false or an empty text. */
 export function P<Value>({ el }: Pick<WidgetCtx, 'el'>, key: string, fallback: Value): Value {
   return (el.props[key] ?? fallback) as Value
+}
+
+/** Only the value false hides a part of a widget. */
+export function isShown({ el }: Pick<WidgetCtx, 'el'>, key: string): boolean {
+  return el.props[key] !== false
 }

@@ -1,0 +1,184 @@
+import { clamp } from '@zelmora/project-schema'
+import { ActivityIcon } from 'lucide-react'
+import type { CSSProperties, ReactNode } from 'react'
+import { fs } from '../../paint/text-style.ts'
+import { fmtValue, num, valueOn } from '../../values/value-format.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { mayWrite } from '../../writes/write-refusals.ts'
+import { estTextWidth, fitScale } from '../level/scale.ts'
+import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../shared/definition.ts'
+import { designPreview, previewOn } from '../shared/design-preview.ts'
+import { ControlBox } from '../shared/frames.tsx'
+import { finiteNumber } from '../shared/numbers.ts'
+import { labelOf, sampleNumber } from './common.tsx'
+import './pid-faceplate.css'
+
+export const pidFaceplate: WidgetDef = {
+  type: 'core.pidFaceplate',
+  name: 'PID',
+  category: 'Process',
+  icon: ActivityIcon,
+  size: [200, 160],
+  scaleWithBox: true,
+  clickable: true,
+  description: 'Compact PID faceplate: PV / SP / OUT with auto/manual',
+  props: [
+    { key: 'label', label: 'Loop name', kind: 'text', default: 'PIC-101' },
+    SHOW_LABEL,
+    { key: 'showValue', label: 'Show values', kind: 'bool', default: true, group: 'Chrome' },
+    { key: 'pvUnits', label: 'PV units', kind: 'text', default: 'bar' },
+    { key: 'outUnits', label: 'OUT units', kind: 'text', default: '%' },
+    { key: 'pvMin', label: 'PV min', kind: 'number', default: 0 },
+    { key: 'pvMax', label: 'PV max', kind: 'number', default: 10 },
+    DESIGN_PREVIEW,
+  ],
+  binds: [
+    { key: 'pv', label: 'Process value', types: ['number'] },
+    { key: 'sp', label: 'Setpoint', types: ['number'], writes: true },
+    { key: 'out', label: 'Output', types: ['number'], writes: true },
+    { key: 'auto', label: 'Auto mode', types: ['bool'], writes: true },
+  ],
+  render: PidFaceplate,
+}
+
+/** What the loop does now. */
+interface Loop {
+  pv: number | undefined
+  sp: number | undefined
+  out: number | undefined
+  isAuto: boolean
+}
+
+interface Range {
+  min: number
+  max: number
+}
+
+const PERCENT: Range = { min: 0, max: 100 }
+
+function loopOf(ctx: WidgetCtx, range: Range): Loop {
+  const { mode, b } = ctx
+  if (mode === 'live') return { pv: num(b.pv), sp: num(b.sp), out: num(b.out), isAuto: valueOn(b.auto) }
+  const { value, explicit } = designPreview(ctx, 'auto')
+  return {
+    pv: sampleNumber(ctx, 'pv', range) ?? 4.2,
+    sp: sampleNumber(ctx, 'sp', range) ?? 4,
+    out: sampleNumber(ctx, 'out', PERCENT) ?? 48,
+    isAuto: explicit ? previewOn(value) : true,
+  }
+}
+
+function PidFaceplate(ctx: WidgetCtx) {
+  const { el, b, bTag } = ctx
+  const range = { min: finiteNumber(el.props.pvMin) ?? 0, max: finiteNumber(el.props.pvMax) ?? 10 }
+  const { pv, sp, out, isAuto } = loopOf(ctx, range)
+  const hasValues = isShown(ctx, 'showValue')
+  const pvUnits = P<unknown>(ctx, 'pvUnits', '')
+  const outUnits = P<unknown>(ctx, 'outUnits', '%')
+  const columns = pidColumns(el.w, ctx.textScale, hasValues)
+
+  // A bound mode that is not known yet must neither be switched nor taken for manual.
+  const isModeKnown = !el.bindings.auto || num(b.auto) !== undefined
+  const { auto, sp: spTag, out: outTag } = bTag
+  const label = labelOf(ctx)
+  const nameSize = fittedSize('OUT', fs(ctx, 11), columns.name)
+  const reading = (name: string, value: number | undefined, range: Range, units: unknown) => {
+    const shown = value === undefined ? undefined : { v: value }
+    const text = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units })
+    return (
+      <>
+        <span className="name" style={{ fontSize: nameSize }}>
+          {name}
+        </span>
+        <span className="bar">
+          <span className="fill" style={{ width: `${100 * shareOf(value, range)}%` }} />
+        </span>
+        {hasValues && (
+          <span className="value" style={{ fontSize: fittedSize(text, fs(ctx, 12), columns.value) }}>
+            {text}
+          </span>
+        )}
+      </>
+    )
+  }
+  return (
+    <div
+      className="hmi-pid"
+      style={
+        {
+          '--name-column': `${columns.name}px`,
+          '--value-column': hasValues ? `${columns.value}px` : undefined,
+        } as CSSProperties
+      }
+    >
+      <div className="head">
+        {label && <span className="name">{label}</span>}
+        <Press
+          className={isAuto ? 'mode auto' : 'mode'}
+          press={auto && isModeKnown && mayWrite(ctx, auto) ? () => void ctx.write(auto, !isAuto) : undefined}
+        >
+          {isAuto ? 'AUTO' : 'MAN'}
+        </Press>
+      </div>
+      <div className="row pv">{reading('PV', pv, range, pvUnits)}</div>
+      <Press
+        className="row sp"
+        press={spTag && mayWrite(ctx, spTag) ? () => ctx.openKeypad(spTag) : undefined}
+      >
+        {reading('SP', sp, range, pvUnits)}
+      </Press>
+      <Press
+        className="row out"
+        press={
+          outTag && isModeKnown && !isAuto && mayWrite(ctx, outTag) ? () => ctx.openKeypad(outTag) : undefined
+        }
+      >
+        {reading('OUT', out, PERCENT, outUnits)}
+      </Press>
+    </div>
+  )
+}
+
+function shareOf(value = 0, { min, max }: Range): number {
+  return clamp((value - min) / (max - min || 1), 0, 1)
+}
+
+/** The narrowest bar of a row. */
+export const PID_BAR_MIN = 24
+
+/** The widths of the names and values, which shrink where the bar would become too short. */
+export function pidColumns(
+  w: number,
+  textScale: number,
+  hasValues: boolean,
+): { name: number; value: number } {
+  const name = fs({ textScale }, 36)
+  const value = hasValues ? fs({ textScale }, 72) : 0
+  const frameAndGaps = 18 + (hasValues ? 12 : 6)
+  const room = Math.max(0, w - frameAndGaps - PID_BAR_MIN)
+  const wanted = name + value
+  if (wanted <= room) return { name, value }
+  const shrunk = (width: number) => Math.floor((100 * width * room) / wanted) / 100
+  return { name: shrunk(name), value: shrunk(value) }
+}
+
+interface PressProps {
+  className: string
+  /** Absent: a press does nothing, neither here nor on the element around it. */
+  press: (() => void) | undefined
+  children: ReactNode
+}
+
+function Press({ className, press, children }: PressProps) {
+  return (
+    <ControlBox className={className}>
+      <button type="button" disabled={!press} onClick={press}>
+        {children}
+      </button>
+    </ControlBox>
+  )
+}
+
+function fittedSize(text: string, size: number, room: number): number {
+  return size * fitScale(estTextWidth(text, size), room)
+}

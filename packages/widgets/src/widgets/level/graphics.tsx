@@ -1,0 +1,311 @@
+import { roundDecimals, scaledPx } from '@zelmora/project-schema'
+import { memo } from 'react'
+import { fitLabel, type LevelScale, levelFraction, UNITS_GAP, unitsSize, valueWidth } from './scale.ts'
+import './level.css'
+
+export type Look = 'bar' | 'vessel' | 'arc'
+/** Towards which side the middle of an arc lies; its gap lies opposite. */
+export type Opening = 'up' | 'right' | 'down' | 'left'
+
+/** All that a level is drawn from. Sizes are pixels of the box. */
+export interface LevelFace extends LevelScale {
+  look: Look
+  w: number
+  h: number
+  textScale: number
+  isVertical: boolean
+  isReverse: boolean
+  /** A marker in place of a fill that grows. */
+  isPointer: boolean
+  opening: Opening
+  hasTicks: boolean
+  /** Empty when it is not shown, as is the caption: the value as text. */
+  label: string
+  caption: string
+  units: string
+  fraction: number
+  fill: string
+  stroke: string
+}
+
+const GRAPHICS = { bar: BarGraphic, vessel: VesselGraphic, arc: ArcGraphic }
+
+export const LevelGraphic = memo(function LevelGraphic(face: LevelFace) {
+  const Graphic = GRAPHICS[face.look]
+  const name = `${face.label} ${face.caption} ${face.units}`.trim()
+  return (
+    <svg className="hmi-drawing hmi-level" width={face.w} height={face.h} role="img" aria-label={name}>
+      <Graphic {...face} />
+    </svg>
+  )
+})
+
+const QUARTERS = [0, 0.25, 0.5, 0.75, 1]
+
+const px = (value: number) => roundDecimals(value, 2)
+
+interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** A place on the scale, from the left or from the bottom. */
+const placed = ({ isReverse }: Pick<LevelFace, 'isReverse'>, fraction: number) =>
+  isReverse ? 1 - fraction : fraction
+
+function BarGraphic(face: LevelFace) {
+  const { w, h, textScale, isVertical, isPointer, hasTicks, label, caption, units, fraction, fill } = face
+  const size = scaledPx(14, textScale)
+  const line = scaledPx(15, textScale)
+  const head = !label && !caption ? 4 : scaledPx(isVertical && label && caption ? 36 : 22, textScale)
+  const x = !isVertical ? 8 : hasTicks ? 14 : 6
+  const y = head + 4
+  const track = { x, y, width: Math.max(8, w - x - 8), height: Math.max(8, h - y - 8) }
+  const place = placed(face, fraction)
+  const room = caption ? valueWidth(caption, units, size, textScale) + 8 : 0
+  return (
+    <>
+      <rect className="track" {...track} rx={4} />
+      {isVertical ? (
+        <>
+          <LabelText x={w / 2} y={line} anchor="middle" room={w - 8} {...face} />
+          <ValueText
+            x={w / 2}
+            y={label ? scaledPx(28, textScale) : line}
+            anchor="middle"
+            size={size}
+            {...face}
+          />
+        </>
+      ) : (
+        <>
+          <LabelText x={8} y={line} anchor="start" room={w - 16 - room} {...face} />
+          <ValueText x={w - 8} y={line} anchor="end" size={size} {...face} />
+        </>
+      )}
+      {!isPointer && fraction > 0 && <rect {...filledPart(track, face)} rx={4} fill={fill} />}
+      {isPointer &&
+        (isVertical ? (
+          <rect {...track} y={px(y + track.height * (1 - place) - 1.5)} height={3} fill={fill} />
+        ) : (
+          <rect {...track} x={px(x + track.width * place - 1.5)} width={3} fill={fill} />
+        ))}
+      {hasTicks &&
+        QUARTERS.map((quarter) =>
+          isVertical ? (
+            <Tick key={quarter} x={x} y={y + track.height * quarter} dx={5} />
+          ) : (
+            <Tick key={quarter} x={x + track.width * quarter} y={y + track.height} dy={-5} />
+          ),
+        )}
+      <LimitLabels
+        {...face}
+        at={(fraction) =>
+          isVertical
+            ? [x + track.width + 10, y + track.height * (1 - fraction) + 3]
+            : [x + track.width * fraction, y - 2]
+        }
+      />
+    </>
+  )
+}
+
+function filledPart({ x, y, width, height }: Box, { isVertical, isReverse, fraction }: LevelFace): Box {
+  if (isVertical) {
+    const filled = px(height * fraction)
+    return { x, y: isReverse ? y : px(y + height - filled), width, height: filled }
+  }
+  const filled = px(width * fraction)
+  return { x: isReverse ? px(x + width - filled) : x, y, width: filled, height }
+}
+
+function VesselGraphic(face: LevelFace) {
+  const { w, h, textScale, isVertical, hasTicks, label, fraction, fill, stroke } = face
+  const x = 12
+  const y = 8
+  const width = Math.max(16, w - 24)
+  const height = Math.max(16, h - y - (label ? scaledPx(22, textScale) : 10))
+  const rx = Math.min(isVertical ? Math.min(18, width / 5) : height / 2, width / 2, height / 2)
+  const body = { x, y, width, height, rx: px(rx) }
+  return (
+    <>
+      <rect className="track outline" {...body} stroke={stroke} strokeWidth={1.5} />
+      {fraction > 0 && <rect {...body} fill={fill} style={{ clipPath: emptyPart(face) }} />}
+      <ValueText
+        x={w / 2}
+        y={y + height / 2 + 4}
+        anchor="middle"
+        size={scaledPx(Math.min(22, w / 8), textScale)}
+        over="fill"
+        {...face}
+      />
+      <LabelText x={w / 2} y={h - 2} anchor="middle" room={w - 4} {...face} />
+      {hasTicks &&
+        QUARTERS.map((quarter) =>
+          isVertical ? (
+            <Tick key={quarter} x={4} y={y + height * quarter} dx={6} />
+          ) : (
+            <Tick key={quarter} x={x + width * quarter} y={y + height} dy={5} />
+          ),
+        )}
+      <LimitLabels
+        {...face}
+        at={(fraction) =>
+          isVertical ? [x + width + 12, y + height * (1 - fraction) + 3] : [x + width * fraction, y - 2]
+        }
+      />
+    </>
+  )
+}
+
+/** The liquid has the shape of the whole body, of which the empty part is cut off. */
+function emptyPart({ isVertical, isReverse, fraction }: LevelFace): string {
+  const empty = `${px(100 * (1 - fraction))}%`
+  if (isVertical) return isReverse ? `inset(0 0 ${empty} 0)` : `inset(${empty} 0 0 0)`
+  return isReverse ? `inset(0 0 0 ${empty})` : `inset(0 ${empty} 0 0)`
+}
+
+/** Degrees, as everywhere here clockwise from the right. */
+export const ARC_SPAN = 240
+export const ARC_CENTER: Readonly<Record<Opening, number>> = { up: -90, right: 0, down: 90, left: 180 }
+
+function ArcGraphic(face: LevelFace) {
+  const { w, h, textScale, isReverse, isPointer, opening, hasTicks, label, fraction, fill } = face
+  const labelHeight = label ? scaledPx(16, textScale) : 0
+  const radius = Math.max(16, Math.min(w - 16, h - labelHeight - 12) / 2)
+  const [cx, cy] = [w / 2, (h - labelHeight) / 2]
+  const start = ARC_CENTER[opening] - ARC_SPAN / 2
+  const end = start + ARC_SPAN
+  const angleOf = (fraction: number) => start + ARC_SPAN * placed(face, fraction)
+  const angle = angleOf(fraction)
+  const lineWidth = Math.max(6, 0.14 * radius)
+  const arc = { className: 'arc', strokeWidth: px(lineWidth) }
+  const needle = polar(cx, cy, radius - 0.2 * lineWidth, angle)
+  return (
+    <>
+      <path {...arc} className="arc rest" d={arcPath(cx, cy, radius, start, end)} />
+      {!isPointer && fraction > 0.001 && (
+        <path
+          {...arc}
+          d={isReverse ? arcPath(cx, cy, radius, angle, end) : arcPath(cx, cy, radius, start, angle)}
+          stroke={fill}
+        />
+      )}
+      {(isPointer || fraction > 0) && (
+        <line className="needle" x1={cx} y1={cy} x2={needle.x} y2={needle.y} stroke={fill} />
+      )}
+      {hasTicks &&
+        QUARTERS.map((quarter) => {
+          const outer = radius - lineWidth / 2 - 2
+          const from = polar(cx, cy, outer, start + ARC_SPAN * quarter)
+          const to = polar(cx, cy, outer - (quarter % 0.5 === 0 ? 7 : 4), start + ARC_SPAN * quarter)
+          return <line key={quarter} className="tick" x1={from.x} y1={from.y} x2={to.x} y2={to.y} />
+        })}
+      <LimitLabels
+        {...face}
+        at={(fraction) => {
+          const angle = start + ARC_SPAN * fraction
+          const { x, y } = polar(cx, cy, radius + lineWidth / 2 + 10, angle)
+          return [x, y]
+        }}
+      />
+      <ValueText
+        x={cx}
+        y={cy + 4}
+        anchor="middle"
+        size={scaledPx(Math.max(14, 0.32 * radius), textScale)}
+        over="needle"
+        {...face}
+      />
+      <LabelText x={w / 2} y={h - 2} anchor="middle" room={w - 4} {...face} />
+    </>
+  )
+}
+
+export function polar(cx: number, cy: number, radius: number, degrees: number): { x: number; y: number } {
+  const angle = (degrees * Math.PI) / 180
+  return { x: px(cx + radius * Math.cos(angle)), y: px(cy + radius * Math.sin(angle)) }
+}
+
+/** Clockwise from the first angle to the second. */
+export function arcPath(cx: number, cy: number, radius: number, from: number, to: number): string {
+  const sweep = (((to - from) % 360) + 360) % 360
+  if (sweep < 0.05) return ''
+  const start = polar(cx, cy, radius, from)
+  const end = polar(cx, cy, radius, to)
+  const r = px(radius)
+  return `M${start.x} ${start.y}A${r} ${r} 0 ${sweep > 180 ? 1 : 0} 1 ${end.x} ${end.y}`
+}
+
+function Tick({ x, y, dx = 0, dy = 0 }: { x: number; y: number; dx?: number; dy?: number }) {
+  return <line className="tick" x1={px(x)} y1={px(y)} x2={px(x + dx)} y2={px(y + dy)} />
+}
+
+interface TextPlace {
+  x: number
+  y: number
+  anchor: 'start' | 'middle' | 'end'
+}
+
+function LabelText({ x, y, anchor, room, label, textScale }: TextPlace & { room: number } & LevelFace) {
+  const size = scaledPx(12, textScale)
+  const shown = fitLabel(label, room, size)
+  if (!shown) return null
+  return (
+    <text className="label" x={x} y={y} textAnchor={anchor} fontSize={size}>
+      {shown !== label && <title>{label}</title>}
+      {shown}
+    </text>
+  )
+}
+
+interface ValueTextProps extends TextPlace {
+  size: number
+  /** What the text lies on, so that it stays readable. */
+  over?: 'fill' | 'needle'
+}
+
+function ValueText({ x, y, anchor, size, over, caption, units, textScale }: ValueTextProps & LevelFace) {
+  if (!caption) return null
+  return (
+    <text className={over ? `value over-${over}` : 'value'} x={x} y={y} textAnchor={anchor} fontSize={size}>
+      {caption}
+      {units && (
+        <tspan className="units" dx={UNITS_GAP} fontSize={px(unitsSize(size, textScale))}>
+          {units}
+        </tspan>
+      )}
+    </text>
+  )
+}
+
+const LIMITS = [
+  { key: 'll', label: 'LL' },
+  { key: 'lo', label: 'L' },
+  { key: 'hi', label: 'H' },
+  { key: 'hh', label: 'HH' },
+] as const
+
+/** `at` places the middle of a label by its place on the scale. */
+function LimitLabels({ at, ...face }: LevelFace & { at(fraction: number): [x: number, y: number] }) {
+  if (!face.hasTicks) return null
+  return LIMITS.map(({ key, label }) => {
+    const limit = face[key]
+    if (limit === undefined) return null
+    const [x, y] = at(placed(face, levelFraction(limit, face)))
+    return (
+      <text
+        key={key}
+        className="limit"
+        x={px(x)}
+        y={px(y)}
+        textAnchor="middle"
+        fontSize={scaledPx(10, face.textScale)}
+      >
+        {label}
+      </text>
+    )
+  })
+}

@@ -1,0 +1,132 @@
+import { clamp, scaledPx, type Tag } from '@zelmora/project-schema'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { ownColor } from '../shared/colors.ts'
+import { finiteNumber } from '../shared/numbers.ts'
+
+/** A number on its scale: where it stands, which colour it has, and how much room its texts need. */
+
+type Props = Readonly<Record<string, unknown>>
+
+export interface LevelEnds {
+  min: number
+  max: number
+}
+
+/** `lo` and `hi` bound the normal values, `ll` and `hh` those that are no alarm. */
+export interface LevelScale extends LevelEnds {
+  lo: number | undefined
+  hi: number | undefined
+  ll: number | undefined
+  hh: number | undefined
+}
+
+export type Tone = 'normal' | 'warn' | 'alarm'
+export type ToneColors = Record<Tone, string>
+
+/** Only where a property says nothing the tag's own range holds. */
+export function levelEnds(props: Props, tag: Pick<Tag, 'min' | 'max'> | undefined): LevelEnds {
+  return {
+    min: finiteNumber(props.min ?? tag?.min) ?? 0,
+    max: finiteNumber(props.max ?? tag?.max) ?? 100,
+  }
+}
+
+export function levelScale(props: Props, ends: LevelEnds): LevelScale {
+  return {
+    ...ends,
+    lo: finiteNumber(props.loLimit),
+    hi: finiteNumber(props.hiLimit),
+    ll: finiteNumber(props.llLimit),
+    hh: finiteNumber(props.hhLimit),
+  }
+}
+
+/** The number that is drawn: on the editor's canvas the sample, else the middle of the scale. */
+export function levelReading(
+  mode: WidgetCtx['mode'],
+  live: number | undefined,
+  designed: number | undefined,
+  { min, max }: LevelEnds,
+): number | undefined {
+  return finiteNumber(mode === 'live' ? live : (finiteNumber(designed) ?? (min + max) / 2))
+}
+
+/** From 0 at `min` to 1 at `max`, which may be the smaller one. */
+export function levelFraction(value: number | undefined, { min, max }: LevelEnds): number {
+  const span = max - min
+  if (value === undefined || span === 0 || !Number.isFinite(span)) return 0
+  return clamp((value - min) / span, 0, 1)
+}
+
+/**
+ * With LL or HH set, L and H are the warning limits. Alone, L and H are the alarm limits, and the warning begins a tenth
+ * of the way between them before each.
+ */
+export function levelTone(value: number | undefined, { min, max, lo, hi, ll, hh }: LevelScale): Tone {
+  if (value === undefined) return 'normal'
+  const isOutside = (low = -Infinity, high = Infinity) => value < low || value > high
+  if (ll !== undefined || hh !== undefined) {
+    if (isOutside(ll, hh)) return 'alarm'
+    return isOutside(lo, hi) ? 'warn' : 'normal'
+  }
+  if (isOutside(lo, hi)) return 'alarm'
+  const band = Math.abs((hi ?? max) - (lo ?? min)) / 10
+  const isNear = (lo !== undefined && value <= lo + band) || (hi !== undefined && value >= hi - band)
+  return isNear && band > 0 ? 'warn' : 'normal'
+}
+
+export function levelColors(ctx: Pick<WidgetCtx, 'el'>, fallbackNormal: string): ToneColors {
+  return {
+    normal: ownColor(ctx, 'normalColor') ?? fallbackNormal,
+    warn: ownColor(ctx, 'warnColor') ?? 'var(--warn)',
+    alarm: ownColor(ctx, 'alarmColor') ?? 'var(--alarm-2)',
+  }
+}
+
+export function levelFillColor(value: number | undefined, scale: LevelScale, colors: ToneColors): string {
+  return colors[levelTone(value, scale)]
+}
+
+/** Widths of characters, in parts of the font size. */
+const WIDTHS: readonly [RegExp, number][] = [
+  [/[iljI.,:;'|!`]/, 0.32],
+  [/[ frt()[\]{}-]/, 0.42],
+  [/[mwMW@%]/, 0.92],
+  [/[A-Z]/, 0.72],
+  [/\d/, 0.62],
+]
+
+/** Good enough to place texts without measuring them, which would hold up every drawing. */
+export function estTextWidth(text: string, size: number): number {
+  const widths = Array.from(text, (character) => WIDTHS.find(([set]) => set.test(character))?.[1] ?? 0.6)
+  return widths.reduce((sum, width) => sum + width, 0) * size
+}
+
+/** Shortened with "…" where needed; empty when not even one character fits. */
+export function fitLabel(text: string, maxWidth: number, size: number): string {
+  if (estTextWidth(text, size) <= maxWidth) return text
+  const characters = Array.from(text)
+  for (let count = characters.length - 1; count > 0; count--) {
+    const start = characters.slice(0, count).join('')
+    const short = `${start.replace(/[\s,;:.-]+$/, '')}…`
+    if (estTextWidth(short, size) <= maxWidth) return short
+  }
+  return ''
+}
+
+/** By how much a text has to shrink. A number that was cut off would be another number. */
+export function fitScale(width: number, room: number): number {
+  return width > room ? Math.max(0, room) / width : 1
+}
+
+/** Between a value and its units. */
+export const UNITS_GAP = 3
+
+export function unitsSize(valueSize: number, textScale: number): number {
+  return Math.max(scaledPx(10, textScale), 0.55 * valueSize)
+}
+
+export function valueWidth(caption: string, units: string, size: number, textScale = 1): number {
+  const width = estTextWidth(caption, size)
+  return units ? width + UNITS_GAP + estTextWidth(units, unitsSize(size, textScale)) : width
+}

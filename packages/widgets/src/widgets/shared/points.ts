@@ -1,0 +1,16 @@
+import { isRecord } from '@zelmora/project-schema'
+import { finiteNumber } from './numbers.ts'
+
+export interface Point {
+  x: number
+  y: number
+}
+
+/** The corners in a property: pixels of the box, whatever its size is now. */
+export function parsePoints(points: unknown): Point[] {
+  if (!Array.isArray(points)) return []
+  return points.flatMap((point: unknown) => {
+    const { x, y } = isRecord(point) ? { x: finiteNumber(point.x), y: finiteNumber(point.y) } : {}
+    return x === undefined || y === undefined ? [] : [{ x, y }]
+  })
+}
