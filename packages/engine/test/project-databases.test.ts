@@ -20,7 +20,8 @@ import { buildHost } from '../test-support/host-scripts.ts'
 import { openMemoryDb } from '../test-support/memory-db.ts'
 import { temporaryFolder } from '../test-support/temporary-folder.ts'
 import { TestClock } from '../test-support/test-clock.ts'
-import { memoryTag, testProject } from '../test-support/test-project.ts'
+import { element, engineer, memoryTag, packageOf, screen, testProject } from '../test-support/test-project.ts'
+import { startTestStation } from '../test-support/test-station.ts'
 
 let hostScript: string
 beforeAll(async () => {
@@ -144,6 +145,37 @@ async function everythingWorks(databases: Databases): Promise<void> {
 test('a SQLite file is there with its tables at the first row', async () => {
   const databases = startDatabases({ kind: 'sqlite', params: { file: 'plant.db' } })
   await everythingWorks(databases)
+})
+
+test('an operator sees on a screen what a logger and a script have written', async () => {
+  const station = await startTestStation({ dbHostPath: hostScript })
+  const { databases, dbLoggers, dbQueries, tags } = project({ kind: 'sqlite', params: { file: 'plant.db' } })
+  const rowSource = { rowSource: 'query', query: 'above' }
+  const double = `db.execute('plant', 'UPDATE log SET level = level * ?', [2])`
+  const document = {
+    tags: [...tags, memoryTag('Go')],
+    screens: [screen('main', [element('rows', 'core.table', { props: rowSource })])],
+    databases,
+    dbLoggers,
+    dbQueries: [{ ...dbQueries![0]!, params: [{ name: 'level', tag: 'Text' }] }],
+    scripts: [{ id: 's', name: 's', trigger: { type: 'tagChange' as const, tags: ['Go'] }, code: double }],
+  }
+  const users = [engineer, { username: 'eva', roles: ['admin'] }]
+  await station.engine.deployPackage(packageOf(document, users), 'cli')
+  const client = station.connect('eva')
+  await client.call('tags.write', { name: 'Text', value: '1' })
+  await client.call('tags.write', { name: 'Level', value: 5 })
+  const status = () => client.call('databases.status')
+  await eventually(async () =>
+    expect(await status()).toMatchObject([{ loggers: [{ queue: 0, lastWriteTs: expect.any(Number) }] }]),
+  )
+  await client.call('tags.write', { name: 'Go', value: 5 })
+  // The script also ran when the project was loaded.
+  const written = { newValue: '{"statements":1,"rowsAffected":1}', meta: { outcome: 'ok' } }
+  await eventually(() => expect(station.audit('db.execute')[0]).toMatchObject(written))
+  expect(await client.call('db.tableRows', { screenId: 'main', elementId: 'rows' })).toMatchObject({
+    rows: [[10]],
+  })
 })
 
 const servers = [

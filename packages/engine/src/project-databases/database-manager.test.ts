@@ -117,6 +117,7 @@ test('a database that stays away raises the alarm after half a minute', async ()
   configure({ databases: [plant] })
   const database = played.get('plant')!
   database.fail('auth: no')
+  database.emit('status', 'connecting', undefined)
   database.fail('auth: no')
   await pass(20)
   database.emit('status', 'connecting', undefined)

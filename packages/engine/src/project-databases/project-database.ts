@@ -35,6 +35,8 @@ export class ProjectDatabase {
   since: number
   /** When a spell of failures began, on the monotonic clock. */
   troubleSince: number | undefined
+  /** The last entry about it in the system log. */
+  #told = ''
   #connectedOnce = false
   #tablesExist = false
   #creatingTables = false
@@ -147,7 +149,6 @@ export class ProjectDatabase {
 
   #setStatus(status: DbStatus, cause?: string): void {
     const { clock, host } = this.#parts
-    const changed = status !== this.status || cause !== this.cause
     if (status !== this.status) this.since = clock.now()
     this.status = status
     this.cause = cause
@@ -156,10 +157,12 @@ export class ProjectDatabase {
     if (isTrouble) this.troubleSince ??= clock.monotonic()
     else if (status !== 'connecting') this.troubleSince = undefined
 
-    if (changed && status !== 'connecting') {
-      const { name } = this.definition
+    const text = `${this.definition.name}: ${cause ?? status}`
+    // A server that is away for a night fails again and again for the same reason.
+    if (status !== 'connecting' && text !== this.#told) {
+      this.#told = text
       const safe = cause ? codeOf(cause) : status
-      host.event(isTrouble ? 'warn' : 'info', `${name}: ${cause ?? status}`, `${name}: ${safe}`)
+      host.event(isTrouble ? 'warn' : 'info', text, `${this.definition.name}: ${safe}`)
     }
     this.#tellWatchers()
   }
