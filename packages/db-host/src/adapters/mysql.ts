@@ -7,7 +7,7 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
-import { dbParamFor, lex } from '@zelmora/project-schema'
+import { dbParamFor } from '@zelmora/project-schema'
 import mysql from 'mysql2'
 import { machineTime, timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
@@ -90,7 +90,7 @@ export function mysqlAdapter(config: Config): DbAdapter {
     work: (link: mysql.Connection) => Promise<Result>,
   ): Promise<Result> {
     const readOnly = maxRows !== undefined
-    const once = !statements.every(({ text }) => LEAVES_NOTHING.test(lex(text, 'mysql').code))
+    const once = !statements.every(({ text }) => LEAVES_NOTHING.test(text))
     return slots.use(
       endsAt,
       async ({ link, mariadb }) => {

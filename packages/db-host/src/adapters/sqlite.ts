@@ -11,7 +11,10 @@ import { confined, sqlitePathProblem } from './sqlite-guard.ts'
 const LOCK_TIMEOUT_MS = 2000
 const CREATE_TABLE = 'CREATE TABLE IF NOT EXISTS '
 
-/** One file, with a handle that cannot write for the queries and, where writing is allowed, another that can. */
+/**
+ * One file, with a handle that cannot write for the queries and, where writing is allowed, another that can. While a
+ * statement runs, this process answers nothing: the engine ends it after 10 s, whatever longer time a call may have.
+ */
 class SqliteAdapter implements DbAdapter {
   readonly #config: DbRuntimeConfig & DbFileConfig
   #reader: Database.Database | undefined

@@ -33,7 +33,8 @@ const REFUSED_PAUSE_MS = 60_000
 const MOST_REFUSED = 10
 /** A single row that ends the connection so often is refused in its way. */
 const MOST_LOSSES = 5
-const PASSING: readonly string[] = ['unavailable', 'timeout', 'tls', 'busy']
+/** Failures of the connection or the moment, not of the rows. */
+const PASSING: readonly string[] = ['unavailable', 'timeout', 'tls', 'auth', 'busy']
 
 /**
  * Takes one logger's rows from the queue to its table, in batches that are written whole or not at all. What fails is
