@@ -48,6 +48,7 @@ const SYSTEM_PACKAGES = [
   { name: 'xvfb', present: () => onPath('Xvfb'), without: 'no real window is tested' },
   { name: 'openbox', present: () => onPath('openbox'), without: 'no window has a frame or gets the keys' },
   { name: 'xdotool', present: () => onPath('xdotool'), without: 'nobody presses a key on the real window' },
+  { name: 'zenity', present: () => onPath('zenity'), without: 'no save dialog opens' },
   { name: 'zbar-tools', present: () => onPath('zbarimg'), without: 'no foreign reader tries the QR codes' },
 ]
 

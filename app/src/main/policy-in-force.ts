@@ -97,8 +97,7 @@ export class PolicyInForce {
     } catch {
       // It only serves the next start.
     }
-    const isFirst = this.current.autoStart.detail === 'not applied yet'
-    if (isFirst || JSON.stringify(this.current.effective) !== JSON.stringify(effective)) {
+    if (JSON.stringify(this.current.effective) !== JSON.stringify(effective)) {
       engine.logLine(
         'info',
         `station policy: kiosk ${onOff(effective.kiosk.enabled)} (${sources['kiosk.enabled']}), ` +

@@ -36,6 +36,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   let exitCode = 0
   let relaunch: { program: string | undefined } | undefined
   let lastWindowId = 0
+  const dialogsEnd = new AbortController()
 
   const info: PlatformInfo = {
     ...build,
@@ -63,6 +64,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   }
 
   async function end(): Promise<void> {
+    dialogsEnd.abort()
     await Promise.all([...windows].map((window) => window.close()))
     instance?.release()
     if (relaunch) {
@@ -123,6 +125,8 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
           const [name = '', version = ''] = product.split('/')
           Object.assign(shell, { name, version })
         },
+        chooseSavePath: (name) =>
+          chooseSavePath({ title: `Save ${name}`, defaultName: name }, dialogsEnd.signal),
       })
       windows.add(window)
       window.on('closed', () => {
@@ -145,7 +149,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
 
     chooseFile: (window, { filters = [] }) =>
       ownWindow(window).chooseFile(filters.flatMap(({ extensions }) => extensions)),
-    chooseSavePath: (_window, options) => chooseSavePath(options),
+    chooseSavePath: (_window, options) => chooseSavePath(options, dialogsEnd.signal),
     printHtml: (html, page) => printHtml(requireBrowser(), html, page),
     openPath: openInSystem,
     async openExternal(url) {

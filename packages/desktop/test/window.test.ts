@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { chooseSavePath } from '../src/browser/dialogs.ts'
 import { findBrowser } from '../src/browser/launch.ts'
 import { printHtml } from '../src/browser/pdf-printer.ts'
 import { TestWindow } from '../test-support/test-window.ts'
@@ -48,6 +49,8 @@ test('a page asks, is answered, and cannot reach the channel itself', async () =
 test('the page stays where it is, and no other window opens', async () => {
   const { run, newWindows, events } = bound(await open())
   const loads = () => events.filter(([event]) => event === 'load-start')
+  await eventually(async () => expect(await run('return history.length')).toBe(1))
+  await run(`history.back()`)
   await run(`location.href = 'https://example.com/'`)
   await run(`location.href = 'file:///etc/passwd'`)
   await run(
@@ -149,6 +152,21 @@ test('the system dialog answers the path of the chosen file', async () => {
   screen.type(file)
   screen.press('alt+o')
   expect(await chosen).toBe(file)
+})
+
+test('a save dialog answers the path, and closes with the application', async () => {
+  const end = new AbortController()
+  const options = { title: 'Save the trend', defaultName: '../trend.csv' }
+  const chosen = chooseSavePath(options, end.signal)
+  await eventually(() => {
+    expect(screen.activeTitle()).toBe('Save the trend')
+    screen.press('Return')
+  })
+  expect(await chosen).toMatch(/^\/.*[^.]\/trend\.csv$/)
+  const unanswered = chooseSavePath(options, end.signal)
+  await eventually(() => expect(screen.activeTitle()).toBe('Save the trend'))
+  end.abort()
+  expect(await unanswered).toBeNull()
 })
 
 test('prints pages without running their scripts', async () => {

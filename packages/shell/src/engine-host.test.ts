@@ -185,8 +185,9 @@ describe('calls', () => {
   test('a right counts only when the engine confirms it in time', async () => {
     await startReady()
     const answer = async (result: object | undefined) => {
+      const before = current().received.length
       const has = host.sessionHas(7, 'engineer')
-      await eventually(() => expect(current().types().at(-1)).toBe('call'))
+      await eventually(() => expect(current().received).toHaveLength(before + 1))
       const { id, params } = current().received.at(-1) as { id: number; params: object }
       expect(params).toEqual({ clientId: 7 })
       if (result) current().says({ type: 'callResult', id, result })

@@ -21,6 +21,7 @@ const FIRST_PAUSE_MS = 1000
 const LONGEST_PAUSE_MS = 30_000
 const LOG_LINES = 200
 const PERMISSION_LIMIT_MS = 3000
+const READY_LIMIT_MS = 10_000
 
 const ENGINE_RUNS = 'The engine is running; recovery is only available after a failure.'
 
@@ -142,6 +143,15 @@ export class EngineHost {
     }
   }
 
+  /** Whether the current start ends well, and soon enough for somebody who waits for an answer. */
+  async becomesReady(limitMs = READY_LIMIT_MS): Promise<boolean> {
+    const ready = this.#ready.then(
+      () => true,
+      () => false,
+    )
+    return (await within(limitMs, ready)) === true
+  }
+
   /** Gives the page of a window a new port to the engine, or the reason why there is none. */
   async connect(window: AppWindow): Promise<void> {
     if (!this.#windows.has(window)) {
@@ -179,8 +189,8 @@ export class EngineHost {
     permission: Permission,
     timeoutMs = PERMISSION_LIMIT_MS,
   ): Promise<boolean> {
+    if (!(await this.becomesReady())) return false
     try {
-      await this.#ready
       const answer = await within(timeoutMs, this.call('sessionPerms', { clientId: windowId }))
       return (
         (answer as { permissions?: Permission[] } | undefined)?.permissions?.includes(permission) === true

@@ -21,6 +21,8 @@ export interface WindowHost {
   /** The keys of the menu, and what each does. */
   accelerators(): Accelerator[]
   opened(product: string): void
+  /** For a download that the application has no place for. */
+  chooseSavePath(name: string): Promise<string | null>
 }
 
 export interface Accelerator {
@@ -54,7 +56,10 @@ export class BrowserWindow implements AppWindow {
   #closing = false
   #open: Promise<OpenWindow>
   #shown: OpenWindow | undefined
+  /** The application's own page that was last asked for. */
   #url = ''
+  /** Of the browser that runs: it was started so that they can open. */
+  #hasDevTools = false
   #pause = 0
 
   constructor(id: number, options: WindowOptions, host: WindowHost) {
@@ -74,7 +79,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   async load(url: string): Promise<void> {
-    this.#url = url
+    if (!url.startsWith('data:')) this.#url = url
     await this.#navigate(await this.#open, url)
   }
 
@@ -89,7 +94,8 @@ export class BrowserWindow implements AppWindow {
   focus(): void {
     this.#whileOpen(async ({ browser, session, windowId }) => {
       const { bounds } = await browser.pipe.send('Browser.getWindowBounds', { windowId })
-      if ((bounds as { windowState?: string }).windowState === 'minimized') await this.#applyKiosk()
+      const isMinimized = (bounds as { windowState?: string }).windowState === 'minimized'
+      if (isMinimized) await this.#setState(this.#kiosk ? 'fullscreen' : 'normal')
       await browser.pipe.send('Page.bringToFront', {}, session)
     })
   }
@@ -100,6 +106,11 @@ export class BrowserWindow implements AppWindow {
 
   setKiosk(on: boolean): void {
     this.#kiosk = on
+    // A browser with developer tools has a way out of full screen. It opens again without.
+    if (on && this.#hasDevTools && !this.#options.devToolsAllowed()) {
+      this.#whileOpen(({ browser }) => browser.close())
+      return
+    }
     this.#whileOpen(() => this.#applyKiosk())
     this.refreshGuard()
   }
@@ -152,13 +163,15 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #openBrowser(): Promise<OpenWindow> {
-    const { options, host } = { options: this.#options, host: this.#host }
+    const options = this.#options
+    const host = this.#host
     const started = performance.now()
+    this.#hasDevTools = options.devToolsAllowed()
     const browser = launchBrowser(host.browser, host.profile, [
       `--app=${startPage(options)}`,
       // Also off kiosk, since it cannot be switched on later, and full screen without it has a way out of its own. But
       // it forbids the developer tools.
-      ...(options.devToolsAllowed() ? [] : ['--kiosk']),
+      ...(this.#hasDevTools ? [] : ['--kiosk']),
       '--disable-pinch',
       '--overscroll-history-navigation=0',
     ])
@@ -201,7 +214,11 @@ export class BrowserWindow implements AppWindow {
         pipe.send('Browser.getVersion').then(({ product }) => this.#host.opened(String(product))),
         pipe.send('Target.setDiscoverTargets', { discover: true }),
         pipe.send('Target.setAutoAttach', AUTO_ATTACH),
-        receiveDownloads(pipe, join(this.#host.profile, 'Downloads'), this.#options.savePathFor),
+        receiveDownloads(
+          pipe,
+          join(this.#host.profile, 'Downloads'),
+          async (name) => this.#options.savePathFor(name) ?? this.#host.chooseSavePath(name),
+        ),
       ]).catch(reject)
     })
   }
@@ -220,6 +237,8 @@ export class BrowserWindow implements AppWindow {
     pipe.on('Page.loadEventFired', (_params, from) => {
       if (from !== session || !this.loading) return
       this.loading = false
+      // A mouse with a back button would lead to the empty first page.
+      pipe.send('Page.resetNavigationHistory', {}, session).catch(() => {})
       this.#events.emit('load-end')
     })
     pipe.on('Page.windowOpen', ({ url }) => this.#options.onNewWindow(String(url)))
@@ -337,7 +356,8 @@ async function withinLimit(open: Promise<OpenWindow>, browser: Browser): Promise
     throw new Error(`The browser did not open the window: ${reason}. ${hint}\n${browser.lastErrors()}`)
   })
   try {
-    return await Promise.race([open, failure])
+    // The pipe to a browser that ends breaks first, which tells nothing.
+    return await Promise.race([open.catch(() => failure), failure])
   } finally {
     clearTimeout(limit)
   }

@@ -46,12 +46,11 @@ export async function chooseFileInPage(
   }
 }
 
-/** A helper program's dialog or, where there is none, a free name in the user's download folder. */
-export async function chooseSavePath({
-  title,
-  defaultName = '',
-  filters = [],
-}: DialogOptions): Promise<string | null> {
+/** A helper program's dialog or, where there is none, a free name in the user's download folder. `end` closes it. */
+export async function chooseSavePath(
+  { title, defaultName = '', filters = [] }: DialogOptions,
+  end?: AbortSignal,
+): Promise<string | null> {
   const suggested = join(await downloadFolder(), parse(defaultName).base)
   const patterns = filters.map(({ name, extensions }) => ({
     name,
@@ -81,16 +80,16 @@ export async function chooseSavePath({
     ],
   ]
   for (const [program, args] of programs) {
-    const answer = await ask(program, args)
+    const answer = await ask(program, args, end)
     if (answer !== undefined) return answer
   }
   return freePath(suggested)
 }
 
 /** The path, null when cancelled, or undefined when there is no such program. */
-function ask(program: string, args: string[]): Promise<string | null | undefined> {
+function ask(program: string, args: string[], end?: AbortSignal): Promise<string | null | undefined> {
   return new Promise((resolve) => {
-    execFile(program, args, (error, output) => {
+    execFile(program, args, { ...(end && { signal: end }) }, (error, output) => {
       if (error?.code === 'ENOENT') resolve(undefined)
       else resolve(error ? null : output.replace(/\r?\n$/, '') || null)
     })
@@ -113,7 +112,7 @@ function freePath(path: string): string {
 export async function receiveDownloads(
   pipe: DevtoolsPipe,
   folder: string,
-  savePathFor: (name: string) => string | null,
+  savePathFor: (name: string) => Promise<string | null>,
 ): Promise<void> {
   // Whatever an earlier run left is in nobody's hands any more.
   rmSync(folder, { recursive: true, force: true })
@@ -136,7 +135,7 @@ export async function receiveDownloads(
 
   async function deliver(file: string, name: string): Promise<void> {
     try {
-      const path = savePathFor(name) ?? (await chooseSavePath({ title: 'Save', defaultName: name }))
+      const path = await savePathFor(name)
       if (path) await copyFile(file, path)
     } catch (error) {
       console.error(`The download ${name} could not be saved:`, error)
