@@ -90,6 +90,7 @@ const policy = new PolicyInForce({
 const mayLeaveKiosk = (from: AppWindow) => !policy.kiosk || engine.sessionHas(from.id, 'engineer')
 
 platform.on('second-launch', () => window?.focus())
+// The last of the hooks before the end: it holds the end until the engine has stopped.
 quitGracefully(engine, platform)
 
 try {
