@@ -163,6 +163,11 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     return this.parts.sessions.isFresh()
   }
 
+  /** Whether a project is being deployed, put back or loaded. */
+  isBusy(): boolean {
+    return this.parts.activation.busy
+  }
+
   /** What the project and the site say of the station policy; the host adds its own layers. */
   runtimePolicyInputs(): { project?: PolicySettings; site: PolicySettings } {
     const { project, site } = this.parts.state

@@ -30,6 +30,7 @@ class FakeEngine extends EventEmitter {
     session.link.send({ id: id as number, result: `${method} by ${session.user}` })
   detach = vi.fn()
   isFresh = () => true
+  isBusy = () => false
   inspectKit = async (bytes: Buffer, secrets?: string) => ({
     deployable: false,
     problems: [
@@ -123,7 +124,7 @@ test('what comes during the start waits for its end, also for a failed one; a st
   await eventually(() => expect(frames).toEqual([{ id: 1, result: 'session.info by window 1' }]))
   expect(posted).toEqual([
     { type: 'fatal', error: expect.stringMatching(/^Error: no disk\n +at /) },
-    { type: 'callResult', id: 5, result: { fresh: true } },
+    { type: 'callResult', id: 5, result: { fresh: true, busy: false } },
   ])
   port.close()
 })

@@ -7,6 +7,7 @@ import type { Session } from '../sessions/session.ts'
 export interface UtilityEngine {
   runtimePolicyInputs(): unknown
   isFresh(): boolean
+  isBusy(): boolean
   inspectKit(bytes: Buffer, passwordsFile?: string): Promise<Inspect>
   deployKit(
     bytes: Buffer,
@@ -30,7 +31,7 @@ export async function utilityCall(
     case 'runtimePolicyInputs':
       return engine.runtimePolicyInputs()
     case 'stationState':
-      return { fresh: engine.isFresh() }
+      return { fresh: engine.isFresh(), busy: engine.isBusy() }
     case 'inspectKit':
       return kitVerdict(await engine.inspectKit(bytesOf(params.data), textIf(params.secrets)))
     case 'installKit': {

@@ -33,6 +33,10 @@ export class ActivationLock {
     this.#parts = parts
   }
 
+  get busy(): boolean {
+    return this.#holder !== undefined
+  }
+
   /** Runs the change as the only one. Those that wait come in the order in which they asked. */
   async activate<Result>(
     label: ActivationLabel,
