@@ -1,0 +1,35 @@
+import { CSV_FILTERS, saveOrTell } from './host.ts'
+
+/** A spreadsheet would run it. */
+const FORMULA_START = /^[=+\-@\t\r]/
+
+/** With an apostrophe before what a spreadsheet would take for a formula. */
+function harmless(text: string): string {
+  return FORMULA_START.test(text) && Number.isNaN(Number(text)) ? `'${text}` : text
+}
+
+/** Where a reader that knows only doubled quotes would go on past the end of the cell. */
+const MISREAD_QUOTES = /,|^[^"]*"$/
+
+/** A text as a JSON literal. It stays one column for readers of JSON and of CSV alike. */
+export function literalCell(text: string): string {
+  const literal = JSON.stringify(harmless(text))
+  return MISREAD_QUOTES.test(text) ? `"${literal.slice(1, -1).replaceAll('\\"', '\\u0022')}"` : literal
+}
+
+/** A value as it stands, or as a literal when it would break its line or column. */
+export function bareCell(text: string): string {
+  const safe = harmless(text)
+  return /[",\r\n]/.test(safe) ? literalCell(text) : safe
+}
+
+/** With doubled quotes where it needs them. */
+export function quotedCell(text: string): string {
+  const safe = harmless(text)
+  return /[",\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe
+}
+
+/** Answers the path; `null` when nothing was saved, which the operator then knows. */
+export function saveCsv(name: string, content: string): Promise<string | null> {
+  return saveOrTell((host) => host.saveFile({ name, content, filters: CSV_FILTERS }))
+}

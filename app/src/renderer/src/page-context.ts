@@ -1,0 +1,126 @@
+import type { EngineCall, SessionInfo, SiteInfo } from '@zelmora/plugin-api'
+import type { Permission, Project } from '@zelmora/project-schema'
+import { useEngine } from '@zelmora/widgets'
+import { createContext, useCallback, useContext, useEffect, useRef, useState } from 'react'
+
+export { fmtLocalDateTime as fmtDateTime, fmtLocalTime as fmtTime } from '@zelmora/project-schema'
+
+/** What the shell knows and pages read. */
+export interface RtCtx {
+  /** As shown, with the window's theme and language. */
+  project: Project | null
+  session: SessionInfo | null
+  setSession(session: SessionInfo | null): void
+  site: SiteInfo | null
+  reloadSite(): Promise<void>
+  can(permission: Permission): boolean
+}
+
+export const Rt = createContext<RtCtx>({
+  project: null,
+  session: null,
+  setSession: () => {},
+  site: null,
+  reloadSite: async () => {},
+  can: () => false,
+})
+
+export function useRt(): RtCtx {
+  return useContext(Rt)
+}
+
+export interface PollOptions<Answer> {
+  /**
+   * `call` is the engine's, marked so that a page left open does not keep its user signed in. `last` is the answer
+   * before, of the same question to the same engine.
+   */
+  ask(call: EngineCall, last: Answer | undefined): Promise<Answer>
+  /** Milliseconds; without it the question is asked once. */
+  every?: number | undefined
+  /** What the question depends on. When it changes, the new question is asked at once. */
+  question?: string | undefined
+  /** Asks nothing while the window is hidden. */
+  onlyVisible?: boolean | undefined
+}
+
+export interface Poll<Answer> {
+  /** The latest one. A failure, or a question not yet answered, leaves the one before. */
+  answer: Answer | undefined
+  /** Asks again now, for what somebody has just changed. */
+  refresh(): void
+}
+
+/**
+ * Asks the engine again and again, but never while an answer is due: a slow question must not pile up in the engine's
+ * queue. The answer to a question that has changed is dropped.
+ *
+ *   const { answer: users } = usePoll({ every: 5000, ask: (call) => call('users.list') })
+ */
+export function usePoll<Answer>(options: PollOptions<Answer>): Poll<Answer> {
+  const { every, question, onlyVisible } = options
+  const client = useEngine()
+  const [answer, setAnswer] = useState<Answer>()
+  const { current: latest } = useRef({ ask: options.ask, refresh: () => {} })
+  useEffect(() => {
+    latest.ask = options.ask
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another question is asked at once
+  useEffect(() => {
+    if (!client) return
+    const call = ((method, params, options) =>
+      client.call(method, params as never, { ...options, background: true })) as EngineCall
+    const asking = startAsking<Answer>((last) => latest.ask(call, last), setAnswer)
+    latest.refresh = asking.refresh
+    const tick = () => {
+      if (!onlyVisible || !document.hidden) asking.tick()
+    }
+    tick()
+    const timer = every === undefined ? undefined : setInterval(tick, every)
+    return () => {
+      clearInterval(timer)
+      asking.end()
+    }
+  }, [client, latest, every, question, onlyVisible])
+
+  return { answer, refresh: useCallback(() => latest.refresh(), [latest]) }
+}
+
+/** One question at a time. */
+export function startAsking<Answer>(
+  ask: (last: Answer | undefined) => Promise<Answer>,
+  take: (answer: Answer) => void,
+) {
+  let last: Answer | undefined
+  let isDue = false
+  let asksAgain = false
+  let hasEnded = false
+  const tick = async () => {
+    if (isDue || hasEnded) return
+    isDue = true
+    try {
+      const answer = await ask(last)
+      if (!hasEnded) {
+        last = answer
+        take(answer)
+      }
+    } catch {
+      // The next question may be answered.
+    }
+    isDue = false
+    if (!asksAgain) return
+    asksAgain = false
+    void tick()
+  }
+  return {
+    tick: () => void tick(),
+    /** The answer that is due may have been made before the change that asks for this. */
+    refresh() {
+      asksAgain = isDue
+      void tick()
+    },
+    end() {
+      hasEnded = true
+    },
+  }
+}
