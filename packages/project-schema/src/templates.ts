@@ -104,6 +104,12 @@ function fillText(text: string, context: FillContext): ParamValue {
 const ESCAPED_IN_STRING = { "'": /[\\'\n\r]/g, '"': /[\\"\n\r]/g, '`': /[\\`$]/g }
 type Quote = keyof typeof ESCAPED_IN_STRING
 
+/** A line break after a backslash would vanish. */
+function escapeCharacter(character: string): string {
+  if (character === '\n') return '\\n'
+  return character === '\r' ? '\\r' : `\\${character}`
+}
+
 const EXPRESSION_PIECE = /\\|['"`]|(\$?)\{([A-Za-z_]\w*)\}/g
 
 /** The templates of an expression filled so that it stays a valid expression: a text becomes a string literal. */
@@ -134,7 +140,7 @@ export function fillExpr(
     const start = variable === undefined ? piece.index + dollar.length : piece.index
     const end = EXPRESSION_PIECE.lastIndex
     const shown = quote
-      ? String(value).replace(ESCAPED_IN_STRING[quote], '\\$&')
+      ? String(value).replace(ESCAPED_IN_STRING[quote], escapeCharacter)
       : operandText(value, expression, start, end)
     filled += expression.slice(copiedTo, start) + shown
     budget.characters -= shown.length

@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -209,6 +209,27 @@ test('a plan that leads out of the folder, or is none, is dropped', async () => 
   expect(await finishOrDropSave(folder)).toBe('dropped')
   expect(await filesIn(dir)).toEqual({ 'documents/a': 'mine' })
   expect(await finishOrDropSave(folder)).toBe('none')
+})
+
+test('a journal with a link in place of a folder is dropped, and takes no file from where that leads', async () => {
+  const neighbour = join(dir, 'neighbour')
+  const folder = join(dir, 'project')
+  const journal = join(folder, '.zm-save')
+  const plan = { v: 1, dirs: ['screens'], drop: [], files: ['alarms/classes.json'] }
+  await mkdir(join(neighbour, 'screens'), { recursive: true })
+  await mkdir(join(neighbour, 'alarms'))
+  await writeFile(join(neighbour, 'screens/main.json'), 'mine')
+  await writeFile(join(neighbour, 'alarms/classes.json'), 'mine')
+  for (const link of ['new', 'old', 'new/screens', 'new/alarms']) {
+    await mkdir(join(journal, link, '..'), { recursive: true })
+    await symlink(join(neighbour, link.slice('new/'.length)), join(journal, link))
+    await writeFile(join(journal, 'plan.json'), JSON.stringify(plan))
+    expect(await finishOrDropSave(folder), link).toBe('dropped')
+  }
+  expect(await filesIn(dir)).toEqual({
+    'neighbour/alarms/classes.json': 'mine',
+    'neighbour/screens/main.json': 'mine',
+  })
 })
 
 test('a journal that another program took over is left to it', async () => {

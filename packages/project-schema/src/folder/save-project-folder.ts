@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Stats } from 'node:fs'
 import { lstat, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import * as z from 'zod'
@@ -171,7 +172,7 @@ export async function finishOrDropSave(
   const journal = join(dir, SAVE_JOURNAL)
   if (!(await exists(journal))) return 'none'
   const plan = await readPlan(journal)
-  if (!plan) {
+  if (!plan || (await leadsElsewhere(journal, plan))) {
     await rm(journal, { recursive: true, force: true })
     return 'dropped'
   }
@@ -217,6 +218,16 @@ async function readPlan(journal: string): Promise<Plan | null> {
   }
 }
 
+/** Whether a link in the journal would have files moved here that belong to another folder. */
+async function leadsElsewhere(journal: string, { dirs, files }: Plan): Promise<boolean> {
+  const staged = [...dirs, ...foldersOf(files)].map((folder) => join('new', folder))
+  for (const folder of ['', 'new', 'old', ...staged]) {
+    const entry = await entryAt(join(journal, folder))
+    if (entry?.isSymbolicLink()) return true
+  }
+  return false
+}
+
 /** Moves a live folder into the journal; false when there is none. */
 async function moveAside(dir: string, folder: string): Promise<boolean> {
   const live = join(dir, folder)
@@ -228,11 +239,14 @@ async function moveAside(dir: string, folder: string): Promise<boolean> {
 
 /** Whether there is an entry of that name, be it a link that leads nowhere. */
 async function exists(path: string): Promise<boolean> {
+  return (await entryAt(path)) !== undefined
+}
+
+async function entryAt(path: string): Promise<Stats | undefined> {
   try {
-    await lstat(path)
-    return true
+    return await lstat(path)
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return false
+    if (codeOf(error) === 'ENOENT') return undefined
     throw error
   }
 }

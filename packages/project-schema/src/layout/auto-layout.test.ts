@@ -104,6 +104,17 @@ const contents: { layout: Partial<AutoLayout>; fixed?: { w: number }; size: { w:
   { layout: { wrap: true, gap: 10 }, fixed: { w: 190 }, size: { w: 171, h: 90 } },
 ]
 
+test.each<Partial<AutoLayout>>([{ wrap: true }, { mode: 'grid', columns: 2 }])(
+  'a reversed container with %j is as high as its rows from the last child on',
+  (layout) => {
+    const children = [child(50, 50), child(50, 50), child(50, 10)]
+    expect(autoLayoutContentSize(children, { ...layout, reverse: true }, { w: 100 })).toEqual({
+      w: 100,
+      h: 100,
+    })
+  },
+)
+
 test('rounding errors of scaled children do not widen their container', () => {
   // 110.00000000000001
   expect(autoLayoutContentSize([child(100 * 1.1, 40)], {})).toEqual({ w: 110, h: 40 })

@@ -208,6 +208,7 @@ export function autoLayoutContentSize(
   fixed: FixedSize = {},
 ): Size {
   const visible = children.filter((child) => !child.hidden)
+  if (layout.reverse) visible.reverse()
   return layout.mode === 'grid' ? gridContentSize(visible, layout) : lineContentSize(visible, layout, fixed)
 }
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
-import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+import { changedFields, type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
 
 const LAMP_OFF = 'var(--hmi-text-dim)'
 const LAMP_ON = 'var(--hmi-equip-on)'
@@ -47,10 +47,10 @@ function digToMulti(element: JsonRecord): JsonRecord {
 function lampOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
   const { props } = override
   if (!isRecord(props)) return override
-  const merged = { ...recordOf(masterChild.props), ...props }
+  const merged = (keys: JsonRecord) => changedFields(Object.keys(keys), masterChild.props, props)
   if (masterChild.type === 'core.indicator' && holdsAny(props, NO_INDICATOR_KEYS)) {
     return withChanges(override, {
-      props: withChanges(props, { ...NO_INDICATOR_KEYS, states: indicatorRows(merged) }),
+      props: withChanges(props, { ...NO_INDICATOR_KEYS, states: indicatorRows(merged(NO_INDICATOR_KEYS)) }),
     })
   }
   if (masterChild.type === 'core.digIO' && holdsAny(props, NO_DIG_KEYS)) {
@@ -58,7 +58,7 @@ function lampOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord
     return withChanges(override, {
       props: withChanges(props, {
         ...NO_DIG_KEYS,
-        ...(holdsAny(props, { onColor, offColor, faultColor }) && { states: digRows(merged) }),
+        ...(holdsAny(props, { onColor, offColor, faultColor }) && { states: digRows(merged(NO_DIG_KEYS)) }),
         ...(Object.hasOwn(props, 'shape') && { body: lampBody(props.shape) }),
         ...hiddenLabel(props),
       }),

@@ -51,6 +51,13 @@ test('the branch follows its tee in the same list, under an id of its own', () =
   expect(longest!.id.length).toBeLessThanOrEqual(128)
 })
 
+test('only what people do to the branch happens there too', () => {
+  const events = { click: [{ type: 'toggle' }], press: [], release: [], valueChange: [{ type: 'toggle' }] }
+  const { valueChange: _, ...pointer } = events
+  expect(convert(migrate23to24, { type: 'core.pipeTee', events })).toMatchObject([{ events }, {}])
+  expect(convert(migrate23to24, { type: 'core.pipeTee', events })[1]).toHaveProperty('events', pointer)
+})
+
 test('changes to a tee reach its branch as far as they shape or colour it', () => {
   const tee = { type: 'core.pipeTee' }
   const turned = { props: { orientation: 'up', flowColor: 'red', label: 'x' }, hidden: true }

@@ -3,6 +3,7 @@ import { roundDecimals } from '../basics/rounding.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import {
   boxSize,
+  changedFields,
   isFiniteNumber,
   type JsonRecord,
   recordOf,
@@ -18,7 +19,7 @@ interface Run {
 }
 
 interface TakenIds {
-  has(id: string): boolean
+  freshId(wanted: string): string
 }
 
 interface OlderPipe {
@@ -62,8 +63,16 @@ function convertPipe(element: JsonRecord, takenIds: TakenIds): JsonRecord | [Jso
       ...MAIN_RUN_ONLY,
       id: freshBranchId(element.id, takenIds),
       name: typeof name === 'string' && name !== '' ? `${name} branch` : name,
+      events: pointerEvents(element.events),
     }),
   ]
+}
+
+/** What people do to the branch does what it did; a changed value would do it twice. */
+function pointerEvents(events: unknown): unknown {
+  if (!isRecord(events)) return events
+  const { click, press, release } = events
+  return withChanges({}, { click, press, release })
 }
 
 /** What a changed child looks like follows from the master's box and, for what is not changed, its properties. */
@@ -75,7 +84,7 @@ function pipeOverride(
   const { props } = override
   const pipe = OLDER_PIPES.get(masterChild.type)
   if (!pipe || !isRecord(props)) return override
-  const [main, branch] = runsOf(pipe, masterChild, { ...recordOf(masterChild.props), ...props })
+  const [main, branch] = runsOf(pipe, masterChild, changedFields(pipe.shapedBy, masterChild.props, props))
   const isReshaped = pipe.shapedBy.some((key) => Object.hasOwn(props, key))
   const converted = isReshaped ? withChanges(override, { props: withRun(props, pipe, main) }) : override
   if (!branch) return converted
@@ -98,10 +107,7 @@ function withRun(props: JsonRecord, pipe: OlderPipe, run: Run): JsonRecord {
 const BRANCH_STEM_MAX = 118
 
 function freshBranchId(teeId: unknown, takenIds: TakenIds): string {
-  const base = `${(textOf(teeId) || 'tee').slice(0, BRANCH_STEM_MAX)}-branch`
-  let id = base
-  for (let suffix = 2; takenIds.has(id); suffix++) id = `${base}${suffix}`
-  return id
+  return takenIds.freshId(`${(textOf(teeId) || 'tee').slice(0, BRANCH_STEM_MAX)}-branch`)
 }
 
 /** Runs along the longer side; only a square box asks the stored orientation. */

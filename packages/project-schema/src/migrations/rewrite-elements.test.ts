@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { deepFreeze } from '../../test-support/migration-steps.ts'
+import { migrate24to25 } from './lamps.ts'
+import { migrate23to24 } from './pipes.ts'
 import { type ElementStep, rewriteElements } from './rewrite-elements.ts'
 import { withChanges } from './untyped-document.ts'
 
@@ -73,4 +75,30 @@ test('keys such as "__proto__" are ids like any other', () => {
   expect(JSON.stringify(overrides)).toBe(
     '{"__proto__":{"hidden":true,"lit":true},"toString":{"hidden":true}}',
   )
+})
+
+// Each takes minutes where the time grows with the product of two numbers of the file.
+describe('a small project cannot keep the migration busy', () => {
+  const many = 40_000
+  const numbers = Array.from({ length: many }, (_, index) => index)
+
+  test('with tees that share an id whose branches are taken', () => {
+    const tees = numbers.map(() => ({ id: 't', type: 'core.pipeTee' }))
+    const taken = numbers.map((index) => ({ id: `t-branch${index < 2 ? '' : index}` }))
+    const converted = migrate23to24({ screens: [{ elements: [...tees, ...taken] }] })
+    expect(converted).toHaveProperty(`screens.0.elements.1.id`, `t-branch${many}`)
+  })
+
+  test.each([
+    ['core.text', migrate24to25],
+    ['core.digIO', migrate24to25],
+    ['core.pipeTee', migrate23to24],
+  ])('with variants that all change one %s of many properties', (type, step) => {
+    const props = Object.fromEntries(numbers.map((index) => [`p${index}`, 0]))
+    const variants = numbers.map(() => ({
+      overrides: { a: { props: { shape: 'square', orientation: 'up' } } },
+    }))
+    const project = { components: [{ elements: [{ id: 'a', type, props }], variants }] }
+    expect(step(project)).toHaveProperty(`components.0.variants.${many - 1}.overrides.a`)
+  })
 })

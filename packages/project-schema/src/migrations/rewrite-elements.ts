@@ -26,6 +26,7 @@ export function mapEls(elements: unknown, convert: ConvertElement): unknown {
 class StoredElements {
   readonly #elements: unknown
   #byId: Map<string, JsonRecord> | undefined
+  readonly #freshIds = new Map<string, string>()
 
   constructor(elements: unknown) {
     this.#elements = elements
@@ -36,8 +37,15 @@ class StoredElements {
     return this.#index().get(id)
   }
 
-  has(id: string): boolean {
-    return this.#index().has(id)
+  /** The wanted id, with a number where an element has it. Every call with the same one gives the same. */
+  freshId(wanted: string): string {
+    const known = this.#freshIds.get(wanted)
+    if (known !== undefined) return known
+    const taken = this.#index()
+    let id = wanted
+    for (let suffix = 2; taken.has(id); suffix++) id = `${wanted}${suffix}`
+    this.#freshIds.set(wanted, id)
+    return id
   }
 
   #index(): Map<string, JsonRecord> {

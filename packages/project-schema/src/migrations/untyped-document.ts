@@ -26,6 +26,12 @@ export function withChanges(record: JsonRecord, changes: JsonRecord): JsonRecord
   return copy ?? record
 }
 
+/** These fields as a change leaves them. Copying both records whole for each change would take time without bounds. */
+export function changedFields(keys: readonly string[], record: unknown, change: JsonRecord): JsonRecord {
+  const fields = recordOf(record)
+  return Object.fromEntries(keys.map((key) => [key, (Object.hasOwn(change, key) ? change : fields)[key]]))
+}
+
 export function recordsOf(list: unknown): JsonRecord[] {
   return Array.isArray(list) ? list.filter(isRecord) : []
 }
