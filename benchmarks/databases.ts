@@ -80,10 +80,10 @@ async function compareServerCalls(): Promise<void> {
   }
   const query = (text: string) => process.query({ text, values: [] }, { maxRows: 10_000, timeoutMs: 10_000 })
   await compare(
-    '200 short queries',
-    () => times(200, () => query('SELECT 1')),
-    () => times(200, () => client.query('SELECT 1')),
-    5,
+    '20 short queries',
+    () => times(20, () => query('SELECT 1')),
+    () => times(20, () => client.query('SELECT 1')),
+    200,
   )
 
   const outbox = new Outbox(folder)

@@ -11,7 +11,7 @@ import { DbCallError } from '../base/errors.ts'
 import type { CallerRights } from '../sessions/session.ts'
 import { DatabaseManager } from './database-manager.ts'
 import { OUTBOX_FILE } from './logger-outbox.ts'
-import type { ScriptDbRequest } from './script-database-calls.ts'
+import type { ScriptDbRequest } from './script-request.ts'
 
 let clock: TestClock
 let dataDir: string

@@ -30,7 +30,8 @@ import { boundValues, runNamed } from './named-queries.ts'
 import { ProjectDatabase } from './project-database.ts'
 import { QueryTables } from './query-tables.ts'
 import { runtimeConfig } from './runtime-config.ts'
-import { type ScriptDbCaller, type ScriptDbRequest, scriptCall } from './script-database-calls.ts'
+import { scriptCall } from './script-database-calls.ts'
+import type { ScriptDbCaller, ScriptDbRequest } from './script-request.ts'
 import { scriptWriteEntry } from './script-write-audit.ts'
 
 const TICK_MS = 1000

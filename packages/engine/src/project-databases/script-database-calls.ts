@@ -1,28 +1,12 @@
 import type { DbCell, DbStatement } from '@zelmora/plugin-api'
 import { type DbKind, isRecord, preparePositional } from '@zelmora/project-schema'
 import { DbCallError } from '../base/errors.ts'
-import type { CallerRights } from '../sessions/session.ts'
 import { failureOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'
 import { accepted } from './named-queries.ts'
 import type { ProjectDatabase } from './project-database.ts'
+import type { ScriptDbCaller, ScriptDbRequest } from './script-request.ts'
 import { scriptWriteEntry, type WriteOutcome } from './script-write-audit.ts'
-
-/** One database call of a script, as the script made it: every field is checked here. */
-export interface ScriptDbRequest {
-  fn: 'query' | 'execute' | 'batch'
-  databaseId: string
-  sql?: unknown
-  params?: unknown
-  statements?: unknown
-  opts?: { timeoutMs?: number | undefined; maxRows?: number | undefined } | undefined
-}
-
-/** On whose behalf a script calls: runs that no session started have no caller. */
-export interface ScriptDbCaller {
-  cid: string
-  caller?: { user: string; sessionId: number; station: string; rights(): CallerRights } | undefined
-}
 
 export interface ScriptCallParts {
   host: Pick<DatabaseManagerHost, 'audit'>

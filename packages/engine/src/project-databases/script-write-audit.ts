@@ -3,7 +3,7 @@ import { isRecord } from '@zelmora/project-schema'
 import { sha256 } from '@zelmora/project-schema/node'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { clip } from '../base/text.ts'
-import type { ScriptDbCaller, ScriptDbRequest } from './script-database-calls.ts'
+import type { ScriptDbCaller, ScriptDbRequest } from './script-request.ts'
 
 /** One more than a batch may have, which shows that it had too many. */
 const LISTED_STATEMENTS = 101

@@ -1,6 +1,6 @@
 import type { QuickJSDeferredPromise, QuickJSHandle } from 'quickjs-emscripten-core'
 import { messageOf } from '../base/errors.ts'
-import type { ScriptDbRequest } from '../project-databases/script-database-calls.ts'
+import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import { DATABASE_ARGUMENT_JS } from './preludes.ts'
 import type { Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'

@@ -1,5 +1,5 @@
 import type { DbStatus, ScriptUiAction, Vqt } from '@zelmora/plugin-api'
-import type { ScriptDbRequest } from '../project-databases/script-database-calls.ts'
+import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 
 /**
  * All that script code can reach of the engine. Each operation may be missing: the script is then answered as if the

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { countScriptTime } from '../../test-support/script-time.ts'
 import { DbCallError } from '../base/errors.ts'
-import type { ScriptDbRequest } from '../project-databases/script-database-calls.ts'
+import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import type { ScriptHostApi, ScriptUiRequest } from './host-operations.ts'
 import { Sandbox, SCRIPT_CAPS } from './sandbox.ts'
 

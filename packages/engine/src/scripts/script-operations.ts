@@ -5,7 +5,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptOverrides } from '../overrides/script-overrides.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
-import type { ScriptDbCaller } from '../project-databases/script-database-calls.ts'
+import type { ScriptDbCaller } from '../project-databases/script-request.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { type RecipeLoads, recipeDbText } from '../recipes/recipe-load.ts'
 import type {
