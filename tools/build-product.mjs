@@ -53,7 +53,7 @@ function buildApplication(dist) {
   })
   buildSync({
     ...page,
-    entryPoints: [join(source, 'renderer', 'src', 'main.tsx')],
+    entryPoints: ['main.tsx', 'first-paint.ts'].map((file) => join(source, 'renderer', 'src', file)),
     outdir: join(dist, 'window'),
     format: 'esm',
     jsx: 'automatic',

@@ -76,7 +76,7 @@ export interface AppInfo {
 
 /** A short notice of the main process. */
 export interface RuntimeNotice {
-  kind: 'ok' | 'warn' | 'error'
+  kind: 'ok' | 'err' | 'warn' | 'info'
   title: string
   desc: string
 }

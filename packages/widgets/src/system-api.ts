@@ -22,9 +22,9 @@ export interface SystemApi {
   run(action: Action): void
   /** Answers the saved path, or `null` when nothing was saved. */
   saveFile?: ((name: string, content: string) => Promise<string | null>) | undefined
-  /** Fails with the engine's sign-in error. */
-  login(username: string, password: string): Promise<void>
-  loginPin?: ((username: string, pin: string) => Promise<void>) | undefined
+  /** Fails with the engine's sign-in error. A sign-in whose form is `gone` when the answer comes is undone. */
+  login(username: string, password: string, gone?: AbortSignal): Promise<void>
+  loginPin?: ((username: string, pin: string, gone?: AbortSignal) => Promise<void>) | undefined
   /** The live stage of the screen current in a slot. */
   renderSlot?: ((slot: string) => ReactNode) | undefined
   renderPage?: ((page: SystemPageId, props: Record<string, unknown>) => ReactNode) | undefined

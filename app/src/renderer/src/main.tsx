@@ -1,24 +1,49 @@
-import type { EngineHealth } from '@zelmora/plugin-api'
+import { Toaster, TooltipProvider } from '@zelmora/ui'
+import { connectWindowPort, type EngineClient, EngineContext, EngineGate } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import '../../shared/host-api.ts'
+import { Boot } from './boot.tsx'
+import { notify } from './notices.ts'
+import { Shell } from './shell.tsx'
+import '@zelmora/ui/styles.css'
 
-/** Shows the engine's state, until there are screens to show. */
-function EngineState() {
-  const [health, setHealth] = useState<EngineHealth>()
+/** Keeps the window connected to whichever engine runs. */
+function App() {
+  const [client, setClient] = useState<EngineClient | null>(null)
   useEffect(() => {
-    const update = () => window.zm?.engine.status().then(setHealth)
-    window.zm?.booted()
-    update()
-    const timer = setInterval(update, 500)
-    return () => clearInterval(timer)
+    let isShown = true
+    const connect = async () => {
+      const next = await connectWindowPort()
+      if (isShown) setClient(next)
+    }
+    void connect()
+    const ends = [
+      window.zm?.onEngineRestarted(() => {
+        notify('warn', 'Engine restarted', 'Reconnecting…')
+        void connect()
+      }),
+      window.zm?.onNotice(({ kind, title, desc }) => notify(kind, title, desc)),
+    ]
+    return () => {
+      isShown = false
+      for (const end of ends) end?.()
+    }
   }, [])
   return (
-    <main>
-      <h1>Zelmora Runtime</h1>
-      <p>Engine: {health?.state ?? 'unknown'}</p>
-    </main>
+    <EngineGate api={window.zm?.engine} connected={client !== null} appName="Zelmora Runtime">
+      {client ? (
+        <EngineContext value={client}>
+          <TooltipProvider delayDuration={300}>
+            <Shell client={client} />
+            <Toaster />
+          </TooltipProvider>
+        </EngineContext>
+      ) : (
+        <Boot>Starting Zelmora Runtime…</Boot>
+      )}
+    </EngineGate>
   )
 }
 
-createRoot(document.getElementById('root')!).render(<EngineState />)
+createRoot(document.getElementById('root')!).render(<App />)
+window.zm?.booted()

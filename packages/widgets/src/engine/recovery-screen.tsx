@@ -116,7 +116,7 @@ function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
       ) : (
         <Choice
           label="Start fresh"
-          explanation="Empty user list; you create a new administrator"
+          explanation="Empty user list; the next deploy brings the users"
           onClick={arm}
         />
       )}

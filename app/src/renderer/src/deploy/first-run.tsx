@@ -1,0 +1,3 @@
+export function FirstRun(_: { kiosk: boolean; hostname?: string | undefined }) {
+  return null
+}

@@ -1,0 +1,3 @@
+export function RecipesPage() {
+  return null
+}

@@ -1,0 +1,207 @@
+import type { DeployResult, Inspect, SessionInfo, SiteInfo } from '@zelmora/plugin-api'
+import { toast } from '@zelmora/ui'
+import { type EngineClient, EngineError, withLegacyFrame } from '@zelmora/widgets'
+import type { DeployApi } from './deploy/deploy-dialog.tsx'
+import { DeploySignIn } from './deploy/deploy-state.ts'
+import { host, ipcError } from './host.ts'
+import { engNotice, notify, setNoticeAudience } from './notices.ts'
+import {
+  can,
+  type ShellEvent,
+  type ShellState,
+  type ShellTask,
+  shellStep,
+  startState,
+  type WaitingFile,
+} from './shell-state.ts'
+import { deployToastText, PASSWORDS_FROM_STUDIO } from './station-texts.ts'
+
+/** Requests of the window itself. Those of people keep their sign-in alive. */
+const BY_ITSELF = { background: true }
+
+/** Holds the shell's state, and does with the engine and the host what it asks for. */
+export class ShellControl {
+  state: ShellState
+  /** `null` when the engine does not tell. */
+  site: SiteInfo | null = null
+  /** The window's deploy dialog, from its first drawing on. */
+  deployApi!: DeployApi
+  /** What opens the console, in short. */
+  shortcut: string | null = null
+
+  readonly #listeners = new Set<() => void>()
+  readonly #deploySignIn = new DeploySignIn()
+  #client!: EngineClient
+  #fetches = 0
+
+  constructor() {
+    this.state = startState((key) => localStorage.getItem(key))
+  }
+
+  readonly subscribe = (changed: () => void): (() => void) => {
+    this.#listeners.add(changed)
+    return () => {
+      this.#listeners.delete(changed)
+    }
+  }
+
+  readonly step = (event: ShellEvent): void => {
+    const { session } = this.state
+    const [state, ...tasks] = shellStep(this.state, event)
+    this.state = state
+    if (state.session !== session) {
+      // Widgets read it there.
+      this.#client.session = state.session
+      setNoticeAudience(can(state, 'engineer'))
+      if (!state.session?.user) this.#deploySignIn.reset()
+    }
+    this.#tell()
+    for (const task of tasks) this.#carryOut(task)
+  }
+
+  /** Follows an engine; what it had from the one before stays until this one answers. */
+  connect(client: EngineClient): () => void {
+    this.#client = client
+    const ends = [
+      client.on('session', (session) => this.step({ type: 'session', session })),
+      client.on('project', () => void this.#refresh()),
+      client.on('notice', ({ kind = 'info', title, desc, audience }) =>
+        notify(kind, title, desc, audience === 'engineer' ? 'engineer' : 'all'),
+      ),
+    ]
+    void this.#refresh()
+    return () => {
+      for (const end of ends) end()
+    }
+  }
+
+  /** The session first: a new project may have changed its rights, and they decide what it gets. */
+  async #refresh(): Promise<void> {
+    const client = this.#client
+    const session = await client.call('session.info', {}, BY_ITSELF).catch(() => null)
+    if (session && client === this.#client) this.step({ type: 'session', session, isNew: true })
+  }
+
+  async #fetchProject(): Promise<void> {
+    const client = this.#client
+    this.#fetches += 1
+    const fetch = this.#fetches
+    const project = await client.call('project.get', {}, BY_ITSELF).catch((failure) => {
+      // The next engine will tell.
+      return isDisconnected(failure) ? undefined : null
+    })
+    if (project === undefined || fetch !== this.#fetches) return
+    this.step({ type: 'project', project: project && withLegacyFrame(project) })
+    if (project) client.resubscribe()
+    await this.loadSite()
+  }
+
+  readonly loadSite = async (): Promise<void> => {
+    const client = this.#client
+    const site = await client.call('site.info', {}, BY_ITSELF).catch((failure) => {
+      return isDisconnected(failure) ? undefined : null
+    })
+    if (site === undefined || client !== this.#client) return
+    this.site = site
+    this.#tell()
+    const [first, ...more] = site?.issues.filter(({ severity }) => severity === 'error') ?? []
+    if (!first) return
+    const count = more.length + 1
+    engNotice(
+      'err',
+      `Site configuration: ${count} problem${count > 1 ? 's' : ''}`,
+      `${first.message}${more.length > 0 ? ` (+${more.length} more)` : ''}\nSee the station console → Site configuration.`,
+    )
+  }
+
+  /**
+   * Signs in with what `ask` sends. Once `signal` says that the form is gone, nobody waits for the sign-in any more, and
+   * it must not leave its rights on the panel.
+   */
+  async signIn(
+    ask: (client: EngineClient) => Promise<SessionInfo>,
+    username: string,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    const client = this.#client
+    const session = await ask(client)
+    if (signal?.aborted) {
+      await this.#endSignIn(client, session)
+      return
+    }
+    if (this.state.project) toast('ok', `Welcome, ${session.displayName || username}`)
+    this.step({ type: 'signedIn', session })
+  }
+
+  readonly signOut = async (): Promise<void> => {
+    this.step({ type: 'signingOut' })
+    await this.#endSignIn(this.#client, this.state.session)
+  }
+
+  /** When it fails, whoever is signed in stays on display. */
+  async #endSignIn(client: EngineClient, signedIn: SessionInfo | null): Promise<void> {
+    try {
+      this.step({ type: 'session', session: await client.call('auth.logout') })
+    } catch (failure) {
+      toast('err', 'Sign-out failed', ipcError(failure))
+      if (signedIn && client === this.#client) this.step({ type: 'session', session: signedIn })
+    }
+  }
+
+  readonly deployed = (result: Partial<DeployResult>, info: Inspect): void => {
+    this.#deploySignIn.ended('deployed')
+    this.step({ type: 'deployed' })
+    if (!result.signedOut && this.state.session?.user) void this.signOut()
+    const { title, desc } = deployToastText(info.name ?? '', this.shortcut)
+    notify('ok', title, desc, 'all', { durationMs: 10_000, testId: 'deploy-toast' })
+    void this.loadSite()
+  }
+
+  readonly deployCancelled = (): void => {
+    if (this.#deploySignIn.ended('cancelled')) void this.signOut()
+  }
+
+  #carryOut(task: ShellTask): void {
+    switch (task.do) {
+      case 'toast':
+        toast(task.kind, task.title, task.desc)
+        break
+      case 'fetchProject':
+        void this.#fetchProject()
+        break
+      case 'signOut':
+        void this.signOut()
+        break
+      case 'tellPasswordsPlace':
+        notify('info', PASSWORDS_FROM_STUDIO)
+        break
+      case 'markDeploySignIn':
+        this.#deploySignIn.started()
+        break
+      case 'deploy':
+        void this.#deploy(task.waiting)
+        break
+      case 'store':
+        localStorage.setItem(task.key, task.value)
+    }
+  }
+
+  async #deploy(waiting: WaitingFile): Promise<void> {
+    try {
+      const file = waiting.file ?? (await host().takeIncoming())
+      if (file) await this.deployApi.open(file)
+      else this.deployCancelled()
+    } catch (failure) {
+      notify('err', 'Could not open the file', ipcError(failure))
+      this.deployCancelled()
+    }
+  }
+
+  #tell(): void {
+    for (const changed of [...this.#listeners]) changed()
+  }
+}
+
+function isDisconnected(failure: unknown): boolean {
+  return failure instanceof EngineError && failure.code === 'disconnected'
+}

@@ -1,0 +1,88 @@
+import { CONSOLE_DEFAULTS, resolveConsole } from '@zelmora/project-schema'
+import { cornerTapDetector, hotkeyMatches, parseHotkey } from '@zelmora/widgets'
+import { useEffect } from 'react'
+import type { AppliedPolicy } from '../../shared/host-api.ts'
+import { readDropped } from './deploy/deploy-files.ts'
+import { notify } from './notices.ts'
+import { consoleOpen, type ShellEvent, type ShellState } from './shell-state.ts'
+
+type StepShell = (event: ShellEvent) => void
+
+export interface ConsoleOpeners {
+  hotkey: string
+  gesture: boolean
+}
+
+/** What opens the station console: by the station's policy, and until that is known by the project. */
+export function openersInForce(policy: AppliedPolicy | null, project: ShellState['project']): ConsoleOpeners {
+  const openers = policy?.effective.openers
+  if (openers) return { hotkey: openers.hotkey ?? '', gesture: openers.gesture }
+  return project ? resolveConsole(project) : CONSOLE_DEFAULTS
+}
+
+/** Keys and presses are seen before any other handler, wherever in the window they land. */
+export function useConsoleOpeners({ hotkey, gesture }: ConsoleOpeners, state: ShellState, step: StepShell) {
+  const { session, project } = state
+  const isOpen = consoleOpen(state)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: taps for one user do not count for the next
+  useEffect(() => {
+    const toggle = () => step({ type: 'toggleConsole' })
+    const end = new AbortController()
+    const options = { capture: true, signal: end.signal }
+    const wanted = parseHotkey(hotkey)
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (!hotkeyMatches(wanted, event)) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      // A key that is held repeats.
+      if (!event.repeat) toggle()
+    }
+    addEventListener('keydown', onKeyDown, options)
+    if (gesture) {
+      const isComplete = cornerTapDetector()
+      const onPointerDown = ({ clientX, clientY, timeStamp }: PointerEvent) => {
+        if (isComplete(clientX, clientY, timeStamp)) toggle()
+      }
+      addEventListener('pointerdown', onPointerDown, options)
+    }
+    const unsubscribe = window.zm?.onOpenConsole(toggle)
+    return () => {
+      end.abort()
+      unsubscribe?.()
+    }
+  }, [hotkey, gesture, step, session, project, isOpen])
+}
+
+/** Files dropped on the window, and those that the system hands over. */
+export function useFileIntake(step: StepShell): void {
+  useEffect(() => {
+    const end = new AbortController()
+    const options = { signal: end.signal }
+    const onDragOver = (event: DragEvent) => {
+      event.preventDefault()
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy'
+    }
+    const onDrop = (event: DragEvent) => {
+      // The browser would open the file in place of the window.
+      event.preventDefault()
+      const files = [...(event.dataTransfer?.files ?? [])]
+      if (files.length > 0) void takeDropped(files, step)
+    }
+    addEventListener('dragover', onDragOver, options)
+    addEventListener('drop', onDrop, options)
+    const unsubscribe = window.zm?.onIncoming(({ name }) => step({ type: 'file', name }))
+    return () => {
+      end.abort()
+      unsubscribe?.()
+    }
+  }, [step])
+}
+
+async function takeDropped(files: File[], step: StepShell): Promise<void> {
+  try {
+    const file = await readDropped(files)
+    step({ type: 'file', name: file.name, file })
+  } catch (failure) {
+    notify('err', 'Could not open the file', failure instanceof Error ? failure.message : String(failure))
+  }
+}

@@ -1,0 +1,396 @@
+import type { SessionInfo } from '@zelmora/plugin-api'
+import {
+  type Action,
+  nextLanguage,
+  type Permission,
+  type Project,
+  projectLanguages,
+  type Screen,
+} from '@zelmora/project-schema'
+import type { ToastKind } from '@zelmora/ui'
+import {
+  MAIN_SLOT,
+  type NavState,
+  navBack,
+  navCurrent,
+  navDecide,
+  navForward,
+  navInit,
+  navPush,
+  pushSlot,
+  type SlotMap,
+  slotName,
+  slotScreen,
+  stepSlot,
+} from '@zelmora/widgets'
+import type { IncomingFile } from '../../shared/host-api.ts'
+import { deployGate } from './station-texts.ts'
+
+/**
+ * What the window shows, and how it changes: one function from a state and an event to the next state and what is to
+ * be done for it. It reaches neither engine nor page.
+ */
+
+/** What lies over the main view. */
+export type Overlay = { kind: 'none' } | LoginOverlay | { kind: 'console' }
+
+export interface LoginOverlay {
+  kind: 'login'
+  reason?: string | undefined
+  /** What the sign-in is for. */
+  then?: 'console' | 'deploy' | undefined
+}
+
+export interface ShellState {
+  /** `null` until it is known. */
+  session: SessionInfo | null
+  /** As this session may see it. */
+  project: Project | null
+  /** The first answer since the session may see one has not come yet. */
+  isProjectDue: boolean
+  main: NavState
+  slots: SlotMap
+  overlay: Overlay
+  waiting: WaitingFile | null
+  /** The station's own choices, which go before the project's. */
+  theme: Theme | undefined
+  locale: string | undefined
+}
+
+/** A package or kit that is to be deployed. Without its content, the host holds it. */
+export interface WaitingFile {
+  name: string
+  file?: IncomingFile | undefined
+  /** Where an engineer is asked to sign in for it. The file does not outlive that sheet. */
+  sheet?: Overlay | undefined
+}
+
+export type Theme = 'light' | 'dark'
+
+export type ShellEvent =
+  /** The engine's answer, or what it tells of itself. `isNew`: the project may be another one too. */
+  | { type: 'session'; session: SessionInfo; isNew?: boolean }
+  /** Somebody has just signed in. */
+  | { type: 'signedIn'; session: SessionInfo }
+  | { type: 'signingOut' }
+  | { type: 'project'; project: Project | null }
+  | { type: 'go'; screenId: string; target?: string | undefined }
+  | { type: 'run'; action: Action }
+  | { type: 'toggleConsole' }
+  | { type: 'sheetClosed' }
+  | { type: 'deployed' }
+  | { type: 'file'; name: string; file?: IncomingFile }
+
+export type ShellTask =
+  | { do: 'toast'; kind: ToastKind; title: string; desc?: string }
+  | { do: 'fetchProject' }
+  | { do: 'signOut' }
+  | { do: 'tellPasswordsPlace' }
+  /** The present sign-in was made for the file that follows. */
+  | { do: 'markDeploySignIn' }
+  | { do: 'deploy'; waiting: WaitingFile }
+  | { do: 'store'; key: typeof THEME_KEY | typeof LOCALE_KEY; value: string }
+
+/** The next state, and what is to be done in that order. */
+type Step = readonly [ShellState, ...ShellTask[]]
+
+export const THEME_KEY = 'zm-hmi-theme'
+export const LOCALE_KEY = 'zm-hmi-locale'
+
+const NO_OVERLAY: Overlay = { kind: 'none' }
+
+/** `stored` reads what "store" has kept. */
+export function startState(stored: (key: string) => string | null): ShellState {
+  const theme = stored(THEME_KEY)
+  return {
+    session: null,
+    project: null,
+    isProjectDue: false,
+    main: navInit(),
+    slots: new Map(),
+    overlay: NO_OVERLAY,
+    waiting: null,
+    theme: theme === 'light' || theme === 'dark' ? theme : undefined,
+    locale: stored(LOCALE_KEY) || undefined,
+  }
+}
+
+export function can({ session }: Pick<ShellState, 'session'>, permission: Permission): boolean {
+  return session?.permissions.includes(permission) ?? false
+}
+
+export type ShellView = 'boot' | 'first-run' | 'login' | 'console' | 'empty' | 'hmi'
+
+export function shellView({
+  session,
+  hasProject,
+}: {
+  session: SessionInfo | null
+  hasProject: boolean
+}): ShellView {
+  if (!session) return 'boot'
+  if (session.fresh) return 'first-run'
+  if (!can({ session }, 'view')) return 'login'
+  if (hasProject) return 'hmi'
+  return can({ session }, 'engineer') ? 'console' : 'empty'
+}
+
+export function viewOf({ session, project, isProjectDue }: ShellState): ShellView {
+  const view = shellView({ session, hasProject: project !== null })
+  return isProjectDue && (view === 'console' || view === 'empty') ? 'boot' : view
+}
+
+/** Whether a file may go on to the deploy dialog. */
+export function mayDeploy(state: Pick<ShellState, 'session'>): boolean {
+  const fresh = state.session?.fresh ?? false
+  return deployGate({ fresh, engineer: can(state, 'engineer') }) === 'dialog'
+}
+
+/** Whether the console is on the screen. */
+export function consoleOpen(state: ShellState): boolean {
+  return state.overlay.kind === 'console' || viewOf(state) === 'console'
+}
+
+export function themeOf({ theme, project }: ShellState): Theme {
+  return theme ?? project?.settings.theme ?? 'dark'
+}
+
+export function localeOf({ locale, project }: ShellState): string {
+  return locale ?? (project?.settings.locale || (project ? projectLanguages(project)[0]! : 'en'))
+}
+
+/** The first screen of a project, and the one that "home" leads to. */
+export function startScreen(project: Project | null): string | undefined {
+  const screens = project?.screens.filter(({ kind }) => kind !== 'layout' && kind !== 'popup') ?? []
+  const wanted = project?.settings.startScreen
+  return (screens.find(({ id }) => id === wanted) ?? screens[0])?.id
+}
+
+/** The screen to draw in a slot. One that this session does not have gives way to the start screen. */
+export function screenIn(state: ShellState, slot?: string): Screen | undefined {
+  const { project, main, slots } = state
+  const id = slotScreen(main, slots, slot)
+  if (!project || (id === undefined && slotName(slot) !== MAIN_SLOT)) return undefined
+  const find = (id: string | undefined) => project.screens.find((screen) => screen.id === id)
+  return find(id) ?? find(startScreen(project))
+}
+
+export function shellStep(state: ShellState, event: ShellEvent): Step {
+  const [next, ...tasks] = takeEvent(state, event)
+  const [passed, ...more] = passFile(next)
+  return [passed, ...tasks, ...more]
+}
+
+function takeEvent(state: ShellState, event: ShellEvent): Step {
+  switch (event.type) {
+    case 'session':
+      return takeSession(state, event.session, event.isNew)
+    case 'signedIn':
+      return signIn(state, event.session)
+    case 'signingOut':
+      return [signOut(state)]
+    case 'project':
+      // An answer may still be on its way when the right to see it has gone.
+      return [takeProject(state, can(state, 'view') ? event.project : null)]
+    case 'go':
+      return go(state, event.screenId, event.target)
+    case 'run':
+      return run(state, event.action)
+    case 'toggleConsole':
+      return consoleOpen(state) ? [state, { do: 'signOut' }] : openConsole(state)
+    case 'sheetClosed':
+      return [state.overlay.kind === 'login' ? { ...state, overlay: NO_OVERLAY } : state]
+    case 'deployed':
+      return [{ ...state, overlay: NO_OVERLAY }]
+    case 'file':
+      return [{ ...state, waiting: { name: event.name, file: event.file } }]
+  }
+}
+
+function takeSession(state: ShellState, session: SessionInfo, isNew = false): Step {
+  const { overlay } = state
+  const isOver =
+    // The next engineer opens the console himself.
+    (overlay.kind === 'console' && !can({ session }, 'engineer')) ||
+    // A fresh station has no accounts to sign in with.
+    (overlay.kind === 'login' && session.fresh)
+  const next: ShellState = { ...state, session, overlay: isOver ? NO_OVERLAY : overlay }
+  if (!isNew && sightOf(session) === sightOf(state.session)) return [next]
+  if (!can(next, 'view')) return [takeProject(next, null)]
+  return [{ ...next, isProjectDue: next.isProjectDue || !can(state, 'view') }, { do: 'fetchProject' }]
+}
+
+/** What decides which part of a project a session is given. */
+function sightOf(session: SessionInfo | null): string {
+  return JSON.stringify([
+    session?.user,
+    session?.areas,
+    can({ session }, 'view'),
+    can({ session }, 'engineer'),
+  ])
+}
+
+function signIn(state: ShellState, session: SessionInfo): Step {
+  const { overlay, project } = state
+  const [taken, ...tasks] = takeSession(state, session)
+  const next = pushFirst(
+    { ...taken, overlay: overlay.kind === 'login' ? NO_OVERLAY : taken.overlay },
+    project,
+  )
+  const then = overlay.kind === 'login' ? overlay.then : undefined
+  if (!then) return [next, ...tasks]
+  if (!can(next, 'engineer')) {
+    const title = then === 'console' ? 'Station console needs an engineer' : 'Deploying needs an engineer'
+    const desc = `${session.user} does not have the engineer permission.`
+    return [next, ...tasks, { do: 'toast', kind: 'warn', title, desc }]
+  }
+  if (then === 'deploy') return [next, ...tasks, { do: 'markDeploySignIn' }]
+  return [{ ...next, overlay: { kind: 'console' } }, ...tasks]
+}
+
+/** The screen that the project shows after a sign-in. */
+function pushFirst(state: ShellState, project: Project | null): ShellState {
+  const screenId = project?.settings.login?.afterLogin
+  return screenId && state.project ? { ...state, main: navPush(state.main, screenId) } : state
+}
+
+function signOut(state: ShellState): ShellState {
+  const screenId = state.project?.settings.login?.afterLogout
+  const next = { ...state, overlay: NO_OVERLAY }
+  return screenId ? { ...next, main: navInit(screenId), slots: new Map() } : next
+}
+
+function takeProject(state: ShellState, project: Project | null): ShellState {
+  const start = startScreen(project)
+  const has = (screenId: string | undefined) => project?.screens.some(({ id }) => id === screenId)
+  const main = has(navCurrent(state.main)) ? state.main : navInit(start)
+  const isSame = project?.id === state.project?.id && start === startScreen(state.project)
+  const slots = isSame ? [...state.slots] : []
+  const settled = slots.map(([name, history]) => {
+    const screenId = navCurrent(history)
+    return [name, screenId === undefined || has(screenId) ? history : navInit(start)] as const
+  })
+  return { ...state, project, isProjectDue: false, main, slots: new Map(settled) }
+}
+
+/** Lets a file on to the deploy dialog, or asks for an engineer, once. */
+function passFile(state: ShellState): Step {
+  const { waiting, session, overlay } = state
+  if (!waiting || !session) return [state]
+  if (mayDeploy(state)) {
+    return [
+      { ...state, waiting: null },
+      { do: 'deploy', waiting },
+    ]
+  }
+  if (waiting.sheet) return [waiting.sheet === overlay ? state : { ...state, waiting: null }]
+  // Whoever is typing a password goes on with it. The host keeps its file meanwhile.
+  const isAsking = overlay.kind === 'login' && !waiting.file
+  const reason = `Sign in as an engineer to deploy ${waiting.name}.`
+  const sheet = isAsking ? overlay : askToSignIn(state, reason, 'deploy').overlay
+  return [{ ...state, overlay: sheet, waiting: { ...waiting, sheet } }]
+}
+
+function openConsole(state: ShellState): Step {
+  const { session } = state
+  if (session?.fresh) {
+    const desc = 'Open the file from Zelmora Studio, or pair the station.'
+    return [state, { do: 'toast', kind: 'info', title: 'This station has no project yet', desc }]
+  }
+  if (can(state, 'engineer')) return [{ ...state, overlay: { kind: 'console' } }]
+  if (session?.user) {
+    const desc = 'Sign in as a user with the engineer permission.'
+    return [state, { do: 'toast', kind: 'warn', title: 'Station console needs an engineer', desc }]
+  }
+  return [askToSignIn(state, 'The station console needs an engineer login.', 'console')]
+}
+
+function askToSignIn(state: ShellState, reason?: string, then?: LoginOverlay['then']): ShellState {
+  return { ...state, overlay: { kind: 'login', reason, then } }
+}
+
+function decide({ project, session }: ShellState, screenId: string) {
+  const { permissions = [], user = null, areas } = session ?? {}
+  return navDecide(project!, screenId, permissions, user !== null, areas)
+}
+
+function go(state: ShellState, screenId: string, target?: string): Step {
+  if (!state.project) return [state]
+  const decision = decide(state, screenId)
+  if (decision.ok) {
+    const { main, slots } = state
+    if (slotName(target) === MAIN_SLOT) return [{ ...state, main: navPush(main, screenId) }]
+    return [{ ...state, slots: pushSlot(slots, screenId, target) }]
+  }
+  switch (decision.reason) {
+    case 'login':
+      return [askToSignIn(state, 'Sign in to open this screen.')]
+    case 'forbidden': {
+      const desc = 'Your role cannot open this screen.'
+      return [state, { do: 'toast', kind: 'warn', title: 'Not permitted', desc }]
+    }
+    case 'unknown': {
+      const desc = 'This screen is not part of your view (role or plant area).'
+      return [state, { do: 'toast', kind: 'warn', title: 'Screen not available', desc }]
+    }
+    default:
+      return [state]
+  }
+}
+
+/** Stays where it is when the screen there may not be seen. */
+function step(state: ShellState, direction: 'back' | 'forward', target?: string): ShellState {
+  if (slotName(target) === MAIN_SLOT) {
+    const main = direction === 'back' ? navBack(state.main) : navForward(state.main)
+    const screenId = navCurrent(main)
+    const isOpen = state.project && screenId !== undefined && decide(state, screenId).ok
+    return isOpen ? { ...state, main } : state
+  }
+  const slots = stepSlot(state.slots, direction, target)
+  const screenId = slotScreen(state.main, slots, target)
+  const isOpen = !state.project || screenId === undefined || decide(state, screenId).ok
+  return isOpen ? { ...state, slots } : state
+}
+
+/** The actions that write no tag. What else there is, screens carry out themselves. */
+function run(state: ShellState, action: Action): Step {
+  switch (action.type) {
+    case 'navigate':
+      return go(state, action.screenId, action.target)
+    case 'back':
+    case 'forward':
+      return [step(state, action.type, action.target)]
+    case 'home': {
+      const start = startScreen(state.project)
+      return start === undefined ? [state] : go(state, start, action.target)
+    }
+    case 'login':
+      return [askToSignIn(state)]
+    case 'switchUser':
+      return [askToSignIn(state, 'Sign in as another user.')]
+    case 'logout':
+      return [state, { do: 'signOut' }]
+    case 'changePassword':
+      return [state, { do: 'tellPasswordsPlace' }]
+    case 'openStationConsole':
+      return openConsole(state)
+    case 'setTheme': {
+      const opposite = themeOf(state) === 'dark' ? 'light' : 'dark'
+      const theme = action.theme === 'toggle' ? opposite : action.theme
+      return [
+        { ...state, theme },
+        { do: 'store', key: THEME_KEY, value: theme },
+      ]
+    }
+    case 'setLocale': {
+      const next = () => nextLanguage(projectLanguages(state.project ?? undefined), localeOf(state))
+      const locale = action.locale === 'toggle' ? next() : action.locale
+      return [
+        { ...state, locale },
+        { do: 'store', key: LOCALE_KEY, value: locale },
+      ]
+    }
+    default:
+      return [state]
+  }
+}

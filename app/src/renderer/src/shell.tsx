@@ -1,0 +1,172 @@
+import type { Project } from '@zelmora/project-schema'
+import { Button, EmptyState, useTheme } from '@zelmora/ui'
+import { type EngineClient, OnScreenKeyboard, SystemContext } from '@zelmora/widgets'
+import Package from 'lucide-react/icons/package'
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { Boot } from './boot.tsx'
+import { DeployCtx, useDeployFlow } from './deploy/deploy-dialog.tsx'
+import { FirstRun } from './deploy/first-run.tsx'
+import { useAppInfo, useStationPolicy } from './host.ts'
+import { engNotice, toastCornerOf } from './notices.ts'
+import { Rt, type RtCtx } from './page-context.ts'
+import { ShellControl } from './shell-control.ts'
+import { openersInForce, useConsoleOpeners, useFileIntake } from './shell-openers.ts'
+import { can, localeOf, mayDeploy, type ShellState, themeOf, viewOf } from './shell-state.ts'
+import { MainStage, useSystemApi } from './shell-system.tsx'
+import { LoginSheet, SystemLogin } from './sign-in.tsx'
+import { StationConsole } from './station-console.tsx'
+import { consoleShortcut } from './station-texts.ts'
+import './shell.css'
+
+/** Everything that the window shows once it has an engine. It outlives that engine. */
+export function Shell({ client }: { client: EngineClient }) {
+  const [control] = useState(() => new ShellControl())
+  const state = useSyncExternalStore(control.subscribe, () => control.state)
+  const site = useSyncExternalStore(control.subscribe, () => control.site)
+  useEffect(() => control.connect(client), [control, client])
+  const info = useAppInfo()
+  const policy = useStationPolicy()
+
+  const openers = openersInForce(policy, state.project)
+  const shortcut = consoleShortcut(openers, info?.platform ?? '')
+  useConsoleOpeners(openers, state, control.step)
+  useFileIntake(control.step)
+  useUpdateNotice(control)
+  useBodyMarks(state)
+
+  const deploy = useDeployFlow({
+    client,
+    allowed: mayDeploy(state),
+    runningSite: site?.site,
+    hostname: info?.hostname,
+    onDeployed: control.deployed,
+    onCancelled: control.deployCancelled,
+  })
+  useEffect(() => {
+    control.deployApi = deploy.api
+    control.shortcut = shortcut
+  })
+
+  const { session, overlay } = state
+  const project = useShownProject(state)
+  const plant = { control, state, project, site: site?.site, vars: site?.effective }
+  const system = useSystemApi(plant)
+  const rt = useMemo<RtCtx>(
+    () => ({
+      project,
+      session,
+      setSession: (session) => session && control.step({ type: 'session', session }),
+      site,
+      reloadSite: control.loadSite,
+      can: (permission) => can({ session }, permission),
+    }),
+    [control, project, session, site],
+  )
+
+  const view = viewOf(state)
+  if (view === 'boot') return <Boot />
+  const kiosk = policy?.effective.kiosk
+  const ends = { siteName: site?.site, onClose: control.signOut }
+  return (
+    <Rt value={rt}>
+      <SystemContext value={system}>
+        <DeployCtx value={deploy.api}>
+          <div className="zm-shell" inert={overlay.kind !== 'none'}>
+            {view === 'first-run' && (
+              <FirstRun kiosk={kiosk?.enabled || info?.kiosk || false} hostname={info?.hostname} />
+            )}
+            {view === 'login' && <SystemLogin />}
+            {view === 'console' && <StationConsole fullScreen {...ends} />}
+            {view === 'empty' && (
+              <EmptyStation
+                shortcut={shortcut}
+                openConsole={() => system.run({ type: 'openStationConsole' })}
+              />
+            )}
+            {view === 'hmi' && project && <MainStage {...plant} project={project} />}
+          </div>
+          {kiosk?.enabled && kiosk.allowExitWithoutEngineer && (
+            <div
+              className="zm-kiosk-badge"
+              title="settings.runtime.kiosk.allowExitWithoutEngineer: commissioning only"
+            >
+              Kiosk exit unlocked · commissioning
+            </div>
+          )}
+          {overlay.kind === 'login' && (
+            <LoginSheet reason={overlay.reason} onClose={() => control.step({ type: 'sheetClosed' })} />
+          )}
+          {overlay.kind === 'console' && can(state, 'engineer') && project && <StationConsole {...ends} />}
+          {deploy.element}
+          <OnScreenKeyboard project={project} />
+        </DeployCtx>
+      </SystemContext>
+    </Rt>
+  )
+}
+
+/** As the window draws it: in the station's own theme and language. */
+function useShownProject(state: ShellState): Project | null {
+  const { project } = state
+  const theme = themeOf(state)
+  const locale = localeOf(state)
+  return useMemo(
+    () => project && { ...project, settings: { ...project.settings, theme, locale } },
+    [project, theme, locale],
+  )
+}
+
+/** The look of everything outside the screens, and the place of the toasts. */
+function useBodyMarks(state: ShellState): void {
+  const { setPref } = useTheme('dark')
+  // Until there is a project, the window keeps the look that it had.
+  const theme = state.theme ?? state.project?.settings.theme
+  useEffect(() => {
+    if (theme) setPref(theme)
+  }, [theme, setPref])
+  const corner = toastCornerOf(state.project?.settings)
+  const isSigningIn = !can(state, 'view') || state.overlay.kind === 'login'
+  useEffect(() => {
+    document.body.dataset.toasts = corner
+    if (isSigningIn) document.body.dataset.login = '1'
+    else delete document.body.dataset.login
+  }, [corner, isSigningIn])
+}
+
+function useUpdateNotice(control: ShellControl): void {
+  useEffect(
+    () =>
+      window.zm?.onUpdate(({ version }) => {
+        const way = control.shortcut ? ` (${control.shortcut})` : ''
+        engNotice(
+          'info',
+          `Zelmora Runtime ${version} is available`,
+          `Install it from the station console${way} → Software updates.`,
+        )
+      }),
+    [control],
+  )
+}
+
+interface EmptyStationProps {
+  shortcut: string | null
+  openConsole(): void
+}
+
+function EmptyStation({ shortcut, openConsole }: EmptyStationProps) {
+  return (
+    <EmptyState
+      className="zm-empty-station"
+      icon={<Package aria-hidden size={24} />}
+      title="No project deployed"
+      action={
+        <Button variant="primary" size="xl" onClick={openConsole}>
+          Open station console
+        </Button>
+      }
+    >
+      Open the file from Zelmora Studio on this station, or an engineer deploys from the station console
+      {shortcut && ` (${shortcut})`}.
+    </EmptyState>
+  )
+}

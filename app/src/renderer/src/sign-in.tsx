@@ -1,0 +1,59 @@
+import { ZelmoraLogo } from '@zelmora/ui'
+import { LoginFormView } from '@zelmora/widgets'
+import { useEffect, useRef } from 'react'
+import './shell.css'
+
+const RECORDED = 'Your actions are recorded in the audit trail.'
+
+/** The whole window while its session may not see the process. */
+export function SystemLogin({ project }: { project?: string | undefined }) {
+  return (
+    <main className="zm-system-login">
+      <div className="column">
+        <ZelmoraLogo size={36} />
+        <strong>{project ?? 'Zelmora Runtime'}</strong>
+        <h1>Sign in to continue</h1>
+        <p>This station requires a login to view the process.</p>
+        <div className="zm-login-card">
+          <LoginFormView title="" subtitle={RECORDED} />
+        </div>
+      </div>
+    </main>
+  )
+}
+
+export interface LoginSheetProps {
+  reason?: string | undefined
+  onClose(): void
+}
+
+/** The sign-in over whatever the window shows. */
+export function LoginSheet({ reason, onClose }: LoginSheetProps) {
+  const close = useRef(onClose)
+  useEffect(() => {
+    close.current = onClose
+  })
+  useEffect(() => {
+    // Before all others: a popup of the screen below must not take the key as well.
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      close.current()
+    }
+    addEventListener('keydown', onKeyDown, true)
+    return () => removeEventListener('keydown', onKeyDown, true)
+  }, [])
+  return (
+    <div
+      className="zm-scrim zm-login-sheet"
+      onPointerDown={(event) => {
+        if (event.target === event.currentTarget) onClose()
+      }}
+    >
+      <div className="zm-login-card" role="dialog" aria-modal="true" aria-label="Sign in">
+        {reason && <p className="reason">{reason}</p>}
+        <LoginFormView title="Sign in" subtitle={RECORDED} onDone={onClose} onCancel={onClose} />
+      </div>
+    </div>
+  )
+}
