@@ -1,4 +1,5 @@
 import { dirname, posix, win32 } from 'node:path'
+import { isRecord } from '@zelmora/project-schema'
 
 type Environment = Record<string, string | undefined>
 
@@ -13,6 +14,16 @@ export interface CommandLine {
   dataDir: string | undefined
   /** The page server of a development build. */
   devAddress: string | undefined
+  /** The maker's platform, for releases and updates. */
+  platform: PlatformSettings
+}
+
+interface PlatformSettings {
+  url: string | undefined
+  /** Sent with every request. */
+  headers: Record<string, string> | undefined
+  updateCheckMs: number | undefined
+  remotePollMs: number | undefined
 }
 
 export function readCommandLine(argv: readonly string[], env: Environment): CommandLine {
@@ -23,7 +34,28 @@ export function readCommandLine(argv: readonly string[], env: Environment): Comm
     userData: env.ZM_USER_DATA || undefined,
     dataDir: env.ZM_DATA_DIR,
     devAddress: env.ZM_DEV_PAGES || undefined,
+    platform: {
+      url: env.ZM_PLATFORM_URL || undefined,
+      headers: headersIn(env.ZM_PLATFORM_HEADERS),
+      updateCheckMs: periodIn(env.ZM_UPDATE_CHECK_MS),
+      remotePollMs: periodIn(env.ZM_REMOTE_POLL_MS),
+    },
   }
+}
+
+/** None for anything but a JSON object. */
+function headersIn(text: string | undefined): Record<string, string> | undefined {
+  try {
+    const headers: unknown = JSON.parse(text ?? '')
+    return isRecord(headers) ? (headers as Record<string, string>) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function periodIn(text: string | undefined): number | undefined {
+  const milliseconds = Number(text)
+  return milliseconds > 0 ? milliseconds : undefined
 }
 
 function siteArgument(argv: readonly string[]): string | undefined {

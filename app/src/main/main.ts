@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { type AppWindow, createPlatform } from '@zelmora/desktop'
-import type { RuntimePolicyResult } from '@zelmora/project-schema'
+import { type AppWindow, createPlatform, UpdateFeed } from '@zelmora/desktop'
+import { type RuntimePolicyResult, runtimeOsOf } from '@zelmora/project-schema'
 import {
   devToolsAllowed,
   EngineHost,
@@ -14,9 +14,17 @@ import {
 } from '@zelmora/shell'
 import { version } from '../../package.json'
 import { readCommandLine, siteDirsFor } from './command-line.ts'
-import { createMainWindow } from './main-window.ts'
+import { Gates } from './gates.ts'
+import { answerWindow } from './host-channels.ts'
+import { filesFromArgv, IncomingSlot } from './incoming-files.ts'
+import { kioskExportPath } from './kiosk-routes.ts'
+import { createMainWindow, FileAnnouncer } from './main-window.ts'
 import { menuTemplate, PolicyInForce } from './policy-in-force.ts'
+import { RemoteClient } from './remote/remote-client.ts'
+import { SaveFiles } from './save-files.ts'
 import { applyAutoStart, autoStartPlan, launchedAtLogin } from './start-at-login.ts'
+import { UPDATE_KEYS } from './update-keys.ts'
+import { Updater } from './updater.ts'
 
 const APP_NAME = 'Zelmora Runtime'
 const { argv, env } = process
@@ -83,13 +91,69 @@ const policy = new PolicyInForce({
       openConsole: () => window?.send('console:open'),
     }),
   startAtLogin,
-  onApplied: () => {},
+  onApplied: ({ effective }) => updates.apply(effective),
+})
+const gates = new Gates(engine, policy)
+const log = engine.logLine.bind(engine)
+const send = (channel: string, payload: unknown) => window?.send(channel, payload)
+
+const incoming = new IncomingSlot()
+const announcer = new FileAnnouncer(
+  incoming,
+  () => window,
+  (message) => log('info', message),
+)
+platform.on('open-file', (file) => announcer.receive(file))
+for (const file of filesFromArgv(argv, process.cwd())) announcer.receive(file)
+platform.on('second-launch', (args, cwd) => {
+  for (const file of filesFromArgv(args, cwd)) announcer.receive(file)
+  window?.focus()
 })
 
-/** On a kiosk, only an engineer gets to anything outside the application. */
-const mayLeaveKiosk = (from: AppWindow) => !policy.kiosk || engine.sessionHas(from.id, 'engineer')
+const updates = new Updater({
+  platform,
+  feed: new UpdateFeed({
+    currentVersion: version,
+    publicKeys: UPDATE_KEYS,
+    folder: join(platform.userDataDir, 'updates'),
+    program: env.APPIMAGE,
+  }),
+  log,
+  send,
+  isBusy: () => gates.stationBusy(),
+  platformUrl: cli.platform.url,
+  headers: cli.platform.headers,
+  checkEveryMs: cli.platform.updateCheckMs,
+})
+const remote = new RemoteClient({
+  dataDir,
+  engine,
+  keychain: platform.keychain,
+  stationFresh: () => gates.stationFresh(),
+  policy: () => policy.current.effective,
+  log,
+  onChange: (state) => send('remote:state', state),
+  appVersion: version,
+  os: runtimeOsOf(process.platform),
+  hostname: hostname(),
+  serverUrl: cli.platform.url,
+  headers: cli.platform.headers,
+  pollMs: cli.platform.remotePollMs,
+})
+answerWindow({
+  platform,
+  engine,
+  gates,
+  policy,
+  incoming,
+  files: new SaveFiles({ platform, dataDir, log }),
+  remote,
+  updates,
+  version,
+  sitePath: cli.sitePath,
+})
 
-platform.on('second-launch', () => window?.focus())
+platform.on('before-quit', () => remote.stop())
 // The last of the hooks before the end: it holds the end until the engine has stopped.
 quitGracefully(engine, platform)
 
@@ -105,7 +169,7 @@ if (delaySec > 0 && launchedAtLogin(argv, platform.loginItem.openedAtLogin())) a
 
 // From here to the end nothing waits, so that all is there before the window's first message.
 engine.start()
-const booted = wireEnginePort(platform, engine, mayLeaveKiosk)
+const booted = wireEnginePort(platform, engine, gates.mayLeaveApplication)
 window = createMainWindow({
   appName: APP_NAME,
   version,
@@ -116,15 +180,18 @@ window = createMainWindow({
   devAddress: packaged ? undefined : cli.devAddress,
   booted,
   isKiosk: () => policy.kiosk,
-  kioskExportPath: (name) => join(dataDir, 'exports', name),
-  mayOpenLink: mayLeaveKiosk,
+  kioskExportPath: (name) => kioskExportPath(dataDir, name),
+  mayOpenLink: gates.mayLeaveApplication,
 })
+window.on('load-end', () => void announcer.announce())
 engine.ready.then(
   () => policy.refresh(),
   () => {
     // The window shows why.
   },
 )
+updates.apply(policy.current.effective)
+remote.start()
 
 function startAtLogin({ effective, sources }: RuntimePolicyResult) {
   const plan = autoStartPlan({

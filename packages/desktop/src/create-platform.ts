@@ -69,7 +69,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
     instance?.release()
     if (relaunch) {
       const [program, args] = relaunch.program
-        ? [relaunch.program, []]
+        ? [relaunch.program, process.argv.slice(2)]
         : [process.execPath, process.argv.slice(1)]
       spawn(program, args, { detached: true, stdio: 'ignore' }).unref()
     }

@@ -3,4 +3,5 @@
 export { createPlatform } from './create-platform.ts'
 export * from './page/key-patterns.ts'
 export type * from './platform.ts'
+export * from './system/origin-fetch.ts'
 export * from './system/update-feed.ts'

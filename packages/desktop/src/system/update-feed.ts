@@ -1,7 +1,8 @@
-import { createHash, createPublicKey, verify } from 'node:crypto'
+import { createHash, createPublicKey, randomUUID, verify } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { fetchFromOrigin } from './origin-fetch.ts'
 
 export interface UpdateFeedOptions {
   currentVersion: string
@@ -31,7 +32,6 @@ export interface Update {
 
 const NO_PROGRAM = 'Not running from an installed AppImage (updates apply to installed builds)'
 const MAX_MANIFEST_BYTES = 64 * 1024
-const MAX_REDIRECTS = 5
 
 /**
  * Finds, loads and installs new versions of the application. A feed is a folder of static files on a web server: a
@@ -52,12 +52,12 @@ export class UpdateFeed {
   }
 
   /** A newer version, or nothing. */
-  async check(): Promise<Update | undefined> {
+  async check(signal?: AbortSignal): Promise<Update | undefined> {
     const { currentVersion, publicKeys } = this.#options
     const manifest = manifestName()
     const [content, signature] = await Promise.all([
-      this.#read(manifest),
-      publicKeys.length > 0 ? this.#read(`${manifest}.sig`) : undefined,
+      this.#read(manifest, signal),
+      publicKeys.length > 0 ? this.#read(`${manifest}.sig`, signal) : undefined,
     ])
     if (signature && !isSigned(content, signature, publicKeys)) {
       throw new Error('The update feed is not signed by the maker of this application')
@@ -66,13 +66,15 @@ export class UpdateFeed {
     return isNewer(update.version, currentVersion) ? update : undefined
   }
 
-  async download(update: Update, onProgress: (percent: number) => void): Promise<void> {
+  async download(update: Update, onProgress: (percent: number) => void, signal?: AbortSignal): Promise<void> {
     if (!this.#options.program) throw new Error(NO_PROGRAM)
     const file = this.#downloadedFile(update)
     if (existsSync(file) && (await sha512Of(file)) === update.sha512) return
     await this.#forgetOthers()
-    const response = await this.#request(update.file)
-    const handle = await open(`${file}.part`, 'w', 0o600)
+    const response = await this.#request(update.file, signal)
+    // A download that was given up may still write to its own.
+    const part = `${file}.${randomUUID()}.part`
+    const handle = await open(part, 'wx', 0o600)
     try {
       let received = 0
       for await (const bytes of response.body ?? []) {
@@ -85,8 +87,8 @@ export class UpdateFeed {
     } finally {
       await handle.close()
     }
-    await this.#requireContent(`${file}.part`, update)
-    await rename(`${file}.part`, file)
+    await this.#requireContent(part, update)
+    await rename(part, file)
   }
 
   /** Puts the downloaded program in the place of the running one, which goes on until it ends. */
@@ -127,8 +129,8 @@ export class UpdateFeed {
     throw new Error('The update is not what its feed describes')
   }
 
-  async #read(name: string): Promise<Buffer> {
-    const response = await this.#request(name)
+  async #read(name: string, signal?: AbortSignal): Promise<Buffer> {
+    const response = await this.#request(name, signal)
     const parts: Uint8Array[] = []
     let length = 0
     for await (const bytes of response.body ?? []) {
@@ -139,24 +141,20 @@ export class UpdateFeed {
     return Buffer.concat(parts)
   }
 
-  async #request(name: string): Promise<Response> {
+  async #request(name: string, signal?: AbortSignal): Promise<Response> {
     if (!this.#feed) throw new Error('No update feed is set')
     const feed = new URL(this.#feed.url)
-    let url = new URL(name, feed)
-    for (let redirects = 0; ; redirects += 1) {
-      if (this.#options.publicKeys.length === 0 && url.protocol !== 'https:') {
+    const url = new URL(name, feed)
+    const headers = url.origin === feed.origin ? (this.#feed.headers ?? {}) : {}
+    const request = { headers, ...(signal && { signal }) }
+    const response = await fetchFromOrigin(this.#fetch, url, request, ({ protocol }) => {
+      if (this.#options.publicKeys.length === 0 && protocol !== 'https:') {
         throw new Error('Without an update key, updates come over https only')
       }
-      const headers = url.origin === feed.origin ? (this.#feed.headers ?? {}) : {}
-      const response = await this.#fetch(url, { headers, redirect: 'manual' })
-      if (response.ok) return response
-      const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
-      const next = location ? new URL(location, url) : undefined
-      const staysWithHeaders = next?.origin === url.origin || Object.keys(headers).length === 0
-      await response.body?.cancel()
-      if (!next || !staysWithHeaders || redirects >= MAX_REDIRECTS) throw new Error(`HTTP ${response.status}`)
-      url = next
-    }
+    })
+    if (response.ok) return response
+    await response.body?.cancel()
+    throw new Error(`HTTP ${response.status}`)
   }
 }
 

@@ -1,0 +1,137 @@
+import { constants, statSync } from 'node:fs'
+import { type FileHandle, open, readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { KIT_SECRETS_MAX_BYTES, peekKitRelease, peekSecretsRelease } from '@zelmora/project-schema'
+import type { SecretsFile } from '../shared/host-api.ts'
+
+/** Packages and kits from the system's file manager, the command line and the open dialog. */
+
+export const KIT_MAX_BYTES = 256 * 2 ** 20
+const INCOMING_TTL_MS = 600_000
+
+const OPEN_THE_KIT = 'Open the deploy kit (.zmdeploy).'
+const NOT_A_PACKAGE = 'Open a Zelmora deploy kit (.zmdeploy) or package (.zmproj).'
+const TOO_LARGE = 'That file is too large to be a Zelmora package or deploy kit.'
+const PASSWORDS_TOO_LARGE = 'That passwords file is too large.'
+
+const isKit = (name: string) => /\.zmdeploy$/i.test(name)
+const isKitOrPackage = (name: string) => isKit(name) || /\.zmproj$/i.test(name)
+const isPasswordsFile = (name: string) => /\.zmsecrets$/i.test(name)
+
+/** The packages and kits that a command line names, each once. */
+export function filesFromArgv(
+  argv: readonly string[],
+  cwd: string,
+  { resolve = path.resolve, isFile = isRegularFile } = {},
+): string[] {
+  const files = new Set<string>()
+  argv.forEach((argument, index) => {
+    if (argument.startsWith('-') || argv[index - 1] === '--site' || !isKitOrPackage(argument)) return
+    const file = resolve(cwd, argument)
+    if (isFile(file)) files.add(file)
+  })
+  return [...files]
+}
+
+function isRegularFile(file: string): boolean {
+  return statSync(file, { throwIfNoEntry: false })?.isFile() === true
+}
+
+/** As it goes to the window, which gets the bytes as base64 text. */
+export interface ReadKit {
+  name: string
+  data: Uint8Array
+  secrets?: SecretsFile
+}
+
+/** Reads a package, or a kit with the passwords file of its release. Nothing is verified: the engine does that. */
+export async function readKit(file: string): Promise<ReadKit> {
+  const name = path.basename(file)
+  if (isPasswordsFile(name)) throw new Error(OPEN_THE_KIT)
+  if (!isKitOrPackage(name)) throw new Error(NOT_A_PACKAGE)
+  const data = await readLimited(file, KIT_MAX_BYTES, { otherKind: NOT_A_PACKAGE, tooLarge: TOO_LARGE })
+  const release = isKit(name) ? peekKitRelease(data) : null
+  const secrets = release && (await findSecretsFor(file, release.releaseId))
+  return { name, data, ...(secrets && { secrets }) }
+}
+
+export async function readPasswordsFile(file: string): Promise<SecretsFile> {
+  const refusals = { otherKind: 'That is not a file.', tooLarge: PASSWORDS_TOO_LARGE }
+  const content = await readLimited(file, KIT_SECRETS_MAX_BYTES, refusals)
+  return { name: path.basename(file), text: content.toString('utf8') }
+}
+
+/** The passwords file beside a kit that names its release, whatever a browser made of the file's own name. */
+export async function findSecretsFor(kitFile: string, releaseId: string): Promise<SecretsFile | undefined> {
+  if (!releaseId) return undefined
+  const folder = path.dirname(kitFile)
+  const names = await readdir(folder).catch(() => [])
+  const found: { file: SecretsFile; modified: number }[] = []
+  for (const name of names.filter(isPasswordsFile)) {
+    try {
+      const file = await readPasswordsFile(path.join(folder, name))
+      if (peekSecretsRelease(file.text)?.releaseId !== releaseId) continue
+      found.push({ file, modified: (await stat(path.join(folder, name))).mtimeMs })
+    } catch {
+      // Whatever cannot be read is not what is looked for.
+    }
+  }
+  const namedAsKit = `${path.parse(kitFile).name}.zmsecrets`.toLowerCase()
+  const isNamedAsKit = ({ name }: SecretsFile) => name.toLowerCase() === namedAsKit
+  found.sort((a, b) => Number(isNamedAsKit(b.file)) - Number(isNamedAsKit(a.file)) || b.modified - a.modified)
+  return found[0]?.file
+}
+
+/** What is looked at is what is read, even when somebody exchanges the file meanwhile. */
+async function readLimited(
+  file: string,
+  limit: number,
+  refusals: { otherKind: string; tooLarge: string },
+): Promise<Buffer> {
+  // A pipe would otherwise be waited for.
+  const handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  try {
+    const info = await handle.stat()
+    if (!info.isFile()) throw new Error(refusals.otherKind)
+    if (info.size > limit) throw new Error(refusals.tooLarge)
+    return await readBytes(handle, info.size)
+  } finally {
+    await handle.close()
+  }
+}
+
+async function readBytes(handle: FileHandle, size: number): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafe(size)
+  let length = 0
+  while (length < size) {
+    const { bytesRead } = await handle.read(bytes, length)
+    if (bytesRead === 0) break
+    length += bytesRead
+  }
+  return bytes.subarray(0, length)
+}
+
+/** The one file that the system handed over last, until the window takes it or its time is over. */
+export class IncomingSlot {
+  readonly #now: () => number
+  #pending: { file: string; since: number } | undefined
+
+  constructor(now: () => number = Date.now) {
+    this.#now = now
+  }
+
+  put(file: string): void {
+    this.#pending = { file, since: this.#now() }
+  }
+
+  peek(): string | undefined {
+    if (this.#pending && this.#now() - this.#pending.since > INCOMING_TTL_MS) this.#pending = undefined
+    return this.#pending?.file
+  }
+
+  take(): string | undefined {
+    const file = this.peek()
+    this.#pending = undefined
+    return file
+  }
+}

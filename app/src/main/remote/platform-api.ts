@@ -1,0 +1,270 @@
+import { fetchFromOrigin } from '@zelmora/desktop'
+import { KIT_SECRETS_MAX_BYTES } from '@zelmora/project-schema'
+import * as z from 'zod'
+
+/** The station's side of the maker's web platform. */
+
+const ANSWER_MAX_BYTES = 2 ** 20
+const REQUEST_LIMIT_MS = 30_000
+
+const PairingCode = z.object({
+  userCode: z.string(),
+  verifyUrl: z.string(),
+  verifyUrlComplete: z.string(),
+  /** In seconds, as is `interval`. */
+  expiresIn: z.number(),
+  deviceCode: z.string(),
+  interval: z.number(),
+})
+
+const Confirmation = z.object({ token: z.string().min(1), stationId: z.string() })
+export type Confirmation = z.infer<typeof Confirmation>
+
+const DesiredRelease = z.object({
+  releaseId: z.string(),
+  version: z.string(),
+  project: z.string(),
+  notes: z.string().nullish(),
+  /** The station of the kit that this one is to install. */
+  site: z.string().nullish(),
+  kitUrl: z.string(),
+  sha256: z.string().toLowerCase(),
+  size: z.number().nullish(),
+  /** Where the sealed passwords file is. */
+  secrets: z.string().nullish(),
+  /** The platform's owner has confirmed this station's seal key. */
+  stationChecked: z.boolean().nullish(),
+})
+export type DesiredRelease = z.infer<typeof DesiredRelease>
+
+export interface StationIdentity {
+  name: string
+  os: string
+  sealKey: string
+}
+
+export type Passwords =
+  { passwords: 'none' | 'missing' | 'unchecked'; text?: undefined } | { passwords: 'sealed'; text: string }
+
+/** The platform has answered, and not with what was asked for. */
+export class PlatformRefusal extends Error {}
+
+export interface PlatformAddress {
+  fetch: typeof fetch
+  /** Without a slash at its end. */
+  url: string
+  headers: Record<string, string>
+  requestLimitMs?: number | undefined
+}
+
+interface Answer {
+  status: number
+  ok: boolean
+  headers: Headers
+  /** Nothing when it was longer than it may be. */
+  body: Buffer | undefined
+}
+
+interface Request {
+  token?: string
+  headers?: Record<string, string>
+  json?: unknown
+  signal?: AbortSignal
+  maxBytes?: number
+}
+
+/** The platform as an unpaired station sees it. */
+export class Platform {
+  readonly #address: PlatformAddress
+
+  constructor(address: PlatformAddress) {
+    this.#address = address
+  }
+
+  async startPairing(station: StationIdentity): Promise<z.infer<typeof PairingCode>> {
+    const answer = await this.request('POST', '/api/v1/stations/pair/start', { json: station })
+    return parsed(PairingCode, answer)
+  }
+
+  /** Nothing while nobody has confirmed the code. */
+  async askConfirmation(deviceCode: string): Promise<Confirmation | undefined> {
+    const answer = await this.request('POST', '/api/v1/stations/pair/poll', { json: { deviceCode } })
+    return answer.status === 428 ? undefined : parsed(Confirmation, answer)
+  }
+
+  async pairWithKey(key: string, station: StationIdentity): Promise<Confirmation> {
+    const json = { key: key.trim(), ...station }
+    return parsed(Confirmation, await this.request('POST', '/api/v1/stations/pair/key', { json }))
+  }
+
+  /** A short request and its whole answer. */
+  async request(method: string, path: string, request: Request): Promise<Answer> {
+    const { fetch, headers, requestLimitMs = REQUEST_LIMIT_MS, url } = this.#address
+    const { json, maxBytes = ANSWER_MAX_BYTES, signal, token } = request
+    const limit = AbortSignal.timeout(requestLimitMs)
+    const response = await fetchFromOrigin(fetch, `${url}${path}`, {
+      method,
+      headers: {
+        ...headers,
+        ...request.headers,
+        ...(token !== undefined && { authorization: `Bearer ${token}` }),
+        ...(json !== undefined && { 'content-type': 'application/json' }),
+      },
+      ...(json !== undefined && { body: JSON.stringify(json) }),
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    })
+    const { status, ok } = response
+    return { status, ok, headers: response.headers, body: await readBody(response, maxBytes) }
+  }
+
+  /** Bytes of any length. What is not on the platform learns nothing of the station. */
+  async download(
+    address: string,
+    token: string,
+    maxBytes: number,
+    signal: AbortSignal,
+  ): Promise<Buffer | undefined> {
+    const { fetch, headers, url } = this.#address
+    let response: Response
+    if (isPlatformPath(address)) {
+      const own = { ...headers, authorization: `Bearer ${token}` }
+      response = await fetchFromOrigin(fetch, `${url}${address}`, { headers: own, signal })
+    } else if (/^https:\/\//i.test(address)) {
+      response = await fetchFromOrigin(fetch, address, { headers: {}, signal })
+    } else {
+      throw new Error('kit link failed (not an https URL)')
+    }
+    if (response.ok) return readBody(response, maxBytes)
+    await response.body?.cancel()
+    throw new Error(`kit download failed (HTTP ${response.status})`)
+  }
+}
+
+/** The platform as a paired station sees it, until the pairing ends. Whatever still waits then has no effect. */
+export class PairedStation {
+  readonly #platform: Platform
+  readonly #token: string
+  readonly #end = new AbortController()
+
+  constructor(platform: Platform, token: string) {
+    this.#platform = platform
+    this.#token = token
+  }
+
+  get ended(): boolean {
+    return this.#end.signal.aborted
+  }
+
+  end(): void {
+    this.#end.abort()
+  }
+
+  /** Every wait of a run goes through here: one whose pairing has ended goes no further. */
+  async during<Result>(work: Promise<Result>): Promise<Result> {
+    try {
+      return await work
+    } finally {
+      this.#end.signal.throwIfAborted()
+    }
+  }
+
+  /** What the platform wants on this station, compared with what was last heard. */
+  async desired(
+    etag: string | undefined,
+  ): Promise<'unknown station' | 'unchanged' | { release: DesiredRelease; etag: string | undefined }> {
+    const headers: Record<string, string> = etag ? { 'if-none-match': etag } : {}
+    const answer = await this.#request('GET', '/api/v1/stations/me/desired', { headers })
+    if (answer.status === 401) return 'unknown station'
+    if (answer.status === 204 || answer.status === 304) return 'unchanged'
+    if (answer.status !== 200) throw refusalOf(answer)
+    return { release: parsed(DesiredRelease, answer), etag: answer.headers.get('etag') ?? undefined }
+  }
+
+  /** Nothing when it is longer than `maxBytes`. */
+  async kit(kitUrl: string, maxBytes: number): Promise<Buffer | undefined> {
+    if (!isPlatformPath(kitUrl)) throw new Error('the kit address is not on the platform')
+    const answer = await this.#request('GET', `${kitUrl}${kitUrl.includes('?') ? '&' : '?'}link=1`, {})
+    if (!answer.ok) {
+      const hint = answer.status === 410 ? ': build this release again' : ''
+      throw new Error(`kit link failed (HTTP ${answer.status}${hint})`)
+    }
+    const { url } = jsonOf(answer)
+    if (typeof url !== 'string' || !url) throw new Error('kit link failed (no URL)')
+    return this.during(this.#platform.download(url, this.#token, maxBytes, this.#end.signal))
+  }
+
+  async passwords(address: string): Promise<Passwords> {
+    if (!isPlatformPath(address)) throw new Error('the passwords address is not on the platform')
+    const answer = await this.#request('GET', address, { maxBytes: KIT_SECRETS_MAX_BYTES })
+    if (answer.status === 204) return { passwords: 'none' }
+    if (answer.status === 409) {
+      return { passwords: jsonOf(answer).error === 'seal_key_unchecked' ? 'unchecked' : 'missing' }
+    }
+    if (answer.status !== 200) throw new Error(`passwords download failed (HTTP ${answer.status})`)
+    if (!answer.body) throw new Error('passwords file too large')
+    return { passwords: 'sealed', text: answer.body.toString('utf8') }
+  }
+
+  /** Only for the platform's own display, so that a failure does not count. */
+  async report(status: Record<string, string>): Promise<void> {
+    const request = this.#platform.request('POST', '/api/v1/stations/me/status', {
+      token: this.#token,
+      json: status,
+      signal: this.#end.signal,
+    })
+    await this.during(request.catch(() => {}))
+  }
+
+  /** Gives the pairing back, also one that has ended here. */
+  async leave(): Promise<void> {
+    await this.#platform.request('DELETE', '/api/v1/stations/me', { token: this.#token }).catch(() => {
+      // The platform's owner can remove the station there.
+    })
+  }
+
+  #request(method: string, path: string, request: Request): Promise<Answer> {
+    const { signal } = this.#end
+    return this.during(this.#platform.request(method, path, { ...request, token: this.#token, signal }))
+  }
+}
+
+function isPlatformPath(address: string): boolean {
+  return address.startsWith('/') && !address.startsWith('//')
+}
+
+function parsed<Schema extends z.ZodType>(schema: Schema, answer: Answer): z.infer<Schema> {
+  if (!answer.ok) throw refusalOf(answer)
+  const result = schema.safeParse(jsonOf(answer))
+  if (result.success) return result.data
+  throw new PlatformRefusal('The platform sent an answer that this version does not understand')
+}
+
+function refusalOf(answer: Answer): PlatformRefusal {
+  const { error } = jsonOf(answer)
+  return new PlatformRefusal(typeof error === 'string' && error ? error : `HTTP ${answer.status}`)
+}
+
+/** Empty for anything but a JSON object. */
+function jsonOf({ body }: Answer): Record<string, unknown> {
+  try {
+    return Object(JSON.parse(String(body)))
+  } catch {
+    return {}
+  }
+}
+
+/** Nothing when it is longer than that. */
+async function readBody(response: Response, maxBytes: number): Promise<Buffer | undefined> {
+  if (Number(response.headers.get('content-length')) > maxBytes) {
+    await response.body?.cancel()
+    return undefined
+  }
+  const parts: Uint8Array[] = []
+  let length = 0
+  for await (const part of response.body ?? []) {
+    length += part.length
+    if (length > maxBytes) return undefined
+    parts.push(part)
+  }
+  return Buffer.concat(parts, length)
+}

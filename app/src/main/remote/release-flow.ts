@@ -1,0 +1,304 @@
+import type { RuntimePolicyResult } from '@zelmora/project-schema'
+import type { EngineHost } from '@zelmora/shell'
+import { KIT_MAX_BYTES } from '../incoming-files.ts'
+import { inTimeWindow } from '../time-window.ts'
+import type { DesiredRelease, PairedStation, Passwords } from './platform-api.ts'
+import type { RemoteRecord, StoredRelease } from './remote-record.ts'
+import { StoredKit, sha256Of } from './stored-kit.ts'
+
+const FIRST_RELEASE_UNCHECKED =
+  "Confirm this station's seal key in Account, Stations to install it automatically, or install it here."
+const FIRST_RELEASE_COMMENT = 'First remote release on an empty station, installed without confirmation'
+const PASSWORDS_WARNINGS: Partial<Record<Passwords['passwords'], string>> = {
+  missing: 'Installed without connection passwords: pair this station again',
+  unchecked: "Installed without connection passwords: confirm this station's seal key in Account, Stations",
+}
+const WRONG_HASH = 'Downloaded kit does not match the release (hash)'
+const PASSWORDS_DO_NOT_OPEN = 'the connection passwords do not open on this station'
+const NO_RELEASE = 'No release waiting'
+const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
+
+/** After so many failures in a row, a release no longer interrupts the plant by itself. */
+const MOST_FAILED_INSTALLS = 3
+/** A failure that says nothing of the release. */
+const PASSING_FAILURES: unknown[] = ['busy', 'engine_stopped']
+
+export interface ReleaseFlowOptions {
+  dataDir: string
+  engine: Pick<EngineHost, 'call'>
+  stationFresh(): Promise<boolean>
+  policy(): Pick<RuntimePolicyResult['effective'], 'remoteDeploy' | 'deployWindow'>
+  log: EngineHost['logLine']
+  appVersion: string
+  os: string
+  now(): Date
+}
+
+interface KitVerdict {
+  ok: boolean
+  reason?: string
+  stations: { site: string; path: string }[]
+  secrets: { ok: boolean; reason?: string; unlock?: 'station' | 'code' } | null
+}
+
+interface Installation {
+  actor: string
+  comment?: string
+  /** Only while the station has neither a project nor an account. */
+  requireFresh?: boolean
+}
+
+/** What becomes of a release that the platform wants on this station. */
+export class ReleaseFlow {
+  readonly #record: RemoteRecord
+  readonly #options: ReleaseFlowOptions
+  readonly #kit: StoredKit
+  #installing = false
+
+  constructor(record: RemoteRecord, options: ReleaseFlowOptions) {
+    this.#record = record
+    this.#options = options
+    this.#kit = new StoredKit(options.dataDir)
+  }
+
+  /** Also one of an earlier pairing, which nothing can stop. */
+  get installing(): boolean {
+    return this.#installing
+  }
+
+  /** A first release that the platform may meanwhile have cleared. */
+  get awaitsSealKey(): boolean {
+    const { release } = this.#record.data
+    return release?.firstRelease === true && release.state === 'awaiting-confirmation'
+  }
+
+  /** The release that no longer installs by itself, since it failed too often. */
+  get gaveUp(): boolean {
+    const { release } = this.#record.data
+    return release?.state === 'failed' && (release.failedInstalls ?? 0) >= MOST_FAILED_INSTALLS
+  }
+
+  /** Whether an offer leaves nothing to do, while nothing installs. */
+  isHandled(desired: DesiredRelease): boolean {
+    const { installedReleaseId, installedSite, release } = this.#record.data
+    if (desired.releaseId === installedReleaseId && isSameSite(desired.site, installedSite)) return true
+    if (!release || !isSameKit(release, desired)) return false
+    switch (release.state) {
+      case 'downloading':
+      case 'installing':
+        return false
+      case 'failed':
+        return this.gaveUp && this.#kit.has(release)
+      case 'scheduled':
+        return this.#kit.has(release)
+      case 'awaiting-confirmation':
+        return this.#kit.has(release) && !(release.firstRelease && desired.stationChecked)
+      default:
+        return true
+    }
+  }
+
+  async receive(station: PairedStation, desired: DesiredRelease): Promise<void> {
+    const { releaseId, version, project, notes, sha256, site, size } = desired
+    const before = this.#record.data.release
+    const offered: StoredRelease = {
+      ...{ releaseId, version, project, notes, site, sha256 },
+      at: this.#options.now().toISOString(),
+      state: 'downloading',
+      failedInstalls: before && isSameKit(before, desired) ? before.failedInstalls : undefined,
+    }
+    this.#setRelease(offered)
+    const bytes = await station.kit(desired.kitUrl, Math.min(size || KIT_MAX_BYTES, KIT_MAX_BYTES))
+    const isWhole = bytes && (!size || bytes.length === size)
+    if (!isWhole || (await station.during(sha256Of(bytes))) !== sha256) {
+      return this.#refuse(station, offered, WRONG_HASH, 'kit hash mismatch')
+    }
+    const { passwords, text: secrets }: Passwords = desired.secrets
+      ? await station.passwords(desired.secrets)
+      : { passwords: 'none' }
+    const release = { ...offered, passwords }
+
+    const verdict = await this.#call<KitVerdict>(station, 'inspectKit', { data: bytes, secrets })
+    if (!verdict.ok) {
+      const { reason } = verdict
+      return this.#refuse(
+        station,
+        release,
+        reason || 'Kit could not be verified',
+        reason || 'verification failed',
+      )
+    }
+    // Nobody is here to type the code that would open them.
+    if (verdict.secrets && (!verdict.secrets.ok || verdict.secrets.unlock === 'code')) {
+      const reason = verdict.secrets.reason || PASSWORDS_DO_NOT_OPEN
+      return this.#refuse(station, release, reason, reason)
+    }
+    const { stations } = verdict
+    if (stations.length > 0 && !stations.some((one) => one.site === site || one.path === site)) {
+      const message = `Station ${site || '(none)'} is not in this kit`
+      return this.#refuse(station, release, message, 'station not in kit')
+    }
+    await station.during(this.#kit.store(release, { bytes, secrets }))
+
+    if (!(await station.during(this.#options.stationFresh()))) return this.#followPolicy(station, release)
+    this.#logReceived(release, 'first release on an empty station')
+    if (desired.stationChecked) {
+      const actor = 'remote (first release)'
+      return this.install(station, release, { actor, requireFresh: true, comment: FIRST_RELEASE_COMMENT })
+    }
+    this.#setRelease({
+      ...release,
+      state: 'awaiting-confirmation',
+      firstRelease: true,
+      message: FIRST_RELEASE_UNCHECKED,
+    })
+    await this.#report(station, release, 'awaiting-confirmation', 'seal key not checked')
+  }
+
+  async installScheduled(station: PairedStation): Promise<void> {
+    const { release } = this.#record.data
+    const { deployWindow } = this.#options.policy()
+    if (release?.state !== 'scheduled' || this.#installing) return
+    if (!inTimeWindow(deployWindow, this.#options.now())) return
+    await this.install(station, release, { actor: `remote (window ${deployWindow})` })
+  }
+
+  async installNow(station: PairedStation | undefined, by: 'engineer' | 'first-use'): Promise<void> {
+    const { release } = this.#record.data
+    const isWaiting =
+      release && ['awaiting-confirmation', 'scheduled', 'failed'].includes(release.state) && !this.#installing
+    if (!station || !isWaiting) throw new Error(NO_RELEASE)
+    const installation =
+      by === 'engineer'
+        ? { actor: 'engineer (station)' }
+        : { actor: 'first-use (station)', requireFresh: true }
+    await this.install(station, release, installation)
+  }
+
+  /** Works on the release that it began with, whatever the platform offers meanwhile. */
+  async install(station: PairedStation, release: StoredRelease, installation: Installation): Promise<void> {
+    if (this.#installing) throw new Error(NO_RELEASE)
+    this.#installing = true
+    let isInstalled: boolean
+    try {
+      isInstalled = await this.#install(station, release, installation)
+    } finally {
+      this.#installing = false
+    }
+    if (isInstalled) return
+    const { version } = release
+    const reason = `release ${version} was not installed as the first release (the station is no longer empty)`
+    this.#options.log('info', `remote publish: ${reason}`)
+    await this.#followPolicy(station, { ...release, firstRelease: undefined, message: undefined })
+  }
+
+  /** False when the station was to be empty and no longer is. */
+  async #install(
+    station: PairedStation,
+    release: StoredRelease,
+    { actor, comment, requireFresh = false }: Installation,
+  ): Promise<boolean> {
+    const kit = await station.during(this.#kit.read(release))
+    if (!kit) {
+      this.#record.change({ etag: undefined })
+      throw new Error(KIT_MISSING)
+    }
+    const { releaseId, site, version } = release
+    const warning = warningOf(release)
+    this.#setRelease({ ...release, state: 'installing', message: warning })
+    await this.#report(station, release, 'installing')
+    try {
+      await this.#call(station, 'installKit', {
+        data: kit.bytes,
+        secrets: kit.secrets,
+        station: site ?? undefined,
+        actor,
+        comment: comment ?? `remote release ${version}${forSite(release)}`,
+        requireFresh,
+      })
+    } catch (error) {
+      if (station.ended) throw error
+      const { code, message } = error as Error & { code?: string }
+      if (requireFresh && code === 'not_fresh') return false
+      const failedInstalls = (release.failedInstalls ?? 0) + (PASSING_FAILURES.includes(code) ? 0 : 1)
+      this.#setRelease({ ...release, state: 'failed', message, failedInstalls })
+      await this.#report(station, release, 'failed', message.slice(0, 400))
+      throw error
+    }
+    const at = this.#options.now().toISOString()
+    this.#record.change({
+      installedReleaseId: releaseId,
+      installedSite: site ?? undefined,
+      release: { ...release, state: 'installed', message: warning, at, failedInstalls: undefined },
+    })
+    await station.during(this.#kit.remove())
+    await this.#report(station, release, 'installed', warning)
+    return true
+  }
+
+  async #followPolicy(station: PairedStation, release: StoredRelease): Promise<void> {
+    const { deployWindow, remoteDeploy } = this.#options.policy()
+    this.#logReceived(release, `policy ${remoteDeploy}`)
+    if (remoteDeploy === 'auto') return this.install(station, release, { actor: 'remote (auto)' })
+    if (remoteDeploy !== 'window') {
+      const message = warningOf(release) ?? 'An engineer confirms the install on this station'
+      this.#setRelease({ ...release, state: 'awaiting-confirmation', message })
+      return this.#report(station, release, 'awaiting-confirmation')
+    }
+    if (inTimeWindow(deployWindow, this.#options.now())) {
+      return this.install(station, release, { actor: `remote (window ${deployWindow})` })
+    }
+    const message = `Installs in ${deployWindow || '(no window set)'}`
+    this.#setRelease({ ...release, state: 'scheduled', message })
+    await this.#report(station, release, 'scheduled', `window ${deployWindow}`)
+  }
+
+  async #refuse(
+    station: PairedStation,
+    release: StoredRelease,
+    message: string,
+    reported: string,
+  ): Promise<void> {
+    this.#setRelease({ ...release, state: 'refused', message })
+    await this.#report(station, release, 'refused', reported)
+  }
+
+  #setRelease(release: StoredRelease): void {
+    this.#record.change({ release })
+  }
+
+  #call<Result>(station: PairedStation, method: string, params: Record<string, unknown>): Promise<Result> {
+    return station.during(this.#options.engine.call(method, params) as Promise<Result>)
+  }
+
+  #report(station: PairedStation, release: StoredRelease, state: string, message = ''): Promise<void> {
+    const { appVersion, os } = this.#options
+    return station.report({ state, message, appliedReleaseId: release.releaseId, appVersion, os })
+  }
+
+  #logReceived(release: StoredRelease, circumstance: string): void {
+    const what = `release ${release.version}${forSite(release)} received and verified`
+    this.#options.log('info', `remote publish: ${what} (${circumstance})`)
+  }
+}
+
+function warningOf({ passwords }: StoredRelease): string | undefined {
+  return passwords && PASSWORDS_WARNINGS[passwords]
+}
+
+function forSite({ site }: StoredRelease): string {
+  return site ? ` for ${site}` : ''
+}
+
+function isSameSite(site: string | null | undefined, other: string | null | undefined): boolean {
+  return (site ?? null) === (other ?? null)
+}
+
+/** A release that was built again has other content under its old name. */
+function isSameKit(release: StoredRelease, offered: DesiredRelease): boolean {
+  return (
+    release.releaseId === offered.releaseId &&
+    release.sha256 === offered.sha256 &&
+    isSameSite(release.site, offered.site)
+  )
+}

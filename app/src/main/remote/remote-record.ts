@@ -1,0 +1,96 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isRecord } from '@zelmora/project-schema'
+import { keepAsBackup, writePrivateFile } from '@zelmora/project-schema/node'
+import type { SecretBoxKind } from '@zelmora/shell'
+import type { RemoteRelease } from '../../shared/host-api.ts'
+
+export interface StoredRelease extends RemoteRelease {
+  /** Of the kit, in hexadecimal. */
+  sha256: string
+  /** In a row, of this very kit. */
+  failedInstalls?: number | undefined
+}
+
+/** What the station keeps of its pairing and of the release that it last heard of. */
+export interface RemoteData {
+  serverUrl?: string | undefined
+  /** Written by hand: sent with every request. */
+  headers?: Record<string, string> | undefined
+  stationId?: string | undefined
+  name?: string | undefined
+  /** Encrypted, as `tokenKind` says. */
+  token?: string | undefined
+  tokenKind?: SecretBoxKind | undefined
+  etag?: string | undefined
+  release?: StoredRelease | undefined
+  installedReleaseId?: string | undefined
+  installedSite?: string | undefined
+}
+
+const FILE = 'remote.json'
+
+export class RemoteRecord {
+  readonly #dataDir: string
+  readonly #onChange: () => void
+  #data: RemoteData
+
+  constructor(dataDir: string, log: (message: string) => void, onChange: () => void) {
+    this.#dataDir = dataDir
+    this.#onChange = onChange
+    this.#data = afterInterruption(readRecord(join(dataDir, FILE), log))
+  }
+
+  get data(): Readonly<RemoteData> {
+    return this.#data
+  }
+
+  change(change: RemoteData): void {
+    this.#write({ ...this.#data, ...change })
+  }
+
+  /** Ends one pairing, and begins another where one is given. */
+  startOver(
+    pairing: Pick<RemoteData, 'serverUrl' | 'stationId' | 'name' | 'token' | 'tokenKind'> = {},
+  ): void {
+    const { serverUrl, headers, installedReleaseId, installedSite } = this.#data
+    this.#write({ serverUrl, headers, installedReleaseId, installedSite, ...pairing })
+  }
+
+  #write(data: RemoteData): void {
+    mkdirSync(this.#dataDir, { recursive: true })
+    writePrivateFile(join(this.#dataDir, FILE), JSON.stringify(data, null, 2))
+    this.#data = data
+    this.#onChange()
+  }
+}
+
+function readRecord(file: string, log: (message: string) => void): RemoteData {
+  try {
+    const data: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    if (isRecord(data)) return data
+    throw new Error('not a record')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    log(`remote publish: ${FILE} cannot be read (${(error as Error).message})`)
+  }
+  try {
+    // It may still hold the pairing, which the next change would overwrite.
+    keepAsBackup(file, log)
+  } catch (error) {
+    log(`remote publish: ${FILE} cannot be moved aside (${(error as Error).message})`)
+  }
+  return {}
+}
+
+/** What ran when the application ended has to be asked for again. */
+function afterInterruption(data: RemoteData): RemoteData {
+  const { release } = data
+  if (release?.state === 'downloading') return { ...data, etag: undefined }
+  if (release?.state !== 'installing') return data
+  return {
+    ...data,
+    etag: undefined,
+    release: { ...release, state: 'failed', message: 'The install was interrupted' },
+  }
+}

@@ -1,0 +1,65 @@
+import { webcrypto } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { StoredRelease } from './remote-record.ts'
+
+export interface Kit {
+  bytes: Buffer
+  /** The text of its passwords file. */
+  secrets: string | undefined
+}
+
+/** The one downloaded kit that waits for its installation. */
+export class StoredKit {
+  readonly #folder: string
+
+  constructor(dataDir: string) {
+    this.#folder = join(dataDir, 'remote-kits')
+  }
+
+  has(release: StoredRelease): boolean {
+    return existsSync(this.#file(release, 'zmdeploy'))
+  }
+
+  /** In the place of any other. */
+  async store(release: StoredRelease, { bytes, secrets }: Kit): Promise<void> {
+    await this.remove()
+    await mkdir(this.#folder, { recursive: true })
+    if (secrets !== undefined) await writeFile(this.#file(release, 'zmsecrets'), secrets, { mode: 0o600 })
+    await writeFile(this.#file(release, 'zmdeploy'), bytes, { mode: 0o600 })
+  }
+
+  /** Nothing when it is gone or is not what was verified; then it is fetched again. */
+  async read(release: StoredRelease): Promise<Kit | undefined> {
+    const bytes = await readIfThere(this.#file(release, 'zmdeploy'))
+    if (!bytes || (await sha256Of(bytes)) !== release.sha256) {
+      await this.remove()
+      return undefined
+    }
+    const secrets = await readIfThere(this.#file(release, 'zmsecrets'))
+    return { bytes, secrets: secrets?.toString('utf8') }
+  }
+
+  remove(): Promise<void> {
+    return rm(this.#folder, { recursive: true, force: true })
+  }
+
+  #file({ releaseId }: StoredRelease, extension: string): string {
+    return join(this.#folder, `${releaseId.replace(/[^\w-]/g, '')}.${extension}`)
+  }
+}
+
+/** Beside the main thread, which has to answer the window meanwhile. */
+export async function sha256Of(bytes: Uint8Array): Promise<string> {
+  return Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes)).toString('hex')
+}
+
+async function readIfThere(file: string): Promise<Buffer | undefined> {
+  try {
+    return await readFile(file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+}

@@ -1,0 +1,60 @@
+import { writeFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { AppWindow, DesktopPlatform } from '@zelmora/desktop'
+import type { EngineHost } from '@zelmora/shell'
+import type { RuntimeNotice, SaveFileOptions, SavePdfOptions } from '../shared/host-api.ts'
+import { kioskExportPath } from './kiosk-routes.ts'
+
+const A4 = { paperWidth: 8.27, paperHeight: 11.69, margin: 0.4, printBackground: true }
+
+/** Where the gate sends a file: to a dialog, or without one to the station's exports folder. */
+export type SaveRoute = 'dialog' | 'exports'
+
+interface SaveFilesOptions {
+  platform: Pick<DesktopPlatform, 'chooseSavePath' | 'printHtml'>
+  dataDir: string
+  log: EngineHost['logLine']
+}
+
+/** Saves what the window has made. Each answers the path, or null when nothing was saved. */
+export class SaveFiles {
+  readonly #options: SaveFilesOptions
+
+  constructor(options: SaveFilesOptions) {
+    this.#options = options
+  }
+
+  async saveFile(window: AppWindow, route: SaveRoute, options: SaveFileOptions): Promise<string | null> {
+    const { name, content, base64, filters } = options
+    const data = base64 ? Buffer.from(content, 'base64') : content
+    if (route === 'exports') return this.#export(window, name, data)
+    const choice = { title: `Save ${name}`, defaultName: name, filters }
+    const path = await this.#options.platform.chooseSavePath(window, choice)
+    if (path) await writeFile(path, data)
+    return path
+  }
+
+  /** Asks for the place first, and prints only what is wanted. */
+  async savePdf(window: AppWindow, route: SaveRoute, { name, html }: SavePdfOptions): Promise<string | null> {
+    const { platform } = this.#options
+    if (route === 'exports') {
+      return this.#export(window, name || 'report.pdf', await platform.printHtml(html, A4))
+    }
+    const filters = [{ name: 'PDF', extensions: ['pdf'] }]
+    const choice = { title: `Save ${name}`, defaultName: name, filters }
+    const path = await platform.chooseSavePath(window, choice)
+    if (path) await writeFile(path, await platform.printHtml(html, A4))
+    return path
+  }
+
+  #export(window: AppWindow, name: string, data: string | Uint8Array): string {
+    const { dataDir, log } = this.#options
+    const path = kioskExportPath(dataDir, name)
+    writeFileSync(path, data, { flag: 'wx' })
+    log('info', `kiosk export saved to ${path}`)
+    const title = 'Saved to the station exports folder'
+    window.send('runtime:notice', { kind: 'ok', title, desc: basename(path) } satisfies RuntimeNotice)
+    return path
+  }
+}

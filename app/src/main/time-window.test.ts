@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { inTimeWindow } from './time-window.ts'
+
+test.each([
+  ['22:00-02:00', '23:30', true],
+  ['22:00-02:00', '01:59', true],
+  ['22:00-02:00', '02:00', false],
+  ['22:00-02:00', '21:59', false],
+  ['02:00-04:00', '02:00', true],
+  ['02:00-04:00', '04:00', false],
+  [' 2:00 – 4:00 ', '03:00', true],
+  ['02:00-02:00', '02:00', false],
+  ['', '00:00', false],
+  ['2-4', '03:00', false],
+])('in the window %j, %s is inside: %s', (window, time, inside) => {
+  expect(inTimeWindow(window, new Date(`2026-10-11T${time}:00`))).toBe(inside)
+})
