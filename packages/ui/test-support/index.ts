@@ -1,4 +1,5 @@
 /** A page of window code in a real browser, for the tests of every package that draws. */
 
+export * from './installed-browser.ts'
 export * from './page-server.ts'
 export * from './test-browser.ts'

@@ -1,4 +1,4 @@
-import { roundDecimals } from '@zelmora/project-schema'
+import { type Action, EVENT_NAMES, type ResolvedElement, roundDecimals } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import { memo, type ReactNode, useCallback, useMemo, useSyncExternalStore } from 'react'
 import { contentScaleBox } from '../paint/element-paint.ts'
@@ -6,13 +6,14 @@ import type { StrokeLayer } from '../paint/strokes.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
 import type { AlarmBadge, WidgetCtx } from '../widget-context.ts'
 import { AlarmShape } from '../widgets/shared/frames.tsx'
-import type { ShownElement } from './element-state.ts'
+import type { ElementState, ShownElement } from './element-state.ts'
+import { WRITING_CLICKS } from './input/screen-operator.ts'
 import type { PlannedElement } from './screen-plan.ts'
 import type { ShownScreen } from './shown-screen.ts'
 import { WidgetContent } from './widget-content.tsx'
 
 /** What all elements of a view are drawn with. A new record draws them all again. */
-export interface ScreenScene extends Pick<WidgetCtx, 'project' | 'locale'> {
+export interface ScreenScene extends Pick<WidgetCtx, 'project' | 'locale' | 'vars'> {
   shown: ShownScreen
   showHints: boolean
 }
@@ -20,35 +21,60 @@ export interface ScreenScene extends Pick<WidgetCtx, 'project' | 'locale'> {
 interface ElementBoxProps {
   scene: ScreenScene
   planned: PlannedElement
+  /** The browser must not take a finger away to scroll: it may hold an output. */
+  keepsTouch: boolean
   /** The boxes inside this one, which are drawn again by themselves. */
   children?: ReactNode
 }
 
 /** One element: drawn again only when its own state changes. */
-export const ElementBox = memo(function ElementBox({ scene, planned, children }: ElementBoxProps) {
-  const { live } = scene.shown
-  const { id } = planned
-  const subscribe = useCallback((changed: () => void) => live.subscribe(id, changed), [live, id])
-  const state = useSyncExternalStore(subscribe, () => live.stateOf(id))
-  const isHeld = useHeld(scene.shown, planned)
-  return state.shown && drawBox(scene, planned, state, isHeld, children)
+export const ElementBox = memo(function ElementBox(props: ElementBoxProps) {
+  return drawBox(props, useElementState(props), false)
 })
 
+/** One that can hold or pulse an output, and shows it. */
+export const HoldingElementBox = memo(function HoldingElementBox(props: ElementBoxProps) {
+  const { shown } = props.scene
+  const { holds } = shown.screen
+  const subscribe = useCallback(
+    (changed: () => void) => (holds ? holds.subscribe(changed) : never()),
+    [holds],
+  )
+  const key = shown.operator.keyOf(props.planned.id)
+  const isHeld = useSyncExternalStore(subscribe, () => holds?.isHeld(key) ?? false)
+  return drawBox(props, useElementState(props), isHeld)
+})
+
+const never = () => () => {}
+
+export function canHold({ events }: Pick<ResolvedElement, 'events'>): boolean {
+  const isHolding = ({ type }: Action) => type === 'momentary' || type === 'pulse'
+  return EVENT_NAMES.some((name) => events[name]?.some(isHolding))
+}
+
+function useElementState({ scene, planned: { id } }: ElementBoxProps): ElementState {
+  const { live } = scene.shown
+  const subscribe = useCallback((changed: () => void) => live.subscribe(id, changed), [live, id])
+  return useSyncExternalStore(subscribe, () => live.stateOf(id))
+}
+
 function drawBox(
-  scene: ScreenScene,
-  planned: PlannedElement,
-  state: ShownElement,
+  { scene, planned, keepsTouch, children }: ElementBoxProps,
+  state: ElementState,
   isHeld: boolean,
-  children: ReactNode,
 ) {
-  const { box, clickable, blocked, enabled, alarm, quality } = state
+  if (!state.shown) return null
+  const { box, blocked, enabled, alarm, quality } = state
+  // A widget with controls of its own takes clicks and the focus with those.
+  const isButton = state.clickable && (planned.acts || WRITING_CLICKS.includes(planned.el.type))
   const className = classes(
     'hmi-el',
-    clickable && !blocked && 'clickable',
-    (blocked || (!clickable && !enabled)) && 'disabled',
+    isButton && !blocked && 'clickable',
+    (blocked || !enabled) && 'disabled',
     state.blink && 'hmi-dyn-blink',
     state.flash && 'hmi-dyn-accent-flash',
     isHeld && 'held',
+    keepsTouch && 'keeps-touch',
     // A stacking context of its own would cut a blended box off from what it blends with.
     !children && !box.css.mixBlendMode && 'alone',
   )
@@ -65,7 +91,7 @@ function drawBox(
       style={box.css}
       title={alarm?.message}
       {...box.attributes}
-      {...(clickable && {
+      {...(isButton && {
         role: 'button',
         tabIndex: 0,
         'aria-disabled': blocked || undefined,
@@ -85,9 +111,9 @@ function drawBox(
         // biome-ignore lint/suspicious/noArrayIndexKey: the layers of a style have no other name than their place
         <StrokeView key={index} layer={layer} />
       ))}
-      {clickable && <div className="hmi-hover" />}
+      {isButton && <div className="hmi-hover" />}
       {alarm && <AlarmMark alarm={alarm} />}
-      <QualityOverlay {...quality} />
+      {quality && <QualityOverlay {...quality} />}
       {scene.showHints && <DesignHint planned={planned} />}
     </div>
   )
@@ -100,10 +126,18 @@ function Content({
   state,
 }: Pick<ElementBoxProps, 'scene' | 'planned'> & { state: ShownElement }) {
   const { content, contentScale, b, pens, alarm, canOperate } = state
+  const lasting = useMemo(() => lastingContext(scene, planned), [scene, planned])
   // biome-ignore lint/correctness/useExhaustiveDependencies: new values of a trend's pens draw it again
   const ctx = useMemo(
-    () => widgetContext(scene, planned, { content, contentScale, b, alarm, canOperate }),
-    [scene, planned, content, contentScale, b, pens, alarm, canOperate],
+    (): WidgetCtx => ({
+      ...lasting,
+      el: content,
+      ...(contentScale && { contentScale }),
+      b,
+      alarm,
+      canOperate,
+    }),
+    [lasting, content, contentScale, b, pens, alarm, canOperate],
   )
   const widget = <WidgetContent ctx={ctx} />
   if (!contentScale) return widget
@@ -118,59 +152,31 @@ function Content({
   )
 }
 
-function widgetContext(
-  { shown, project, locale }: ScreenScene,
-  { id, bTag, textScale }: PlannedElement,
-  {
-    content,
-    contentScale,
-    b,
-    alarm,
-    canOperate,
-  }: Pick<ShownElement, 'content' | 'contentScale' | 'b' | 'alarm' | 'canOperate'>,
-): WidgetCtx {
+/** What a widget is given that does not change with the values. */
+function lastingContext(
+  { shown, project, locale, vars }: ScreenScene,
+  { el, bTag, textScale }: PlannedElement,
+): Omit<WidgetCtx, 'el' | 'contentScale' | 'b' | 'alarm' | 'canOperate'> {
   const { screen, operator, live } = shown
-  const { client, mode } = screen
-  // What acts is the element in its place on the screen, as the engine knows it.
-  const element = () => live.plan.byId.get(id)?.el ?? content
+  const { client, mode, screenId } = screen
   return {
     mode,
-    el: content,
-    ...(contentScale && { contentScale }),
-    b: b as WidgetCtx['b'],
-    bTag: bTag as WidgetCtx['bTag'],
+    bTag,
     tag: live.plan.tag,
-    alarm,
-    run: (actions) => operator.run(element(), actions),
-    write: (tag, value) => operator.gate.write(element(), tag, value),
-    canOperate,
+    run: (actions) => operator.run(el, actions),
+    write: (tag, value) => operator.gate.write(el, tag, value),
     history: (tag) => (tag && client ? client.history(tag) : []),
     client,
     project,
-    screenId: screen.screenId,
-    vars: live.plan.vars,
+    screenId,
+    vars,
     locale,
-    openKeypad: (tag, limits) => operator.openKeypad(element(), tag, limits),
+    openKeypad: (tag, limits) => operator.openKeypad(el, tag, limits),
     textScale,
   }
 }
 
-const never = () => () => {}
-
-/** Only what can hold an output asks whether it does. */
-function useHeld(shown: ShownScreen, { id, holds, el }: PlannedElement): boolean {
-  const registry =
-    holds || Object.values(el.events).some((actions) => actions?.some(({ type }) => type === 'pulse'))
-      ? shown.screen.holds
-      : null
-  const subscribe = useCallback(
-    (changed: () => void) => (registry ? registry.subscribe(changed) : never()),
-    [registry],
-  )
-  return useSyncExternalStore(subscribe, () => registry?.isHeld(shown.operator.keyOf(id)) ?? false)
-}
-
-export function StrokeView({ layer: { kind, css, svg } }: { layer: StrokeLayer }) {
+export const StrokeView = memo(function StrokeView({ layer: { kind, css, svg } }: { layer: StrokeLayer }) {
   if (kind !== 'svg' || !svg) return <div className="zm-stroke" style={css} />
   const { x, y, w, h, rx, d, width, dash, color, cap, join } = svg
   const line = {
@@ -186,7 +192,7 @@ export function StrokeView({ layer: { kind, css, svg } }: { layer: StrokeLayer }
       {d ? <path d={d} {...line} /> : <rect x={x} y={y} width={w} height={h} rx={rx} {...line} />}
     </svg>
   )
-}
+})
 
 function AlarmMark({ alarm: { acked, ...shape } }: { alarm: AlarmBadge }) {
   return (

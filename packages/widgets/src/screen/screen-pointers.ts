@@ -1,4 +1,4 @@
-import { claimedHotspot, isInnerControl } from '@zelmora/project-schema'
+import { claimedHotspot, isInnerControl, type ResolvedElement } from '@zelmora/project-schema'
 import type { KeyboardEvent, MouseEvent, PointerEvent, SyntheticEvent } from 'react'
 import type { ShownScreen } from './shown-screen.ts'
 
@@ -59,9 +59,8 @@ export class ScreenPointers {
     const { pointerId } = event
     const box = target.box ?? this.#root
     this.#boxes.set(pointerId, box)
-    const { click, press, release } = this.#shown.live.plan.byId.get(target.id)!.el.events
     // Its moves and its end then come to the box from anywhere, and nothing else answers them.
-    if (target.box && (press?.length || release?.length || click.some(({ type }) => type === 'momentary'))) {
+    if (target.box && isHeldDown(this.#shown.live.plan.byId.get(target.id)!.el)) {
       box.setPointerCapture(pointerId)
     }
     this.#shown.handle({ type: 'press', pointer: pointerId, target: target.id })
@@ -183,6 +182,11 @@ export class ScreenPointers {
       y: ((clientY - top) / height) * this.#root.offsetHeight,
     }
   }
+}
+
+/** Whether it matters how long the element stays pressed. */
+export function isHeldDown({ events: { click, press, release } }: Pick<ResolvedElement, 'events'>): boolean {
+  return Boolean(press?.length || release?.length) || click.some(({ type }) => type === 'momentary')
 }
 
 function keyOf({ code, key }: globalThis.KeyboardEvent): string {

@@ -16,14 +16,14 @@ import { WIDGET_MAP } from '../widgets/registry.ts'
 import { ScreenOverlay, screenEmbed } from '../widgets/shared/frames.tsx'
 import { heldRegistry } from '../writes/held-buttons.ts'
 import { sessionRights } from '../writes/write-refusals.ts'
-import { ElementBox, type ScreenScene } from './element-box.tsx'
+import { canHold, ElementBox, HoldingElementBox, type ScreenScene } from './element-box.tsx'
 import type { OperatedScreen } from './input/operated-screen.ts'
 import type { ScreenOperator } from './input/screen-operator.ts'
 import { Keypad } from './keypad.tsx'
 import { usePopups } from './popup-context.ts'
 import { kept } from './same-content.ts'
 import { type PlannedNode, planScreen, type ScreenPlan } from './screen-plan.ts'
-import { ScreenPointers } from './screen-pointers.ts'
+import { isHeldDown, ScreenPointers } from './screen-pointers.ts'
 import { ShownScreen } from './shown-screen.ts'
 import { canvasMeasureText } from './text-measure.ts'
 import { Confirm } from './write-confirmation.tsx'
@@ -98,8 +98,12 @@ export function ScreenView(props: ScreenViewProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the elements' states depend on besides live values
   useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session])
 
-  const scene = useMemo(() => ({ shown, project, locale, showHints }), [shown, project, locale, showHints])
-  const elements = useMemo(() => plan.tree.map((node) => drawNode(scene, node)), [plan, scene])
+  const vars = useKept(plan.vars)
+  const scene = useMemo(
+    () => ({ shown, project, locale, vars, showHints }),
+    [shown, project, locale, vars, showHints],
+  )
+  const elements = useMemo(() => drawPlan(scene, plan), [scene, plan])
   return (
     <div
       ref={box}
@@ -124,13 +128,21 @@ export function ScreenView(props: ScreenViewProps) {
 
 screenEmbed.View = ScreenView
 
-function drawNode(scene: ScreenScene, { planned, children }: PlannedNode): ReactNode {
-  const inside = children.length > 0 ? children.map((child) => drawNode(scene, child)) : undefined
-  return (
-    <ElementBox key={planned.id} scene={scene} planned={planned}>
-      {inside}
-    </ElementBox>
-  )
+function drawPlan(scene: ScreenScene, { tree, elements }: ScreenPlan): ReactNode {
+  const held = new Set(elements.filter(({ el }) => isHeldDown(el)))
+  // A click area gets its touches through what is drawn in its instance.
+  const areas = [...held].filter(({ el }) => el.hotspot).map(({ id }) => id.replace('#hit', '/'))
+  const draw = ({ planned, children }: PlannedNode): ReactNode => {
+    const { id, el } = planned
+    const Box = canHold(el) ? HoldingElementBox : ElementBox
+    const keepsTouch = held.has(planned) || areas.some((area) => id.startsWith(area))
+    return (
+      <Box key={id} scene={scene} planned={planned} keepsTouch={keepsTouch}>
+        {children.length > 0 ? children.map(draw) : undefined}
+      </Box>
+    )
+  }
+  return tree.map(draw)
 }
 
 /** Made again only for a new project, size or parameters; elements that stay equal keep their records. */

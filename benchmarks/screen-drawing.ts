@@ -1,0 +1,115 @@
+import { launchBrowser } from '@zelmora/ui/test-support/installed-browser'
+import { servePage } from '@zelmora/ui/test-support/page-server'
+
+/** What a screen of 2,000 elements costs in a browser, beside bare nodes that go through the same changes. */
+
+const PAGE = new URL('../../../benchmarks/pages/many-elements.tsx', import.meta.url)
+const ROUNDS = 4
+const UPDATES = 25
+
+const server = await servePage(PAGE)
+const browser = await launchBrowser()
+const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+page.on('pageerror', (error) => {
+  throw error
+})
+await page.goto(server.url)
+const tools = await page.context().newCDPSession(page)
+await tools.send('Performance.enable', { timeDomain: 'threadTicks' })
+
+/** What the main thread has used until now, in milliseconds; time in which other programs ran does not count. */
+async function used(): Promise<{ total: number; script: number }> {
+  const { metrics } = await tools.send('Performance.getMetrics')
+  const of = (name: string) => 1000 * metrics.find((metric) => metric.name === name)!.value
+  return { total: of('TaskDuration'), script: of('ScriptDuration') }
+}
+
+async function costOf(work: () => Promise<unknown>): Promise<{ total: number; script: number }> {
+  const before = await used()
+  await work()
+  const after = await used()
+  return { total: after.total - before.total, script: after.script - before.script }
+}
+
+interface Costs {
+  total: number[]
+  script: number[]
+}
+const costs = { ours: new Map<string, Costs>(), bare: new Map<string, Costs>() }
+
+async function measure(side: keyof typeof costs, name: string, work: () => Promise<unknown>): Promise<void> {
+  const { total, script } = await costOf(work)
+  const known = costs[side].get(name) ?? { total: [], script: [] }
+  costs[side].set(name, known)
+  known.total.push(total)
+  known.script.push(script)
+}
+
+/** By the quicker half of the runs, since a busy machine slows single ones. */
+function print(name: string): void {
+  const [ours, bare] = [costs.ours.get(name)!, costs.bare.get(name)!]
+  const [milliseconds, baselineMilliseconds] = [quartile(ours.total), quartile(bare.total)]
+  const figure = {
+    name,
+    milliseconds: rounded(milliseconds),
+    baselineMilliseconds: rounded(baselineMilliseconds),
+    ratio: rounded(milliseconds / baselineMilliseconds),
+    scriptMilliseconds: rounded(quartile(ours.script)),
+  }
+  console.log(JSON.stringify(figure))
+}
+
+function quartile(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 4)]!
+}
+
+function rounded(value: number): number {
+  return Math.round(value * 100) / 100
+}
+
+const DRAWING = 'first drawing of 2,000 elements'
+const SHARES = [5, 20]
+const updateOf = (percent: number) => `update of ${percent} % of 2,000 elements`
+
+for (let round = 0; round < ROUNDS; round++) {
+  for (const side of ['ours', 'bare'] as const) {
+    await measure(side, DRAWING, () =>
+      page.evaluate((side) => (side === 'ours' ? window.bench.drawScreen() : window.bench.drawBare()), side),
+    )
+    await page.evaluate(() => window.bench.change(1))
+    for (const percent of SHARES) {
+      for (let count = 0; count < UPDATES; count++) {
+        await measure(side, updateOf(percent), () =>
+          page.evaluate((every) => window.bench.change(every), 100 / percent),
+        )
+      }
+    }
+    await page.evaluate(() => window.bench.clear())
+  }
+}
+for (const name of [DRAWING, ...SHARES.map(updateOf)]) print(name)
+
+/** The heap after as many changes of a parameter as a faceplate that follows a value sees in some minutes. */
+async function heapAfterChanges(): Promise<number> {
+  await page.evaluate(async () => {
+    for (let unit = 0; unit < 80; unit++) {
+      window.bench.drawScreen(Math.random())
+      await window.bench.change(20)
+    }
+  })
+  await tools.send('HeapProfiler.collectGarbage')
+  const { metrics } = await tools.send('Performance.getMetrics')
+  return metrics.find(({ name }) => name === 'JSHeapUsedSize')!.value
+}
+await page.evaluate(() => window.bench.drawScreen())
+const heaps = [await heapAfterChanges(), await heapAfterChanges(), await heapAfterChanges()]
+console.log(
+  JSON.stringify({
+    name: 'page memory while a parameter follows a value',
+    megabytes: heaps.map((bytes) => rounded(bytes / 2 ** 20)),
+    ratio: rounded(heaps[2]! / heaps[1]!),
+  }),
+)
+
+await browser.close()
+await server.close()
