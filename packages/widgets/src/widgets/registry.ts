@@ -1,3 +1,5 @@
+import { alarmBanner } from './alarms/alarm-banner.tsx'
+import { alarmList } from './alarms/alarm-list.tsx'
 import { barChart } from './bar-chart.tsx'
 import { button, component, frame, group, hotspot, navButton } from './basics.tsx'
 import { conveyor, vfd } from './equipment/drive-and-conveyor.tsx'
@@ -9,7 +11,9 @@ import { level } from './level/level.tsx'
 import { pipeRun } from './pipe-run.tsx'
 import { polygon, shape } from './shapes.tsx'
 import type { WidgetDef } from './shared/definition.ts'
+import { table } from './table/table.tsx'
 import { text } from './text.tsx'
+import { trend } from './trend/trend.tsx'
 import { value } from './value-display.tsx'
 
 /** The types that a screen can be built of, in the order of the project editor's palette. */
@@ -32,7 +36,11 @@ export const WIDGETS: readonly WidgetDef[] = [
   conveyor,
   heatExchanger,
   pidFaceplate,
+  trend,
+  alarmList,
+  table,
   barChart,
+  alarmBanner,
 ]
 
 /** The types that group other elements or carry their clicks. */

@@ -3,11 +3,14 @@ import { screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../../test-support/live-page.ts'
+import { alarms } from './alarms.ts'
 import { basics } from './basics.ts'
 import { equipment } from './equipment.ts'
 import { indicators } from './indicators.ts'
 import { levels } from './levels.ts'
 import { type GalleryFamily, layOut, stateTags } from './samples.ts'
+import { tables } from './tables.ts'
+import { trends } from './trends.ts'
 
 /**
  * Every widget type in its usual states. This writes pictures of them into `node_modules/.cache/screenshots`; `-t` and
@@ -21,6 +24,9 @@ const families: Readonly<Record<string, GalleryFamily>> = {
   indicators,
   levels,
   equipment,
+  trends,
+  alarms,
+  tables,
 }
 
 const PICTURES = 'node_modules/.cache/screenshots'

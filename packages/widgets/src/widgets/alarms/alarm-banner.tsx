@@ -1,0 +1,202 @@
+import type { ActiveAlarm } from '@zelmora/plugin-api'
+import { type AlarmClass, fmtLocalTime } from '@zelmora/project-schema'
+import { classes, toast } from '@zelmora/ui'
+import { BellIcon } from 'lucide-react'
+import { type CSSProperties, useState } from 'react'
+import { useAlarms } from '../../engine/engine-hooks.ts'
+import { fs } from '../../paint/text-style.ts'
+import { useSystem } from '../../system-api.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { isShown, P, type WidgetDef } from '../shared/definition.ts'
+import { AlarmShape, ControlBox } from '../shared/frames.tsx'
+import { localize } from '../shared/texts.ts'
+import { bannerAlarms } from './alarm-rows.ts'
+import './alarms.css'
+
+export const alarmBanner: WidgetDef = {
+  type: 'core.alarmBanner',
+  name: 'Alarm banner',
+  category: 'Data',
+  icon: BellIcon,
+  size: [1280, 44],
+  scaleWithBox: true,
+  description: 'Counts by priority, top alarm, Ack all (ISA-18.2)',
+  props: [
+    { key: 'showCounts', label: 'Counts', kind: 'bool', default: true },
+    { key: 'showTop', label: 'Top alarm', kind: 'bool', default: true },
+    { key: 'ackAll', label: 'Ack all', kind: 'bool', default: true },
+    { key: 'summaryScreenId', label: 'Summary screen', kind: 'screen' },
+    { key: 'filterArea', label: 'Area', kind: 'area', default: '', help: 'Empty shows every area' },
+    {
+      key: 'filterPriority',
+      label: 'Priority',
+      kind: 'text',
+      default: '',
+      help: 'Empty shows every priority, or one priority number',
+    },
+    {
+      key: 'filterClass',
+      label: 'Class',
+      kind: 'class',
+      default: '',
+      help: 'Alarm class id. Empty shows every class',
+    },
+  ],
+  binds: [],
+  render: AlarmBanner,
+}
+
+type ListedAlarm = Pick<ActiveAlarm, 'priority' | 'active' | 'acked' | 'activeTs'>
+
+/** Unacknowledged before acknowledged, then the most urgent, then the newest. */
+export function topAlarm<Alarm extends ListedAlarm>(alarms: readonly Alarm[]): Alarm | undefined {
+  return [...alarms].sort(
+    (a, b) => Number(a.acked) - Number(b.acked) || a.priority - b.priority || b.activeTs - a.activeTs,
+  )[0]
+}
+
+const USUAL_PRIORITIES = [1, 2, 3, 4]
+
+/** How many alarms there are of each priority that the project knows or an alarm has. */
+export function bannerCounts(
+  alarmClasses: readonly AlarmClass[],
+  alarms: readonly Pick<ActiveAlarm, 'priority'>[],
+): { priority: number; alarmClass: AlarmClass | undefined; count: number }[] {
+  const known = alarmClasses.length > 0 ? alarmClasses.map(({ priority }) => priority) : USUAL_PRIORITIES
+  const priorities = new Set([...known, ...alarms.map(({ priority }) => priority)])
+  return [...priorities]
+    .sort((a, b) => a - b)
+    .map((priority) => ({
+      priority,
+      alarmClass: alarmClasses.find((known) => known.priority === priority),
+      count: alarms.filter((alarm) => alarm.priority === priority).length,
+    }))
+}
+
+const ACK_FAILED = 'Acknowledge failed'
+
+export function ackErrorMessage(error: unknown): string {
+  if (error instanceof Error && error.message.trim() !== '') return error.message
+  return (typeof error === 'string' && error.trim()) || ACK_FAILED
+}
+
+function AlarmBanner(ctx: WidgetCtx) {
+  const { client, mode, el } = ctx
+  const system = useSystem()
+  const project = system?.project ?? ctx.project
+  const { alarmClasses } = project
+  const active = useAlarms()
+  const alarms = bannerAlarms(mode === 'live' ? active : [sampleAlarm(alarmClasses)], el.props)
+  const unacknowledged = alarms.filter(({ acked }) => !acked).length
+  const top = topAlarm(alarms)
+  const topClass = alarmClasses.find(({ id }) => id === top?.classId)
+
+  const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
+  const openSummary = () => {
+    if (summary) system?.run({ type: 'navigate', screenId: summary, target: 'main' })
+  }
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const ackAll = async () => {
+    setBusy(true)
+    setError('')
+    try {
+      if (!client) throw new Error('Not connected')
+      await client.call('alarms.ack', { all: true })
+    } catch (failure) {
+      const message = ackErrorMessage(failure)
+      toast('err', ACK_FAILED, message)
+      setError(message)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <ControlBox>
+      <div
+        className={classes('hmi-alarm-banner', unacknowledged > 0 && 'unack', top && 'alarmed')}
+        style={{ '--alarm': topClass?.color ?? 'var(--hmi-equip)' } as CSSProperties}
+      >
+        {isShown(ctx, 'showCounts') && (
+          <div className="counts">
+            {bannerCounts(alarmClasses, alarms).map(({ priority, alarmClass, count }) => (
+              <button
+                key={priority}
+                type="button"
+                className={count === 0 ? 'none' : undefined}
+                title={`${alarmClass?.name ?? `Priority ${priority}`}: ${count}`}
+                disabled={!summary}
+                onClick={openSummary}
+              >
+                <AlarmShape
+                  shape={alarmClass?.shape ?? 'circle'}
+                  color={count === 0 ? 'var(--hmi-text-faint)' : (alarmClass?.color ?? '#888')}
+                  priority={priority}
+                  size={fs(ctx, 16)}
+                />
+                {count}
+              </button>
+            ))}
+          </div>
+        )}
+        {isShown(ctx, 'showTop') && (
+          <button type="button" className="top" disabled={!summary} onClick={openSummary}>
+            {top ? (
+              <>
+                {topClass && <AlarmShape {...topClass} priority={top.priority} size={fs(ctx, 18)} />}
+                {top.activeTs > 0 && <span>{fmtLocalTime(top.activeTs)}</span>}
+                <strong>{localize(project, top.message)}</strong>
+                <span className="tag">{top.tag}</span>
+                <span className={top.active && !top.acked ? 'state unack' : 'state'}>{stateText(top)}</span>
+              </>
+            ) : (
+              'No active alarms'
+            )}
+          </button>
+        )}
+        <div className="actions">
+          {error && (
+            <span className="error" role="alert" title={error}>
+              {error}
+            </span>
+          )}
+          {isShown(ctx, 'ackAll') && unacknowledged > 0 && system?.can('ack') && (
+            <button type="button" className="hmi-action primary" disabled={isBusy} onClick={ackAll}>
+              Ack all ({unacknowledged})
+            </button>
+          )}
+          {summary && (
+            <button type="button" className="link" onClick={openSummary}>
+              Alarm summary ›
+            </button>
+          )}
+        </div>
+      </div>
+    </ControlBox>
+  )
+}
+
+function stateText({ active, acked }: ListedAlarm): string {
+  if (!active) return 'RTN UNACK'
+  return acked ? 'ACTIVE' : 'UNACK'
+}
+
+/** What the project editor shows. */
+function sampleAlarm(alarmClasses: readonly AlarmClass[]): ActiveAlarm {
+  return {
+    key: 'LT-101:high',
+    tag: 'LT-101',
+    alarmId: 'high',
+    type: 'HI',
+    classId: alarmClasses[1]?.id ?? '',
+    priority: 2,
+    kind: 'alarm',
+    message: 'Level high',
+    state: 'UNACK_ACTIVE',
+    active: true,
+    acked: false,
+    activeTs: Date.now(),
+    value: 92.4,
+  }
+}

@@ -1,0 +1,316 @@
+import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
+import { fmtLocalTime } from '@zelmora/project-schema'
+import { classes, toast } from '@zelmora/ui'
+import { CheckIcon, ListTodoIcon } from 'lucide-react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
+import { useAlarms, useEvent } from '../../engine/engine-hooks.ts'
+import { fs } from '../../paint/text-style.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { failureOf } from '../../writes/write-intents.ts'
+import type { WidgetDef } from '../shared/definition.ts'
+import { AlarmShape, ControlBox } from '../shared/frames.tsx'
+import { finiteNumber } from '../shared/numbers.ts'
+import { L } from '../shared/texts.ts'
+import {
+  ALARM_LIST_STATES,
+  alarmClassLook,
+  alarmsToBeep,
+  filterAlarmRows,
+  isaState,
+  playAlarmBeep,
+  soundingAlarmKeys,
+} from './alarm-rows.ts'
+import { AlarmShelveForm, type ShelveRequest } from './shelve-form.tsx'
+import './alarms.css'
+
+export const alarmList: WidgetDef = {
+  type: 'core.alarmList',
+  name: 'Alarm list',
+  category: 'Data',
+  icon: ListTodoIcon,
+  size: [520, 180],
+  description: 'Active alarms with priority shapes and acknowledge',
+  props: [
+    { key: 'title', label: 'Title', kind: 'text', default: 'Active alarms' },
+    { key: 'maxRows', label: 'Max rows', kind: 'number', default: 5 },
+    { key: 'filterArea', label: 'Area', kind: 'area', default: '', help: 'Empty shows every area' },
+    {
+      key: 'filterPriority',
+      label: 'Priority',
+      kind: 'text',
+      default: '',
+      help: 'Empty shows every priority, or one priority number',
+    },
+    {
+      key: 'filterClass',
+      label: 'Class',
+      kind: 'class',
+      default: '',
+      help: 'Alarm class id. Empty shows every class',
+    },
+    {
+      key: 'filterStates',
+      label: 'States',
+      kind: 'rows',
+      rowsEditor: 'alarmStates',
+      columns: [{ key: 'state', label: 'State' }],
+      options: ALARM_LIST_STATES,
+      default: [],
+      help: 'Empty shows unacknowledged, acknowledged, returned, and normal. Pick Shelved to show shelved alarms.',
+    },
+    {
+      key: 'sound',
+      label: 'Sound',
+      kind: 'bool',
+      default: true,
+      help: 'Beep when a new unacknowledged alarm appears',
+    },
+  ],
+  binds: [],
+  render: AlarmList,
+}
+
+const DEFAULT_ROWS = 5
+/** A second tap within this time is the end of a double one. */
+const DOUBLE_TAP_MS = 500
+
+function AlarmList(ctx: WidgetCtx) {
+  const { client, mode, el, project } = ctx
+  const { title, maxRows, sound, ...filter } = el.props
+  const isLive = mode === 'live'
+  const active = useAlarms()
+  const rows = isLive ? filterAlarmRows(active, filter) : sampleAlarms()
+  const drawn = rows.slice(0, Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS)))
+  const hasSound = sound !== false
+  const session = useEvent('session', ({ session }) => session, null)
+  const permissions = isLive ? session?.permissions : undefined
+
+  const [isSilenced, setSilenced] = useState(false)
+  useBeep(isLive ? soundingAlarmKeys(rows) : [], { live: isLive, sound: hasSound, silenced: isSilenced })
+  /** The key of an alarm, since a new one may come in above it. */
+  const [focused, setFocused] = useState<string>()
+  const [shelving, setShelving] = useState<ShelveRequest>()
+  const lastTap = useRef({ key: '', at: Number.NEGATIVE_INFINITY })
+
+  const loopIn = (alarm: ActiveAlarm | undefined) => {
+    if (!alarm?.loopIn) return
+    try {
+      ctx.run([alarm.loopIn])
+    } catch (failure) {
+      toast('err', 'Loop-In failed', failureOf(failure).message)
+    }
+  }
+  const tap = (alarm: ActiveAlarm, event: MouseEvent) => {
+    if (!isLive) return
+    const { key, at } = lastTap.current
+    const isRepeated = key === alarm.key && event.timeStamp - at < DOUBLE_TAP_MS
+    lastTap.current = { key: alarm.key, at: event.timeStamp }
+    setFocused(alarm.key)
+    if (!isRepeated) loopIn(alarm)
+  }
+  const press = (event: KeyboardEvent) => {
+    if (!isLive || drawn.length === 0 || event.target !== event.currentTarget) return
+    const at = drawn.findIndex(({ key }) => key === focused)
+    switch (event.key) {
+      case 'ArrowDown':
+        setFocused(drawn[Math.min(drawn.length - 1, at + 1)]!.key)
+        break
+      case 'ArrowUp':
+        setFocused(drawn[Math.max(0, at - 1)]!.key)
+        break
+      case 'Enter':
+      case ' ':
+        if (!event.repeat) loopIn(drawn[at])
+        break
+      default:
+        return
+    }
+    event.preventDefault()
+  }
+  const ask = (request: (call: EngineCall) => Promise<unknown>, refused: string) => {
+    if (client) request(client.call).catch((failure) => toast('err', refused, failureOf(failure).message))
+  }
+
+  const unacknowledged = rows.filter(({ acked }) => !acked).length
+  return (
+    <ControlBox>
+      <div
+        className="hmi-alarm-list hmi-data-card"
+        role="listbox"
+        aria-label="Active alarms"
+        tabIndex={0}
+        onKeyDown={press}
+        onFocus={(event) => {
+          const isKnown = drawn.some(({ key }) => key === focused)
+          if (event.target === event.currentTarget && !isKnown) setFocused(drawn[0]?.key)
+        }}
+      >
+        <header>
+          <span className="title">{L(ctx, title, 'Active alarms')}</span>
+          {hasSound && (
+            <button
+              type="button"
+              className="hmi-action"
+              aria-pressed={isSilenced}
+              onClick={() => setSilenced(!isSilenced)}
+            >
+              {isSilenced ? 'Silenced' : 'Silence'}
+            </button>
+          )}
+          <span className="count">
+            {rows.length === 0 ? 'All clear' : `${unacknowledged} unacknowledged · ${rows.length} active`}
+            {drawn.length < rows.length && (
+              <span>
+                {' '}
+                Showing {drawn.length} of {rows.length}
+              </span>
+            )}
+          </span>
+        </header>
+        {rows.length === 0 && (
+          <div className="none">
+            <CheckIcon size={fs(ctx, 20)} aria-hidden />
+            No active alarms
+          </div>
+        )}
+        <div className="rows">
+          {drawn.map((alarm) => (
+            <AlarmRow
+              key={alarm.key}
+              ctx={ctx}
+              alarm={alarm}
+              look={alarmClassLook(project.alarmClasses, alarm.classId)}
+              isFocused={alarm.key === focused}
+              onTap={(event) => tap(alarm, event)}
+              onAck={
+                permissions?.includes('ack') && !alarm.acked
+                  ? () => ask((call) => call('alarms.ack', { keys: [alarm.key] }), 'Acknowledge failed')
+                  : undefined
+              }
+              onShelve={
+                permissions?.includes('shelve') && !alarm.shelved
+                  ? () => setShelving({ key: alarm.key, message: L(ctx, alarm.message) })
+                  : undefined
+              }
+              onUnshelve={
+                permissions?.includes('shelve') && alarm.shelved
+                  ? () => ask((call) => call('alarms.unshelve', { key: alarm.key }), 'Unshelve failed')
+                  : undefined
+              }
+            />
+          ))}
+        </div>
+        {shelving && client && permissions?.includes('shelve') && (
+          <AlarmShelveForm
+            key={shelving.key}
+            call={client.call}
+            request={shelving}
+            onDone={() => setShelving((now) => (now === shelving ? undefined : now))}
+          />
+        )}
+      </div>
+    </ControlBox>
+  )
+}
+
+/** Each new sounding alarm is told once. */
+function useBeep(keys: readonly string[], conditions: Parameters<typeof alarmsToBeep>[2]): void {
+  const seen = useRef<ReadonlySet<string>>(undefined)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: lifting the silence tells nothing new
+  useEffect(() => {
+    const { next, beep } = alarmsToBeep(seen.current, keys, conditions)
+    seen.current = next
+    if (beep) playAlarmBeep()
+  }, [conditions.live, conditions.sound, keys.join('\n')])
+}
+
+interface AlarmRowProps {
+  ctx: WidgetCtx
+  alarm: ActiveAlarm
+  look: ReturnType<typeof alarmClassLook>
+  isFocused: boolean
+  onTap(event: MouseEvent): void
+  onAck: (() => void) | undefined
+  onShelve: (() => void) | undefined
+  onUnshelve: (() => void) | undefined
+}
+
+function AlarmRow({ ctx, alarm, look, isFocused, onTap, onAck, onShelve, onUnshelve }: AlarmRowProps) {
+  const { loopIn, acked, priority, activeTs } = alarm
+  const message = L(ctx, alarm.message)
+  const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
+    press && (
+      <button
+        type="button"
+        className="hmi-action"
+        onClick={(event) => {
+          event.stopPropagation()
+          press()
+        }}
+        {...more}
+      >
+        {text}
+      </button>
+    )
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the list takes the keys
+    <div
+      className={classes('row', !acked && 'unack', loopIn && ctx.mode === 'live' && 'linked')}
+      role="option"
+      aria-selected={isFocused}
+      title={loopIn && `Loop-In: ${loopIn.type} (click or Enter)`}
+      onClick={onTap}
+    >
+      <span className="symbol">
+        <AlarmShape {...look} priority={priority} size={fs(ctx, 18)} />
+      </span>
+      <span className="text">
+        <span className="time">{activeTs > 0 && fmtLocalTime(activeTs)}</span>
+        <span className="message" title={message}>
+          {message}
+        </span>
+      </span>
+      <span className="status">{statusText(alarm)}</span>
+      <span className="buttons">
+        {button('ACK', onAck, { className: 'hmi-action primary' })}
+        {button('Shelve', onShelve)}
+        {button('Unshelve', onUnshelve, { title: 'Return this alarm to service' })}
+      </span>
+    </div>
+  )
+}
+
+function statusText(alarm: ActiveAlarm): string {
+  if (isaState(alarm) === 'UNACK_RTN') return 'RTN'
+  if (alarm.acked) return 'ACK'
+  return alarm.loopIn ? '↗' : ''
+}
+
+/** What the project editor shows. */
+function sampleAlarms(): ActiveAlarm[] {
+  const now = Date.now()
+  const sample = { tag: '', alarmId: '', type: 'HI', kind: 'alarm', active: true, value: null } as const
+  return [
+    {
+      ...sample,
+      key: 'high',
+      classId: 'high',
+      priority: 2,
+      message: 'Example: level high',
+      state: 'UNACK_ACTIVE',
+      acked: false,
+      activeTs: now,
+      loopIn: { type: 'navigate', screenId: 'overview' },
+    },
+    {
+      ...sample,
+      key: 'warning',
+      classId: 'warning',
+      priority: 5,
+      message: 'Example: pressure warning',
+      state: 'ACK_ACTIVE',
+      acked: true,
+      activeTs: now - 60_000,
+    },
+  ]
+}

@@ -1,0 +1,49 @@
+import { toast } from '@zelmora/ui'
+import type { SystemApi } from '../../system-api.ts'
+import { failureOf } from '../../writes/write-intents.ts'
+
+/** Without it spreadsheets take UTF-8 for another encoding. */
+const BYTE_ORDER_MARK = '\uFEFF'
+
+/** A spreadsheet would run it. */
+const FORMULA_START = /^[=+\-@\t\r]/
+/** With the separators of any language. */
+const NEGATIVE_NUMBER = /^-\d[\d.,'’\u00a0\u202f]*(e[+-]?\d+)?$/i
+
+export function csvCell(text: string): string {
+  const isFormula = FORMULA_START.test(text) && !NEGATIVE_NUMBER.test(text)
+  const safe = isFormula ? `'${text}` : text
+  return /[",;\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe
+}
+
+export function tableCsv(headers: readonly string[], rows: readonly (readonly string[])[]): string {
+  const lines = [headers, ...rows].map((cells) => cells.map(csvCell).join(','))
+  return `${BYTE_ORDER_MARK}${lines.join('\r\n')}\r\n`
+}
+
+export function csvFileName(screenId: string, elementId: string, at: Date): string {
+  const [year, month, day, hours, minutes, seconds] = [
+    at.getFullYear(),
+    at.getMonth() + 1,
+    at.getDate(),
+    at.getHours(),
+    at.getMinutes(),
+    at.getSeconds(),
+  ].map((part) => String(part).padStart(2, '0'))
+  const name = `${screenId || 'screen'}-${elementId || 'table'}-${year}${month}${day}-${hours}${minutes}${seconds}.csv`
+  return name.replace(/[^A-Za-z0-9._-]/g, '_')
+}
+
+/** Says how it went; an operator who cancels hears nothing. `content` fails when the rows cannot be had. */
+export async function saveCsv(
+  save: NonNullable<SystemApi['saveFile']>,
+  name: string,
+  content: () => string | Promise<string>,
+): Promise<void> {
+  try {
+    const path = await save(name, await content())
+    if (path) toast('ok', 'Exported', path)
+  } catch (failure) {
+    toast('err', 'Export failed', failureOf(failure).message)
+  }
+}

@@ -1,0 +1,142 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import { toast } from '@zelmora/ui'
+import { parseFormattedNumber, withUnits } from '../../values/value-format.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { toggledValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
+import { ctxWriteRefusal, NOT_PERMITTED } from '../../writes/write-refusals.ts'
+import { editorOf, type TableEdit, type TableEntry, tagStates } from './rows.ts'
+
+/** What an operator's entry in a table means, or why it is not written. */
+
+export const TABLE_STRING_MAX = 256
+
+export type TableEntered = { value: TagValue } | EntryRefusal
+
+export interface EntryRefusal {
+  title: string
+  /** Absent: nothing needs to be said. */
+  error?: string
+}
+
+const ON_TEXTS = ['true', '1', 'on', 'ON', 'On']
+
+/** `exact`: the value that is meant, where the text is only how it is shown. */
+export function enteredValue(
+  ctx: WidgetCtx,
+  edit: TableEdit,
+  entry: TableEntry,
+  text: string,
+  exact?: TagValue,
+): TableEntered {
+  const { name } = entry
+  const isSetpoints = edit === 'setpoints'
+  if (edit === 'none') return { title: 'Not editable', error: 'This table is read-only.' }
+  const editor = editorOf(entry)
+  if (!editor) {
+    const row = isSetpoints ? 'a setpoint row' : 'a writable tag'
+    return { title: 'Not editable', error: `${name} is not ${row}.` }
+  }
+  if (ctx.mode !== 'live' || !ctx.canOperate) {
+    const changed = isSetpoints ? 'setpoints' : 'values'
+    return { title: NOT_PERMITTED, error: `Log in with an operator account to change ${changed}.` }
+  }
+  const refusal = ctxWriteRefusal(ctx, name)
+  if (refusal) return refusal
+  if (editor === 'bool') {
+    if (typeof exact === 'boolean' || typeof exact === 'number') return { value: Boolean(exact) }
+    return { value: ON_TEXTS.includes(text.trim()) }
+  }
+  if (editor === 'string') {
+    if (text.length <= TABLE_STRING_MAX) return { value: text }
+    return { title: 'Too long', error: `${name}: enter at most ${TABLE_STRING_MAX} characters.` }
+  }
+  return enteredNumber(entry, editor === 'states', text, exact, ctx.locale)
+}
+
+function enteredNumber(
+  entry: TableEntry,
+  isState: boolean,
+  text: string,
+  exact: TagValue | undefined,
+  locale: string | undefined,
+): TableEntered {
+  const { name, tag, min, max } = entry
+  const typed = text.trim()
+  const value = typeof exact === 'number' ? exact : parseFormattedNumber(typed, locale)
+  const withRange = (error: string) => [error, rangeText(entry)].filter(Boolean).join(' ')
+  if (value === undefined) {
+    if (typed === '') return { title: 'Empty' }
+    return { title: 'Not a number', error: withRange(`${name}: "${typed}" is not a number.`) }
+  }
+  if (isState && !tagStates(tag).some((state) => state.value === value)) {
+    return { title: 'Not a state', error: `${name}: ${value} is not one of its states.` }
+  }
+  const isInRange = Number.isFinite(value) && value >= (min ?? value) && value <= (max ?? value)
+  return isInRange
+    ? { value }
+    : { title: 'Out of range', error: withRange(`${name}: ${value} is out of range.`) }
+}
+
+export function rangeText({ min, max, units }: Pick<TableEntry, 'min' | 'max' | 'units'>): string {
+  const shown = (limit: number) => withUnits(String(limit), units)
+  if (min !== undefined && max !== undefined) return `Enter a value from ${min} to ${shown(max)}.`
+  if (min !== undefined) return `Enter a value of at least ${shown(min)}.`
+  return max === undefined ? '' : `Enter a value of at most ${shown(max)}.`
+}
+
+/** What stands in the fields of one table and is not written yet, and what its controls do. */
+export class TableEditing {
+  /** By tag name, so that rows keep theirs wherever they are drawn. */
+  readonly drafts = new Map<string, string>()
+  #ctx: WidgetCtx
+  #edit: TableEdit
+  readonly #changed: () => void
+
+  constructor(ctx: WidgetCtx, edit: TableEdit, changed: () => void) {
+    this.#ctx = ctx
+    this.#edit = edit
+    this.#changed = changed
+  }
+
+  follow(ctx: WidgetCtx, edit: TableEdit): void {
+    this.#ctx = ctx
+    this.#edit = edit
+  }
+
+  type(entry: TableEntry, text: string): void {
+    this.drafts.set(entry.name, text)
+    this.#changed()
+  }
+
+  drop(entry: TableEntry): void {
+    if (this.drafts.delete(entry.name)) this.#changed()
+  }
+
+  /** `shown` is the text of the present value: unchanged, it means that value itself and not its rounded text. */
+  async commit(entry: TableEntry, text: string, shown: string): Promise<void> {
+    const current = this.#ctx.client?.values.get(entry.name)?.v
+    await this.#write(entry, text, text === shown ? current : undefined)
+    // What was typed meanwhile stays.
+    if (this.drafts.get(entry.name) === text) this.drop(entry)
+  }
+
+  async toggle(entry: TableEntry): Promise<void> {
+    const next = toggledValue(this.#ctx.client?.values.get(entry.name)?.v)
+    if (next === undefined) toast('warn', 'Value unknown', UNKNOWN_TOGGLE)
+    else await this.#write(entry, String(next), next)
+  }
+
+  async choose(entry: TableEntry, value: number): Promise<void> {
+    await this.#write(entry, String(value), value)
+  }
+
+  openKeypad({ name, min, max }: TableEntry): void {
+    this.#ctx.openKeypad(name, { min, max })
+  }
+
+  async #write(entry: TableEntry, text: string, exact?: TagValue): Promise<void> {
+    const entered = enteredValue(this.#ctx, this.#edit, entry, text, exact)
+    if ('value' in entered) await this.#ctx.write(entry.name, entered.value)
+    else if (entered.error) toast('warn', entered.title, entered.error)
+  }
+}

@@ -1,0 +1,91 @@
+import type { TableRowsResult } from '@zelmora/plugin-api'
+import { expect, test } from 'vitest'
+import { settled, WindowTestClock } from '../../../test-support/window-test-clock.ts'
+import { EngineError } from '../../engine/engine-client.ts'
+import {
+  filterQueryRows,
+  type QueryState,
+  queryColumnsOf,
+  queryTableView,
+  startQueryPoll,
+} from './query-rows.ts'
+
+const result: TableRowsResult = {
+  status: 'ok',
+  columns: ['line', 'qty'],
+  rows: [
+    ['Line2', 5],
+    [null, true],
+  ],
+  truncated: true,
+  ts: 0,
+  refreshMs: 200,
+}
+const project = {
+  dbQueries: [{ id: 'q', name: 'Output', databaseId: 'd' }],
+  databases: [{ id: 'd', kind: 'mssql' }],
+}
+const view = (state: QueryState, props: object = { query: 'q' }, mode = 'live') =>
+  queryTableView({ mode, project, el: { props } } as never, state)
+
+test('the chosen columns are shown, also twice or without a value', () => {
+  const queryColumns = ['qty', { column: 'qty', label: ' Count ' }, { column: 'gone' }, { label: 'x' }]
+  expect(view({ kind: 'ok', result }, { query: 'q', queryColumns })).toMatchObject({
+    headers: ['qty', 'Count', 'gone'],
+    cells: [
+      ['5', '5', ''],
+      ['true', 'true', ''],
+    ],
+    note: 'Showing the first 2 rows: the query stops there.',
+  })
+  expect(queryColumnsOf({ queryColumns: 'line,\nqty' })).toHaveLength(2)
+  expect(filterQueryRows(view({ kind: 'ok', result }).cells, 'LINE')).toEqual([0])
+})
+
+test.each<[object, string, QueryState, object]>([
+  [{}, 'live', { kind: 'loading' }, { headers: ['Query'], note: 'Choose a database query for this table.' }],
+  [{ query: 'q' }, 'design', { kind: 'loading' }, { headers: ['Query: Output'], cells: [['…']] }],
+  [{ query: 'q' }, 'live', { kind: 'error', error: '' }, { note: 'Query failed (db_error)' }],
+  [
+    { query: 'q' },
+    'live',
+    { kind: 'preview_unavailable' },
+    { note: 'Rows from SQL Server databases appear on a station. Studio Preview cannot reach them.' },
+  ],
+])('a table of %j in %s mode tells that it is %j', (props, mode, state, shown) => {
+  expect(view(state, props, mode)).toMatchObject(shown)
+})
+
+test('the rows are asked for again after each answer, also after a failure', async () => {
+  const clock = new WindowTestClock()
+  const states: string[] = []
+  const answers = [
+    result,
+    new EngineError('forbidden', 'no'),
+    new EngineError('unknown_method', 'no'),
+    result,
+  ]
+  const call = async () => {
+    const answer = answers.shift()!
+    if (answer instanceof EngineError) throw answer
+    return answer
+  }
+  const poll = { call: call as never, screenId: 's', elementId: 'e', refreshMs: 3000 }
+  startQueryPoll(poll, (state) => states.push(state.kind === 'error' ? state.error : state.kind), clock)
+  await settled()
+  expect(states).toEqual(['ok'])
+  await clock.pass(999)
+  expect(states).toHaveLength(1)
+  await clock.pass(1)
+  expect(states).toEqual(['ok', 'forbidden'])
+  await clock.pass(10_000)
+  expect(states).toEqual(['ok', 'forbidden', 'unsupported'])
+})
+
+test('an ended poll tells nothing more', async () => {
+  const states: unknown[] = []
+  const poll = { call: (async () => result) as never, screenId: 's', elementId: 'e', refreshMs: 1000 }
+  startQueryPoll(poll, (state) => states.push(state), new WindowTestClock())()
+  await settled()
+  expect(states).toEqual([])
+})

@@ -1,0 +1,176 @@
+import type { DbCell, EngineCall, TableRowsResult } from '@zelmora/plugin-api'
+import { type Database, type DbQuery, isRecord, type Project } from '@zelmora/project-schema'
+import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { failureOf } from '../../writes/write-intents.ts'
+import { parseTagList } from '../shared/tag-lists.ts'
+
+/** The rows of a table that shows a database query. */
+
+export type QueryState =
+  | { kind: 'loading' }
+  | { kind: 'ok'; result: TableRowsResult }
+  | { kind: 'error'; error: string }
+  /** The engine is older than query tables. */
+  | { kind: 'unsupported' }
+  | { kind: 'preview_unavailable' }
+
+export function tableQueryOf(
+  { dbQueries }: Pick<Project, 'dbQueries'>,
+  { query }: Readonly<Record<string, unknown>>,
+): DbQuery | undefined {
+  return dbQueries?.find(({ id }) => id === query)
+}
+
+export interface QueryColumn {
+  column: string
+  /** The header. */
+  label: string
+}
+
+/** None: every column of the result. */
+export function queryColumnsOf({ queryColumns }: Readonly<Record<string, unknown>>): QueryColumn[] {
+  const items: unknown[] =
+    typeof queryColumns === 'string'
+      ? parseTagList(queryColumns)
+      : Array.isArray(queryColumns)
+        ? queryColumns
+        : []
+  return items.flatMap((item) => {
+    const { column, label } = isRecord(item) ? item : { column: item, label: undefined }
+    const name = typeof column === 'string' ? column.trim() : ''
+    const header = typeof label === 'string' ? label.trim() : ''
+    return name === '' ? [] : [{ column: name, label: header || name }]
+  })
+}
+
+export interface QueryGrid {
+  headers: string[]
+  /** What the cells show. */
+  cells: string[][]
+  /** What they are sorted by. */
+  raw: DbCell[][]
+}
+
+export function queryGrid({ columns, rows }: TableRowsResult, chosen: readonly QueryColumn[]): QueryGrid {
+  const shown = chosen.length > 0 ? chosen : columns.map((column) => ({ column, label: column }))
+  const places = shown.map(({ column }) => columns.indexOf(column))
+  const raw = rows.map((row) => places.map((place) => row[place] ?? null))
+  return {
+    headers: shown.map(({ label }) => label),
+    cells: raw.map((row) => row.map((cell) => String(cell ?? ''))),
+    raw,
+  }
+}
+
+/** The positions of the rows of which some cell holds the text. */
+export function filterQueryRows(cells: readonly (readonly string[])[], search: string): number[] {
+  const text = search.trim().toLowerCase()
+  return cells.flatMap((row, position) =>
+    text === '' || row.some((cell) => cell.toLowerCase().includes(text)) ? [position] : [],
+  )
+}
+
+const DB_NAMES: Readonly<Record<Database['kind'], string>> = {
+  postgres: 'PostgreSQL',
+  mysql: 'MySQL',
+  mssql: 'SQL Server',
+  sqlite: 'SQLite',
+}
+
+/** The grid with the line under it. */
+export function queryTableView(
+  { mode, project, el }: Pick<WidgetCtx, 'mode' | 'project' | 'el'>,
+  state: QueryState,
+): QueryGrid & { note?: string | undefined } {
+  const query = tableQueryOf(project, el.props)
+  const chosen = queryColumnsOf(el.props)
+  const headers = chosen.map(({ label }) => label)
+  const empty = { headers, cells: [], raw: [] }
+  if (!query) {
+    if (headers.length === 0) headers.push('Query')
+    return { ...empty, note: 'Choose a database query for this table.' }
+  }
+  if (mode === 'design') {
+    if (headers.length === 0) headers.push(`Query: ${query.name}`)
+    return { headers, cells: [headers.map(() => '…')], raw: [] }
+  }
+  if (state.kind !== 'ok') return { ...empty, note: stateNote(state, project, query) }
+  const { result } = state
+  const note = result.truncated
+    ? `Showing the first ${result.rows.length} rows: the query stops there.`
+    : undefined
+  return { ...queryGrid(result, chosen), note }
+}
+
+function stateNote(
+  state: Exclude<QueryState, { kind: 'ok' }>,
+  { databases }: Pick<Project, 'databases'>,
+  { databaseId }: DbQuery,
+): string {
+  switch (state.kind) {
+    case 'loading':
+      return 'Loading rows…'
+    case 'error':
+      return `Query failed (${state.error || 'db_error'})`
+    case 'unsupported':
+      return "This station's Zelmora cannot run database queries."
+    case 'preview_unavailable': {
+      const database = databases?.find(({ id }) => id === databaseId)
+      const kind = database ? DB_NAMES[database.kind] : 'these'
+      return `Rows from ${kind} databases appear on a station. Studio Preview cannot reach them.`
+    }
+  }
+}
+
+const MIN_REFRESH_MS = 1000
+const USUAL_REFRESH_MS = 5000
+
+function refreshMs(ms: number | undefined): number {
+  return ms !== undefined && Number.isFinite(ms) ? Math.max(MIN_REFRESH_MS, ms) : USUAL_REFRESH_MS
+}
+
+export interface QueryPoll {
+  call: EngineCall
+  screenId: string
+  elementId: string
+  /** Of the project's query; an answer may bring another one. */
+  refreshMs: number | undefined
+}
+
+/** Asks for the rows again and again, each time after the answer to the last question. Answers what ends it. */
+export function startQueryPoll(
+  { call, screenId, elementId, refreshMs: ownMs }: QueryPoll,
+  onState: (state: QueryState) => void,
+  clock: WindowClock = windowClock,
+): () => void {
+  let isEnded = false
+  let cancel = () => {}
+  const ask = async () => {
+    let state: QueryState
+    let nextMs = ownMs
+    try {
+      const result = await call('db.tableRows', { screenId, elementId })
+      state = stateOf(result)
+      nextMs = result.refreshMs ?? ownMs
+    } catch (failure) {
+      const { code } = failureOf(failure)
+      state =
+        code === 'unknown_method' ? { kind: 'unsupported' } : { kind: 'error', error: code || 'unavailable' }
+    }
+    if (isEnded) return
+    onState(state)
+    if (state.kind !== 'unsupported') cancel = clock.after(refreshMs(nextMs), () => void ask())
+  }
+  void ask()
+  return () => {
+    isEnded = true
+    cancel()
+  }
+}
+
+function stateOf(result: TableRowsResult): QueryState {
+  if (result.status === 'ok') return { kind: 'ok', result }
+  if (result.status === 'preview_unavailable') return { kind: 'preview_unavailable' }
+  return { kind: 'error', error: result.error || 'db_error' }
+}

@@ -1,0 +1,79 @@
+import { useEffect, useState } from 'react'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { csvFileName, tableCsv } from './csv.ts'
+import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
+import { sortedPositions } from './order.ts'
+import {
+  filterQueryRows,
+  type QueryState,
+  queryTableView,
+  startQueryPoll,
+  tableQueryOf,
+} from './query-rows.ts'
+
+const LOADING: QueryState = { kind: 'loading' }
+
+/** The rows of one of the project's database queries. */
+export function QueryTable({ ctx }: { ctx: WidgetCtx }) {
+  const { mode, client, el, project, screenId } = ctx
+  const controls = useTableControls<number>(ctx)
+  const { search, sort, sortBy } = controls
+  const [state, setState] = useState(LOADING)
+  const query = tableQueryOf(project, el.props)
+  const queryId = query?.id
+  const refreshMs = query?.refreshMs
+  useEffect(() => {
+    setState(LOADING)
+    if (mode !== 'live' || !client || !screenId || queryId === undefined) return
+    return startQueryPoll({ call: client.call, screenId, elementId: el.id, refreshMs }, setState)
+  }, [mode, client, screenId, el.id, queryId, refreshMs])
+
+  const { headers, cells, raw, note } = queryTableView(ctx, state)
+  const found = filterQueryRows(cells, search)
+  const values = sort && raw.length > 0 ? found.map((row) => raw[row]![sort.key]) : undefined
+  const order =
+    values && sort ? sortedPositions(values, sort.descending).map((position) => found[position]!) : found
+  const window = controls.windowOf(order.length)
+  return (
+    <TableFrame
+      ctx={ctx}
+      controls={controls}
+      rowsName="rows"
+      count={order.length}
+      window={window}
+      note={note}
+      exported={() =>
+        tableCsv(
+          headers,
+          order.map((row) => cells[row]!),
+        )
+      }
+      fileName={(at) => csvFileName(screenId, el.id, at)}
+    >
+      <table>
+        <thead>
+          <tr>
+            {headers.map((label, column) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a column may be shown twice
+              <SortHeader key={column} label={label} column={column} sort={sort} onSort={sortBy} />
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          <SpacerRow height={window.spacer.before} columns={headers.length} />
+          {order.slice(window.start, window.end).map((row) => (
+            <tr key={row}>
+              {cells[row]!.map((text, column) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: as the headers
+                <td key={column} className={typeof raw[row]?.[column] === 'number' ? 'number' : undefined}>
+                  <span title={text}>{text}</span>
+                </td>
+              ))}
+            </tr>
+          ))}
+          <SpacerRow height={window.spacer.after} columns={headers.length} />
+        </tbody>
+      </table>
+    </TableFrame>
+  )
+}

@@ -1,0 +1,159 @@
+import type { Vqt } from '@zelmora/plugin-api'
+import { classes, Select } from '@zelmora/ui'
+import { memo, type PointerEvent } from 'react'
+import { QualityOverlay } from '../../values/quality-overlay.tsx'
+import { boolOn } from '../../values/value-format.ts'
+import { AlarmShape } from '../shared/frames.tsx'
+import { TABLE_STRING_MAX, type TableEditing } from './edit.ts'
+import {
+  alarmText,
+  editorOf,
+  type TableAlarm,
+  type TableColumn,
+  type TableEntry,
+  type TableRowView,
+  tableRowView,
+  tagStates,
+} from './rows.ts'
+
+export interface TagRowProps {
+  entry: TableEntry
+  sample: Vqt | undefined
+  /** False until the engine has answered: a missing value is no fault yet. */
+  isKnown: boolean
+  alarm: TableAlarm | undefined
+  columns: readonly TableColumn[]
+  editing: TableEditing
+  /** What stands in the row's field and is not written yet. */
+  draft: string | undefined
+  mayWrite: boolean
+  locale: string | undefined
+  /** The present day: the times of another one carry their date. */
+  today: string
+  symbolSize: number
+}
+
+/** Drawn again only when something of it changes. */
+export const TagRow = memo(function TagRow(props: TagRowProps) {
+  const { entry, sample, isKnown, alarm, columns, locale, symbolSize } = props
+  const view = tableRowView(entry, sample, alarm, { locale })
+  const mark = isKnown ? view.mark : undefined
+  return (
+    <tr data-quality={mark && (view.quality === 'bad' ? 'bad' : 'uncertain')}>
+      {columns.map((column) => (
+        <td key={column} className={column}>
+          {column === 'value' ? (
+            <ValueControl {...props} view={view} />
+          ) : column === 'quality' ? (
+            isKnown && (
+              <>
+                {view.quality}
+                {mark && <QualityOverlay mark={mark} title={view.detail} />}
+              </>
+            )
+          ) : column === 'alarm' ? (
+            alarm && (
+              <span title={`Priority ${alarm.priority}, ${alarmText(alarm)}`}>
+                <AlarmShape {...alarm} size={symbolSize} />
+                {alarmText(alarm)}
+              </span>
+            )
+          ) : (
+            <span title={view.cells[column]}>{view.cells[column]}</span>
+          )}
+        </td>
+      ))}
+    </tr>
+  )
+})
+
+function ValueControl({ entry, view, editing, draft, mayWrite }: TagRowProps & { view: TableRowView }) {
+  const { value, display } = view
+  const label = `${entry.name} value`
+  switch (editorOf(entry)) {
+    case undefined:
+      return display
+    case 'bool':
+      return (
+        <button
+          type="button"
+          className="hmi-action toggle"
+          aria-label={label}
+          aria-pressed={value === undefined ? undefined : boolOn(value)}
+          disabled={!mayWrite}
+          onClick={() => void editing.toggle(entry)}
+          // The browser presses a button again and again while Enter is held down.
+          onKeyDown={(event) => event.repeat && event.preventDefault()}
+        >
+          {display}
+        </button>
+      )
+    case 'states': {
+      const states = tagStates(entry.tag).map(({ value, label }) => ({ value: String(value), label }))
+      const isNamed = states.some((state) => state.value === String(value))
+      return (
+        <Select
+          aria-label={label}
+          disabled={!mayWrite}
+          value={isNamed ? String(value) : ''}
+          options={isNamed ? states : [{ value: '', label: display }, ...states]}
+          onChange={(chosen) => chosen !== '' && void editing.choose(entry, Number(chosen))}
+        />
+      )
+    }
+    case 'string':
+      return (
+        <ValueField {...{ entry, display, editing, draft, mayWrite, label }} maxLength={TABLE_STRING_MAX} />
+      )
+    case 'number':
+      return (
+        <ValueField
+          {...{ entry, display, editing, draft, mayWrite, label }}
+          inputMode="decimal"
+          data-osk="numeric"
+          onPointerDown={(event) => {
+            if (event.pointerType !== 'touch' || !mayWrite) return
+            // The keypad takes the place of the field and of the keyboard.
+            event.preventDefault()
+            editing.openKeypad(entry)
+          }}
+        />
+      )
+  }
+}
+
+interface ValueFieldProps extends Pick<TagRowProps, 'entry' | 'editing' | 'draft' | 'mayWrite'> {
+  display: string
+  label: string
+  maxLength?: number
+  inputMode?: 'decimal'
+  'data-osk'?: string
+  onPointerDown?(event: PointerEvent): void
+}
+
+function ValueField({ entry, display, editing, draft, mayWrite, label, ...field }: ValueFieldProps) {
+  const isUnwritten = draft !== undefined && draft !== display
+  return (
+    <span className={classes('field', isUnwritten && 'unwritten')}>
+      <input
+        {...field}
+        type="text"
+        aria-label={label}
+        title={isUnwritten ? 'Not written: Enter writes it, Escape drops it' : undefined}
+        autoComplete="off"
+        spellCheck={false}
+        disabled={!mayWrite}
+        value={draft ?? display}
+        onChange={(event) => editing.type(entry, event.currentTarget.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Escape') editing.drop(entry)
+          // The Enter that ends a composed character belongs to the text.
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
+            void editing.commit(entry, event.currentTarget.value, display)
+          }
+        }}
+      />
+      {isUnwritten && <span className="mark">not written</span>}
+    </span>
+  )
+}

@@ -1,0 +1,212 @@
+import { useEffect, useMemo, useReducer, useRef, useState } from 'react'
+import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
+import { fs } from '../../paint/text-style.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { mayWrite } from '../../writes/write-refusals.ts'
+import { csvFileName, tableCsv } from './csv.ts'
+import { TableEditing } from './edit.ts'
+import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
+import { filterEntries, isLiveSort, sortedPositions, sortValue, type TableSort } from './order.ts'
+import {
+  entrySample,
+  patternProblems,
+  TABLE_COLUMNS,
+  type TableAlarm,
+  type TableColumn,
+  type TableEntry,
+  tableAlarms,
+  tableColumnsOf,
+  tableEditOf,
+  tableEntries,
+  tableNote,
+  tableRowView,
+} from './rows.ts'
+import { TagRow } from './tag-row.tsx'
+
+/** Pixels. Fixed, so that no new value moves the columns; the texts share what is left. */
+const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
+  value: 124,
+  unit: 64,
+  quality: 116,
+  timestamp: 148,
+  alarm: 124,
+  low: 76,
+  high: 76,
+}
+const LEAST_TEXT_WIDTH = 120
+
+/** Tags as rows. */
+export function TagTable({ ctx }: { ctx: WidgetCtx }) {
+  const { mode, client, el, project, tag, screenId, locale } = ctx
+  const { props } = el
+  const isLive = mode === 'live'
+  const all = useMemo(() => tableEntries(props, project, tag), [props, project, tag])
+  const columns = useMemo(() => tableColumnsOf(props), [props])
+  const controls = useTableControls<TableColumn>(ctx)
+  const { search, sort, sortBy } = controls
+
+  const active = useAlarms()
+  const needsAlarms = isLive && (columns.includes('alarm') || sort?.key === 'alarm')
+  const alarms = useMemo(
+    () => (needsAlarms ? tableAlarms(active, project) : NO_ALARMS),
+    [needsAlarms, active, project],
+  )
+  const rows = useRef<HTMLTableSectionElement>(null)
+  const { ordered, hold } = useOrder(ctx, all.entries, search, sort, alarms, rows)
+  const window = controls.windowOf(ordered.length)
+  const drawn = ordered.slice(window.start, window.end)
+  useTagsVersion(isLive ? drawn.map(({ name }) => name) : [])
+
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  const edit = tableEditOf(props)
+  const [editing] = useState(() => new TableEditing(ctx, edit, redraw))
+  editing.follow(ctx, edit)
+
+  const exported = async (at: Date) => {
+    const names = ordered.map(({ name }) => name)
+    // Rows of other pages were last told about when they were last drawn.
+    const answers = isLive && client ? await client.call('tags.read', { names }) : undefined
+    const fresh = new Map(
+      answers?.map(({ name, v = null, q, ts = 0, sub }) => [name, q && { v, q, ts, sub }]),
+    )
+    const lines = ordered.map((entry) => {
+      const sample = answers ? fresh.get(entry.name) : entrySample(ctx, entry)
+      const { cells } = tableRowView(entry, sample, alarms.get(entry.name), { locale, now: at.getTime() })
+      return columns.map((column) => cells[column])
+    })
+    return tableCsv(
+      columns.map((column) => TABLE_COLUMNS[column]),
+      lines,
+    )
+  }
+
+  const problems = mode === 'design' ? patternProblems(props).join(' · ') : ''
+  const today = new Date().toDateString()
+  const width = columns.reduce((sum, column) => sum + (WIDTHS[column] ?? LEAST_TEXT_WIDTH), 0)
+  return (
+    <TableFrame
+      ctx={ctx}
+      controls={controls}
+      rowsName="tags"
+      count={ordered.length}
+      window={window}
+      note={problems || tableNote(all, ordered.length, search, locale)}
+      exported={exported}
+      fileName={(at) => csvFileName(screenId, el.id, at)}
+    >
+      <table className="tags" style={{ minWidth: fs(ctx, width) }}>
+        <colgroup>
+          {columns.map((column) => (
+            <col key={column} style={{ width: WIDTHS[column] && fs(ctx, WIDTHS[column]) }} />
+          ))}
+        </colgroup>
+        <thead>
+          <tr>
+            {columns.map((column) => (
+              <SortHeader
+                key={column}
+                label={TABLE_COLUMNS[column]}
+                column={column}
+                sort={sort}
+                onSort={sortBy}
+              />
+            ))}
+          </tr>
+        </thead>
+        <tbody ref={rows} {...hold}>
+          <SpacerRow height={window.spacer.before} columns={columns.length} />
+          {drawn.map((entry) => (
+            <TagRow
+              key={entry.name}
+              entry={entry}
+              sample={entrySample(ctx, entry)}
+              isKnown={!isLive || (client?.answered(entry.name) ?? false)}
+              alarm={alarms.get(entry.name)}
+              columns={columns}
+              editing={editing}
+              draft={editing.drafts.get(entry.name)}
+              mayWrite={entry.isEditable && ctx.canOperate && mayWrite(ctx, entry.name)}
+              locale={locale}
+              today={today}
+              symbolSize={fs(ctx, 14)}
+            />
+          ))}
+          <SpacerRow height={window.spacer.after} columns={columns.length} />
+        </tbody>
+      </table>
+    </TableFrame>
+  )
+}
+
+const NO_ALARMS: ReadonlyMap<string, TableAlarm> = new Map()
+
+/** Between two orders by values that change. */
+const REORDER_MS = 1000
+/** Until all values have come. */
+const FIRST_ORDERS_MS = 200
+/** After a tap its row stays where it is, for the next one. */
+const TAP_HOLD_MS = 2000
+
+/** The searched and sorted rows. While somebody works in them, no new value moves them. */
+function useOrder(
+  ctx: WidgetCtx,
+  entries: readonly TableEntry[],
+  search: string,
+  sort: TableSort<TableColumn> | undefined,
+  alarms: ReadonlyMap<string, TableAlarm>,
+  rows: { readonly current: HTMLElement | null },
+) {
+  const { client, mode } = ctx
+  const [turn, orderAgain] = useReducer((count: number) => count + 1, 0)
+  const pointer = useRef({ isInside: false, tappedAt: Number.NEGATIVE_INFINITY })
+
+  const isFollowing = mode === 'live' && isLiveSort(sort)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another sort begins anew, too
+  useEffect(() => {
+    if (!isFollowing || !client) return
+    const nothing = () => {}
+    const releases = entries.map(({ name }) => client.watch(name, nothing))
+    let isComplete = false
+    const isHeld = () => {
+      const { isInside, tappedAt } = pointer.current
+      const focused = rows.current?.querySelector('input:focus, select:focus')
+      return isInside || focused !== null || performance.now() - tappedAt < TAP_HOLD_MS
+    }
+    const next = () => {
+      const wasComplete = isComplete
+      isComplete ||= entries.every(({ name }) => client.answered(name))
+      if (!wasComplete || !isHeld()) orderAgain()
+      timer = setTimeout(next, isComplete ? REORDER_MS : FIRST_ORDERS_MS)
+    }
+    let timer = setTimeout(next, FIRST_ORDERS_MS)
+    return () => {
+      clearTimeout(timer)
+      for (const release of releases) release()
+    }
+  }, [isFollowing, client, entries, sort])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: values and alarms count at the turns alone
+  const ordered = useMemo(() => {
+    const found = filterEntries(entries, search)
+    if (!sort) return found
+    const values = found.map((entry) =>
+      sortValue(entry, sort.key, entrySample(ctx, entry), alarms.get(entry.name)),
+    )
+    return sortedPositions(values, sort.descending).map((position) => found[position]!)
+  }, [entries, search, sort, turn])
+
+  return {
+    ordered,
+    hold: {
+      onPointerEnter: () => {
+        pointer.current.isInside = true
+      },
+      onPointerLeave: () => {
+        pointer.current.isInside = false
+      },
+      onPointerDown: () => {
+        pointer.current.tappedAt = performance.now()
+      },
+    },
+  }
+}

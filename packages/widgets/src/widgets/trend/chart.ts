@@ -1,0 +1,130 @@
+import uPlot from 'uplot'
+import 'uplot/dist/uPlot.min.css'
+import { formatTrendTime } from './readout.ts'
+
+/** How charts over time are drawn, on screens and on pages alike. */
+
+export interface AxisBounds {
+  min?: number | undefined
+  max?: number | undefined
+}
+
+/** The scale of a value axis; what is not fixed follows the data. */
+export function valueScale({ min, max }: AxisBounds): uPlot.Scale {
+  if (min === undefined && max === undefined) return {}
+  if (min !== undefined && max !== undefined && min < max) return { auto: false, range: [min, max] }
+  return { range: (_, dataMin, dataMax) => oneSidedRange(dataMin, dataMax, min, max) }
+}
+
+export function oneSidedRange(
+  dataMin: number | null,
+  dataMax: number | null,
+  low: number | undefined,
+  high: number | undefined,
+): uPlot.Range.MinMax {
+  const fixed = low ?? high ?? 0
+  const [from, to] = uPlot.rangeNum(
+    Math.min(dataMin ?? fixed, fixed),
+    Math.max(dataMax ?? fixed, fixed),
+    0.1,
+    true,
+  ) as [number, number]
+  const least = Math.abs(fixed) * 0.1 || 1
+  if (low !== undefined) return [low, to > low ? to : low + least]
+  return [from < fixed ? from : fixed - least, fixed]
+}
+
+/** A colour as a canvas takes it: it knows neither the theme nor its variables. */
+export function canvasColor({ root }: uPlot, color: string): string {
+  root.style.color = color
+  const resolved = getComputedStyle(root).color
+  root.style.color = ''
+  return resolved
+}
+
+export interface AxisLook {
+  textColor: string
+  lineColor: string
+  /** By which all measures in pixels grow. */
+  scale: number
+}
+
+function axisBase({ textColor, lineColor, scale }: AxisLook): uPlot.Axis {
+  return {
+    stroke: (chart) => canvasColor(chart, textColor),
+    gap: 6 * scale,
+    grid: { stroke: (chart) => canvasColor(chart, lineColor), width: scale },
+    ticks: { show: false },
+    border: { show: false },
+  }
+}
+
+export function timeAxis(look: AxisLook, height: number): uPlot.Axis {
+  return {
+    ...axisBase(look),
+    size: height * look.scale,
+    space: 60 * look.scale,
+    values: (_chart, times, _axis, _space, step) =>
+      times.map((time) => formatTrendTime(time, { withSeconds: step < 60 })),
+  }
+}
+
+/** As wide as its longest number needs: one that is cut off would read as another. */
+export function valueAxis(look: AxisLook, width: number, axis: uPlot.Axis): uPlot.Axis {
+  return {
+    ...axisBase(look),
+    size: ({ ctx, axes }, labels, index) => {
+      ctx.font = fontOf(axes[index]!)[0]
+      const longest = Math.max(0, ...(labels ?? []).map((label) => ctx.measureText(label).width))
+      return Math.max(width * look.scale, longest / devicePixelRatio + 10 * look.scale)
+    },
+    space: 36 * look.scale,
+    ...axis,
+  }
+}
+
+/** The chart keeps a font as its text for the canvas, its size in device pixels and its size in pixels. */
+type AxisFont = [text: string, deviceSize: number, size: number]
+
+const fontOf = (axis: uPlot.Axis) => axis.font as unknown as AxisFont
+const FONT_FAMILY = 'Inter Variable, sans-serif'
+
+/** Before the first drawing. As an option the chart reads whole pixels only: "10.5px" would become 5. */
+export function setAxisFonts({ axes }: uPlot, size: number): void {
+  const deviceSize = Math.round(size * devicePixelRatio * 100) / 100
+  for (const axis of axes) fontOf(axis).splice(0, 3, `${deviceSize}px ${FONT_FAMILY}`, deviceSize, size)
+}
+
+/** The chart itself knows the mouse alone. */
+export function zoomByTouch(chart: uPlot): void {
+  const { over } = chart
+  const play = (event: PointerEvent, ...types: string[]) => {
+    if (event.pointerType === 'mouse' || !event.isPrimary) return
+    const { clientX, clientY } = event
+    for (const type of types) {
+      over.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX, clientY, movementX: 1 }))
+    }
+  }
+  over.style.touchAction = 'none'
+  over.addEventListener('pointerdown', (event) => {
+    // Else the browser plays the mouse itself, after the finger has gone.
+    if (event.pointerType !== 'mouse') event.preventDefault()
+    play(event, 'mouseenter', 'mousemove', 'mousedown')
+  })
+  over.addEventListener('pointermove', (event) => play(event, 'mousemove'))
+  over.addEventListener('pointerup', (event) => play(event, 'mouseup'))
+  over.addEventListener('pointercancel', (event) => {
+    chart.setSelect({ left: 0, top: 0, width: 0, height: 0 }, false)
+    play(event, 'mouseup')
+  })
+}
+
+/**
+ * How much larger than laid out an element is seen. A canvas that is only stretched blurs, and the chart would look for
+ * the pointer in the wrong place, so it is drawn at the seen size. By area: the element may be turned.
+ */
+export function seenScale(element: HTMLElement): number {
+  const { width, height } = element.getBoundingClientRect()
+  const area = element.offsetWidth * element.offsetHeight
+  return area > 0 && width > 0 ? Math.round(Math.sqrt((width * height) / area) * 100) / 100 : 1
+}

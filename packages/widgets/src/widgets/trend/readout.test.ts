@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { oneSidedRange } from './chart.ts'
+import { formatPenValue, formatTrendTime, nearestIndex } from './readout.ts'
+
+test.each([
+  [0, '0'],
+  [3, '3'],
+  [12.345, '12.35'],
+  [999_999.994, '999999.99'],
+  [1_234_567, '1.23e+6'],
+  [-0.0005, '-5.00e-4'],
+  [null, '—'],
+  [Number.NaN, '—'],
+])('%s is read out as %s', (value, text) => {
+  expect(formatPenValue(value)).toBe(text)
+})
+
+test('midnight is hour 00', () => {
+  const midnight = new Date(2026, 2, 1).getTime() / 1000
+  expect(formatTrendTime(midnight)).toBe('00:00:00')
+  expect(formatTrendTime(midnight, { withSeconds: false })).toBe('00:00')
+  expect(formatTrendTime(Number.NaN)).toBe('')
+})
+
+test('of two equally near times the first counts', () => {
+  expect([15, 26, Number.NaN].map((x) => nearestIndex([10, 20, 30], x))).toEqual([0, 2, undefined])
+})
+
+test.each([
+  ['a lower limit', 0, undefined, [3, 47], 0, 'max'],
+  ['a lower limit above all values', 50, undefined, [3, 4], 50, 'max'],
+  ['an upper limit below all values', undefined, -5, [3, 4], -5, 'min'],
+  ['a limit without values', 0, undefined, [null, null], 0, 'max'],
+] as const)('an axis with %s keeps it and has a range', (_, low, high, [from, to], fixed, free) => {
+  const [min, max] = oneSidedRange(from, to, low, high) as [number, number]
+  expect(free === 'max' ? min : max).toBe(fixed)
+  expect(max).toBeGreaterThan(min)
+})

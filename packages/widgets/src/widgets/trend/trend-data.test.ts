@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import type { HistoryPoint } from '../../engine/engine-client.ts'
+import { alignCourses, TrendData } from './trend-data.ts'
+
+const SPAN = 600_000
+const START = 1_000_000_000
+
+/** A trend of one second a pixel, whose client knows the given points. */
+function trendOf(tag = 'A', { spanMs = SPAN, width = 600 } = {}) {
+  const data = new TrendData()
+  data.show([tag], spanMs, width)
+  let points: HistoryPoint[] = []
+  const live = {
+    history: () => points,
+    values: { get: () => ({ v: 1, q: points.at(-1)?.bad ? ('bad' as const) : ('good' as const), ts: 0 }) },
+  }
+  return {
+    data,
+    /** The client keeps its latest 600 points. */
+    tell(...next: HistoryPoint[]) {
+      points = [...points, ...next].slice(-600)
+      return data.follow(live, points.at(-1)!.ts)
+    },
+    at(now: number) {
+      data.follow(live, now)
+      const [times, values] = data.aligned(live, now)
+      return [...times].map((time, index) => [Math.round(time * 1000 - START), values![index]])
+    },
+  }
+}
+
+test('pens share their times, and repeat their last value between their own', () => {
+  const courses = [
+    { times: [1000, 3000], values: [1, Number.NaN] },
+    { times: [2000, 3000, 4000], values: [5, 6, 7] },
+  ]
+  const [times, ...values] = alignCourses(courses, true)
+  expect([...times]).toEqual([1, 2, 3, 4])
+  expect(values).toEqual([
+    [1, 1, null, null],
+    [null, 5, 6, 7],
+  ])
+  expect(alignCourses(courses, false)[1]).toEqual([1, null, null, null])
+})
+
+test('ten changes a second fill the whole span, with every extreme and few points', () => {
+  const { data, tell, at } = trendOf()
+  for (let second = 0; second < 700; second++) {
+    const points = Array.from({ length: 10 }, (_, index) => ({
+      ts: START + second * 1000 + index * 100,
+      v: second === 300 && index === 5 ? 99 : index,
+    }))
+    expect(tell(...points)).toBe(true)
+  }
+  const line = at(START + 700_000)
+  expect(line[0]![0]).toBeLessThanOrEqual(100_000)
+  expect(line.length).toBeLessThan(4 * 600)
+  expect(line).toContainEqual([300_500, 99])
+  expect(data.aligned({ values: new Map() }, START + 700_000)[1]!.at(-1)).toBeNull()
+})
+
+test('an outage is a gap from its first moment to its last', () => {
+  const { tell, at } = trendOf()
+  tell({ ts: START, v: 5 }, { ts: START + 60_000, v: 5, bad: true })
+  expect(at(START + 90_000)).toEqual([
+    [0, 5],
+    [59_999, 5],
+    [60_000, null],
+    [90_000, null],
+  ])
+  expect(tell({ ts: START + 100_000, v: 6 })).toBe(false)
+  expect(at(START + 110_000).slice(-2)).toEqual([
+    [100_000, 6],
+    [110_000, 6],
+  ])
+})
+
+test('a value that does not change is a line through the whole span, and a change is a step', () => {
+  const { tell, at } = trendOf()
+  tell({ ts: START - 2 * SPAN, v: 5 })
+  tell({ ts: START + 300_000, v: 8 })
+  expect(at(START + 400_000)).toEqual([
+    [-2 * SPAN, 5],
+    [299_999, 5],
+    [300_000, 8],
+    [400_000, 8],
+  ])
+})
+
+test('what the historian recorded replaces what it covers', () => {
+  const { data, tell, at } = trendOf()
+  tell({ ts: START, v: 1 }, { ts: START + 2000, v: 2 }, { ts: START + 4000, v: 3 })
+  const ts = [START + 1000, START + 2500, START + 3000]
+  data.record([{ tag: 'A', ts, v: [10, null, 12], decimated: false }])
+  expect(at(START + 4000)).toEqual([
+    [0, 1],
+    [1000, 10],
+    [2499, 10],
+    [2500, null],
+    [3000, 12],
+    [4000, 3],
+  ])
+})
+
+test('points that the client no longer has are asked for again', () => {
+  const { tell } = trendOf()
+  expect(tell({ ts: START, v: 1 })).toBe(true)
+  expect(tell(...Array.from({ length: 700 }, (_, index) => ({ ts: START + 1 + index, v: index })))).toBe(
+    false,
+  )
+})

@@ -1,0 +1,220 @@
+import type { Series, Vqt } from '@zelmora/plugin-api'
+import type { HistoryPoint } from '../../engine/engine-client.ts'
+
+/** The values of one tag over time, as a chart takes them. */
+export interface Course {
+  /** Milliseconds since 1970, rising. */
+  readonly times: readonly number[]
+  /** NaN where there was no good value. */
+  readonly values: readonly number[]
+}
+
+/** Times in seconds since 1970, then one list of values for each course; null is a gap. */
+export type AlignedCourses = [times: Float64Array, ...values: (number | null)[][]]
+
+/**
+ * Brings courses to the times of all of them. Between its own times a course repeats its last value, where that is
+ * asked for; else it has none.
+ */
+export function alignCourses(courses: readonly Course[], repeats: boolean): AlignedCourses {
+  const length = courses.reduce((sum, { times }) => sum + times.length, 0)
+  const times = new Float64Array(length)
+  const lines = courses.map((): (number | null)[] => [])
+  const next = new Uint32Array(courses.length)
+  let count = 0
+  for (;;) {
+    let time = Number.POSITIVE_INFINITY
+    for (let index = 0; index < courses.length; index++) {
+      const own = courses[index]!.times[next[index]!]
+      if (own !== undefined && own < time) time = own
+    }
+    if (time === Number.POSITIVE_INFINITY) break
+    times[count] = time / 1000
+    for (let index = 0; index < courses.length; index++) {
+      const course = courses[index]!
+      const at = next[index]!
+      const isOwn = course.times[at] === time
+      if (isOwn) next[index] = at + 1
+      const value = isOwn ? course.values[at]! : repeats && at > 0 ? course.values[at - 1]! : Number.NaN
+      lines[index]!.push(Number.isNaN(value) ? null : value)
+    }
+    count += 1
+  }
+  return [times.subarray(0, count), ...lines]
+}
+
+/** A tag that tells no value for this long has kept it: a slanted line to the next one would show a false course. */
+const HELD_MS = 2000
+/** Two points for each pixel: within this many pixels the first, lowest, highest and last one are kept. */
+const PIXELS_PER_BUCKET = 2
+const POINTS_PER_PIXEL = 4
+
+/** All points that a trend has seen of one tag, thinned to what can be drawn. */
+class TagCourse implements Course {
+  times: number[] = []
+  values: number[] = []
+  #latest: HistoryPoint | undefined
+
+  /** What the historian knows is more than the window was told; before its first and after its last sample it is not. */
+  record({ ts, v }: Series, heldMs: number): void {
+    if (ts.length === 0) return
+    const { times, values } = this
+    const firstCovered = times.findIndex((time) => time >= ts[0]!)
+    const before = firstCovered < 0 ? times.length : firstCovered
+    this.times = times.slice(0, before)
+    this.values = values.slice(0, before)
+    ts.forEach((time, index) => {
+      this.#add(time, v[index] ?? Number.NaN, heldMs)
+    })
+    for (let index = before; index < times.length; index++) {
+      if (times[index]! > ts.at(-1)!) this.#add(times[index]!, values[index]!, heldMs)
+    }
+  }
+
+  /** Answers false when points must have been missed in between. */
+  follow(points: readonly HistoryPoint[], heldMs: number): boolean {
+    const latest = this.#latest
+    const known = points.findLastIndex(
+      ({ ts, v, bad }) => ts === latest?.ts && v === latest.v && bad === latest.bad,
+    )
+    for (const point of points.slice(known + 1)) {
+      this.#add(point.ts, point.bad ? Number.NaN : point.v, heldMs)
+      this.#latest = point
+    }
+    const hasReturned = latest?.bad === true && this.#latest?.bad !== true
+    return !hasReturned && (latest === undefined || known >= 0 || points.length === 0)
+  }
+
+  /** The last earlier point stays: its value still held at that time. */
+  forgetBefore(from: number): void {
+    const first = this.times.findIndex((time) => time >= from)
+    const dropped = (first < 0 ? this.times.length : first) - 1
+    if (dropped <= 0) return
+    this.times.splice(0, dropped)
+    this.values.splice(0, dropped)
+  }
+
+  thin(bucketMs: number): void {
+    const { times, values } = this
+    this.times = []
+    this.values = []
+    let start = 0
+    while (start < times.length) {
+      const bucket = Math.floor(times[start]! / bucketMs)
+      let end = start + 1
+      while (end < times.length && Math.floor(times[end]! / bucketMs) === bucket) end += 1
+      for (const index of decisivePoints(values, start, end - 1)) {
+        this.times.push(times[index]!)
+        this.values.push(values[index]!)
+      }
+      start = end
+    }
+  }
+
+  #add(time: number, value: number, heldMs: number): void {
+    const { times, values } = this
+    let at = times.length
+    while (at > 0 && times[at - 1]! > time) at -= 1
+    const last = times[at - 1]
+    if (last === time) {
+      values[at - 1] = value
+      return
+    }
+    const held = values[at - 1]
+    const isStep = last !== undefined && time - last > (Number.isNaN(value) ? 1 : heldMs)
+    if (isStep && at === times.length && held !== value && !Number.isNaN(held)) {
+      times.push(time - 1)
+      values.push(held!)
+      at += 1
+    }
+    if (at === times.length) {
+      times.push(time)
+      values.push(value)
+    } else {
+      // A device whose clock was set back.
+      times.splice(at, 0, time)
+      values.splice(at, 0, value)
+    }
+  }
+}
+
+/** Of the points from `first` to `last`: those two, the extremes and the beginning of a gap, in their order. */
+function decisivePoints(values: readonly number[], first: number, last: number): Iterable<number> {
+  let lowest = first
+  let highest = first
+  let gap = first
+  for (let index = first; index <= last; index++) {
+    const value = values[index]!
+    if (Number.isNaN(value)) {
+      if (!Number.isNaN(values[gap])) gap = index
+      continue
+    }
+    if (!(values[lowest]! <= value)) lowest = index
+    if (!(values[highest]! >= value)) highest = index
+  }
+  return new Set([first, lowest, highest, gap, last].sort((a, b) => a - b))
+}
+
+/** What the trend reads of the engine's client. */
+export interface LiveValues {
+  history(tag: string): readonly HistoryPoint[]
+  values: Pick<ReadonlyMap<string, Vqt>, 'get'>
+}
+
+/** The courses of a trend's pens. They outlast changes of its size and span. */
+export class TrendData {
+  readonly #courses = new Map<string, TagCourse>()
+  #pens: readonly string[] = []
+  #spanMs = 0
+  #width = 1
+
+  /** `width` in pixels. */
+  show(pens: readonly string[], spanMs: number, width: number): void {
+    this.#pens = pens
+    this.#spanMs = spanMs
+    this.#width = width
+    for (const tag of this.#courses.keys()) if (!pens.includes(tag)) this.#courses.delete(tag)
+    for (const tag of pens) if (!this.#courses.has(tag)) this.#courses.set(tag, new TagCourse())
+  }
+
+  /** Takes over what the historian has recorded. */
+  record(recorded: readonly Series[]): void {
+    for (const series of recorded) this.#courses.get(series.tag)?.record(series, this.#heldMs)
+  }
+
+  /** Takes over what the client has received since. Answers false when the historian knows more of that time. */
+  follow(live: Pick<LiveValues, 'history'>, now: number): boolean {
+    let isComplete = true
+    for (const [tag, course] of this.#courses) {
+      if (!course.follow(live.history(tag), this.#heldMs)) isComplete = false
+      course.forgetBefore(now - this.#spanMs)
+      if (course.times.length > POINTS_PER_PIXEL * this.#width) {
+        course.thin((PIXELS_PER_BUCKET * this.#spanMs) / this.#width)
+      }
+    }
+    return isComplete
+  }
+
+  /** Every course up to now, where a value that is bad or gone ends its line. */
+  aligned({ values }: Pick<LiveValues, 'values'>, now: number): AlignedCourses {
+    const courses = this.#pens.map((tag) => this.#courses.get(tag)!)
+    const end = courses.reduce((latest, { times }) => Math.max(latest, times.at(-1) ?? 0), now)
+    return alignCourses(
+      courses.map(({ times, values: known }, index) => {
+        if (times.at(-1) === end) return { times, values: known }
+        const current = values.get(this.#pens[index]!)
+        const isGood = current !== undefined && current.q !== 'bad'
+        return {
+          times: [...times, end],
+          values: [...known, isGood ? (known.at(-1) ?? Number.NaN) : Number.NaN],
+        }
+      }),
+      true,
+    )
+  }
+
+  get #heldMs(): number {
+    // Recorded points that were thinned stand further apart.
+    return Math.max(HELD_MS, (4 * this.#spanMs) / this.#width)
+  }
+}

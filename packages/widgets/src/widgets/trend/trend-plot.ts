@@ -1,0 +1,207 @@
+import uPlot from 'uplot'
+import type { EngineClient } from '../../engine/engine-client.ts'
+import {
+  type AxisBounds,
+  type AxisLook,
+  canvasColor,
+  setAxisFonts,
+  timeAxis,
+  valueAxis,
+  valueScale,
+  zoomByTouch,
+} from './chart.ts'
+import { fillReadout, nearestIndex, type ReadoutPen } from './readout.ts'
+import type { TrendData } from './trend-data.ts'
+
+export interface TrendPen extends ReadoutPen {
+  /** Drawn against the right axis. */
+  isRight: boolean
+}
+
+/** All that a trend's chart is made from. */
+export interface TrendView {
+  pens: TrendPen[]
+  spanMs: number
+  left: AxisBounds
+  right: AxisBounds
+  /** Of the chart with its axes, in pixels. */
+  width: number
+  height: number
+  textScale: number
+}
+
+export interface TrendPlot {
+  /** Shows the values up to now, and again every second. Answers what ends it. */
+  follow(client: EngineClient, data: TrendData): () => void
+  /** What the project editor shows, which has no engine. */
+  showSample(): void
+  /** Back from a zoomed time to the present one. */
+  reset(): void
+  destroy(): void
+}
+
+const TICK_MS = 1000
+const FONT_SIZE = 10.5
+/** Between two questions to the historian. */
+const ASK_AGAIN_MS = 10_000
+const LEAST_POINTS = 200
+
+export function trendOptions(
+  { pens, left, right, width, height, textScale }: TrendView,
+  seen: number,
+  { onCursor, onZoom, onReset }: { onCursor(): void; onZoom(): void; onReset(): void },
+): uPlot.Options {
+  const look: AxisLook = {
+    textColor: 'var(--hmi-text-faint, #888)',
+    lineColor: 'var(--hmi-line, #888)',
+    scale: textScale * seen,
+  }
+  const hasRight = pens.some(({ isRight }) => isRight)
+  return {
+    width: Math.round(width * seen),
+    height: Math.round(height * seen),
+    // The others as the labels need it.
+    padding: [6 * look.scale, null, null, null],
+    legend: { show: false },
+    scales: { x: { time: true }, y: valueScale(left), ...(hasRight && { y2: valueScale(right) }) },
+    axes: [
+      timeAxis(look, 24),
+      valueAxis(look, 44, {}),
+      ...(hasRight ? [valueAxis(look, 44, { scale: 'y2', side: 1, grid: { show: false } })] : []),
+    ],
+    series: [
+      {},
+      ...pens.map(
+        ({ tag, color, isRight }): uPlot.Series => ({
+          label: tag,
+          scale: isRight ? 'y2' : 'y',
+          stroke: (chart) => canvasColor(chart, color),
+          width: 1.5 * seen,
+          points: { show: false },
+          spanGaps: false,
+        }),
+      ),
+    ],
+    cursor: {
+      y: false,
+      drag: { x: true, y: false, setScale: true },
+      points: { size: 5 * seen },
+      bind: {
+        dblclick: () => () => {
+          onReset()
+          return null
+        },
+      },
+    },
+    hooks: {
+      init: [(chart) => setAxisFonts(chart, FONT_SIZE * look.scale)],
+      ready: [zoomByTouch],
+      setCursor: [onCursor],
+      setSelect: [({ select }) => select.width > 0 && onZoom()],
+    },
+  }
+}
+
+/** `seen`: how much larger than laid out the trend is seen. */
+export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendView, seen: number): TrendPlot {
+  const { pens, spanMs } = view
+  let isZoomed = false
+  let refresh = () => {}
+  const reset = () => {
+    isZoomed = false
+    refresh()
+  }
+  const chart = new uPlot(
+    trendOptions(view, seen, {
+      onCursor: () => fillReadout(readout, pens, chart.data, cursorIndex(chart)),
+      onZoom: () => {
+        isZoomed = true
+      },
+      onReset: reset,
+    }),
+    [[], ...pens.map(() => [])],
+    box,
+  )
+  chart.root.style.transform = `scale(${1 / seen})`
+
+  const showUntil = (data: uPlot.AlignedData, end: number) => {
+    chart.batch(() => {
+      chart.setData(data, false)
+      chart.setScale('x', { min: (end - spanMs) / 1000, max: end / 1000 })
+    })
+    fillReadout(readout, pens, chart.data, cursorIndex(chart))
+  }
+
+  return {
+    follow(client, data) {
+      const tags = pens.map(({ tag }) => tag)
+      data.show(tags, spanMs, view.width)
+      let asked = Number.NEGATIVE_INFINITY
+      let isIncomplete = true
+      let isEnded = false
+
+      const askHistorian = () => {
+        asked = performance.now()
+        isIncomplete = false
+        const to = Date.now()
+        const maxPoints = Math.max(LEAST_POINTS, Math.round(view.width))
+        client
+          .call('hist.query', { tags, from: to - spanMs, to, maxPoints })
+          .then((recorded) => {
+            if (isEnded) return
+            data.record(recorded)
+            refresh()
+          })
+          // Without the past the trend begins now.
+          .catch(() => {})
+      }
+
+      refresh = () => {
+        const now = Date.now()
+        if (!data.follow(client, now)) isIncomplete = true
+        if (isIncomplete && tags.length > 0 && performance.now() - asked > ASK_AGAIN_MS) askHistorian()
+        // What a zoomed view shows may be older than what is kept.
+        const isHeld = isZoomed || chart.select.width > 0
+        if (!isHeld) showUntil(data.aligned(client, now) as uPlot.AlignedData, now)
+      }
+      refresh()
+      const timer = setInterval(refresh, TICK_MS)
+      return () => {
+        isEnded = true
+        clearInterval(timer)
+      }
+    },
+    showSample() {
+      const now = Date.now()
+      refresh = () => showUntil(sampleData(pens.length, now), now)
+      refresh()
+    },
+    reset,
+    destroy() {
+      chart.destroy()
+      fillReadout(readout, pens, [], undefined)
+    },
+  }
+}
+
+function cursorIndex(chart: uPlot): number | undefined {
+  const { cursor, data } = chart
+  const [times] = data
+  if (cursor.left === undefined || cursor.left < 0) return undefined
+  const index = chart.posToIdx(cursor.left)
+  return index in times ? index : nearestIndex(times, chart.posToVal(cursor.left, 'x'))
+}
+
+const SAMPLES = 120
+const SAMPLE_S = 5
+
+/** Gentle waves, of every pen another one. */
+export function sampleData(pens: number, now: number): uPlot.AlignedData {
+  const samples = Array.from({ length: SAMPLES }, (_, index) => index)
+  return [
+    samples.map((index) => now / 1000 - (SAMPLES - index) * SAMPLE_S),
+    ...Array.from({ length: pens }, (_, pen) =>
+      samples.map((index) => 50 + 25 * Math.sin(index / 14 + 1.7 * pen) + 6 * Math.sin(index / 3 + pen)),
+    ),
+  ]
+}

@@ -1,0 +1,136 @@
+import { scaledPx } from '@zelmora/project-schema'
+import { ChartLineIcon } from 'lucide-react'
+import { type SyntheticEvent, useEffect, useRef, useState } from 'react'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { P, type WidgetDef } from '../shared/definition.ts'
+import { ControlBox } from '../shared/frames.tsx'
+import { finiteNumber } from '../shared/numbers.ts'
+import { penColor } from '../shared/pen-colors.ts'
+import { trendPens, y2TagNames } from '../shared/tag-lists.ts'
+import { seenScale } from './chart.ts'
+import { TrendData } from './trend-data.ts'
+import { drawTrend, type TrendPlot, type TrendView } from './trend-plot.ts'
+import './trend.css'
+
+export const trend: WidgetDef = {
+  type: 'core.trend',
+  name: 'Trend',
+  category: 'Data',
+  icon: ChartLineIcon,
+  size: [520, 220],
+  description: 'Real-time and historical values, with the past filled in from the historian',
+  props: [
+    { key: 'title', label: 'Title', kind: 'text', default: 'Trend' },
+    { key: 'tags', label: 'Pens (tags)', kind: 'tags', default: [], addLabel: 'Add pen' },
+    { key: 'minutes', label: 'Time span (min)', kind: 'number', default: 10 },
+    { key: 'min', label: 'Y min (auto if empty)', kind: 'number' },
+    { key: 'max', label: 'Y max (auto if empty)', kind: 'number' },
+    {
+      key: 'colors',
+      label: 'Pen colours',
+      kind: 'rows',
+      columns: [{ key: 'color', label: 'Colour', kind: 'color' }],
+      help: 'One colour per pen. An empty row uses the default cycle.',
+    },
+    {
+      key: 'y2',
+      label: 'Right-axis pens',
+      kind: 'tags',
+      addLabel: 'Add pen',
+      help:
+        'Pens drawn on the right axis. A tag listed only here is plotted too. A tag also under Pens moves to the ' +
+        'right axis. y2tags is the same list when this is empty.',
+    },
+    { key: 'y2min', label: 'Right Y min (auto if empty)', kind: 'number' },
+    { key: 'y2max', label: 'Right Y max (auto if empty)', kind: 'number' },
+  ],
+  binds: [],
+  render: Trend,
+}
+
+const DEFAULT_MINUTES = 10
+/** A stage may fit its screen to the window at any time, of which its elements hear nothing. */
+const MEASURE_MS = 250
+const HEADER = 36
+const FOOTER = 24
+
+function viewOf({ el: { props, w, h }, textScale }: WidgetCtx): TrendView {
+  const right = y2TagNames(props)
+  const minutes = finiteNumber(props.minutes) ?? 0
+  return {
+    pens: trendPens(props).map((tag, index) => ({
+      tag,
+      color: penColor(index, props.colors),
+      isRight: right.includes(tag),
+    })),
+    spanMs: (minutes > 0 ? minutes : DEFAULT_MINUTES) * 60_000,
+    left: { min: finiteNumber(props.min), max: finiteNumber(props.max) },
+    right: { min: finiteNumber(props.y2min), max: finiteNumber(props.y2max) },
+    width: Math.max(40, w - 12),
+    height: Math.max(32, h - scaledPx(HEADER, textScale) - scaledPx(FOOTER, textScale)),
+    textScale,
+  }
+}
+
+function Trend(ctx: WidgetCtx) {
+  const { client, mode } = ctx
+  const view = viewOf(ctx)
+  const plotBox = useRef<HTMLDivElement>(null)
+  const readout = useRef<HTMLSpanElement>(null)
+  const plot = useRef<TrendPlot>(undefined)
+  const [data] = useState(() => new TrendData())
+  const [seen, setSeen] = useState(1)
+
+  const key = JSON.stringify(view)
+  useEffect(() => {
+    const drawn = drawTrend(plotBox.current!, readout.current!, JSON.parse(key), seen)
+    plot.current = drawn
+    const measure = () => setSeen(seenScale(plotBox.current!))
+    measure()
+    if (mode === 'design') {
+      drawn.showSample()
+      return drawn.destroy
+    }
+    const timer = setInterval(measure, MEASURE_MS)
+    const stop = client ? drawn.follow(client, data) : undefined
+    return () => {
+      clearInterval(timer)
+      stop?.()
+      drawn.destroy()
+    }
+  }, [key, mode, client, data, seen])
+
+  return (
+    <div className="hmi-trend hmi-data-card">
+      <header>
+        <span className="title">{String(P<unknown>(ctx, 'title', ''))}</span>
+        {view.pens.map(({ tag, color }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a tag may be listed twice
+          <span key={index} className="pen" title={tag}>
+            <i style={{ background: color }} />
+            <span>{tag}</span>
+          </span>
+        ))}
+      </header>
+      {/* A press begins a selection and must not hold an output of an instance around the trend; a click may act. */}
+      <div
+        ref={plotBox}
+        className="plot"
+        style={{ width: view.width, height: view.height }}
+        onPointerDown={keep}
+      />
+      <footer>
+        <span ref={readout} className="readout" hidden />
+        <ControlBox className="reset">
+          <button type="button" onClick={() => plot.current?.reset()}>
+            Reset
+          </button>
+        </ControlBox>
+      </footer>
+    </div>
+  )
+}
+
+function keep(event: SyntheticEvent): void {
+  event.stopPropagation()
+}

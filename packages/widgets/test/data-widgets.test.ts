@@ -1,0 +1,252 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+/** Trends, alarm lists and tables, in a stage that shows the screen larger than it is drawn. */
+const open = (project: ProjectDocument, options: Parameters<typeof openLivePage>[2] = {}) =>
+  openLivePage(new URL('pages/data.tsx', import.meta.url), project, {
+    viewport: { width: 1200, height: 600 },
+    ...options,
+  })
+
+const bool = (name: string, initial: boolean, more: object = {}) =>
+  memoryTag(name, { dataType: 'bool', source: { type: 'memory', initial }, ...more })
+const number = (name: string, initial: number, more: object = {}) =>
+  memoryTag(name, { source: { type: 'memory', initial }, ...more })
+
+const projectOf = (type: string, props: object, fields: Partial<ProjectDocument>): ProjectDocument => ({
+  id: 'data',
+  name: 'Data',
+  settings: { startScreen: 'main' },
+  components: [
+    {
+      id: 'card',
+      name: 'Card',
+      width: 800,
+      height: 400,
+      elements: [element('data', type, { w: 800, h: 400, props })],
+    },
+  ] as unknown as ProjectDocument['components'],
+  screens: [
+    screen(
+      'main',
+      [
+        element('card', 'core.component', {
+          w: 800,
+          h: 400,
+          component: 'card',
+          events: { click: [{ type: 'momentary', tag: 'Jog' }] },
+        }),
+      ],
+      { width: 800, height: 400, fit: 'fit' },
+    ),
+    screen('other', [element('there', 'core.text', { w: 200, h: 40, props: { text: 'Other screen' } })]),
+  ] as ProjectDocument['screens'],
+  ...fields,
+  tags: [bool('Jog', false), ...(fields.tags ?? [])],
+})
+
+const trendOfLevel = projectOf(
+  'core.trend',
+  { tags: ['Level'], minutes: 1, min: 0, max: 100 },
+  { tags: [number('Level', 50)] },
+)
+
+/** Where the plot is seen, once it is drawn at that size. */
+async function plotBox(page: Page) {
+  const plot = page.locator('.u-over')
+  await expect
+    .poll(() => plot.evaluate((over: HTMLElement) => over.getBoundingClientRect().width / over.offsetWidth))
+    .toBeCloseTo(1, 2)
+  return (await plot.boundingBox())!
+}
+
+test('a dragged trend stands still until it is reset', async () => {
+  const { page, engine, tag } = await open(trendOfLevel)
+  const box = await plotBox(page)
+  const readout = page.locator('.hmi-trend .readout')
+  const timeAt = async (share: number) => {
+    await page.mouse.move(box.x + box.width * share, box.y + box.height / 2)
+    await page.mouse.move(box.x + box.width * share + 1, box.y + box.height / 2)
+    return (await readout.innerText()).slice(0, 8)
+  }
+  for (let value = 0; value < 30; value++) {
+    engine.parts.tags.set('Level', { v: value, q: 'good', ts: Date.now() - 60_000 + value * 2000 })
+    await page.waitForTimeout(25)
+  }
+  await expect.poll(() => timeAt(0.5).then(() => readout.innerText())).toMatch(/Level 1\d/)
+
+  await page.mouse.move(box.x + box.width * 0.25, box.y + 20)
+  await page.mouse.down()
+  await page.mouse.move(box.x + box.width * 0.5, box.y + 20, { steps: 4 })
+  expect(tag('Jog')).toBe(false)
+  await page.mouse.up()
+  const [start, end] = [await timeAt(0.01), await timeAt(0.98)]
+  expect(start < end).toBe(true)
+  await page.waitForTimeout(2500)
+  expect([await timeAt(0.01), await timeAt(0.98)]).toEqual([start, end])
+
+  await page.getByRole('button', { name: 'Reset' }).click()
+  await expect.poll(async () => (await timeAt(0.98)) > end).toBe(true)
+  expect(tag('Jog')).toBe(false)
+})
+
+test('a finger zooms a trend, too', async () => {
+  const { page } = await open(trendOfLevel, { hasTouch: true })
+  const box = await plotBox(page)
+  const touches = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', share = 0) =>
+    touches.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: type === 'touchEnd' ? [] : [{ x: box.x + box.width * share, y: box.y + 50 }],
+    })
+  const select = page.locator('.u-select')
+  await touch('touchStart', 0.2)
+  await touch('touchMove', 0.4)
+  await touch('touchMove', 0.7)
+  const width = await select.evaluate((element) => element.getBoundingClientRect().width)
+  expect(Math.round((10 * width) / box.width)).toBe(5)
+  await touch('touchEnd')
+  await expect.poll(() => select.evaluate((element) => element.getBoundingClientRect().width)).toBe(0)
+})
+
+const alarmed = (name: string, more: object = {}) =>
+  bool(name, false, {
+    alarms: [{ id: 'a', type: 'digital', classId: 'high', message: `${name} fault`, ...more }],
+  })
+const alarmClasses = [
+  { id: 'top', name: 'Top', kind: 'alarm', priority: 1, color: '#e5484d', shape: 'diamond' },
+  { id: 'high', name: 'High', kind: 'alarm', priority: 2, color: '#f76b15', shape: 'triangle' },
+] as ProjectDocument['alarmClasses']
+
+const alarmPanel = projectOf(
+  'core.alarmList',
+  {},
+  {
+    alarmClasses,
+    tags: [
+      bool('Light', false),
+      alarmed('Pump', { loopIn: { type: 'toggle', tag: 'Light' } }),
+      alarmed('Fire', { classId: 'top', loopIn: { type: 'navigate', screenId: 'other' } }),
+    ],
+  },
+)
+
+test('Enter and a double tap run the loop-in of one alarm, once', async () => {
+  const { page, engine, tag } = await open(alarmPanel)
+  const raise = (name: string) => engine.parts.tags.set(name, { v: true, q: 'good', ts: Date.now() })
+  raise('Pump')
+  const pump = page.getByRole('option').filter({ hasText: 'Pump fault' })
+  await pump.dblclick()
+  await expect.poll(() => tag('Light')).toBe(true)
+  raise('Fire')
+  await expect.poll(() => page.getByRole('option').first().innerText()).toContain('Fire fault')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tag('Light')).toBe(false)
+  expect(await page.getByText('Other screen').count()).toBe(0)
+  expect(tag('Jog')).toBe(false)
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await page.getByText('Other screen').waitFor()
+})
+
+test('alarms are acknowledged and shelved in the list', async () => {
+  const { page, engine } = await open(alarmPanel)
+  engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
+  const row = page.getByRole('option')
+  await row.getByText('ACK').click()
+  await expect.poll(() => row.locator('.status').innerText()).toBe('ACK')
+  await row.getByRole('button', { name: 'Shelve' }).click()
+  const form = page.getByRole('form')
+  await form.getByLabel('Reason').fill(' ab ')
+  expect(await form.getByRole('button', { name: 'Shelve' }).isDisabled()).toBe(true)
+  await form.getByLabel('Reason').fill(' Pump is out for repair ')
+  await form.getByLabel('Duration').selectOption({ label: '15 minutes' })
+  await form.getByLabel('Reason').press('Enter')
+  await page.getByText('No active alarms').waitFor()
+  const [alarm] = engine.parts.stores.alarms.active()
+  expect(alarm?.shelved?.reason).toBe('Pump is out for repair')
+})
+
+const tablePanel = projectOf(
+  'core.table',
+  { rowSource: 'pattern', patterns: ['T.*'], edit: 'writable', export: true },
+  {
+    tags: [
+      number('T.a', 1, { min: 0, max: 90 }),
+      number('T.b', 2),
+      bool('T.c', true),
+      memoryTag('T.mode', {
+        dataType: 'int16',
+        source: { type: 'memory', initial: 0 },
+        states: [
+          { value: 0, label: 'Off' },
+          { value: 1, label: 'Slow' },
+          { value: 2, label: 'Fast' },
+        ],
+      }),
+    ],
+  },
+)
+
+test('a table writes what Enter ends, and marks what stands there unwritten', async () => {
+  const { page, tag } = await open(tablePanel)
+  const field = page.getByLabel('T.a value')
+  await field.fill('80')
+  await page.getByLabel('T.b value').click()
+  await page.getByText('not written').waitFor()
+  expect(tag('T.a')).toBe(1)
+  await field.press('Enter')
+  await expect.poll(() => tag('T.a')).toBe(80)
+  await expect.poll(() => page.getByText('not written').count()).toBe(0)
+  await field.fill('95')
+  await field.press('Enter')
+  await page.getByText('T.a: 95 is out of range. Enter a value from 0 to 90.').waitFor()
+  await expect.poll(() => field.inputValue()).toBe('80.0')
+  await field.fill('7')
+  await field.press('Escape')
+  expect(await field.inputValue()).toBe('80.0')
+
+  const mode = page.getByLabel('T.mode value')
+  await mode.selectOption('1')
+  await expect.poll(() => tag('T.mode')).toBe(1)
+  expect(tag('Jog')).toBe(false)
+})
+
+test('rows that are sorted by their values stay under the finger', async () => {
+  const { page, engine, tag } = await open(tablePanel)
+  const names = () => page.locator('td.name').allInnerTexts()
+  await page.getByRole('button', { name: 'Sort by Value' }).click()
+  await expect.poll(names).toEqual(['T.mode', 'T.a', 'T.c', 'T.b'])
+  engine.parts.tags.set('T.a', { v: 5, q: 'good', ts: Date.now() })
+  await expect.poll(names).toEqual(['T.mode', 'T.c', 'T.b', 'T.a'])
+
+  const toggle = page.getByLabel('T.c value')
+  await toggle.click()
+  await expect.poll(() => tag('T.c')).toBe(false)
+  engine.parts.tags.set('T.mode', { v: 2, q: 'good', ts: Date.now() })
+  await page.waitForTimeout(1500)
+  expect(await names()).toEqual(['T.mode', 'T.c', 'T.b', 'T.a'])
+  await page.mouse.move(5, 5)
+  await expect.poll(names, { timeout: 5000 }).toEqual(['T.c', 'T.b', 'T.mode', 'T.a'])
+})
+
+test('an export holds the present values of all rows, or there is none', async () => {
+  const { page, disconnect } = await open(tablePanel)
+  await page.getByRole('searchbox').fill('T.')
+  await page.getByRole('button', { name: 'Sort by Name' }).click()
+  await page.getByRole('button', { name: 'Export CSV' }).click()
+  await page.getByText('Exported').waitFor()
+  const saved = () => page.evaluate(() => window.saved)
+  const [file] = await saved()
+  expect(file?.name).toMatch(/^main-card_data-\d{8}-\d{6}\.csv$/)
+  expect(file?.content).toBe(
+    '\uFEFFName,Value,Units,Quality\r\nT.a,1.0,,good\r\nT.b,2.0,,good\r\nT.c,On,,good\r\nT.mode,Off,,good\r\n',
+  )
+  await disconnect()
+  await page.getByRole('button', { name: 'Export CSV' }).click()
+  await page.getByText('Export failed').waitFor()
+  expect(await saved()).toHaveLength(1)
+})
