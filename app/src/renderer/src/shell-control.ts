@@ -31,11 +31,13 @@ export class ShellControl {
 
   readonly #listeners = new Set<() => void>()
   readonly #deploySignIn = new DeploySignIn()
+  readonly #storage: Pick<Storage, 'getItem' | 'setItem'>
   #client!: EngineClient
   #fetches = 0
 
-  constructor() {
-    this.state = startState((key) => localStorage.getItem(key))
+  constructor(storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage) {
+    this.#storage = storage
+    this.state = startState((key) => storage.getItem(key))
   }
 
   readonly subscribe = (changed: () => void): (() => void) => {
@@ -182,7 +184,7 @@ export class ShellControl {
         void this.#deploy(task.waiting)
         break
       case 'store':
-        localStorage.setItem(task.key, task.value)
+        this.#storage.setItem(task.key, task.value)
     }
   }
 

@@ -1,5 +1,5 @@
 import type { SessionInfo } from '@zelmora/plugin-api'
-import { Project } from '@zelmora/project-schema'
+import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
 import { describe, expect, test } from 'vitest'
 import {
   consoleOpen,
@@ -31,7 +31,7 @@ const fresh = { ...locked, fresh: true }
 
 const plant = (settings: object = {}, ids = ['overview', 'pumps', 'wells'], id = 'plant') =>
   Project.parse({
-    schemaVersion: '1.20.0',
+    schemaVersion: SCHEMA_VERSION,
     id,
     name: 'Plant',
     settings,

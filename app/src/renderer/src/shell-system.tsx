@@ -1,5 +1,5 @@
 import type { SessionInfo } from '@zelmora/plugin-api'
-import { Project, type Screen, screenLayoutId, type VarValues } from '@zelmora/project-schema'
+import { Project, SCHEMA_VERSION, type Screen, screenLayoutId, type VarValues } from '@zelmora/project-schema'
 import { type EngineClient, ScreenStage, type SystemApi, type SystemPageId, slotName } from '@zelmora/widgets'
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import { host, runtimeSaveFile } from './host.ts'
@@ -25,7 +25,7 @@ export interface ShownPlant {
 }
 
 /** For signing in on a station without a project. */
-const NO_PROJECT = Project.parse({ schemaVersion: '1.20.0', id: 'none', name: 'Zelmora Runtime' })
+const NO_PROJECT = Project.parse({ schemaVersion: SCHEMA_VERSION, id: 'none', name: 'Zelmora Runtime' })
 
 export function useSystemApi({ control, state, project, site, vars }: ShownPlant): SystemApi {
   return useMemo(() => {

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { bareCell, literalCell, quotedCell } from './csv-export.ts'
+
+/** The columns that spreadsheets make of a line: they know doubled quotes only. */
+function columns(line: string): number {
+  let count = 1
+  let isQuoted = false
+  for (let index = 0; index < line.length; index++) {
+    const isStart = index === 0 || line[index - 1] === ','
+    if (isQuoted && line.startsWith('""', index)) index++
+    else if (line[index] === '"' && (isQuoted || isStart)) isQuoted = !isQuoted
+    else if (line[index] === ',' && !isQuoted) count++
+  }
+  return count
+}
+
+const NASTY = [
+  'valve "A", closed',
+  'x",=HYPERLINK("a")',
+  'pipe of 5"',
+  'a "b" c',
+  'two\nlines',
+  'back\\slash',
+  '"',
+]
+
+test.each(NASTY)('%j stays one column, whoever reads it', (text) => {
+  expect(JSON.parse(literalCell(text))).toBe(text)
+  for (const cell of [literalCell, bareCell, quotedCell]) {
+    const line = `${cell(text)},end`
+    expect([columns(line), bareCell(text).includes('\n')]).toEqual([2, false])
+  }
+})
+
+test('texts stay readable, numbers stay numbers, and formulas become texts', () => {
+  expect([literalCell('a "b" c'), quotedCell('5"'), bareCell('LT-101')]).toEqual([
+    '"a \\"b\\" c"',
+    '"5"""',
+    'LT-101',
+  ])
+  expect(['-5.2', '+3', '=1+1', '@cmd', '-a'].map(bareCell)).toEqual(['-5.2', '+3', "'=1+1", "'@cmd", "'-a"])
+  expect(literalCell('=1,2')).toBe('"\'=1,2"')
+})
