@@ -1,0 +1,79 @@
+import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { VirtualScreen } from '@zelmora/desktop/test-support'
+import { fingerprintFromDigest, sealKeyBytes } from '@zelmora/project-schema/node'
+import { newSigner, packKit, packProject, sealPasswords } from '@zelmora/project-schema/test-support'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { buildApplication, DesktopApp } from '../test-support/desktop-app.ts'
+import { StandInPlatform } from '../test-support/platform.ts'
+
+/** Pairs the station as soon as it can, and tells in its title what becomes of the releases. */
+const PAGE = `
+const { zm } = window
+const show = ({ paired, release }) => {
+  document.title = paired ? (release ? release.version + ' ' + release.state : 'paired') : 'not paired'
+}
+zm.remote.onState(show)
+zm.booted()
+zm.remote.pairKey('key', 'Panel 7').then(show, ({ message }) => { document.title = message })
+`
+
+let build: string
+let screen: VirtualScreen
+let platform: StandInPlatform
+let app: DesktopApp
+
+beforeAll(async () => {
+  build = await buildApplication(PAGE)
+  screen = await VirtualScreen.start()
+})
+beforeEach(async () => {
+  platform = await StandInPlatform.start()
+  vi.stubEnv('ZM_PLATFORM_URL', platform.url)
+  vi.stubEnv('ZM_REMOTE_POLL_MS', '200')
+  app = new DesktopApp(build, screen.display)
+})
+afterEach(async () => {
+  await app.end()
+  await platform.stop()
+  vi.unstubAllEnvs()
+})
+afterAll(async () => {
+  await screen.stop()
+  rmSync(build, { recursive: true, force: true })
+})
+
+const title = (text: string) =>
+  vi.waitFor(() => expect(screen.activeTitle()).toBe(text), { timeout: 50_000, interval: 50 })
+
+test('an empty station is paired, gets its first release with its passwords, and the next one by hand', async () => {
+  platform.addKey('key')
+  platform.checkSealKey(true)
+  app.start()
+  await title('paired')
+  const pairing = platform.requests.find(({ path }) => path.endsWith('/pair/key'))!.body!
+  expect(pairing).toMatchObject({ name: 'Panel 7', os: 'linux' })
+
+  const signer = newSigner()
+  const password = `$argon2id$v=19$m=19456,t=2,p=1$${'a'.repeat(22)}$${'b'.repeat(43)}`
+  const engineer = { username: 'eve', roles: ['admin'], password }
+  const kit = packKit({
+    packageBytes: packProject({ id: 'plant', name: 'Pumps', version: '1' }, [engineer], signer),
+    signer,
+    sites: [{ site: 'North', config: {} }],
+  })
+  const publicKey = String(pairing.sealKey)
+  const digest = createHash('sha256').update(sealKeyBytes(publicKey)!).digest()
+  const stations = [{ publicKey, fingerprint: fingerprintFromDigest(digest) }]
+  const secrets = sealPasswords({ plc: 'hidden' }, { projectId: 'plant', stations })
+  platform.publish({ kit, secrets, site: 'North', version: '1', project: 'Pumps' })
+  await title('1 installed')
+
+  platform.publish({ kit, version: '2', site: 'North', project: 'Pumps' })
+  await title('2 awaiting-confirmation')
+  expect(platform.statuses.map((status) => status!.state)).toEqual([
+    'installing',
+    'installed',
+    'awaiting-confirmation',
+  ])
+}, 120_000)
