@@ -51,12 +51,14 @@ export function AlarmShelveForm({ call, request: { key, message }, onDone }: Ala
           onChange={(event) => setReason(event.currentTarget.value)}
         />
       </Field>
-      <Button type="submit" variant="primary" size="lg" disabled={!canSubmit}>
-        Shelve
-      </Button>
-      <Button variant="ghost" size="lg" onClick={onDone}>
-        Cancel
-      </Button>
+      <div className="answers">
+        <Button type="submit" variant="primary" size="lg" disabled={!canSubmit}>
+          Shelve
+        </Button>
+        <Button variant="ghost" size="lg" onClick={onDone}>
+          Cancel
+        </Button>
+      </div>
     </form>
   )
 }
