@@ -1,5 +1,5 @@
 import ChevronDown from 'lucide-react/icons/chevron-down'
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react'
 import { classes } from './classes.ts'
 
 export interface InputProps extends ComponentProps<'input'> {
@@ -32,6 +32,7 @@ export function Select({ value, onChange, options, className, ...rest }: SelectP
         className="zm-input"
         value={value}
         onChange={(event) => onChange(event.currentTarget.value)}
+        onKeyDown={openFirst}
         {...rest}
       >
         {options.map((option) => (
@@ -43,6 +44,16 @@ export function Select({ value, onChange, options, className, ...rest }: SelectP
       <ChevronDown aria-hidden size={16} />
     </span>
   )
+}
+
+/** The keys that choose from an open list. In a closed one each press would choose, and nobody could just look. */
+const CHOOSING = /^(Arrow.+|Page.+|Home|End|[^ ])$/u
+
+function openFirst(event: KeyboardEvent<HTMLSelectElement>): void {
+  const { key, target, currentTarget: select, ctrlKey, altKey, metaKey } = event
+  if (target !== select || !CHOOSING.test(key) || ctrlKey || altKey || metaKey) return
+  event.preventDefault()
+  select.showPicker()
 }
 
 export interface FieldProps extends ComponentProps<'label'> {

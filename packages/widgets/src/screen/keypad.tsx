@@ -1,9 +1,10 @@
 import { Button, Dialog } from '@zelmora/ui'
 import Delete from 'lucide-react/icons/delete'
-import { type MouseEvent, type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useEngine, useTagsVersion } from '../engine/engine-hooks.ts'
 import { clampDecimals } from '../values/value-format.ts'
 import type { KeypadLimits } from '../widget-context.ts'
+import { typing } from '../widgets/shared/touch-typing.ts'
 import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './input/keypad-entry.ts'
 import type { KeypadRequest } from './input/screen-operator.ts'
 
@@ -106,21 +107,6 @@ export function Keypad({ request: { tag, limits, units }, isSettled, onAnswer }:
       </Button>
     </Dialog>
   )
-}
-
-/**
- * On the way down: of two fingers that type quickly, the browser sends no clicks. A click without a pointer comes from
- * the keyboard or from assistive technology.
- */
-function typing(press: () => void) {
-  return {
-    onPointerDown: (event: PointerEvent) => {
-      if (event.button === 0) press()
-    },
-    onClick: (event: MouseEvent) => {
-      if (event.detail === 0) press()
-    },
-  }
 }
 
 function rangeText({ min, max }: KeypadLimits, units: string): string {

@@ -3,6 +3,7 @@ import type { Action, Project } from '@zelmora/project-schema'
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { navCurrent, navInit, navPush, slotName } from '../navigation/history.ts'
 import { type SystemApi, SystemContext, useSystem } from '../system-api.ts'
+import { OnScreenKeyboard } from '../widgets/keyboard.tsx'
 import { liveNavStep, prefStep, previewCanShow, previewPrefs, type StagePrefs } from './stage-navigation.ts'
 
 export interface StageHandlers {
@@ -78,7 +79,12 @@ function OwnSystem(props: LiveSystemProps) {
     saveFile,
     login: () => Promise.reject(new Error('Sign-in is not available in the preview')),
   }
-  return <SystemContext value={api}>{children(shown, { navigate, run })}</SystemContext>
+  return (
+    <SystemContext value={api}>
+      {children(shown, { navigate, run })}
+      <OnScreenKeyboard project={shown} />
+    </SystemContext>
+  )
 }
 
 /** The operator's choice, until the project itself changes its theme or language. */

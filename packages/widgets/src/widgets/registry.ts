@@ -6,14 +6,19 @@ import { conveyor, vfd } from './equipment/drive-and-conveyor.tsx'
 import { heatExchanger, valve } from './equipment/exchanger-and-valve.tsx'
 import { pidFaceplate } from './equipment/pid-faceplate.tsx'
 import { blower, fan, motor, pump } from './equipment/rotating.tsx'
+import { INPUT_WIDGETS } from './inputs/inputs.tsx'
 import { multistate } from './lamp.tsx'
 import { level } from './level/level.tsx'
+import { loginForm } from './login-form.tsx'
 import { pipeRun } from './pipe-run.tsx'
 import { polygon, shape } from './shapes.tsx'
 import type { WidgetDef } from './shared/definition.ts'
+import { slider } from './slider.tsx'
 import { table } from './table/table.tsx'
 import { text } from './text.tsx'
+import { setpoint, toggle } from './toggle-and-setpoint.tsx'
 import { trend } from './trend/trend.tsx'
+import { userBadge } from './user-badge.tsx'
 import { value } from './value-display.tsx'
 
 /** The types that a screen can be built of, in the order of the project editor's palette. */
@@ -25,6 +30,10 @@ export const WIDGETS: readonly WidgetDef[] = [
   level,
   button,
   navButton,
+  toggle,
+  setpoint,
+  slider,
+  ...INPUT_WIDGETS,
   multistate,
   pump,
   valve,
@@ -41,6 +50,8 @@ export const WIDGETS: readonly WidgetDef[] = [
   table,
   barChart,
   alarmBanner,
+  loginForm,
+  userBadge,
 ]
 
 /** The types that group other elements or carry their clicks. */

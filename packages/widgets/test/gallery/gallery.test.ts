@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { openLivePage } from '../../test-support/live-page.ts'
 import { alarms } from './alarms.ts'
 import { basics } from './basics.ts'
+import { controls } from './controls.ts'
 import { equipment } from './equipment.ts'
 import { indicators } from './indicators.ts'
 import { levels } from './levels.ts'
@@ -21,6 +22,7 @@ import { trends } from './trends.ts'
 
 const families: Readonly<Record<string, GalleryFamily>> = {
   basics,
+  controls,
   indicators,
   levels,
   equipment,

@@ -1,6 +1,7 @@
 import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { EngineClient } from '../../engine/engine-client.ts'
+import { clearSetpointFace, publishSetpointFace } from '../../widgets/shared/setpoint-faces.ts'
 import { sessionRights } from '../../writes/write-refusals.ts'
 import { planScreen } from '../screen-plan.ts'
 import type { OperatedScreen } from './operated-screen.ts'
@@ -158,9 +159,11 @@ test('a press that is refused for two reasons says so once', async () => {
 test.each([
   ['wide', 100],
   ['narrow', 50],
-  ['setpoint', 100],
+  ['setpoint', 70],
 ])('the keypad that "%s" opens takes up to %i', async (id, max) => {
   const { click, settled, operator } = operate()
+  publishSetpointFace('elsewhere', 'Free', { max: 70, units: 'l' })
+  onTestFinished(() => clearSetpointFace('elsewhere'))
   click(id)
   await settled()
   expect(operator.keypads.shown()?.request).toMatchObject({ limits: { max }, units: 'l' })

@@ -1,6 +1,6 @@
 import type { Action, ResolvedElement, Tag } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
-import { setpointLimits, setpointUnits } from '../../widgets/shared/numbers.ts'
+import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
 import { elementKey } from '../../writes/held-buttons.ts'
 import { operatorLoginRefusal } from '../../writes/write-refusals.ts'
@@ -16,6 +16,9 @@ export interface KeypadRequest {
   limits: KeypadLimits
   units: string
 }
+
+/** The types whose tag a click on the element itself writes. Others have controls of their own for that. */
+export const WRITING_CLICKS: readonly string[] = ['core.toggle', 'core.setpoint']
 
 interface Press {
   /** As it was pressed: what it has switched on is switched off the same way, whatever became of the element. */
@@ -61,21 +64,14 @@ export class ScreenOperator {
     void this.#runner.run(element, actions)
   }
 
-  /** Asks for a value and writes it. Without limits those of the screen's setpoint for the tag hold, else the tag's. */
+  /** Asks for a value and writes it. A setpoint's own limits hold for the keypad that it opens. */
   openKeypad(element: ResolvedElement, name: string, limits?: KeypadLimits): void {
     const tag = this.screen.tag(name)
     if (this.gate.isRefused(this.gate.writeRefusal(element, name)) || !tag) return
-    const isSetpoint = ({ el, bTag }: Pick<PlannedElement, 'el' | 'bTag'>) =>
-      el.type === 'core.setpoint' && bTag.value === name
-    const { elements, byId } = this.#plan()
-    const own = byId.get(element.id)
-    const setpoint = own && isSetpoint(own) ? own : elements.find(isSetpoint)
-    const props = setpoint?.el.props ?? {}
-    const request = {
-      tag,
-      limits: limits ?? setpointLimits(props, tag),
-      units: setpointUnits(props.units, tag.units),
-    }
+    const own = this.#plan().byId.get(element.id)
+    const isOwn = own?.el.type === 'core.setpoint' && own.bTag.value === name
+    const { units, min, max } = isOwn ? setpointFaceOf(own.el.props, tag) : keypadBounds(tag)
+    const request = { tag, limits: limits ?? { min, max }, units }
     void this.keypads.ask(request).then((value) => {
       if (value !== undefined) void this.gate.write(element, name, value)
     })
@@ -150,7 +146,7 @@ export class ScreenOperator {
     const tag = bTag.value
     if (el.type === 'core.navButton') {
       if (typeof el.props.screenId === 'string' && el.props.screenId) screen.navigate?.(el.props.screenId)
-    } else if (tag && (el.type === 'core.toggle' || el.type === 'core.setpoint')) {
+    } else if (tag && WRITING_CLICKS.includes(el.type)) {
       const refusal = gate.mayOperate() ? gate.writeRefusal(el, tag) : operatorLoginRefusal(SETPOINT_LOGIN)
       if (gate.isRefused(refusal)) return
       if (el.type === 'core.setpoint') this.openKeypad(el, tag)

@@ -9,6 +9,14 @@ export function finiteNumber(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
+/** A value as text without the noise of its binary form: 0.45, not 0.44999998807907104. */
+export function plainNumber(value: number, tag: Pick<Tag, 'dataType'> | undefined): string {
+  const short = (digits: number) => Number(value.toPrecision(digits))
+  if (tag?.dataType !== 'float32') return String(short(15))
+  const digits = [6, 7, 8].find((digits) => Math.fround(short(digits)) === Math.fround(value))
+  return String(short(digits ?? 9))
+}
+
 /** What the operator may enter for a tag at one widget: the tighter of the widget's limits and the tag's. */
 export function setpointLimits(
   props: Readonly<Record<string, unknown>>,

@@ -1,0 +1,384 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import { isRecord } from '@zelmora/project-schema'
+import { Select } from '@zelmora/ui'
+import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
+import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
+import { boolOn } from '../../values/value-format.ts'
+import type { WidgetCtx } from '../../widget-context.ts'
+import { mayWrite } from '../../writes/write-refusals.ts'
+import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
+import { designPreview, designSample } from '../shared/design-preview.ts'
+import { ControlBox, QualityBox } from '../shared/frames.tsx'
+import { choiceValue, isChosen, plainNumber, setpointLimits } from '../shared/numbers.ts'
+import { L } from '../shared/texts.ts'
+import { type EntryTarget, isAllowed, isSameNumber, TypedEntry, typedNumber } from './typed-entry.ts'
+import './inputs.css'
+
+const labelProp = (label: string): PropSpec => ({
+  key: 'label',
+  label: 'Label',
+  kind: 'text',
+  default: label,
+})
+const optionsProp = (help: string, ...values: string[]): PropSpec => ({
+  key: 'options',
+  label: 'Options',
+  kind: 'rows',
+  columns: [
+    { key: 'value', label: 'Value' },
+    { key: 'label', label: 'Label' },
+  ],
+  default: values.map((value) => ({ value, label: value })),
+  help,
+})
+
+export const textInput: WidgetDef = {
+  type: 'core.textInput',
+  name: 'Text input',
+  category: 'Controls',
+  icon: TypeIcon,
+  size: [220, 64],
+  scaleWithBox: true,
+  description: 'Single-line text. Enter, blur, and the on-screen keyboard write the tag.',
+  props: [labelProp('Text'), { key: 'placeholder', label: 'Placeholder', kind: 'text' }, DESIGN_PREVIEW],
+  binds: [{ key: 'value', label: 'Value', types: ['string'], writes: true }, ...COND],
+  render: TextInput,
+}
+
+export const numericInput: WidgetDef = {
+  type: 'core.numericInput',
+  name: 'Numeric input',
+  category: 'Controls',
+  icon: HashIcon,
+  size: [220, 64],
+  scaleWithBox: true,
+  description:
+    'Number entry. Enter, blur, and the on-screen keyboard write the tag when the value is inside min/max; otherwise the field shows the tag again. The keypad button opens the numeric keypad.',
+  props: [
+    labelProp('Value'),
+    {
+      key: 'min',
+      label: 'Min',
+      kind: 'number',
+      help: 'Uses the tighter of this and the tag minimum. Lower values are refused before the write.',
+    },
+    {
+      key: 'max',
+      label: 'Max',
+      kind: 'number',
+      help: 'Uses the tighter of this and the tag maximum. Higher values are refused before the write.',
+    },
+    DESIGN_PREVIEW,
+  ],
+  binds: [{ key: 'value', label: 'Value', types: ['number'], writes: true }, ...COND],
+  render: NumericInput,
+}
+
+export const checkbox: WidgetDef = {
+  type: 'core.checkbox',
+  name: 'Checkbox',
+  category: 'Controls',
+  icon: ToggleRightIcon,
+  size: [200, 40],
+  scaleWithBox: true,
+  description: 'Writes true or false.',
+  props: [labelProp('Option'), DESIGN_PREVIEW],
+  binds: [{ key: 'value', label: 'Value', types: ['bool'], writes: true }, ...COND],
+  render: Checkbox,
+}
+
+export const radio: WidgetDef = {
+  type: 'core.radio',
+  name: 'Radio group',
+  category: 'Controls',
+  icon: CircleDotIcon,
+  size: [220, 96],
+  scaleWithBox: true,
+  description: 'One choice from a list of value and label rows. Writes the chosen value.',
+  props: [
+    labelProp('Choice'),
+    optionsProp('Each row is a value and a label. A label may be string:<id>.', 'A', 'B'),
+    DESIGN_PREVIEW,
+  ],
+  binds: [{ key: 'value', label: 'Value', types: ['string'], writes: true }, ...COND],
+  render: Radio,
+}
+
+export const combo: WidgetDef = {
+  type: 'core.combo',
+  name: 'Combo',
+  category: 'Controls',
+  icon: ChevronDownIcon,
+  size: [220, 64],
+  scaleWithBox: true,
+  description:
+    'Dropdown. Options from the property or from an options tag (string split on |). A numeric token writes a number.',
+  props: [
+    labelProp('Choice'),
+    optionsProp(
+      'Used when the options tag is not bound. The options tag is still a | separated string.',
+      'Off',
+      'On',
+    ),
+    DESIGN_PREVIEW,
+  ],
+  binds: [
+    { key: 'value', label: 'Value', types: ['string'], writes: true },
+    ...COND,
+    { key: 'options', label: 'Options tag', types: ['string'] },
+  ],
+  render: Combo,
+}
+
+export const INPUT_WIDGETS: readonly WidgetDef[] = [textInput, numericInput, checkbox, radio, combo]
+
+/** No key pressed in an input does anything further out: Escape would close the popup around it. */
+function InputField({
+  ctx,
+  className,
+  children,
+}: {
+  ctx: WidgetCtx
+  className?: string
+  children: ReactNode
+}) {
+  return (
+    <ControlBox>
+      <QualityBox
+        ctx={ctx}
+        className={`hmi-input ${className ?? ''}`}
+        onKeyDown={(event) => event.stopPropagation()}
+      >
+        {children}
+      </QualityBox>
+    </ControlBox>
+  )
+}
+
+function shownValue(ctx: WidgetCtx): TagValue | undefined {
+  return ctx.mode === 'live' ? ctx.b.value?.v : designPreview(ctx, 'value').value
+}
+
+function shownText(ctx: WidgetCtx): string {
+  const value = shownValue(ctx)
+  return typeof value === 'number' ? plainNumber(value, ctx.tag(ctx.bTag.value)) : String(value ?? '')
+}
+
+/** The bound tag, where the operator may write it now. */
+function writableTag(ctx: WidgetCtx): string | undefined {
+  const tag = ctx.bTag.value
+  return mayWrite(ctx, tag) ? tag : undefined
+}
+
+function useTypedEntry(ctx: WidgetCtx, meaning: Pick<EntryTarget, 'valueOf' | 'isSame'>) {
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  const [entry] = useState(() => new TypedEntry(redraw))
+  const tag = writableTag(ctx)
+  entry.follow({
+    ...meaning,
+    shown: shownText(ctx),
+    canWrite: tag !== undefined,
+    write: async (value) => tag !== undefined && ctx.write(tag, value),
+  })
+  const field = {
+    value: entry.text,
+    disabled: tag === undefined,
+    onChange: (event: { currentTarget: HTMLInputElement }) => entry.type(event.currentTarget.value),
+    onKeyDown(event: KeyboardEvent) {
+      // The Enter that ends a composed character belongs to the text.
+      if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+      event.preventDefault()
+      entry.commit()
+    },
+    onBlur(event: FocusEvent) {
+      // Still the page's own: the whole window has lost the focus, and the operator is not done.
+      if (document.activeElement !== event.currentTarget) entry.commit()
+    },
+  }
+  return { entry, tag, field }
+}
+
+function TextInput(ctx: WidgetCtx) {
+  const { label, placeholder } = ctx.el.props
+  const { field } = useTypedEntry(ctx, { valueOf: (text) => text, isSame: (a, b) => a === b })
+  const id = useId()
+  return (
+    <InputField ctx={ctx}>
+      <label className="hmi-control-label" htmlFor={id}>
+        {L(ctx, label, 'Text')}
+      </label>
+      <input
+        {...field}
+        id={id}
+        type="text"
+        className="field"
+        placeholder={L(ctx, placeholder)}
+        autoComplete="off"
+        spellCheck={false}
+        data-osk="text"
+      />
+    </InputField>
+  )
+}
+
+/** A text field: the browser's own number fields lose what they cannot read, and change under the mouse wheel. */
+function NumericInput(ctx: WidgetCtx) {
+  const { el, bTag } = ctx
+  const limits = setpointLimits(el.props, ctx.tag(bTag.value))
+  const allowed = (text: string) => {
+    const value = typedNumber(text)
+    return value !== undefined && isAllowed(value, limits) ? value : undefined
+  }
+  const { entry, tag, field } = useTypedEntry(ctx, { valueOf: allowed, isSame: isSameNumber })
+  const id = useId()
+  const isRefused = field.value.trim() !== '' && allowed(field.value) === undefined
+  return (
+    <InputField ctx={ctx}>
+      <div className="top">
+        <label className="hmi-control-label" htmlFor={id}>
+          {L(ctx, el.props.label, 'Value')}
+        </label>
+        {isRefused && (
+          <span className="error" role="alert">
+            {typedNumber(field.value) === undefined ? 'Not a number' : 'Out of range'}
+          </span>
+        )}
+      </div>
+      <div className="row">
+        <input
+          {...field}
+          id={id}
+          type="text"
+          inputMode="decimal"
+          className="field"
+          aria-invalid={isRefused}
+          autoComplete="off"
+          data-osk="numeric"
+        />
+        <button
+          type="button"
+          className="field keypad"
+          aria-label="Keypad"
+          disabled={tag === undefined}
+          // The field keeps the focus, so that what stands in it half typed is not written.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => {
+            entry.drop()
+            if (tag) ctx.openKeypad(tag, limits)
+          }}
+        >
+          #
+        </button>
+      </div>
+    </InputField>
+  )
+}
+
+function Checkbox(ctx: WidgetCtx) {
+  const tag = writableTag(ctx)
+  return (
+    <InputField ctx={ctx} className="choices">
+      <label>
+        <input
+          type="checkbox"
+          checked={boolOn(shownValue(ctx))}
+          disabled={!tag}
+          onChange={(event) => tag && void ctx.write(tag, event.currentTarget.checked)}
+        />
+        <span className="hmi-main-text">{L(ctx, ctx.el.props.label, 'Option')}</span>
+      </label>
+    </InputField>
+  )
+}
+
+/** The choices that a list property holds. */
+export function optionRows(rows: unknown): Option[] {
+  if (!Array.isArray(rows)) return []
+  return rows.filter(isRecord).flatMap((row) => {
+    const value = String(row.value ?? '').trim()
+    return value === '' ? [] : [{ value, label: String(row.label ?? '').trim() || value }]
+  })
+}
+
+function choose(ctx: WidgetCtx, option: string): void {
+  const tag = writableTag(ctx)
+  const value = option === '' ? undefined : choiceValue(option, ctx.tag(tag))
+  if (tag && value !== undefined) void ctx.write(tag, value)
+}
+
+function Radio(ctx: WidgetCtx) {
+  const { label, options } = ctx.el.props
+  const group = useId()
+  const value = shownValue(ctx)
+  return (
+    <InputField ctx={ctx} className="choices">
+      <fieldset disabled={!writableTag(ctx)} onKeyDown={moveFocus}>
+        <legend className="hmi-control-label">{L(ctx, label, 'Choice')}</legend>
+        {optionRows(options).map((option, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two rows may have the same value
+          <label key={index}>
+            <input
+              type="radio"
+              name={group}
+              checked={isChosen(option.value, value)}
+              onChange={() => choose(ctx, option.value)}
+            />
+            <span className="hmi-main-text">{L(ctx, option.label)}</span>
+          </label>
+        ))}
+      </fieldset>
+    </InputField>
+  )
+}
+
+const NEXT = ['ArrowDown', 'ArrowRight']
+const PREVIOUS = ['ArrowUp', 'ArrowLeft']
+
+/** By itself the browser chooses, and so would write, every row that the arrow keys pass. Here Space chooses. */
+function moveFocus(event: KeyboardEvent<HTMLFieldSetElement>): void {
+  const step = Number(NEXT.includes(event.key)) - Number(PREVIOUS.includes(event.key))
+  if (step === 0) return
+  event.preventDefault()
+  const radios = [...event.currentTarget.querySelectorAll('input')]
+  const at = radios.indexOf(event.target as HTMLInputElement)
+  radios[(at + step + radios.length) % radios.length]?.focus()
+}
+
+/** The choices in a text: "Auto|Manual|Off". */
+export function splitPipe(text: string): Option[] {
+  return text
+    .split('|')
+    .map((token) => token.trim())
+    .filter(Boolean)
+    .map((token) => ({ value: token, label: token }))
+}
+
+function comboOptions(ctx: WidgetCtx): Option[] {
+  const tag = ctx.bTag.options
+  const listed = ctx.mode === 'live' ? ctx.b.options?.v : designSample(ctx.tag(tag))
+  return tag && typeof listed === 'string' ? splitPipe(listed) : optionRows(ctx.el.props.options)
+}
+
+/** Stands for a value that is none of the choices. */
+const MISSING_OPTION: Option = { value: '', label: '—' }
+
+function Combo(ctx: WidgetCtx) {
+  const value = shownValue(ctx)
+  const options = comboOptions(ctx).map((option) => ({ ...option, label: L(ctx, option.label) }))
+  const chosen = options.find((option) => isChosen(option.value, value))
+  const id = useId()
+  return (
+    <InputField ctx={ctx}>
+      <label className="hmi-control-label" htmlFor={id}>
+        {L(ctx, ctx.el.props.label, 'Choice')}
+      </label>
+      <Select
+        id={id}
+        value={chosen?.value ?? ''}
+        options={chosen ? options : [MISSING_OPTION, ...options]}
+        disabled={!writableTag(ctx)}
+        onChange={(option) => choose(ctx, option)}
+      />
+    </InputField>
+  )
+}

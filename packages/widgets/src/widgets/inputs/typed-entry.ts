@@ -1,0 +1,124 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
+import type { KeypadLimits } from '../../widget-context.ts'
+
+/** The tag behind a field. */
+export interface EntryTarget {
+  /** Its present value as text. */
+  shown: string
+  canWrite: boolean
+  /** What a text writes; nothing for one that must not be written. */
+  valueOf(text: string): TagValue | undefined
+  /** Whether both texts stand for the same value. */
+  isSame(a: string, b: string): boolean
+  /** True when the engine accepted the value. */
+  write(value: TagValue): Promise<boolean>
+}
+
+/** How long a written text may stand without any new value of the tag: the device may have ignored it. */
+const ECHO_MS = 10_000
+
+/**
+ * What an operator types into a field that writes a tag. The field shows the typed text until it is written and the tag
+ * has a new value. Texts are written one after the other, each only once the operator has committed it as it stands.
+ */
+export class TypedEntry {
+  readonly #changed: () => void
+  readonly #clock: WindowClock
+  #target: EntryTarget | undefined
+  #draft: string | undefined
+  /** typed: not committed yet; written: by the engine's account. */
+  #state: 'typed' | 'committed' | 'written' = 'typed'
+  #isWriting = false
+  /** The tag's shown value is older than the last one written. */
+  #awaitsEcho = false
+  #cancelWait = () => {}
+
+  constructor(changed: () => void, clock: WindowClock = windowClock) {
+    this.#changed = changed
+    this.#clock = clock
+  }
+
+  get text(): string {
+    return this.#draft ?? this.#target?.shown ?? ''
+  }
+
+  /** Before each drawing. */
+  follow(target: EntryTarget): void {
+    const isNew = this.#target?.shown !== target.shown
+    this.#target = target
+    if (isNew) this.#endWait()
+    if (!target.canWrite && !this.#isWriting) this.#draft = undefined
+  }
+
+  type(text: string): void {
+    this.#draft = text
+    this.#state = 'typed'
+    this.#changed()
+  }
+
+  drop(): void {
+    this.#draft = undefined
+    this.#changed()
+  }
+
+  /** The operator is done with the text. */
+  commit(): void {
+    if (this.#draft === undefined || this.#state !== 'typed') return
+    this.#state = 'committed'
+    if (!this.#isWriting) void this.#write(this.#draft)
+  }
+
+  async #write(text: string): Promise<void> {
+    const target = this.#target!
+    const isKnown = !this.#awaitsEcho && target.isSame(text, target.shown)
+    const value = isKnown || !target.canWrite ? undefined : target.valueOf(text)
+    if (value === undefined) {
+      this.drop()
+      return
+    }
+    this.#isWriting = true
+    const isWritten = await target.write(value)
+    this.#isWriting = false
+    if (isWritten && this.#target!.shown === target.shown) this.#waitForEcho()
+    // What the operator has typed since is not touched.
+    if (this.#state !== 'committed' || this.#draft === undefined) return
+    if (this.#draft !== text) await this.#write(this.#draft)
+    else if (isWritten && this.#awaitsEcho) this.#state = 'written'
+    else this.drop()
+  }
+
+  #waitForEcho(): void {
+    this.#cancelWait()
+    this.#awaitsEcho = true
+    this.#cancelWait = this.#clock.after(ECHO_MS, () => {
+      this.#endWait()
+      this.#changed()
+    })
+  }
+
+  #endWait(): void {
+    this.#cancelWait()
+    this.#awaitsEcho = false
+    if (this.#state === 'written') this.#draft = undefined
+  }
+}
+
+const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
+
+/** The number that a text spells with a point; nothing for a comma, which could also group thousands. */
+export function typedNumber(text: string): number | undefined {
+  const trimmed = text.trim()
+  const value = DECIMAL.test(trimmed) ? Number(trimmed) : Number.NaN
+  return Number.isFinite(value) ? value : undefined
+}
+
+export function isAllowed(value: number, { min, max }: KeypadLimits): boolean {
+  return (min === undefined || value >= min) && (max === undefined || value <= max)
+}
+
+export function isSameNumber(a: string, b: string): boolean {
+  if (a.trim() === '' || b.trim() === '') return a.trim() === b.trim()
+  const value = typedNumber(a)
+  return value !== undefined && value === typedNumber(b)
+}

@@ -1,0 +1,164 @@
+import type { Project } from '@zelmora/project-schema'
+import { Button, classes } from '@zelmora/ui'
+import Delete from 'lucide-react/icons/delete'
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { createPortal } from 'react-dom'
+import { typing } from './shared/touch-typing.ts'
+import './keyboard.css'
+
+const LAYOUTS = {
+  EN: ['qwertyuiop', 'asdfghjkl', 'zxcvbnm'],
+  DE: ['qwertzuiopü', 'asdfghjklöä', 'yxcvbnmß'],
+  IT: ['qwertyuiopè', 'asdfghjklòà', 'zxcvbnméì'],
+} as const
+type Layout = keyof typeof LAYOUTS
+const NUMBERS = ['789', '456', '123', '0.-']
+
+type TextField = HTMLInputElement | HTMLTextAreaElement
+
+/** Types of inputs that take no text. */
+const NO_TEXT = ['checkbox', 'radio', 'range', 'button', 'submit', 'file', 'color', 'hidden']
+
+/**
+ * The field, when the keyboard types into it. A field may be marked: `data-osk="off"` keeps the keyboard away, "numeric"
+ * gives it digits.
+ */
+function textField(element: EventTarget | null): TextField | undefined {
+  if (element instanceof HTMLTextAreaElement) return element
+  const isText = element instanceof HTMLInputElement && !NO_TEXT.includes(element.type)
+  return isText && element.dataset.osk !== 'off' ? element : undefined
+}
+
+export function isNumeric({ type, dataset }: Pick<TextField, 'type' | 'dataset'>): boolean {
+  return type === 'number' || dataset.osk === 'numeric'
+}
+
+/** The text field that has the focus, wherever in the window it stands. */
+function useFocusedField(): TextField | undefined {
+  const [field, setField] = useState<TextField>()
+  useEffect(() => {
+    const follow = (to: EventTarget | null) => {
+      const isKeyboard = to instanceof Element && to.closest('[data-osk-panel]')
+      if (!isKeyboard) setField(textField(to))
+    }
+    follow(document.activeElement)
+    const end = new AbortController()
+    document.addEventListener('focusin', ({ target }) => follow(target), end)
+    document.addEventListener('focusout', ({ relatedTarget }) => follow(relatedTarget), end)
+    return () => end.abort()
+  }, [])
+  return field
+}
+
+const touch = globalThis.matchMedia?.('(pointer: coarse)')
+
+function useTouch(): boolean {
+  return useSyncExternalStore(
+    (changed) => {
+      touch?.addEventListener('change', changed)
+      return () => touch?.removeEventListener('change', changed)
+    },
+    () => touch?.matches ?? false,
+  )
+}
+
+/**
+ * The window's keyboard, for panels without a real one: one for all screens, dialogs and pages. An operator shell draws
+ * it once beside everything else; a stage without a shell draws its own.
+ */
+export function OnScreenKeyboard({ project }: { project: Project | null }) {
+  const field = useFocusedField()
+  const isTouch = useTouch()
+  const [layout, setLayout] = useState<Layout>('EN')
+  const [isShifted, setIsShifted] = useState(false)
+  const [wantsNumbers, setWantsNumbers] = useState(false)
+  const panel = useRef<HTMLDivElement>(null)
+
+  const mode = project?.settings.login?.keyboard ?? 'auto'
+  const isOpen = field !== undefined && (mode === 'on' || (mode === 'auto' && isTouch))
+  const showsNumbers = wantsNumbers || (field !== undefined && isNumeric(field))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its height depends on the keys that it shows
+  useLayoutEffect(() => {
+    if (isOpen && panel.current) panel.current.dataset.side = freeSide(field, panel.current)
+  }, [isOpen, field, showsNumbers])
+  if (!isOpen) return null
+
+  /** As if typed on a real keyboard, with all that the field makes of it. */
+  const edit = (command: 'insertText' | 'delete', text?: string) => {
+    field.focus()
+    document.execCommand(command, false, text)
+    setIsShifted(false)
+  }
+  const rows = showsNumbers ? NUMBERS : LAYOUTS[layout]
+  const columns = Math.max(...rows.map((row) => row.length))
+  return createPortal(
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
+    <div
+      ref={panel}
+      className={classes('zm-osk', showsNumbers && 'numbers')}
+      role="group"
+      aria-label="On-screen keyboard"
+      data-osk-panel
+      data-theme={project?.settings.theme}
+      style={{ '--columns': columns } as object}
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      {rows.map((row) => (
+        <div key={row} className="row">
+          {[...row].map((letter) => {
+            const text = isShifted && !showsNumbers ? letter.toUpperCase() : letter
+            return (
+              <Button
+                key={letter}
+                className="letter"
+                tabIndex={-1}
+                {...typing(() => edit('insertText', text))}
+              >
+                {text}
+              </Button>
+            )
+          })}
+        </div>
+      ))}
+      {/* These change or close the keyboard, and so wait for the whole click: its rest would hit what appears there. */}
+      <div className="row controls">
+        {(Object.keys(LAYOUTS) as Layout[]).map((name) => (
+          <Button key={name} tabIndex={-1} aria-pressed={name === layout} onClick={() => setLayout(name)}>
+            {name}
+          </Button>
+        ))}
+        <Button
+          className="wide"
+          tabIndex={-1}
+          aria-pressed={isShifted}
+          onClick={() => setIsShifted(!isShifted)}
+        >
+          Shift
+        </Button>
+        <Button
+          className="space"
+          tabIndex={-1}
+          aria-label="Space"
+          {...typing(() => edit('insertText', ' '))}
+        />
+        <Button tabIndex={-1} aria-label="Backspace" {...typing(() => edit('delete'))}>
+          <Delete aria-hidden size={20} />
+        </Button>
+        <Button tabIndex={-1} onClick={() => setWantsNumbers(!wantsNumbers)}>
+          {showsNumbers ? 'ABC' : '123'}
+        </Button>
+        <Button className="wide" tabIndex={-1} onClick={() => field.blur()}>
+          Close
+        </Button>
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+/** At the bottom, unless the keyboard would cover there what is typed. */
+function freeSide(field: Element, panel: HTMLElement): 'top' | 'bottom' {
+  const { top, bottom } = field.getBoundingClientRect()
+  const coveredBelow = bottom - (innerHeight - panel.offsetHeight)
+  return coveredBelow > 0 && coveredBelow > panel.offsetHeight - top ? 'top' : 'bottom'
+}

@@ -1,0 +1,16 @@
+import type { MouseEvent, PointerEvent } from 'react'
+
+/**
+ * For the keys of a drawn keyboard. They act on the way down: of two fingers that type quickly, the browser sends no
+ * clicks. A click without a pointer comes from the keyboard or from assistive technology.
+ */
+export function typing(press: () => void) {
+  return {
+    onPointerDown: (event: PointerEvent) => {
+      if (event.button === 0) press()
+    },
+    onClick: (event: MouseEvent) => {
+      if (event.detail === 0) press()
+    },
+  }
+}

@@ -1,0 +1,172 @@
+import { clamp, roundDecimals } from '@zelmora/project-schema'
+import { SlidersHorizontalIcon } from 'lucide-react'
+import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { fmtValue, num } from '../values/value-format.ts'
+import type { KeypadLimits, WidgetCtx } from '../widget-context.ts'
+import { mayWrite } from '../writes/write-refusals.ts'
+import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
+import { dnum } from './shared/design-preview.ts'
+import { ControlBox, QualityBox } from './shared/frames.tsx'
+import { finiteNumber, setpointLimits, units } from './shared/numbers.ts'
+import { L } from './shared/texts.ts'
+import './slider.css'
+
+export const slider: WidgetDef = {
+  type: 'core.slider',
+  name: 'Slider',
+  category: 'Controls',
+  icon: SlidersHorizontalIcon,
+  size: [280, 60],
+  scaleWithBox: true,
+  description: 'Drag or arrow keys to change a setpoint (writes on release)',
+  props: [
+    { key: 'label', label: 'Label', kind: 'text', default: 'Setpoint' },
+    {
+      key: 'min',
+      label: 'Min',
+      kind: 'number',
+      default: 0,
+      help: 'The range uses the tighter of this and the tag minimum.',
+    },
+    {
+      key: 'max',
+      label: 'Max',
+      kind: 'number',
+      default: 100,
+      help: 'The range uses the tighter of this and the tag maximum.',
+    },
+    { key: 'step', label: 'Step', kind: 'number', default: 1 },
+    DESIGN_PREVIEW,
+  ],
+  binds: [{ key: 'value', label: 'Setpoint tag', types: ['number'], writes: true }, ...COND],
+  render: Slider,
+}
+
+export interface SliderLimits {
+  min: number
+  max: number
+  step: number
+}
+
+export function sliderLimits(
+  props: Readonly<Record<string, unknown>>,
+  tag: KeypadLimits | undefined,
+): SliderLimits {
+  const { min = 0, max = 100 } = setpointLimits(props, tag)
+  const step = finiteNumber(props.step) ?? 1
+  return { min, max, step: step > 0 ? step : 1 }
+}
+
+const ARROWS = new Map([
+  ['ArrowUp', 1],
+  ['ArrowRight', 1],
+  ['ArrowDown', -1],
+  ['ArrowLeft', -1],
+])
+
+/** The value one step on; nothing for a key that is no arrow. */
+export function sliderStep(current: number, key: string, { min, max, step }: SliderLimits) {
+  const direction = ARROWS.get(key)
+  if (direction === undefined) return undefined
+  const decimals = /^\d+\.(\d+)$/.exec(String(step))?.[1]?.length ?? 0
+  const next = current + direction * step
+  return clamp(decimals > 0 ? Number(next.toFixed(decimals)) : next, min, max)
+}
+
+/** So that the thumb does not jump back before the engine tells the new value. */
+const ECHO_MS = 600
+
+function Slider(ctx: WidgetCtx) {
+  const { mode, el } = ctx
+  const tagName = ctx.bTag.value
+  const tag = ctx.tag(tagName)
+  const limits = sliderLimits(el.props, tag)
+  const { min, max } = limits
+  const canWrite = mayWrite(ctx, tagName)
+  /** What the operator has chosen, in place of the tag's value. Each choice is a record of its own. */
+  const [choice, setChoice] = useState<{ value: number }>()
+  const isDragged = useRef(false)
+  const pressedKey = useRef<string>(undefined)
+
+  const endDrag = () => {
+    if (isDragged.current) setChoice(undefined)
+    isDragged.current = false
+    pressedKey.current = undefined
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was being chosen ends with the right to write it
+  useEffect(() => {
+    if (!canWrite) endDrag()
+  }, [canWrite])
+
+  const current = mode === 'live' ? num(ctx.b.value) : (dnum(ctx, 'value', limits) ?? min)
+  const shown = choice?.value ?? current
+  const filled = shown === undefined ? 0 : clamp((shown - min) / (max - min || 1), 0, 1)
+
+  const write = async (value: number) => {
+    if (!tagName) return
+    const written = { value }
+    setChoice(written)
+    const drop = () => setChoice((now) => (now === written ? undefined : now))
+    if (await ctx.write(tagName, value)) setTimeout(drop, ECHO_MS)
+    else drop()
+  }
+  const letGo = () => {
+    const isChosen = isDragged.current && choice !== undefined
+    isDragged.current = false
+    if (isChosen && canWrite) void write(choice.value)
+  }
+  const pressKey = (event: KeyboardEvent) => {
+    if (!ARROWS.has(event.key)) return
+    event.preventDefault()
+    event.stopPropagation()
+    pressedKey.current = event.key
+  }
+  /** Once for each press, however long the key is held. */
+  const releaseKey = (event: KeyboardEvent) => {
+    const isOwn = pressedKey.current === event.key
+    if (isOwn) pressedKey.current = undefined
+    // From an unknown value a step leads anywhere.
+    const next = shown === undefined ? undefined : sliderStep(shown, event.key, limits)
+    if (isOwn && canWrite && next !== undefined) void write(next)
+  }
+
+  const label = L(ctx, el.props.label)
+  const unitsText = units(ctx)
+  return (
+    <ControlBox>
+      <QualityBox ctx={ctx} className="hmi-slider">
+        <div className="top">
+          <span className="hmi-control-label">{label}</span>
+          <span className="reading">
+            {fmtValue(shown === undefined ? undefined : { v: shown }, tag, undefined, undefined, undefined, {
+              units: '',
+            })}
+            {unitsText && <span className="units">{unitsText}</span>}
+          </span>
+        </div>
+        <input
+          type="range"
+          aria-label={label || 'Value'}
+          {...limits}
+          value={shown ?? min}
+          disabled={!canWrite}
+          style={{ '--filled': roundDecimals(filled, 5) } as CSSProperties}
+          onPointerDown={(event) => {
+            if (event.button !== 0) return
+            isDragged.current = true
+            setChoice(undefined)
+          }}
+          // Only a drag moves the thumb: the keys of the browser's own would write nothing.
+          onChange={({ currentTarget }) => {
+            if (isDragged.current) setChoice({ value: currentTarget.valueAsNumber })
+          }}
+          onPointerUp={letGo}
+          onPointerCancel={endDrag}
+          onBlur={endDrag}
+          onKeyDown={pressKey}
+          onKeyUp={releaseKey}
+        />
+      </QualityBox>
+    </ControlBox>
+  )
+}

@@ -1,0 +1,116 @@
+import { Settings2Icon, ToggleLeftIcon } from 'lucide-react'
+import Pencil from 'lucide-react/icons/pencil'
+import { type MouseEvent, useEffect, useId } from 'react'
+import { fs } from '../paint/text-style.ts'
+import { fmtValue, qualityOf, valueOn } from '../values/value-format.ts'
+import type { WidgetCtx } from '../widget-context.ts'
+import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
+import { designPreview, dv } from './shared/design-preview.ts'
+import { QualityBox } from './shared/frames.tsx'
+import { clearSetpointFace, publishSetpointFace, setpointFaceOf } from './shared/setpoint-faces.ts'
+import { L } from './shared/texts.ts'
+import './toggle-and-setpoint.css'
+
+/** The screen itself writes: a click on a toggle switches its tag, one on a setpoint opens the keypad. */
+
+export const toggle: WidgetDef = {
+  type: 'core.toggle',
+  name: 'Toggle',
+  category: 'Controls',
+  icon: ToggleLeftIcon,
+  size: [220, 60],
+  scaleWithBox: true,
+  clickable: true,
+  description: 'Two-state selector writing a boolean tag',
+  props: [
+    { key: 'label', label: 'Label', kind: 'text', default: 'Mode' },
+    { key: 'onText', label: 'On text', kind: 'text', default: 'ON' },
+    { key: 'offText', label: 'Off text', kind: 'text', default: 'OFF' },
+    DESIGN_PREVIEW,
+  ],
+  binds: [{ key: 'value', label: 'State tag', types: ['bool'], writes: true }, ...COND],
+  render: Toggle,
+}
+
+function Toggle(ctx: WidgetCtx) {
+  const { label, onText, offText } = ctx.el.props
+  const isOn = ctx.mode === 'live' ? valueOn(ctx.b.value) : Boolean(designPreview(ctx, 'value').value ?? true)
+  const half = (text: unknown, fallback: string, isChosen: boolean) => (
+    <span className={isChosen ? 'chosen hmi-main-text' : undefined}>{L(ctx, text, fallback)}</span>
+  )
+  const labelText = L(ctx, label)
+  return (
+    <QualityBox ctx={ctx} className="hmi-toggle" onClick={isClickBlocked(ctx) ? keep : undefined}>
+      {labelText && <div className="hmi-control-label">{labelText}</div>}
+      <div className="track">
+        {half(offText, 'OFF', !isOn)}
+        {half(onText, 'ON', isOn)}
+      </div>
+    </QualityBox>
+  )
+}
+
+/** A bad value cannot be switched, and its mark already says why; actions of the element's own still run. */
+function isClickBlocked({ mode, b, el }: WidgetCtx): boolean {
+  const hasActions = el.events.click.some(({ type }) => type !== 'momentary')
+  return mode === 'live' && qualityOf(b.value) === 'bad' && !hasActions
+}
+
+function keep(event: MouseEvent): void {
+  event.stopPropagation()
+}
+
+export const setpoint: WidgetDef = {
+  type: 'core.setpoint',
+  name: 'Setpoint',
+  category: 'Controls',
+  icon: Settings2Icon,
+  size: [170, 72],
+  scaleWithBox: true,
+  clickable: true,
+  description: 'Editable numeric value with on-screen keypad and limits',
+  props: [
+    { key: 'label', label: 'Label', kind: 'text', default: 'Setpoint' },
+    { key: 'units', label: 'Units (override)', kind: 'text' },
+    {
+      key: 'min',
+      label: 'Min',
+      kind: 'number',
+      help: 'Keypad uses the tighter of this and the tag minimum. 0 is a real end.',
+    },
+    {
+      key: 'max',
+      label: 'Max',
+      kind: 'number',
+      help: 'Keypad uses the tighter of this and the tag maximum. 100 is a real end.',
+    },
+    DESIGN_PREVIEW,
+  ],
+  binds: [{ key: 'value', label: 'Setpoint tag', types: ['number'], writes: true }, ...COND],
+  render: Setpoint,
+}
+
+function Setpoint(ctx: WidgetCtx) {
+  const { el, mode } = ctx
+  const tagName = ctx.bTag.value
+  const tag = ctx.tag(tagName)
+  const face = setpointFaceOf(el.props, tag)
+  const view = useId()
+  useEffect(() => {
+    if (mode === 'live' && tagName) publishSetpointFace(view, tagName, face)
+    else clearSetpointFace(view)
+  })
+  useEffect(() => () => clearSetpointFace(view), [view])
+
+  const shown = mode === 'live' ? ctx.b.value : dv(ctx, 'value')
+  return (
+    <QualityBox ctx={ctx} className="hmi-setpoint">
+      <Pencil className="pencil" size={12} strokeWidth={1.5} aria-hidden />
+      <div className="hmi-control-label">{L(ctx, el.props.label, 'Setpoint')}</div>
+      <div className="reading" style={{ fontSize: fs(ctx, Math.max(14, Math.min(el.h * 0.36, 24))) }}>
+        {fmtValue(shown, tag, undefined, undefined, undefined, { units: '' })}
+        {face.units && <span className="units">{face.units}</span>}
+      </div>
+    </QualityBox>
+  )
+}

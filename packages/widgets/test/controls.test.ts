@@ -1,0 +1,237 @@
+import { deviceTag, element, memoryTag, plc, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+/** What operators do to controls, and what the engine gets of it. */
+
+const control = (type: string, tag: string, props: object = {}, fields: object = {}) => ({
+  type: `core.${type}`,
+  w: 200,
+  h: 64,
+  props: { label: tag, ...props },
+  bindings: { value: { tag } },
+  ...fields,
+})
+
+async function openControls(
+  controls: Record<string, ReturnType<typeof control>>,
+  tags: ProjectDocument['tags'],
+) {
+  const elements = Object.entries(controls).map(([id, { type, ...fields }], index) =>
+    element(id, type, { x: 20 + 220 * (index % 4), y: 20 + 90 * Math.floor(index / 4), ...fields }),
+  )
+  const project: ProjectDocument = {
+    id: 'panel',
+    name: 'Panel',
+    settings: { startScreen: 'main' },
+    connections: [plc],
+    tags,
+    screens: [screen('main', elements, { width: 900, height: 500 })] as ProjectDocument['screens'],
+  }
+  const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), project)
+  const box = (id: string) => live.page.locator(`[data-el="${id}"]`)
+  await box(Object.keys(controls)[0]!).waitFor()
+  const set = (tag: string, v: number | string | null) =>
+    live.engine.parts.tags.set(tag, { v, q: v === null ? 'uncertain' : 'good', ts: Date.now() })
+  return { ...live, box, set }
+}
+
+const register = (name: string, address = 'HR1', fields: object = {}) =>
+  deviceTag(name, {
+    dataType: 'float64',
+    source: { type: 'device', connectionId: 'plc', address },
+    ...fields,
+  })
+
+test('a numeric field writes the number that was typed, or nothing', async () => {
+  const { page, box, devices } = await openControls({ dose: control('numericInput', 'Dose', { min: -10 }) }, [
+    register('Dose', 'HR1', { max: 50 }),
+  ])
+  const written = () => devices[0]!.written.map(([, value]) => value)
+  const field = box('dose').locator('input')
+  await expect.poll(() => field.inputValue()).toBe('0')
+  for (const typed of ['1.5', '-5', '12.75']) {
+    await field.selectText()
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => written().at(-1)).toBe(Number(typed))
+  }
+  for (const [typed, reason] of [
+    ['1,5', 'Not a number'],
+    ['50.1', 'Out of range'],
+  ] as const) {
+    await field.selectText()
+    await page.keyboard.type(typed)
+    expect(await box('dose').getByRole('alert').innerText()).toBe(reason)
+    await page.keyboard.press('Tab')
+    await expect.poll(() => field.inputValue()).toBe('12.75')
+  }
+  await field.selectText()
+  await page.keyboard.type('4')
+  // What the browser tells when the whole window loses the focus.
+  await field.dispatchEvent('focusout')
+  await page.mouse.wheel(0, 100)
+  await page.keyboard.type('2')
+  await page.keyboard.press('Enter')
+  await expect.poll(written).toEqual([1.5, -5, 12.75, 42])
+})
+
+test('a field shows the tag again when the device ignores what was written, and takes what is typed meanwhile', async () => {
+  const { page, box, set, devices } = await openControls({ dose: control('numericInput', 'Dose') }, [
+    register('Dose'),
+  ])
+  const field = box('dose').locator('input')
+  const [device] = devices
+  await expect.poll(() => field.inputValue()).toBe('0')
+  let answer = () => {}
+  device!.silent = true
+  device!.respond = () =>
+    new Promise((resolve) => {
+      answer = () => resolve(undefined)
+    })
+  await field.fill('10')
+  await field.press('Enter')
+  await expect.poll(() => device!.written.length).toBe(1)
+  await field.selectText()
+  await page.keyboard.type('2')
+  answer()
+  device!.respond = () => undefined
+  await page.keyboard.type('0')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => device!.written)
+    .toEqual([
+      ['Dose', 10],
+      ['Dose', 20],
+    ])
+  set('Dose', 5)
+  await expect.poll(() => field.inputValue()).toBe('5')
+})
+
+test('choices are written in the type of their tag, and no key passes through them', async () => {
+  const options = (...values: string[]) => ({ options: values.map((value) => ({ value })) })
+  const { page, tag, box } = await openControls(
+    {
+      code: control('combo', 'Code', options('0042', '0043', '0044')),
+      pump: control('combo', 'Pump', options('Off', 'On')),
+      duty: control('radio', 'Duty', options('1', '2', '3')),
+      wash: control('checkbox', 'Wash'),
+    },
+    [
+      memoryTag('Code', { dataType: 'string' }),
+      memoryTag('Pump', { dataType: 'bool' }),
+      memoryTag('Duty', { dataType: 'int16', source: { type: 'memory', initial: 1 } }),
+      memoryTag('Wash', { dataType: 'bool' }),
+    ],
+  )
+  const code = box('code').locator('select')
+  await code.focus()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  expect(tag('Code')).toBe('')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tag('Code')).toMatch(/^004/)
+  const chosen = tag('Code')
+  await page.keyboard.type('0044')
+  expect(tag('Code')).toBe(chosen)
+  await page.keyboard.press('Escape')
+
+  await box('pump').locator('select').selectOption('On')
+  await expect.poll(() => tag('Pump')).toBe(true)
+  await box('wash').getByText('Wash').click()
+  await expect.poll(() => tag('Wash')).toBe(true)
+
+  const duty = box('duty').locator('input')
+  await duty.first().focus()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  expect(await duty.last().evaluate((radio) => radio === document.activeElement)).toBe(true)
+  expect(tag('Duty')).toBe(1)
+  await page.keyboard.press('Space')
+  await expect.poll(() => tag('Duty')).toBe(3)
+})
+
+test('a slider writes once, on letting go, and takes no step from an unknown value', async () => {
+  const { page, box, set, devices } = await openControls(
+    { speed: control('slider', 'Speed', { step: 5 }), hidden: control('slider', 'Unknown') },
+    [register('Speed'), register('Unknown', 'HR9')],
+  )
+  const [device] = devices
+  const slider = box('speed').locator('input')
+  const value = () => slider.inputValue()
+  await expect.poll(() => slider.isEnabled()).toBe(true)
+  await slider.focus()
+  for (let repeat = 0; repeat < 4; repeat++) await page.keyboard.down('ArrowUp')
+  expect(device!.written).toEqual([])
+  await page.keyboard.up('ArrowUp')
+  await expect.poll(() => device!.written).toEqual([['Speed', 5]])
+
+  const { x, y, width, height } = (await slider.boundingBox())!
+  const point = (share: number) => [x + 10 + (width - 20) * share, y + height / 2] as const
+  await page.mouse.move(...point(0.2))
+  await page.mouse.down()
+  await page.mouse.move(...point(0.5))
+  await expect.poll(value).toBe('50')
+  await page.mouse.move(point(0.7)[0], y + 200)
+  await page.mouse.up()
+  await expect.poll(() => device!.written.slice(1)).toEqual([['Speed', 70]])
+
+  // A drag that the system cuts off leaves nothing on the face.
+  await expect.poll(value).toBe('70')
+  await page.mouse.move(...point(0.7))
+  await page.mouse.down()
+  await page.mouse.move(...point(0.3))
+  await expect.poll(value).toBe('30')
+  await slider.dispatchEvent('pointercancel')
+  expect(await value()).toBe('70')
+  await page.mouse.up()
+
+  set('Unknown', null)
+  await expect.poll(() => box('hidden').innerText()).toContain('– – –')
+  await box('hidden').locator('input').press('ArrowUp')
+  await slider.press('ArrowDown')
+  await expect.poll(() => device!.written.slice(2)).toEqual([['Speed', 65]])
+})
+
+test('the keypad takes the limits of the setpoint that was tapped, and a toggle switches its tag', async () => {
+  const { page, tag, box } = await openControls(
+    {
+      wide: control('setpoint', 'Level', { max: 100 }),
+      narrow: control('setpoint', 'Level', { max: '50' }),
+      mode: control('toggle', 'Mode'),
+    },
+    [
+      memoryTag('Level', { source: { type: 'memory', initial: 30 } }),
+      memoryTag('Mode', { dataType: 'bool' }),
+    ],
+  )
+  await box('narrow').click()
+  await expect.poll(() => page.getByRole('dialog').innerText()).toContain('… 50')
+  await page.keyboard.press('Escape')
+  await box('mode').press('Enter')
+  await expect.poll(() => tag('Mode')).toBe(true)
+  await expect.poll(() => box('mode').locator('.chosen').innerText()).toBe('ON')
+})
+
+test('the Tab key stops once at each control', async () => {
+  const { page, box } = await openControls(
+    {
+      level: control('setpoint', 'Level'),
+      speed: control('slider', 'Level'),
+      dose: control('numericInput', 'Level'),
+      after: control('toggle', 'Mode'),
+    },
+    [memoryTag('Level'), memoryTag('Mode', { dataType: 'bool' })],
+  )
+  await expect.poll(() => box('speed').locator('input').isEnabled()).toBe(true)
+  const stops: string[] = []
+  for (let press = 0; press < 5; press++) {
+    await page.keyboard.press('Tab')
+    stops.push(
+      await page.evaluate(() => document.activeElement!.closest<HTMLElement>('[data-el]')!.dataset.el!),
+    )
+  }
+  // The numeric field has a button beside it.
+  expect(stops).toEqual(['level', 'speed', 'dose', 'dose', 'after'])
+})

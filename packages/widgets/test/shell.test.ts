@@ -1,0 +1,136 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { PackedUser, ProjectDocument } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+/** Olga's password is "river-4711", her PIN "4711". */
+const olga: PackedUser = {
+  username: 'olga',
+  displayName: 'Olga M.',
+  roles: ['operator'],
+  password:
+    '$argon2id$v=19$m=19456,t=2,p=1$NnTTttSIALjGq5qNRF6JRA$d4+tMcTe95ONs7QGh1DDBBPsLHvoFmGxTDtxfsOMDq8',
+  pin: '$argon2id$v=19$m=19456,t=2,p=1$NELlJC6/csn0VghmQyhgjw$FO4D+7Q++50lVrba1SGRym7O7V6jQWWs74bnBKBVDNQ',
+}
+
+const panel: ProjectDocument = {
+  id: 'panel',
+  name: 'Panel',
+  settings: { startScreen: 'main', login: { keyboard: 'on', afterLogin: 'main' }, anonymousRole: 'guest' },
+  roles: [
+    { id: 'operator', name: 'Operator', permissions: ['view', 'operate', 'setpoint'], areas: ['*'] },
+    { id: 'guest', name: 'Guest', permissions: ['view'], areas: ['*'] },
+  ],
+  tags: [memoryTag('Batch', { dataType: 'string' }), memoryTag('Dose')],
+  screens: [
+    screen(
+      'main',
+      [
+        element('login', 'core.loginForm', { x: 20, y: 20, w: 360, h: 300 }),
+        element('frame', 'core.frame', { x: 600, y: 440, w: 200, h: 40, style: { clip: true } }),
+        element('user', 'core.userBadge', { x: 600, y: 440, w: 200, h: 40, parent: 'frame' }),
+        element('batch', 'core.textInput', {
+          x: 400,
+          y: 20,
+          w: 200,
+          h: 64,
+          bindings: { value: { tag: 'Batch' } },
+        }),
+        element('dose', 'core.numericInput', {
+          x: 400,
+          y: 400,
+          w: 180,
+          h: 64,
+          bindings: { value: { tag: 'Dose' } },
+        }),
+      ],
+      { width: 800, height: 480 },
+    ),
+  ] as ProjectDocument['screens'],
+}
+
+async function openShell(user: string | null) {
+  const live = await openLivePage(new URL('pages/shell.tsx', import.meta.url), panel, {
+    users: [olga],
+    user,
+    viewport: { width: 1024, height: 680 },
+  })
+  const keyboard = live.page.locator('[data-osk-panel]')
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await keyboard.getByText(key, { exact: true }).click()
+  }
+  return { ...live, keyboard, press, box: (id: string) => live.page.locator(`[data-el="${id}"]`) }
+}
+
+test('one keyboard types into fields of screens and dialogs', async () => {
+  const { page, tag, keyboard, press, box } = await openShell('olga')
+  const batch = box('batch').locator('input')
+  await batch.click()
+  await press('Shift', 'B', 'a', '123', '1')
+  await keyboard.getByLabel('Backspace').click()
+  await press('2', 'Close')
+  await expect.poll(() => tag('Batch')).toBe('Ba2')
+  expect(await keyboard.count()).toBe(0)
+
+  const dose = box('dose').locator('input')
+  await dose.click()
+  await dose.selectText()
+  await press('-', '1', '.', '5')
+  // Below, it would cover the field.
+  expect((await keyboard.boundingBox())!.y).toBe(0)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tag('Dose')).toBe(-1.5)
+
+  await press('ABC', 'Close')
+  await page.getByRole('button', { name: 'Add a note' }).click()
+  const reason = page.getByLabel('Reason')
+  await reason.click()
+  await press('o', 'k')
+  expect(await reason.inputValue()).toBe('ok')
+})
+
+test('the login form signs in with password or PIN, and says why it does not', async () => {
+  const { page, box, keyboard, press } = await openShell(null)
+  const form = box('login')
+  await expect.poll(() => form.innerText()).toContain('After sign-in: main')
+  await expect.poll(() => keyboard.count()).toBe(1)
+  await page.keyboard.type('olga')
+  await form.getByLabel('Password').fill('wrong')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => form.getByRole('alert').innerText()).toBe('Invalid username or password')
+  expect(await form.getByLabel('Password').inputValue()).toBe('')
+
+  await form.getByRole('button', { name: 'PIN' }).click()
+  await form.getByLabel('PIN').pressSequentially('12a3456789')
+  expect(await form.getByLabel('PIN').inputValue()).toBe('12345678')
+  await form.getByLabel('PIN').fill('4711')
+  await press('Close')
+  await form.getByRole('button', { name: 'Sign in' }).click()
+  await expect.poll(() => form.innerText()).toContain('Signed in as')
+  // Its field has gone, and the keyboard with it.
+  await expect.poll(() => keyboard.count()).toBe(0)
+})
+
+test('the menu of the badge stays on the screen, offers what the user may do, and closes', async () => {
+  const { page, box } = await openShell('olga')
+  const badge = box('user').getByRole('button')
+  await badge.click()
+  const menu = page.locator('.hmi-user-menu')
+  expect(await menu.getByRole('button').allInnerTexts()).toEqual([
+    'Change password…',
+    'Switch user…',
+    'Sign out',
+  ])
+  const place = (await menu.boundingBox())!
+  const above = (await badge.boundingBox())!
+  expect(place.y + place.height).toBeLessThan(above.y)
+  await page.keyboard.press('Escape')
+  expect(await menu.count()).toBe(0)
+  await badge.click()
+  await page.mouse.click(5, 5)
+  expect(await menu.count()).toBe(0)
+  await badge.click()
+  await menu.getByText('Sign out').click()
+  await expect.poll(() => badge.innerText()).toBe('Sign in')
+  expect(await page.title()).toBe('logout')
+})
