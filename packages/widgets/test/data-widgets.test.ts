@@ -54,9 +54,11 @@ const trendOfLevel = projectOf(
   { tags: [number('Level', 50)] },
 )
 
-/** Where the plot is seen, once it is drawn at that size. */
+/** Where the plot is seen, once the stage has its size and the plot is drawn for it. */
 async function plotBox(page: Page) {
   const plot = page.locator('.u-over')
+  const seenWidth = (box: HTMLElement) => Math.round(box.getBoundingClientRect().width)
+  await expect.poll(() => page.locator('.hmi-screen').evaluate(seenWidth)).toBe(1200)
   await expect
     .poll(() => plot.evaluate((over: HTMLElement) => over.getBoundingClientRect().width / over.offsetWidth))
     .toBeCloseTo(1, 2)

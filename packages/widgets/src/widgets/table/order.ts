@@ -1,6 +1,4 @@
-import type { Vqt } from '@zelmora/plugin-api'
 import { clamp } from '@zelmora/project-schema'
-import { shownLimits, type TableAlarm, type TableColumn, type TableEntry } from './rows.ts'
 
 /** Which rows of a table are drawn, and in which order. */
 
@@ -11,13 +9,6 @@ export interface TableSort<Key = string> {
 
 export function toggleSort<Key>(before: TableSort<Key> | undefined, key: Key): TableSort<Key> {
   return { key, descending: before?.key === key && !before.descending }
-}
-
-/** These change while the table is shown. */
-const LIVE_KEYS: readonly TableColumn[] = ['value', 'quality', 'timestamp', 'alarm']
-
-export function isLiveSort(sort: TableSort<TableColumn> | undefined): boolean {
-  return sort !== undefined && LIVE_KEYS.includes(sort.key)
 }
 
 export type SortValue = number | boolean | string | null | undefined
@@ -42,41 +33,6 @@ export function sortedPositions(values: readonly SortValue[], descending: boolea
     ...positions.filter(isPresent).sort((a, b) => direction * compareValues(values[a]!, values[b]!)),
     ...positions.filter((position) => !isPresent(position)),
   ]
-}
-
-const QUALITY_RANK: Readonly<Record<Vqt['q'], number>> = { good: 0, uncertain: 1, bad: 2 }
-
-export function sortValue(
-  entry: TableEntry,
-  key: TableColumn,
-  sample: Vqt | undefined,
-  alarm: TableAlarm | undefined,
-): SortValue {
-  switch (key) {
-    case 'unit':
-      return entry.units
-    case 'value':
-      return sample?.v
-    case 'quality':
-      return QUALITY_RANK[sample?.q ?? 'uncertain']
-    case 'timestamp':
-      return sample?.ts || undefined
-    case 'alarm':
-      return alarm && alarm.priority * 2 + Number(alarm.acked)
-    case 'low':
-    case 'high':
-      return shownLimits(entry)[key]
-    default:
-      return entry[key]
-  }
-}
-
-export function filterEntries(entries: readonly TableEntry[], search: string): readonly TableEntry[] {
-  const text = search.trim().toLowerCase()
-  if (text === '') return entries
-  return entries.filter(
-    ({ name, description }) => name.toLowerCase().includes(text) || description.toLowerCase().includes(text),
-  )
 }
 
 export interface WindowRequest {

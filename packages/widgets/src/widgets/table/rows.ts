@@ -18,6 +18,7 @@ import { alarmClassLook } from '../alarms/alarm-rows.ts'
 import { designSample } from '../shared/design-preview.ts'
 import { finiteNumber, setpointLimits, setpointUnits } from '../shared/numbers.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
+import type { SortValue, TableSort } from './order.ts'
 
 /** What the rows of a tag table are, and what their cells say. */
 
@@ -293,4 +294,46 @@ export function tableNote(
   if (shown > 0) return undefined
   if (entries.length === 0) return EMPTY_NOTES[source]
   return search.trim() && `No row matches “${search.trim()}”.`
+}
+
+/** These change while the table is shown. */
+const LIVE_KEYS: readonly TableColumn[] = ['value', 'quality', 'timestamp', 'alarm']
+
+export function isLiveSort(sort: TableSort<TableColumn> | undefined): boolean {
+  return sort !== undefined && LIVE_KEYS.includes(sort.key)
+}
+
+const QUALITY_RANK: Readonly<Record<Vqt['q'], number>> = { good: 0, uncertain: 1, bad: 2 }
+
+export function sortValue(
+  entry: TableEntry,
+  key: TableColumn,
+  sample: Vqt | undefined,
+  alarm: TableAlarm | undefined,
+): SortValue {
+  switch (key) {
+    case 'unit':
+      return entry.units
+    case 'value':
+      return sample?.v
+    case 'quality':
+      return QUALITY_RANK[sample?.q ?? 'uncertain']
+    case 'timestamp':
+      return sample?.ts || undefined
+    case 'alarm':
+      return alarm && alarm.priority * 2 + Number(alarm.acked)
+    case 'low':
+    case 'high':
+      return shownLimits(entry)[key]
+    default:
+      return entry[key]
+  }
+}
+
+export function filterEntries(entries: readonly TableEntry[], search: string): readonly TableEntry[] {
+  const text = search.trim().toLowerCase()
+  if (text === '') return entries
+  return entries.filter(
+    ({ name, description }) => name.toLowerCase().includes(text) || description.toLowerCase().includes(text),
+  )
 }

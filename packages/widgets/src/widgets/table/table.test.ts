@@ -5,8 +5,10 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { csvCell, csvFileName, tableCsv } from './csv.ts'
 import { enteredValue } from './edit.ts'
 import { pageSizeOf } from './frame.tsx'
-import { filterEntries, sortedPositions, sortValue, tableWindow, toggleSort } from './order.ts'
+import { sortedPositions, tableWindow, toggleSort } from './order.ts'
 import {
+  filterEntries,
+  sortValue,
   type TableEntry,
   tableAlarms,
   tableColumnsOf,

@@ -6,10 +6,13 @@ import { mayWrite } from '../../writes/write-refusals.ts'
 import { csvFileName, tableCsv } from './csv.ts'
 import { TableEditing } from './edit.ts'
 import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
-import { filterEntries, isLiveSort, sortedPositions, sortValue, type TableSort } from './order.ts'
+import { sortedPositions, type TableSort } from './order.ts'
 import {
   entrySample,
+  filterEntries,
+  isLiveSort,
   patternProblems,
+  sortValue,
   TABLE_COLUMNS,
   type TableAlarm,
   type TableColumn,

@@ -1,5 +1,5 @@
 import type { Series, Vqt } from '@zelmora/plugin-api'
-import type { HistoryPoint } from '../../engine/engine-client.ts'
+import type { HistoryPoint } from '../../engine/tag-history.ts'
 
 /** The values of one tag over time, as a chart takes them. */
 export interface Course {
