@@ -1,6 +1,5 @@
 import type { ProjectProblem } from '../basics/project-problem.ts'
-import { allElements, componentsUsed } from '../element-walk.ts'
-import { expandElements, type ResolvedElement } from '../expansion/expand-elements.ts'
+import { EXPANSION_MAX, expandElements, type ResolvedElement } from '../expansion/expand-elements.ts'
 import type { ParamValues } from '../expansion/instance-inputs.ts'
 import { recordsByName, screenById } from '../project-index.ts'
 import type { Action } from '../records/actions.ts'
@@ -9,7 +8,7 @@ import type { Project } from '../records/project.ts'
 import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
 import { projectVarDefaults, type VarValues } from '../site/variables.ts'
-import { type FillBudget, hasTemplate, templateNames } from '../templates.ts'
+import { hasTemplate, templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
 
 /** A screen or a component master. */
@@ -19,21 +18,6 @@ export interface ElementOwner {
   elements: Element[]
   /** Defaults of its inputs. */
   params: ParamValues
-}
-
-/**
- * Masters inside masters multiply: a small file can hold thousands of masters that each expand to as much as one expansion
- * allows. So all expansions and the texts of their problems share a budget, which grows with the document. In characters;
- * a drawn element takes some 500, and a real project draws a few elements for each of its tags and stored elements.
- */
-const BUDGET = { base: 25_000_000, perItem: 15_000, max: 500_000_000 }
-
-function budgetOf(project: Project): FillBudget {
-  let items = project.tags.length
-  allElements(project, () => {
-    items += 1
-  })
-  return { characters: Math.min(BUDGET.base + items * BUDGET.perItem, BUDGET.max) }
 }
 
 /** Checks elements as they are drawn: filled, and with what the instances among them hold. */
@@ -47,11 +31,9 @@ export class ExpandedElementChecks {
   readonly #inputs = new Map<Screen, ReadonlySet<string>>()
   /** Of all layout screens. */
   readonly #slots: ReadonlySet<string>
-  readonly #budget: FillBudget
 
   constructor(project: Project) {
     this.#project = project
-    this.#budget = budgetOf(project)
     this.#vars = projectVarDefaults(project)
     this.#tags = recordsByName(project.tags)
     this.#variables = new Set(project.variables.map(({ name }) => name))
@@ -64,30 +46,13 @@ export class ExpandedElementChecks {
     { label, path, elements, params }: ElementOwner,
     { skipUnfilled = false } = {},
   ): ProjectProblem[] {
-    const budget = this.#budget
-    const problems: ProjectProblem[] = []
-    if (budget.characters > 0) {
-      const expanded = expandElements(this.#project, elements, { vars: this.#vars, params, budget })
-      // A master's tags may depend on inputs that only its instances give.
-      const checked = skipUnfilled ? expanded.filter((element) => !hasUnfilledTag(element)) : expanded
-      for (const problem of this.#problemsIn(checked, label, path)) {
-        if (budget.characters <= 0) break
-        budget.characters -= problem.path.length + problem.message.length
-        problems.push(problem)
-      }
-    }
-    if (budget.characters <= 0) {
-      problems.push(warning(path, `${label}: not all elements were checked, the project draws too many`))
-    }
-    return problems
-  }
-
-  /** None once the budget is spent: masters in long chains use each other, and each has its own list to be made. */
-  componentsUsed(elements: readonly Element[]): ReadonlySet<string> {
-    if (this.#budget.characters <= 0) return new Set()
-    const used = componentsUsed(this.#project, elements)
-    this.#budget.characters -= used.size * 5
-    return used
+    const budget = { characters: EXPANSION_MAX }
+    const expanded = expandElements(this.#project, elements, { vars: this.#vars, params, budget })
+    // Templates were left as they are, so that the rest says nothing.
+    if (budget.characters < 0) return [error(path, `${label}: templates fill in too much text`)]
+    // A master's tags may depend on inputs that only its instances give.
+    const checked = skipUnfilled ? expanded.filter((element) => !hasUnfilledTag(element)) : expanded
+    return [...this.#problemsIn(checked, label, path)]
   }
 
   *#problemsIn(elements: readonly ResolvedElement[], label: string, path: string): Generator<ProjectProblem> {

@@ -114,27 +114,55 @@ test('more faults than the validator can hand over are one problem', () => {
   ])
 })
 
-test('what a small document multiplies comes to an end', () => {
-  const master = (id: string, elements: object[]) => ({ id, name: id, width: 9, height: 9, elements })
-  const instancesOf = (component: string) =>
-    Array.from({ length: 25 }, (_, index) => ({ ...element(`i${index}`), type: 'core.component', component }))
-  const masters = Array.from({ length: 20 }, (_, index) => master(`c${index}`, instancesOf(`c${index + 1}`)))
-  const drawn = parseProject({ ...document(), components: masters }).problems
-  const texts = new Set(drawn.map(({ message }) => message.split(': ')[1]))
-  expect(texts).toContain('Component nesting too deep')
-  expect(texts).toContain('not all elements were checked, the project draws too many')
-  expect(drawn.length).toBeLessThan(200_000)
+const master = (id: string, elements: object[]) => ({ id, name: id, width: 9, height: 9, elements })
+const instances = (count: number, component: string) =>
+  Array.from({ length: count }, (_, index) => ({
+    ...element(`i${index}`),
+    type: 'core.component',
+    component,
+  }))
+const errorsOf = (raw: unknown) =>
+  parseProject(raw)
+    .problems.filter(({ severity }) => severity === 'error')
+    .map(({ message }) => message)
 
-  const fields = Array.from({ length: 200 }, (_, index) => ({ id: `f${index}`, tag: 'T', label: 'F' }))
-  const records = Array.from({ length: 200 }, (_, index) => ({ name: `${index}`, values: {} }))
-  const recipeTypes = [{ id: 'r', name: 'R', fields, records }]
-  expect(parseProject({ ...document(), recipeTypes }).problems.length).toBeLessThan(2000)
+test('a screen that draws more than a station can hold is an error', () => {
+  const props = Object.fromEntries(Array.from({ length: 12_000 }, (_, index) => [`p${index}`, 'text']))
+  const text = { ...element('text'), type: 'core.text', props }
+  const drawn = { ...document(...instances(12_000, 'wide')), components: [master('wide', [text])] }
+  expect(errorsOf(drawn)).toContain('Main/i11999: Components draw too much')
 
+  const nested = [0, 1, 2].map((index) => master(`c${index}`, instances(100, `c${index + 1}`)))
+  const multiplied = { ...document(...instances(100, 'c0')), components: [...nested, master('c3', [text])] }
+  expect(errorsOf(multiplied)).toContain('Main/i99: Components draw too much')
+
+  const labels = [1, 2, 3, 4, 5].map((id) => ({
+    ...element(`l${id}`),
+    type: 'core.text',
+    props: { text: 'P {a}' },
+  }))
+  const long = { ...master('long', labels), params: [{ name: 'a', default: 'x'.repeat(90_000) }] }
+  const filled = { ...document(...instances(100, 'long')), components: [long] }
+  expect(errorsOf(filled)).toEqual(['Main: templates fill in too much text'])
+})
+
+test('the last screen of a large project is checked like the first', () => {
+  const screens = Array.from({ length: 200 }, (_, index) => ({
+    id: `s${index}`,
+    name: `S${index}`,
+    elements: instances(1, index < 199 ? 'rows' : 'gone'),
+  }))
+  const cells = Array.from({ length: 100 }, (_, index) => element(`e${index}`))
+  const components = [master('rows', instances(20, 'row')), master('row', cells)]
+  expect(errorsOf({ ...document(), screens, components })).toContain('S199: uses missing component "gone"')
+})
+
+test('countless problems are one', () => {
   // Each problem quotes the name of its script.
   const trigger = { type: 'startup' }
   const scripts = [{ id: 's', name: 'x'.repeat(100_000), trigger, code: 'tag("gone");'.repeat(1000) }]
   const quoted = parseProject({ ...document(), scripts }).problems
-  expect(quoted.reduce((length, { message }) => length + message.length, 0)).toBeLessThan(60_000_000)
+  expect(quoted.reduce((length, { message }) => length + message.length, 0)).toBeLessThan(6_000_000)
   expect(quoted.at(-1)?.message).toBe('The document has too many faults to list them')
 })
 

@@ -2,8 +2,8 @@ import type { ProjectProblem } from '../basics/project-problem.ts'
 import { minRuntimeProblem } from '../basics/versions.ts'
 import { migrateProject } from '../migrations/migrate-project.ts'
 import { Project } from '../records/project.ts'
-import { FAULTS_MAX } from '../records/vocabulary.ts'
 import { repairDuplicateElementIds } from './duplicate-element-ids.ts'
+import { error, warning } from './problems.ts'
 import { checkProject } from './project-checks.ts'
 
 export interface ParsedProject {
@@ -17,48 +17,48 @@ export interface ParsedProject {
  * throws: what is wrong with the document is in the problems.
  */
 export function parseProject(raw: unknown): ParsedProject {
-  const refused = (path: string, message: string): ParsedProject => ({
-    problems: [{ severity: 'error', path, message }],
-  })
+  const refused = (path: string, message: string): ParsedProject => ({ problems: [error(path, message)] })
   if (nestsTooDeep(raw)) return refused('', `The document is nested more than ${NESTING_MAX} levels deep`)
   let document: unknown
   try {
     document = migrateProject(raw)
-  } catch (error) {
-    return refused('schemaVersion', (error as Error).message)
+  } catch (failure) {
+    return refused('schemaVersion', (failure as Error).message)
   }
-  const read = Project.safeParse(document)
+  const read = readProject(document)
+  if (!read) return refused('', TOO_MANY_FAULTS)
   if (!read.success) {
-    const { issues } = read.error
-    if (issues.length > FAULTS_MAX) return refused('', TOO_MANY_FAULTS)
-    const problems: ProjectProblem[] = []
-    let textLeft = PROBLEM_TEXT_MAX
-    for (const { path: keys, message } of issues) {
-      const path = keys.join('.')
-      problems.push({ severity: 'error', path, message })
-      textLeft -= path.length + message.length
-      if (textLeft < 0) return refused('', TOO_MANY_FAULTS)
-    }
-    return { problems }
+    const problems = read.error.issues.map(({ path, message }) => error(path.join('.'), message))
+    return { problems: listable(problems) }
   }
 
   const { project, repairs } = repairDuplicateElementIds(read.data)
-  const problems: ProjectProblem[] = repairs.map(({ path, where, from, to }) => ({
-    severity: 'warning',
-    path,
-    message: `Repaired duplicate element id "${from}" on ${where}: the copy is now "${to}"`,
-  }))
-  for (const problem of checkProject(project)) problems.push(problem)
   const runtimeProblem = minRuntimeProblem(project.minRuntime)
-  if (runtimeProblem) problems.push({ severity: 'error', path: 'minRuntime', message: runtimeProblem })
+  const problems = [
+    ...repairs.map(({ path, where, from, to }) =>
+      warning(path, `Repaired duplicate element id "${from}" on ${where}: the copy is now "${to}"`),
+    ),
+    ...checkProject(project),
+    ...(runtimeProblem ? [error('minRuntime', runtimeProblem)] : []),
+  ]
   return { project, problems: listable(problems) }
 }
 
+/** Nothing when there are more faults than the validator can hand over. */
+function readProject(document: unknown) {
+  try {
+    return Project.safeParse(document)
+  } catch (failure) {
+    if (failure instanceof RangeError) return undefined
+    throw failure
+  }
+}
+
 /**
- * Problems quote names, which may be as long as the document: a small file could ask for gigabytes of text. In
- * characters, half a million ordinary problems.
+ * The list goes to the engine and its clients, and quotes names that may be as long as the document. In characters, some
+ * fifty thousand ordinary problems.
  */
-const PROBLEM_TEXT_MAX = 50_000_000
+const PROBLEM_TEXT_MAX = 5_000_000
 const TOO_MANY_FAULTS = 'The document has too many faults to list them'
 
 function listable(problems: ProjectProblem[]): ProjectProblem[] {

@@ -47,7 +47,9 @@ export function checkProject(project: Project): ProjectProblem[] {
     cycleProblems(project),
     expressionProblems(project),
     project.screens.flatMap((screen, index) => screenProblems(screen, index, project, elementChecks)),
-    project.components.flatMap((component, index) => componentProblems(component, index, elementChecks)),
+    project.components.flatMap((component, index) =>
+      componentProblems(component, index, project, elementChecks),
+    ),
     automationProblems(project),
     databaseProblems(project),
     danglingRefs(project).filter(uncheckedRef).map(danglingWarning),

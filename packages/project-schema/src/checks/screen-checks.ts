@@ -1,5 +1,6 @@
 import { colorRefs } from '../appearance/token-usage.ts'
 import type { ProjectProblem } from '../basics/project-problem.ts'
+import { componentsUsed } from '../element-walk.ts'
 import { componentDefaults } from '../expansion/instance-inputs.ts'
 import { screenParamDefaults } from '../expansion/popups-and-clicks.ts'
 import { assetById, componentById } from '../project-index.ts'
@@ -88,7 +89,7 @@ export function screenProblems(
   if (screen.kind === 'popup' && project.settings.startScreen === id) {
     problems.push(error('settings.startScreen', `Start screen "${name}" is a popup`))
   }
-  for (const component of elementChecks.componentsUsed(elements)) {
+  for (const component of componentsUsed(project, elements)) {
     if (componentById(project.components, component)) continue
     problems.push(error(base, `${name}: uses missing component "${component}"`))
   }
@@ -98,6 +99,7 @@ export function screenProblems(
 export function componentProblems(
   component: Component,
   index: number,
+  project: Project,
   elementChecks: ExpandedElementChecks,
 ): ProjectProblem[] {
   const { id, name, elements, params } = component
@@ -113,7 +115,7 @@ export function componentProblems(
     }
     inputs.add(param.name)
   }
-  if (elementChecks.componentsUsed(elements).has(id)) {
+  if (componentsUsed(project, elements).has(id)) {
     return [...problems, error(base, `Component ${name} contains itself`)]
   }
   const owner = { label, path: base, elements, params: componentDefaults(component) }

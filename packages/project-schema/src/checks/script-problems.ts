@@ -143,9 +143,6 @@ function scanScript(code: string): { problems: Finding[]; masked: string } {
   return { problems, masked }
 }
 
-/** Fields and records multiply, and one error is enough to keep the project off a station. */
-const RECIPE_FINDINGS_MAX = 1000
-
 export function recipeProblems(recipeType: RecipeType, project: { tags: readonly CheckedTag[] }): Finding[] {
   const { name, fields, records } = recipeType
   const findings: Finding[] = []
@@ -162,7 +159,6 @@ export function recipeProblems(recipeType: RecipeType, project: { tags: readonly
       findings.push(error(`Field “${label}”: min is above max`))
     }
     for (const record of records) {
-      if (findings.length >= RECIPE_FINDINGS_MAX) return findings
       const value = ownValue(record.values, id)
       if (value === undefined || !Number.isFinite(value)) {
         findings.push(error(`Record “${record.name}”: ${label} is empty`))

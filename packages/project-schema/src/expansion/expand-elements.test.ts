@@ -194,9 +194,9 @@ test('a master that holds itself many times ends at a bounded list, the same one
   const project = projectWith([], [{ id: 'own', elements: copies }])
   const elements: Element[] = project.components[0]!.elements
   const records = expandElements(project, elements)
-  expect(records.length).toBeGreaterThan(90_000)
-  expect(records.length).toBeLessThan(110_000)
-  expect(records.at(-1)).toMatchObject({ id: 'c29', props: { text: 'Component nesting too deep' } })
+  expect(records.length).toBeGreaterThan(25_000)
+  expect(records.length).toBeLessThan(60_000)
+  expect(records.at(-1)).toMatchObject({ id: 'c29', props: { text: 'Components draw too much' } })
   const measured = expandElements(project, elements, {
     measureText: () => ({ w: 1, h: 1 }),
     params: { a: 1 },
@@ -231,6 +231,6 @@ test('one long input does not fill the memory through all the texts that show it
     (sum, { props }) => sum + String(props.text).length,
     0,
   )
-  expect(length).toBeGreaterThan(40_000_000)
-  expect(length).toBeLessThan(60_000_000)
+  expect(length).toBeGreaterThan(9_000_000)
+  expect(length).toBeLessThan(11_000_000)
 })

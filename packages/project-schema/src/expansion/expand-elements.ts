@@ -17,7 +17,7 @@ import type { AutoLayout, Component, Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
-import { type FillBudget, type FillContext, fillElement, fillEvents, fillProps } from '../templates.ts'
+import { type FillContext, fillElement, fillEvents, fillProps } from '../templates.ts'
 import { applyOverrides, instanceParams, mergeOverrides, variantOverrides } from './instance-inputs.ts'
 
 /**
@@ -27,11 +27,6 @@ import { applyOverrides, instanceParams, mergeOverrides, variantOverrides } from
  */
 
 export interface ResolveContext extends FillContext {
-  /**
-   * Also pays for the copies of masters, and ends the expansion when it is spent. Only for who needs no ids: they would
-   * then depend on values.
-   */
-  budget?: FillBudget | undefined
   /** For elements that take their size from their text; absent: an estimate. */
   measureText?: MeasureText | undefined
   /** How many instances may nest. */
@@ -80,13 +75,11 @@ export interface ExpansionScope {
 const DEFAULT_MAX_DEPTH = 6
 
 /**
- * How many master elements one expansion may copy. A screen has some thousands; a master that holds itself several
- * times would multiply to billions within the nesting limit.
+ * What one expansion may copy of masters, and again what filling its texts may cost: characters, of which a drawn element
+ * has some 500. A screen has some thousands of elements; masters that hold each other several times would multiply to
+ * billions within the nesting limit. Such a screen has an error, and a project with an error is not deployed.
  */
-const COPY_LIMIT = 100_000
-
-/** What filling the texts of one expansion may cost, where the caller sets no budget. */
-const FILL_LIMIT = 50_000_000
+export const EXPANSION_MAX = 10_000_000
 
 const SCREEN_LEVEL: ExpansionScope = { depth: 0, when: [], inherit: [], hides: [] }
 
@@ -106,7 +99,7 @@ export function expandElements(
   scope = SCREEN_LEVEL,
 ): ResolvedElement[] {
   const expansion = new Expansion(project, context)
-  const { budget = { characters: FILL_LIMIT } } = context
+  const { budget = { characters: EXPANSION_MAX } } = context
   expansion.expand(elements, { ...context, budget }, origin, scope)
   return expansion.records
 }
@@ -117,12 +110,10 @@ class Expansion {
   readonly #project: Project
   readonly #maxDepth: number
   readonly #hugOptions: HugOptions
-  readonly #budget: FillBudget | undefined
-  #copiesLeft = COPY_LIMIT
+  #left = EXPANSION_MAX
 
-  constructor(project: Project, { measureText, maxDepth = DEFAULT_MAX_DEPTH, budget }: ResolveContext) {
+  constructor(project: Project, { measureText, maxDepth = DEFAULT_MAX_DEPTH }: ResolveContext) {
     this.#project = project
-    this.#budget = budget
     this.#maxDepth = maxDepth
     this.#hugOptions = {
       measureText: measureText && measuredOnce(measureText),
@@ -151,11 +142,11 @@ class Expansion {
     const filled = fillElement(instance, context)
     const record = resolved(filled, origin, scope)
     const master = componentById(this.#project.components, instance.component)
-    if (!master || scope.depth >= this.#maxDepth || !this.#canCopy(master)) {
-      const text = master ? 'Component nesting too deep' : `Missing component "${instance.component ?? ''}"`
-      this.records.push({ ...record, type: 'core.missing', props: { text } })
-      return
-    }
+    const missing = (text: string) => this.records.push({ ...record, type: 'core.missing', props: { text } })
+    if (!master) return void missing(`Missing component "${instance.component ?? ''}"`)
+    if (scope.depth >= this.#maxDepth) return void missing('Component nesting too deep')
+    this.#left -= sizeOf(master)
+    if (this.#left < 0) return void missing('Components draw too much')
 
     const params = instanceParams(master.params, instance.params, context)
     const inside: ExpansionScope = {
@@ -178,15 +169,6 @@ class Expansion {
       { ...scope, when: inside.when, inherit: inside.hides },
     )
     this.records.push({ ...clickArea, id: `${record.id}#hit`, hotspot: true })
-  }
-
-  /** Takes the master off what is left. */
-  #canCopy(master: Component): boolean {
-    if (this.#copiesLeft <= 0) return false
-    this.#copiesLeft -= 1 + elementCount(master.elements)
-    if (!this.#budget) return true
-    this.#budget.characters -= sizeOf(master)
-    return this.#budget.characters > 0
   }
 
   #expandContainer(container: Element, context: FillContext, origin: Point, scope: ExpansionScope): void {
@@ -244,10 +226,6 @@ function instanceChildren(master: Component, instance: Element): Element[] {
   return mapList(applyOverrides(master.elements, overrides), (child) =>
     scaleLayer(child, factorX, factorY, false),
   )
-}
-
-function elementCount(elements: Element[]): number {
-  return elements.reduce((count, { children }) => count + 1 + (children ? elementCount(children) : 0), 0)
 }
 
 const sizes = new WeakMap<Component, number>()

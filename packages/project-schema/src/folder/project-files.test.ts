@@ -94,14 +94,6 @@ test('the folders say what lists a document has, whatever project.json holds', (
   })
 })
 
-test('records that share an id do not multiply the file that they name', () => {
-  const logo = { id: 'logo', mime: 'image/png' }
-  const files = new Map([['project.json', JSON.stringify({ assets: [logo, logo] })]])
-  const document = filesToProject(files, new Map([['assets/logo.png', new TextEncoder().encode('hi')]]))
-  expect(document).toMatchObject({ assets: [{ ...logo, data: 'aGk=' }, logo] })
-  expect((document as { assets: object[] }).assets[1]).not.toHaveProperty('data')
-})
-
 test('what is no record is left for the schema to refuse', () => {
   for (const text of ['null', '5', '[]']) expect(read({ 'project.json': text })).toEqual(JSON.parse(text))
   const document = read({

@@ -48,13 +48,11 @@ export function filesToProject(
       .filter((path) => path.startsWith(`${folder}/`) && path.endsWith('.json'))
       .map((path) => JSON.parse(files.get(path)!))
   const listIn = (path: string): unknown => JSON.parse(files.get(path) || '[]')
-  const takeText = takeOnce(files)
-  const takeAsset = takeOnce(assetFiles)
   /** Puts a text that has a file of its own back into the record that it belongs to. */
   const withText = (item: unknown, key: string, folder: string, extension: string): unknown => {
     if (!isRecord(item)) return item
     const path = typeof item.id === 'string' ? `${folder}/${item.id}.${extension}` : ''
-    return { ...item, [key]: takeText(path) ?? '' }
+    return { ...item, [key]: files.get(path) ?? '' }
   }
 
   document.connections = itemsIn('connections')
@@ -81,19 +79,9 @@ export function filesToProject(
     if (Array.isArray(items)) document[list] = inOrder(items, ORDERED[list], keys)
   }
   if (Array.isArray(document.assets)) {
-    document.assets = document.assets.map((asset) => withData(asset, takeAsset))
+    document.assets = document.assets.map((asset) => withData(asset, assetFiles))
   }
   return document
-}
-
-/** Gives each file to the first record that asks for it: thousands with one id could share a large one, each a copy. */
-function takeOnce<Content>(files: ReadonlyMap<string, Content>): (path: string) => Content | undefined {
-  const left = new Map(files)
-  return (path) => {
-    const content = left.get(path)
-    left.delete(path)
-    return content
-  }
 }
 
 /** What is no group stays in the list, for the schema to refuse. */
@@ -133,8 +121,8 @@ function inOrder(items: unknown[], keyField: string, order: string[]): unknown[]
 
 const NamedAsset = Asset.pick({ id: true, mime: true })
 
-function withData(asset: unknown, takeAsset: (path: string) => Uint8Array | undefined): unknown {
-  const bytes = z.validate(NamedAsset, asset) ? takeAsset(assetPath(asset)) : undefined
+function withData(asset: unknown, assetFiles: ReadonlyMap<string, Uint8Array>): unknown {
+  const bytes = z.validate(NamedAsset, asset) ? assetFiles.get(assetPath(asset)) : undefined
   return bytes ? { ...(asset as Document), data: bytesToBase64(bytes) } : asset
 }
 

@@ -48,15 +48,6 @@ test('a kit opens with its package, its passwords file and the site file of ever
   expect(openDeployKit(kit({ sites: [] }))).toMatchObject({ ok: true, sites: [] })
 })
 
-test('a site file that many stations share is read once', () => {
-  const { stations } = releaseOf(kit())
-  const opened = openDeployKit(
-    kit({ members: { stations: [stations[0], { ...stations[0], site: 'Line 3' }] } }),
-  )
-  expect(opened.sites.map(({ site }) => site)).toEqual(['Line 1', 'Line 3'])
-  expect(opened.sites[1]!.config).toBe(opened.sites[0]!.config)
-})
-
 test('a kit is refused with the reason for which it cannot be deployed', () => {
   const good = kit()
   const release = releaseOf(good)

@@ -118,7 +118,6 @@ export function openDeployKit(bytes: Uint8Array): OpenedDeployKit {
   if (!project) return refused('Package does not contain a valid project', { release, pkg })
 
   if (!Array.isArray(document.stations)) return refused('release.json has no station list', { release })
-  const siteFiles = new Map<string, SiteFile>()
   const sites: KitSite[] = []
   for (const station of document.stations as unknown[]) {
     const path = listedPath(station, listed)
@@ -126,10 +125,7 @@ export function openDeployKit(bytes: Uint8Array): OpenedDeployKit {
       const shown = JSON.stringify(isRecord(station) ? station.path : undefined)
       return refused(`Station entry ${shown} does not match the kit`, { release })
     }
-    // Once each: a small kit may name one large file for any number of stations.
-    const siteFile = siteFiles.get(path) ?? readSiteFile(path, files, project)
-    siteFiles.set(path, siteFile)
-    sites.push({ site: station.site, ...siteFile })
+    sites.push({ site: station.site, ...readSiteFile(path, files, project) })
   }
   const secrets = files.get(KIT_SECRETS_ENTRY)
   return { ok: true, release, pkg, packageBytes, sites, ...(secrets && { secretsText: textOf(secrets) }) }

@@ -2,7 +2,6 @@ import * as z from 'zod'
 import type { Project } from '../records/project.ts'
 import { rolePermissions } from '../records/roles.ts'
 import type { SeedUser } from '../records/station-settings.ts'
-import { mapOf } from '../records/vocabulary.ts'
 
 /** Where a package holds the password and PIN hashes of its users. */
 export const CREDENTIALS_PATH = 'security/credentials.json'
@@ -55,7 +54,7 @@ export type UserCredential = z.infer<typeof UserCredential>
 export const PackageCredentials = z.strictObject({
   format: z.literal('zmcredentials'),
   v: z.literal(1),
-  users: mapOf(z.string().regex(USERNAME_RE), UserCredential),
+  users: z.record(z.string().regex(USERNAME_RE), UserCredential),
 })
 export type PackageCredentials = z.infer<typeof PackageCredentials>
 

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { id, ident, limitedText, mapOf, ParamValue, tagRef, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, ParamValue, tagRef, wholeNumber } from './vocabulary.ts'
 
 /**
  * One step that an element event or an alarm's Loop-In runs. A `target` names a screen slot of the layout screen in
@@ -26,7 +26,7 @@ export const Action = z.discriminatedUnion('type', [
   z.object({
     type: z.literal('openPopup'),
     screenId: id,
-    params: mapOf(z.string(), ParamValue).default({}),
+    params: z.record(z.string(), ParamValue).default({}),
   }),
   z.object({ type: z.literal('closePopup') }),
   z.object({ type: z.literal('back'), target: ident.optional() }),

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { Binding } from './tags.ts'
-import { anyJson, limitedText, listOf, tagRef } from './vocabulary.ts'
+import { anyJson, limitedText, tagRef } from './vocabulary.ts'
 
 export const AnimationKind = z.enum([
   'color',
@@ -38,9 +38,9 @@ export const Animation = z.object({
   id: animationId,
   kind: AnimationKind,
   input: AnimInput,
-  ranges: listOf(AnimationRange).optional(),
+  ranges: z.array(AnimationRange).optional(),
   /** Used in place of the ranges when there are any. */
-  states: listOf(AnimationState).optional(),
+  states: z.array(AnimationState).optional(),
 })
 export type Animation = z.infer<typeof Animation>
 
@@ -66,7 +66,7 @@ export const ChannelDriver = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('list'),
     input: DriverInput,
-    rows: listOf(DriverListRow).check(z.minLength(1)),
+    rows: z.array(DriverListRow).check(z.minLength(1)),
   }),
   z.object({ kind: z.literal('flash'), input: DriverInput.optional() }),
 ])

@@ -1,12 +1,12 @@
 import * as z from 'zod'
 import { RecipeStore } from './databases.ts'
-import { id, listOf, mapOf, tagName, wholeNumber } from './vocabulary.ts'
+import { id, tagName, wholeNumber } from './vocabulary.ts'
 
 export const ScriptTrigger = z.discriminatedUnion('type', [
   /** Once after every project load. */
   z.object({ type: z.literal('startup') }),
   z.object({ type: z.literal('interval'), ms: wholeNumber.min(100) }),
-  z.object({ type: z.literal('tagChange'), tags: listOf(tagName).check(z.minLength(1)) }),
+  z.object({ type: z.literal('tagChange'), tags: z.array(tagName).check(z.minLength(1)) }),
   /** Started by a "script" action or a Loop-In. */
   z.object({ type: z.literal('action') }),
 ])
@@ -38,9 +38,9 @@ export type RecipeField = z.infer<typeof RecipeField>
 export const RecipeType = z.object({
   id,
   name: z.string(),
-  fields: listOf(RecipeField).check(z.minLength(1)),
+  fields: z.array(RecipeField).check(z.minLength(1)),
   /** Recipes that the project brings, their values by field id. Empty when `store` is set. */
-  records: listOf(z.object({ name: z.string(), values: mapOf(z.string(), z.number()) })).default([]),
+  records: z.array(z.object({ name: z.string(), values: z.record(z.string(), z.number()) })).default([]),
   /** After loading, read the tags back and compare. */
   verifyReadback: z.boolean().default(true),
   /** Absent: the recipes live at the station. */
@@ -52,7 +52,7 @@ export const ReportBlock = z.discriminatedUnion('type', [
   z.object({
     type: z.literal('tagStats'),
     title: z.string().default('Process values'),
-    tags: listOf(tagName),
+    tags: z.array(tagName),
   }),
   z.object({ type: z.literal('alarmSummary'), title: z.string().default('Alarms') }),
   z.object({
@@ -72,8 +72,8 @@ export const ReportDef = z.object({
     .enum(['lastHour', 'last24h', 'last7d', 'last30d', 'today', 'yesterday', 'shift', 'lastShift'])
     .default('last24h'),
   /** Hours of the station's local time; absent: 6, 14 and 22. */
-  shiftStarts: listOf(wholeNumber.min(0).max(23)).check(z.minLength(1)).optional(),
-  blocks: listOf(ReportBlock).check(z.minLength(1)),
+  shiftStarts: z.array(wholeNumber.min(0).max(23)).check(z.minLength(1)).optional(),
+  blocks: z.array(ReportBlock).check(z.minLength(1)),
 })
 export type ReportDef = z.infer<typeof ReportDef>
 

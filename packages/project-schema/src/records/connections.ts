@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { id, ident, mapOf, wholeNumber } from './vocabulary.ts'
+import { id, ident, wholeNumber } from './vocabulary.ts'
 
 /**
  * The order of a value's bytes across the registers of a multi-register Modbus value. "ABCD": most significant
@@ -57,7 +57,7 @@ const everyConnection = {
   id,
   name: z.string().min(1),
   /** Settings that take the value of a project variable: a key of `params` to the variable's name. */
-  vars: mapOf(z.string(), ident).optional(),
+  vars: z.record(z.string(), ident).optional(),
   /** A disabled connection gets no driver process. */
   enabled: z.boolean().default(true),
   /** The Modbus poll period, and the basis of the staleness limit for confirmed writes. */

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { id, ident, limitedText, mapOf, tagName, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, tagName, wholeNumber } from './vocabulary.ts'
 
 export const DATABASES_MAX = 16
 export const DB_QUERIES_MAX = 256
@@ -47,7 +47,7 @@ const everyDatabase = {
   /** "readwrite" also allows statements of scripts, loggers and recipe saves. */
   access: z.enum(['read', 'readwrite']).default('read'),
   /** Settings that take the value of a project variable: the setting's name to the variable's name. */
-  vars: mapOf(z.string(), ident).optional(),
+  vars: z.record(z.string(), ident).optional(),
   poolMax: wholeNumber.min(1).max(20).default(4),
   connectTimeoutMs: wholeNumber.min(1000).max(60_000).default(10_000),
   queryTimeoutMs: wholeNumber.min(100).max(300_000).default(10_000),
@@ -144,6 +144,6 @@ export const RecipeStore = z.object({
   table: tableName,
   nameColumn: columnName,
   /** From a recipe field's id to the column of its value. */
-  columns: mapOf(z.string(), columnName),
+  columns: z.record(z.string(), columnName),
 })
 export type RecipeStore = z.infer<typeof RecipeStore>

@@ -3,27 +3,18 @@ import { Action } from './actions.ts'
 import { Animation, DriverConflictRecord, DriversSchema } from './animations.ts'
 import { ElementStyle, Sides4, TextStyle } from './paint-and-text-style.ts'
 import { Binding, ConfirmOverride } from './tags.ts'
-import {
-  id,
-  limitedText,
-  listOf,
-  mapOf,
-  ParamDef,
-  ParamValue,
-  Permission,
-  wholeNumber,
-} from './vocabulary.ts'
+import { id, limitedText, ParamDef, ParamValue, Permission, wholeNumber } from './vocabulary.ts'
 
 /** The events of an element, each with the actions that it runs in order. */
 export const ElementEvents = z.object({
   /** Clicked, tapped or activated by the keyboard. "momentary" actions here act on press and release instead. */
-  click: listOf(Action).default([]),
-  press: listOf(Action).optional(),
-  release: listOf(Action).optional(),
-  screenOpen: listOf(Action).optional(),
-  screenClose: listOf(Action).optional(),
+  click: z.array(Action).default([]),
+  press: z.array(Action).optional(),
+  release: z.array(Action).optional(),
+  screenOpen: z.array(Action).optional(),
+  screenClose: z.array(Action).optional(),
   /** A tag that the bindings or animation inputs read changes; the first value after opening does not count. */
-  valueChange: listOf(Action).optional(),
+  valueChange: z.array(Action).optional(),
 })
 export type ElementEvents = z.infer<typeof ElementEvents>
 
@@ -75,7 +66,7 @@ const textScale = z.number().min(0.5).max(4).optional()
 /** What an instance or a variant changes in one child of the master. */
 export const ElementOverride = z.object({
   props: z.record(z.string(), z.unknown()).optional(),
-  bindings: mapOf(z.string(), Binding).optional(),
+  bindings: z.record(z.string(), Binding).optional(),
   hidden: z.boolean().optional(),
   style: ElementStyle.optional(),
   textScale,
@@ -143,20 +134,20 @@ export const Element: z.ZodType<Element> = z.object({
   locked: z.boolean().default(false),
   hidden: z.boolean().default(false),
   props: z.record(z.string(), z.unknown()).default({}),
-  bindings: mapOf(z.string(), Binding).default({}),
+  bindings: z.record(z.string(), Binding).default({}),
   drivers: DriversSchema.optional(),
-  driverConflicts: listOf(DriverConflictRecord).optional(),
-  animations: listOf(Animation).default([]),
+  driverConflicts: z.array(DriverConflictRecord).optional(),
+  animations: z.array(Animation).default([]),
   events: ElementEvents.prefault({}),
   permission: Permission.optional(),
   confirmOverride: ConfirmOverride.optional(),
   get children() {
-    return listOf(Element).optional()
+    return z.array(Element).optional()
   },
   component: id.optional(),
-  params: mapOf(z.string(), ParamValue).optional(),
-  overrides: mapOf(z.string(), ElementOverride).optional(),
-  variant: mapOf(z.string(), z.string()).optional(),
+  params: z.record(z.string(), ParamValue).optional(),
+  overrides: z.record(z.string(), ElementOverride).optional(),
+  variant: z.record(z.string(), z.string()).optional(),
   constraints: Constraints.optional(),
   layout: AutoLayout.optional(),
   style: ElementStyle.optional(),
@@ -175,9 +166,9 @@ export type ComponentVariantAxis = z.infer<typeof ComponentVariantAxis>
 
 /** What changes for one combination of axis values; no values: the base look, which always applies. */
 export const ComponentVariant = z.object({
-  values: mapOf(z.string(), z.string()).default({}),
+  values: z.record(z.string(), z.string()).default({}),
   /** By the id of the master's child. */
-  overrides: mapOf(z.string(), ElementOverride).default({}),
+  overrides: z.record(z.string(), ElementOverride).default({}),
 })
 export type ComponentVariant = z.infer<typeof ComponentVariant>
 
@@ -190,9 +181,9 @@ export const Component = z.object({
   folder: limitedText(1, 64).optional(),
   width: z.number().min(1),
   height: z.number().min(1),
-  params: listOf(ParamDef).default([]),
-  variantAxes: listOf(ComponentVariantAxis).optional(),
-  variants: listOf(ComponentVariant).optional(),
-  elements: listOf(Element).default([]),
+  params: z.array(ParamDef).default([]),
+  variantAxes: z.array(ComponentVariantAxis).optional(),
+  variants: z.array(ComponentVariant).optional(),
+  elements: z.array(Element).default([]),
 })
 export type Component = z.infer<typeof Component>

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { id, ident, limitedText, listOf, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, wholeNumber } from './vocabulary.ts'
 
 /** A colour as style sheets write it, or "token:<name>" for a colour token. */
 export const ColorValue = limitedText(1, 200)
@@ -25,7 +25,7 @@ export type GradientStop = z.infer<typeof GradientStop>
 
 export const GradientPaint = z.object({
   type: z.enum(['linear', 'radial', 'angular']),
-  stops: listOf(GradientStop).check(z.minLength(2)),
+  stops: z.array(GradientStop).check(z.minLength(2)),
   /** Degrees, clockwise from "bottom to top"; the start angle of an angular gradient. */
   angle: z.number().default(90),
   /** Fractions of the box's width and height. */
@@ -93,9 +93,9 @@ export type BlendMode = z.infer<typeof BlendMode>
 /** The look of an element's box. */
 export const ElementStyle = z.object({
   /** The first at the bottom, the last on top. */
-  fills: listOf(Paint).optional(),
+  fills: z.array(Paint).optional(),
   /** Each paint is a ring of its own. */
-  strokes: listOf(Paint).optional(),
+  strokes: z.array(Paint).optional(),
   /** Absent: 1 on every side. */
   strokeWidth: z.union([side, Sides4]).optional(),
   strokePosition: z.enum(['inside', 'center', 'outside']).optional(),
@@ -108,7 +108,7 @@ export const ElementStyle = z.object({
   smoothing: fraction.optional(),
   opacity: fraction.optional(),
   blend: BlendMode.optional(),
-  effects: listOf(Effect).optional(),
+  effects: z.array(Effect).optional(),
   /** Cut the content to the box and its corners. */
   clip: z.boolean().optional(),
   /** Links to style tokens, whose values replace the element's own. */

@@ -17,7 +17,7 @@ import {
 import { Asset, StyleTokens } from './styles-and-assets.ts'
 import { AlarmClass, Tag } from './tags.ts'
 import { TypeDef, TypeInstance } from './type-definitions.ts'
-import { id, limitedText, listOf, mapOf, stringId, Variable, wholeNumber } from './vocabulary.ts'
+import { id, limitedText, stringId, Variable, wholeNumber } from './vocabulary.ts'
 
 export const ProjectSettings = z.object({
   /** The screen that opens first. */
@@ -28,7 +28,7 @@ export const ProjectSettings = z.object({
   /** The active language. */
   locale: z.string().default('en'),
   /** The first one stands in for missing translations; empty: `locale` alone. */
-  languages: listOf(limitedText(1, 16)).default([]),
+  languages: z.array(limitedText(1, 16)).default([]),
   historianSync: z.enum(['NORMAL', 'FULL']).default('NORMAL'),
   /** A user is signed out after that long without activity. */
   sessionTimeoutMin: wholeNumber.min(1).max(1440).default(30),
@@ -42,7 +42,7 @@ export const ProjectSettings = z.object({
   runtime: RuntimeSettings.optional(),
   /** A project without a layout screen gets a generated classic frame around its screens. */
   legacyFrame: z.boolean().optional(),
-  seedUsers: listOf(SeedUser).optional(),
+  seedUsers: z.array(SeedUser).optional(),
   /** Alarm states outlive a restart of the station unless `persistState` is false. */
   alarms: z.object({ persistState: z.boolean().default(true) }).optional(),
 })
@@ -52,7 +52,7 @@ export type ProjectSettings = z.infer<typeof ProjectSettings>
 export const StringEntry = z.object({
   id: stringId,
   /** From language code to text. */
-  values: mapOf(z.string(), z.string()).default({}),
+  values: z.record(z.string(), z.string()).default({}),
   description: z.string().optional(),
 })
 export type StringEntry = z.infer<typeof StringEntry>
@@ -64,7 +64,7 @@ export const ProjectRule = z.object({
   body: limitedText(1, 8000),
   apply: z.enum(['always', 'manual']).default('always'),
   enabled: z.boolean().default(true),
-  globs: listOf(limitedText(1, 120)).optional(),
+  globs: z.array(limitedText(1, 120)).optional(),
 })
 export type ProjectRule = z.infer<typeof ProjectRule>
 
@@ -74,7 +74,7 @@ export type ProjectRule = z.infer<typeof ProjectRule>
  */
 const compiledTag = z.lazy(() => (z.config().jitless ? Tag : z.compile(Tag)))
 
-const groupNames = listOf(limitedText(1, 64)).optional()
+const groupNames = z.array(limitedText(1, 64)).optional()
 
 /** The project document that the editor saves. */
 export const Project = z.object({
@@ -88,25 +88,25 @@ export const Project = z.object({
   version: limitedText(0, 64).optional(),
   modified: z.string().optional(),
   settings: ProjectSettings.prefault({}),
-  connections: listOf(Connection).default([]),
-  tags: listOf(compiledTag).default([]),
-  alarmClasses: listOf(AlarmClass).default([]),
-  screens: listOf(Screen).default([]),
-  components: listOf(Component).default([]),
-  variables: listOf(Variable).default([]),
+  connections: z.array(Connection).default([]),
+  tags: z.array(compiledTag).default([]),
+  alarmClasses: z.array(AlarmClass).default([]),
+  screens: z.array(Screen).default([]),
+  components: z.array(Component).default([]),
+  variables: z.array(Variable).default([]),
   styles: StyleTokens.prefault({}),
-  roles: listOf(Role).default([]),
-  scripts: listOf(Script).default([]),
-  recipeTypes: listOf(RecipeType).default([]),
-  reports: listOf(ReportDef).default([]),
-  assets: listOf(Asset).optional(),
+  roles: z.array(Role).default([]),
+  scripts: z.array(Script).default([]),
+  recipeTypes: z.array(RecipeType).default([]),
+  reports: z.array(ReportDef).default([]),
+  assets: z.array(Asset).optional(),
   /** Tag folders and plant areas that were named before anything used them. */
   tagFolders: groupNames,
   areas: groupNames,
-  strings: listOf(StringEntry).optional(),
-  typeDefs: listOf(TypeDef).optional(),
-  typeInstances: listOf(TypeInstance).optional(),
-  rules: listOf(ProjectRule).optional(),
+  strings: z.array(StringEntry).optional(),
+  typeDefs: z.array(TypeDef).optional(),
+  typeInstances: z.array(TypeInstance).optional(),
+  rules: z.array(ProjectRule).optional(),
   databases: z.array(Database).max(DATABASES_MAX).optional(),
   dbQueries: z.array(DbQuery).max(DB_QUERIES_MAX).optional(),
   dbLoggers: z.array(DbLogger).max(DB_LOGGERS_MAX).optional(),

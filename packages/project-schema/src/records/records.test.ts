@@ -103,33 +103,6 @@ test('all issues of a document come together, each with its path', () => {
   expect(found.at(-1)).toBe('assets.0.sha256: sha256 hex')
 })
 
-type Place = (faulty: object[]) => object
-
-test.each<[string, Place]>([
-  ['tags', (tags) => ({ tags })],
-  ['alarms of a tag', (alarms) => ({ tags: [tag({ alarms })] })],
-  ['children', (children) => ({ screens: [{ id: 's', name: 'S', elements: [element({ children })] }] })],
-  [
-    'bindings',
-    (all) => ({ screens: [{ id: 's', name: 'S', elements: [element({ bindings: { ...all } })] }] }),
-  ],
-  ['recipe records', (records) => ({ recipeTypes: [{ ...recipeType, records }] })],
-  ['many short lists', (all) => ({ screens: all.map((one) => ({ id: 's', name: 'S', elements: [one] })) })],
-])('reading ends early where countless faults lie in: %s', (_, place) => {
-  const read = new Set<number>()
-  const faulty = (count: number) =>
-    Array.from({ length: count }, (_, index) => {
-      const note = () => void read.add(index)
-      return Object.defineProperties({}, { id: { get: note }, name: { get: note }, tag: { get: note } })
-    })
-  expect(issues(Project, project(place(faulty(500)))).length).toBeGreaterThanOrEqual(500)
-  expect(read.size).toBe(500)
-
-  read.clear()
-  expect(issues(Project, project(place(faulty(20_000)))).length).toBeGreaterThan(5000)
-  expect(read.size).toBeLessThan(6000)
-})
-
 test.each([
   [id, 'Pump_1.a-b', 'Pump 1', 'Use letters, digits, _ . -'],
   [tagName, 'Tank/Level[2]', '.Level', 'Tag names: letters, digits, _ . / - [ ]'],

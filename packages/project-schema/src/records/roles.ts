@@ -1,12 +1,12 @@
 import * as z from 'zod'
-import { id, listOf, Permission } from './vocabulary.ts'
+import { id, Permission } from './vocabulary.ts'
 
 export const Role = z.object({
   id,
   name: z.string(),
-  permissions: listOf(Permission),
+  permissions: z.array(Permission),
   /** Plant areas; "*" stands for every area. */
-  areas: listOf(z.string()).default(['*']),
+  areas: z.array(z.string()).default(['*']),
 })
 export type Role = z.infer<typeof Role>
 

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { Element } from './elements.ts'
 import { ColorValue, Paint } from './paint-and-text-style.ts'
-import { id, listOf, mapOf, ParamDef, Permission, wholeNumber } from './vocabulary.ts'
+import { id, ParamDef, Permission, wholeNumber } from './vocabulary.ts'
 
 /** Pixels. */
 export const ScreenSize = wholeNumber.min(16).max(16_384)
@@ -72,7 +72,7 @@ export const LayoutVariant = z.object({
   width: ScreenSize,
   height: ScreenSize,
   /** New boxes of top-level elements, by element id; the others follow their constraints. */
-  frames: mapOf(z.string(), LayoutFrame).default({}),
+  frames: z.record(z.string(), LayoutFrame).default({}),
   match: LayoutMatch.optional(),
   scaleMode: ScaleMode.optional(),
 })
@@ -88,8 +88,8 @@ export const Screen = z.object({
   height: ScreenSize.default(900),
   /** Drawn only when `fills` holds no visible paint. */
   background: z.string().optional(),
-  fills: listOf(Paint).optional(),
-  elements: listOf(Element).default([]),
+  fills: z.array(Paint).optional(),
+  elements: z.array(Element).default([]),
   /** "popup" opens over the current screen; "layout" wraps normal screens in its screen slots. */
   kind: z.enum(['screen', 'popup', 'layout']).default('screen'),
   /** The layout screen around this one; absent: the project's default. */
@@ -100,14 +100,14 @@ export const Screen = z.object({
   area: z.string().optional(),
   popup: PopupOptions.optional(),
   /** Inputs of a popup. */
-  params: listOf(ParamDef).default([]),
+  params: z.array(ParamDef).default([]),
   scaleMode: ScaleMode.default('fit'),
   anchor: Anchor.optional(),
   /** The colour of the spare space in "fit". */
   letterbox: ColorValue.optional(),
   scroll: ScrollOptions.optional(),
-  layouts: listOf(LayoutVariant).default([]),
+  layouts: z.array(LayoutVariant).default([]),
   /** Rulers of the editor. */
-  guides: listOf(z.object({ axis: z.enum(['x', 'y']), pos: z.number() })).default([]),
+  guides: z.array(z.object({ axis: z.enum(['x', 'y']), pos: z.number() })).default([]),
 })
 export type Screen = z.infer<typeof Screen>

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { ColorValue } from './paint-and-text-style.ts'
 import { Anchor, ScaleMode, ScreenSize } from './screens.ts'
-import { id, limitedText, listOf, wholeNumber } from './vocabulary.ts'
+import { id, limitedText, wholeNumber } from './vocabulary.ts'
 
 /** The target display. */
 export const DisplaySettings = z.object({
@@ -101,7 +101,7 @@ export type RuntimeSettings = z.infer<typeof RuntimeSettings>
 export const SeedUser = z.strictObject({
   username: limitedText(1, 64),
   displayName: limitedText(0, 128).optional(),
-  roles: listOf(id).default([]),
+  roles: z.array(id).default([]),
 })
 export type SeedUser = z.infer<typeof SeedUser>
 

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { Effect, Paint, TextStyle } from './paint-and-text-style.ts'
-import { id, ident, limitedText, listOf, wholeNumber } from './vocabulary.ts'
+import { id, ident, limitedText, wholeNumber } from './vocabulary.ts'
 
 /** The colour slots that widgets draw with. An unset or empty slot leaves the theme's own colour. */
 export const StateColors = z.object({
@@ -34,7 +34,7 @@ export type ColorToken = z.infer<typeof ColorToken>
 
 /** The project's look: named values that elements link to. */
 export const StyleTokens = z.object({
-  colors: listOf(ColorToken).default([]),
+  colors: z.array(ColorToken).default([]),
   typography: z
     .object({
       fontFamily: z.string().optional(),
@@ -46,10 +46,10 @@ export const StyleTokens = z.object({
   /** Wins over the same slot of `themeStates`. */
   states: StateColors.prefault({}),
   themeStates: z.object({ light: StateColors.optional(), dark: StateColors.optional() }).optional(),
-  text: listOf(z.object({ name: ident, style: TextStyle, description })).optional(),
-  effects: listOf(z.object({ name: ident, effects: listOf(Effect), description })).optional(),
-  paints: listOf(z.object({ name: ident, fills: listOf(Paint), description })).optional(),
-  numbers: listOf(z.object({ name: ident, value: z.number(), description })).optional(),
+  text: z.array(z.object({ name: ident, style: TextStyle, description })).optional(),
+  effects: z.array(z.object({ name: ident, effects: z.array(Effect), description })).optional(),
+  paints: z.array(z.object({ name: ident, fills: z.array(Paint), description })).optional(),
+  numbers: z.array(z.object({ name: ident, value: z.number(), description })).optional(),
 })
 export type StyleTokens = z.infer<typeof StyleTokens>
 

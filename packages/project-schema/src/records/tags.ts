@@ -1,16 +1,6 @@
 import * as z from 'zod'
 import { Action } from './actions.ts'
-import {
-  DataType,
-  id,
-  limitedText,
-  listOf,
-  mapOf,
-  ParamValue,
-  tagName,
-  tagRef,
-  wholeNumber,
-} from './vocabulary.ts'
+import { DataType, id, limitedText, ParamValue, tagName, tagRef, wholeNumber } from './vocabulary.ts'
 
 export const AlarmKind = z.enum(['alarm', 'warning', 'info'])
 export type AlarmKind = z.infer<typeof AlarmKind>
@@ -20,7 +10,7 @@ export const AlarmNotify = z.object({
   enabled: z.boolean().optional(),
   /** Absent or empty while enabled: a dry run that only writes a log line. */
   webhookUrl: z.string().optional(),
-  headers: mapOf(z.string(), z.string()).optional(),
+  headers: z.record(z.string(), z.string()).optional(),
   /** The body, with placeholders such as "{{message}}"; absent or empty: the default JSON body. */
   payloadTemplate: z.string().optional(),
 })
@@ -138,7 +128,7 @@ export const Tag = z.object({
   /** Only sessions whose roles cover this plant area write the tag; absent or empty: every session. */
   area: z.string().optional(),
   historian: TagHistorian.prefault({}),
-  alarms: listOf(AlarmDef).default([]),
+  alarms: z.array(AlarmDef).default([]),
   states: z.array(TagState).max(64).optional(),
 })
 export type Tag = z.infer<typeof Tag>

@@ -1,15 +1,5 @@
 import * as z from 'zod'
-import {
-  DataType,
-  id,
-  ident,
-  limitedText,
-  listOf,
-  mapOf,
-  ParamValue,
-  tagName,
-  wholeNumber,
-} from './vocabulary.ts'
+import { DataType, id, ident, limitedText, ParamValue, tagName, wholeNumber } from './vocabulary.ts'
 
 export interface TypeDefField {
   name: string
@@ -37,9 +27,9 @@ export const TypeDefField: z.ZodType<TypeDefField> = z.object({
   kind: z.enum(['scalar', 'enum', 'struct']).default('scalar'),
   dataType: DataType.optional(),
   scalar: z.enum(['bool', 'number', 'string']).optional(),
-  enumValues: listOf(z.string().min(1)).optional(),
+  enumValues: z.array(z.string().min(1)).optional(),
   get fields() {
-    return listOf(TypeDefField).optional()
+    return z.array(TypeDefField).optional()
   },
   access: z.enum(['R', 'RW']).default('R'),
   description: z.string().optional(),
@@ -55,7 +45,7 @@ export const TypeDef = z.object({
   id,
   name: limitedText(1, 128),
   description: z.string().optional(),
-  fields: listOf(TypeDefField).check(z.minLength(1)),
+  fields: z.array(TypeDefField).check(z.minLength(1)),
   /** Registers between consecutive instances of a series. */
   stride: wholeNumber.min(0).max(65_535).optional(),
 })
@@ -74,6 +64,6 @@ export const TypeInstance = z.object({
   /** The position in a series, from 0. */
   index: wholeNumber.min(0).max(10_000).optional(),
   /** From a field path to the field's address. */
-  addressOverrides: mapOf(limitedText(1, 200), limitedText(1, 240)).optional(),
+  addressOverrides: z.record(limitedText(1, 200), limitedText(1, 240)).optional(),
 })
 export type TypeInstance = z.infer<typeof TypeInstance>

@@ -1,5 +1,4 @@
 import * as z from 'zod'
-import { isRecord } from '../basics/json.ts'
 
 /**
  * How every record is read: unknown keys are dropped, absent keys take their defaults, and every violated rule
@@ -7,60 +6,6 @@ import { isRecord } from '../basics/json.ts'
  * then what reading an empty record gives, made anew each time. Read records are shared by a whole process; nothing
  * changes one in place.
  */
-
-/**
- * With more faults than this, a list or map is not read on. Each takes about a kilobyte, and a file of a few kilobytes can
- * unpack to millions.
- */
-export const FAULTS_MAX = 5000
-
-/** A list of any length: like `z.array`, but with bounded faults. Lists of limited length can stay plain arrays. */
-export function listOf<Item extends z.ZodType>(item: Item) {
-  const whole = z.array(item)
-  return anyInput<z.input<Item>[]>().transform((value, context): z.output<Item>[] => {
-    if (!Array.isArray(value)) return readPart(whole, value, [], context)
-    const read: z.output<Item>[] = []
-    for (const [index, content] of value.entries()) {
-      if (context.issues.length > FAULTS_MAX) break
-      read.push(readPart(item, content, [index], context))
-    }
-    return read
-  })
-}
-
-/** A record with keys from outside: like `z.record`, with the same bound. */
-export function mapOf<Key extends z.ZodType<string, string>, Value extends z.ZodType>(
-  key: Key,
-  value: Value,
-) {
-  const whole = z.record(key, value)
-  return anyInput<z.input<typeof whole>>().transform((entries, context): z.output<typeof whole> => {
-    if (!isRecord(entries)) return readPart(whole, entries, [], context)
-    const read = {}
-    for (const name of Object.keys(entries)) {
-      if (context.issues.length > FAULTS_MAX) break
-      Object.assign(read, readPart(whole, { [name]: entries[name] }, [], context))
-    }
-    return read as z.output<typeof whole>
-  })
-}
-
-/** Takes anything; the type says what authors of a document should write. */
-const anyInput = <Input>() => z.unknown() as z.ZodType<unknown, Input>
-
-/** What the schema makes of one part of a list or map; its faults join those of the whole. */
-function readPart<Schema extends z.ZodType>(
-  schema: Schema,
-  value: unknown,
-  path: number[],
-  context: z.RefinementCtx,
-): z.output<Schema> {
-  const result = schema.safeParse(value)
-  if (result.success) return result.data
-  for (const issue of result.error.issues) context.addIssue({ ...issue, path: [...path, ...issue.path] })
-  // Nobody sees it: a value with faults is not handed on.
-  return undefined as z.output<Schema>
-}
 
 /** Any JSON value, null included. The key that holds it may be absent as well. */
 export const anyJson = z.unknown().optional()
