@@ -1,5 +1,6 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
@@ -107,13 +108,21 @@ test('a confirmation tells the very value, and the key that asked for it does no
   await expect.poll(() => dialog.count()).toBe(0)
 })
 
+/** The page's timers stand still until the test moves them. */
+async function stopClock(page: Page): Promise<void> {
+  await page.clock.install()
+  await page.clock.pauseAt(Date.now() + 60_000)
+}
+
 test('a press that began before the confirmation could be read does not count', async () => {
   const { page, tag, dialog } = await openPanel()
+  await stopClock(page)
   await page.locator('[data-el="speed"]').click()
   const confirm = dialog.getByRole('button', { name: 'Confirm' })
   const { x, y } = (await confirm.boundingBox())!
   await page.mouse.move(x + 10, y + 10)
   await page.mouse.down()
+  await page.clock.resume()
   await expect.poll(() => confirm.isEnabled()).toBe(true)
   await page.mouse.up()
   expect(await dialog.count()).toBe(1)
@@ -126,14 +135,17 @@ test('a newer keypad starts empty, and takes no key that was meant for the old o
   const { page, engine, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
   await page.keyboard.type('70')
+  await stopClock(page)
   engine.parts.tags.set('Alert', { v: true, q: 'good', ts: Date.now() })
-  await expect.poll(() => dialog.innerText()).toContain('Speed')
-  await page.keyboard.type('1')
-  expect(await dialog.locator('.hint').innerText()).toBe('900')
   await expect
     .poll(async () => {
-      await page.keyboard.type('5')
-      return dialog.locator('.entry').count()
+      await page.clock.runFor(20)
+      return dialog.innerText()
     })
-    .toBe(1)
+    .toContain('Speed')
+  await page.keyboard.type('1')
+  expect(await dialog.locator('.entry').count()).toBe(0)
+  await page.clock.runFor(500)
+  await page.keyboard.type('5')
+  expect(await dialog.locator('.entry').innerText()).toBe('5')
 })

@@ -82,8 +82,16 @@ async function openPanel(options = {}) {
 /** Fingers on the page, through the browser's own input. */
 async function fingersOn(page: Page) {
   const browser = await page.context().newCDPSession(page)
-  const touch = async (type: 'touchStart' | 'touchMove' | 'touchEnd', finger: number, id?: string) => {
-    if (id !== undefined) places.set(finger, { ...(await centre(id)), id: finger })
+  const touch = async (
+    type: 'touchStart' | 'touchMove' | 'touchEnd',
+    finger: number,
+    id?: string,
+    right = 0,
+  ) => {
+    if (id !== undefined) {
+      const { x, y } = await centre(id)
+      places.set(finger, { x: x + right, y, id: finger })
+    }
     await browser.send('Input.dispatchTouchEvent', {
       type,
       touchPoints: type === 'touchEnd' ? [places.get(finger)!] : [...places.values()],
@@ -97,7 +105,7 @@ async function fingersOn(page: Page) {
   }
   return {
     press: (finger: number, id: string) => touch('touchStart', finger, id),
-    slide: (finger: number, id: string) => touch('touchMove', finger, id),
+    slide: (finger: number, id: string, right = 0) => touch('touchMove', finger, id, right),
     lift: (finger: number) => touch('touchEnd', finger),
   }
 }
@@ -108,6 +116,8 @@ test('two hands hold two outputs, each until its own finger goes up or slides of
   await fingers.press(1, 'left')
   await fingers.press(2, 'right')
   await expect.poll(() => values('Left', 'Right')).toEqual([true, true])
+  // A finger is never quite still, and the browser must not take it for scrolling.
+  for (const right of [10, 20, 30, 40]) await fingers.slide(2, 'right', right)
   expect(await page.locator('.held').count()).toBe(2)
   await fingers.lift(1)
   await expect.poll(() => values('Left', 'Right')).toEqual([false, true])

@@ -24,6 +24,7 @@ export class ShownScreen {
   readonly #subscriptions: (() => void)[] = []
   /** The pressed elements that could be operated when last looked at. */
   readonly #operable = new Set<string>()
+  #isOpen = false
   #drawn: { plan: ScreenPlan; session: SessionInfo | null | undefined }
   /** The elements that do something when a value changes. */
   #watchers: ResolvedElement[] = []
@@ -57,12 +58,21 @@ export class ShownScreen {
       () => windowFrames.cancel(alarms),
     )
     if (followsScripts) this.#subscriptions.push(this.#events.followScripts())
+    this.#open()
+  }
+
+  /** Not before it is known who is signed in: the screen's own writes would be refused. */
+  #open(): void {
+    const { client } = this.screen
+    if (this.#isOpen || !client?.session) return
+    this.#isOpen = true
     this.#events.open([...this.live.plan.places.values()])
   }
 
   /** With "client" the engine has gone, not the screen. */
   stop(reason: EndReason | 'client'): void {
     this.screen.isShown = false
+    this.#isOpen = false
     this.handle({ type: 'end', reason: reason === 'client' ? 'unmount' : reason })
     this.operator.cancelDialogs()
     if (reason !== 'client') this.#events.close()
@@ -77,7 +87,10 @@ export class ShownScreen {
     if (this.#drawn.plan === this.live.plan && this.#drawn.session === client?.session) return
     this.#drawn = { plan: this.live.plan, session: client?.session }
     this.screen.rights = sessionRights(client?.session)
-    if (this.screen.isShown) this.#watch()
+    if (this.screen.isShown) {
+      this.#watch()
+      this.#open()
+    }
     this.#redraw()
   }
 

@@ -1,0 +1,48 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+const counted = (id: string, fields: object) => element(id, 'test.counted', { w: 100, h: 20, ...fields })
+const shows = (tag: string) => ({ bindings: { value: { tag } } })
+
+const project: ProjectDocument = {
+  id: 'drawing',
+  name: 'Drawing',
+  settings: { startScreen: 'main' },
+  tags: ['A', 'B'].map((name) => memoryTag(name, { source: { type: 'memory', initial: 1 } })),
+  screens: [
+    screen('main', [
+      counted('a', shows('A')),
+      counted('b', { y: 20, ...shows('B') }),
+      counted('sum', { y: 40, bindings: { value: { expr: 'tag("A") + tag("B")' } } }),
+      counted('still', { y: 60 }),
+      element('box', 'core.frame', {
+        y: 80,
+        w: 100,
+        h: 20,
+        animations: [{ id: 'w', kind: 'w', input: { tag: 'A' } }],
+        children: [counted('inside', shows('B'))],
+      }),
+    ]),
+  ] as ProjectDocument['screens'],
+}
+
+test('a changed tag draws exactly the elements that read it, and a fault stays in its element', async () => {
+  const { page, engine } = await openLivePage(new URL('pages/counted.tsx', import.meta.url), project)
+  const text = (id: string) => page.locator(`[data-el="${id}"]`).innerText()
+  const set = (tag: string, v: number) => engine.parts.tags.set(tag, { v, q: 'good', ts: Date.now() })
+  await expect.poll(() => text('sum')).toBe('2')
+
+  await page.evaluate(() => window.drawn.splice(0))
+  set('A', 40)
+  await expect.poll(() => text('sum')).toBe('41')
+  expect(await page.evaluate(() => window.drawn.splice(0))).toEqual(['a', 'sum'])
+  expect(await page.locator('[data-el="box"]').evaluate((box) => box.style.width)).toBe('40px')
+
+  set('A', 13)
+  await expect.poll(() => text('a')).toBe('Display fault')
+  expect([await text('b'), await text('sum')]).toEqual(['1', '14'])
+  set('A', 14)
+  await expect.poll(() => text('a')).toBe('14')
+})
