@@ -1,5 +1,12 @@
 import type { SiteInfo } from '@zelmora/plugin-api'
-import type { Connection, Database, Project, RecipeType } from '@zelmora/project-schema'
+import {
+  type Connection,
+  type Database,
+  PROJECT_LIST_ENTRIES,
+  type PROJECT_LISTS,
+  type Project,
+  type RecipeType,
+} from '@zelmora/project-schema'
 import { redactProjectSecrets } from './redaction.ts'
 import { coversArea, type Session } from './session.ts'
 
@@ -63,24 +70,50 @@ function renderVariables({ screens, components }: Project): Set<string> {
   return new Set(Array.from(text.matchAll(/\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g), ([, name]) => name!))
 }
 
+/** What is not listed here or in the table of lists stays unread, also what a later project document adds. */
+const READ_BY_ALL = [
+  'schemaVersion',
+  'id',
+  'name',
+  'description',
+  'createdWith',
+  'minRuntime',
+  'version',
+  'modified',
+  'settings',
+  'styles',
+] as const satisfies (keyof Project)[]
+
+type PartlyRead = {
+  [List in keyof typeof PROJECT_LISTS]: (typeof PROJECT_LISTS)[List] extends { operators: 'part' }
+    ? List
+    : never
+}[keyof typeof PROJECT_LISTS]
+
 function reducedProject(project: Project, areas: ReadonlySet<string>, variables: Set<string>): Project {
   const screens = project.screens.filter(({ area }) => coversArea(areas, area))
   const { startScreen } = project.settings
   const firstScreen = screens.some(({ id }) => id === startScreen)
     ? startScreen
     : (screens.find(({ kind }) => kind !== 'popup' && kind !== 'layout')?.id ?? startScreen)
-  return redactProjectSecrets({
-    ...project,
+  const parts: Pick<Project, PartlyRead> = {
     screens,
-    settings: { ...project.settings, startScreen: firstScreen },
     scripts: project.scripts.map((script) => ({ ...script, code: '' })),
     connections: project.connections.map(withoutParams),
     recipeTypes: project.recipeTypes.map(withoutStoreLayout),
     variables: project.variables.filter(({ name }) => variables.has(name)),
-    ...(project.databases && { databases: project.databases.map(withoutParams) }),
-    ...(project.dbQueries && { dbQueries: project.dbQueries.map((query) => ({ ...query, sql: '' })) }),
-    ...(project.dbLoggers && { dbLoggers: [] }),
+    databases: project.databases?.map(withoutParams),
+    dbQueries: project.dbQueries?.map((query) => ({ ...query, sql: '' })),
+  }
+  const lists = PROJECT_LIST_ENTRIES.map(([list, { operators }]) => {
+    const whole = project[list]
+    const read = operators === 'all' ? whole : operators === 'part' ? parts[list as PartlyRead] : whole && []
+    return [list, read] as const
   })
+  const members = READ_BY_ALL.map((member) => [member, project[member]] as const)
+  const present = [...members, ...lists].filter(([, value]) => value !== undefined)
+  const settings = { ...project.settings, startScreen: firstScreen }
+  return redactProjectSecrets({ ...Object.fromEntries(present), settings } as Project)
 }
 
 /** Of a connection or a database: how to reach it is nothing that a screen needs. */

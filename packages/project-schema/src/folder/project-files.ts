@@ -2,6 +2,7 @@ import * as z from 'zod'
 import { base64ToBytes, bytesToBase64 } from '../basics/base64.ts'
 import { isRecord } from '../basics/json.ts'
 import type { Project } from '../records/project.ts'
+import { PROJECT_LIST_ENTRIES, type ProjectList } from '../records/project-lists.ts'
 import { Asset, assetPath } from '../records/styles-and-assets.ts'
 
 /**
@@ -12,20 +13,7 @@ import { Asset, assetPath } from '../records/styles-and-assets.ts'
 type Document = Record<string, unknown>
 
 /** The lists whose order `order.json` keeps, with the field that names an item. */
-const ORDERED = {
-  connections: 'id',
-  tags: 'name',
-  screens: 'id',
-  components: 'id',
-  scripts: 'id',
-  recipeTypes: 'id',
-  reports: 'id',
-  databases: 'id',
-  dbQueries: 'id',
-  dbLoggers: 'id',
-} as const
-type OrderedList = keyof typeof ORDERED
-const ORDERED_LISTS = Object.keys(ORDERED) as OrderedList[]
+const ORDERED = PROJECT_LIST_ENTRIES.flatMap(([list, { key }]) => (key ? [{ list, key }] : []))
 
 /** A tag belongs to the group that its name begins with: "Pump1.Speed" and "Pump1[2]" to "Pump1". */
 export function tagGroupOf(name: string): string {
@@ -43,45 +31,34 @@ export function filesToProject(
   if (!isRecord(document)) return document
 
   const paths = [...files.keys()].sort()
-  const itemsIn = (folder: string): unknown[] =>
-    paths
-      .filter((path) => path.startsWith(`${folder}/`) && path.endsWith('.json'))
-      .map((path) => JSON.parse(files.get(path)!))
-  const listIn = (path: string): unknown => JSON.parse(files.get(path) || '[]')
-  /** Puts a text that has a file of its own back into the record that it belongs to. */
-  const withText = (item: unknown, key: string, folder: string, extension: string): unknown => {
-    if (!isRecord(item)) return item
-    const path = typeof item.id === 'string' ? `${folder}/${item.id}.${extension}` : ''
-    return { ...item, [key]: files.get(path) ?? '' }
-  }
-
-  document.connections = itemsIn('connections')
-  document.tags = itemsIn('tags').flatMap(tagsOfGroup)
-  document.screens = itemsIn('screens')
-  document.components = itemsIn('components')
-  document.alarmClasses = listIn('alarms/classes.json')
-  document.roles = listIn('security/roles.json')
-  document.scripts = itemsIn('scripts').map((script) => withText(script, 'code', 'scripts', 'js'))
-  document.recipeTypes = itemsIn('recipes')
-  document.reports = itemsIn('reports')
-
   const order = readOrder(files.get('order.json'))
-  const isKept = (folder: string, list: OrderedList): boolean =>
-    order.has(list) || paths.some((path) => path.startsWith(`${folder}/`))
-  if (isKept('databases', 'databases')) document.databases = itemsIn('databases')
-  if (isKept('db-queries', 'dbQueries')) {
-    document.dbQueries = itemsIn('db-queries').map((query) => withText(query, 'sql', 'db-queries', 'sql'))
-  }
-  if (isKept('db-loggers', 'dbLoggers')) document.dbLoggers = itemsIn('db-loggers')
-
-  for (const [list, keys] of order) {
-    const items = document[list]
-    if (Array.isArray(items)) document[list] = inOrder(items, ORDERED[list], keys)
+  for (const [list, { file, folder, key, optional, text }] of PROJECT_LIST_ENTRIES) {
+    if (file) document[list] = JSON.parse(files.get(file) || '[]')
+    if (!folder || !key) continue
+    const own = paths.filter((path) => path.startsWith(`${folder}/`))
+    const places = order.get(list)
+    if (optional && own.length === 0 && !places) continue
+    let items = own
+      .filter((path) => path.endsWith('.json'))
+      .map((path): unknown => JSON.parse(files.get(path)!))
+    if (list === 'tags') items = items.flatMap(tagsOfGroup)
+    if (text) items = items.map((item) => withText(item, text, folder, files))
+    document[list] = places ? inOrder(items, key, places) : items
   }
   if (Array.isArray(document.assets)) {
     document.assets = document.assets.map((asset) => withData(asset, assetFiles))
   }
   return document
+}
+
+/** Puts a text that has a file of its own back into the record that it belongs to. */
+function withText(
+  item: unknown,
+  { ending, field }: NonNullable<ProjectList['text']>,
+  folder: string,
+  files: ReadonlyMap<string, string>,
+): unknown {
+  return isRecord(item) ? { ...item, [field]: files.get(`${folder}/${item.id}.${ending}`) ?? '' } : item
 }
 
 /** What is no group stays in the list, for the schema to refuse. */
@@ -91,11 +68,11 @@ function tagsOfGroup(group: unknown): unknown[] {
 }
 
 /** The usable entries of `order.json`. A missing or damaged file orders nothing: the lists stay in path order. */
-function readOrder(text: string | undefined): Map<OrderedList, string[]> {
-  const order = new Map<OrderedList, string[]>()
+function readOrder(text: string | undefined): Map<string, string[]> {
+  const order = new Map<string, string[]>()
   const value = parsedOrNull(text ?? '')
   if (!isRecord(value)) return order
-  for (const list of ORDERED_LISTS) {
+  for (const { list } of ORDERED) {
     const keys = value[list]
     if (Array.isArray(keys) && keys.every((key) => typeof key === 'string')) order.set(list, keys)
   }
@@ -128,50 +105,31 @@ function withData(asset: unknown, assetFiles: ReadonlyMap<string, Uint8Array>): 
 
 /** The text files of a project, in the order in which they are written. Throws when two of them would share a file. */
 export function projectToFiles(project: Project): Map<string, string> {
-  const {
-    connections,
-    tags,
-    screens,
-    components,
-    roles,
-    scripts,
-    recipeTypes,
-    reports,
-    alarmClasses,
-    databases,
-    dbQueries,
-    dbLoggers,
-    ...rest
-  } = project
   const files = new Map<string, string>()
   const write = (path: string, text: string): void => addFile(files, path, text)
   const writeJson = (path: string, value: unknown): void => write(path, `${JSON.stringify(value, null, 2)}\n`)
-  const writeEach = (folder: string, items: readonly { id: string }[] = []): void => {
-    for (const item of items) writeJson(`${folder}/${item.id}.json`, item)
-  }
 
-  const assets = rest.assets?.map(({ data: _data, ...asset }) => asset)
-  writeJson('project.json', assets ? { ...rest, assets } : rest)
-  writeEach('connections', connections)
-  for (const [folder, group] of groupBy(tags, (tag) => tagGroupOf(tag.name))) {
-    writeJson(`tags/${folder}.json`, { folder, tags: group })
+  const document: Document = { ...project }
+  if (project.assets) document.assets = project.assets.map(({ data: _data, ...asset }) => asset)
+  for (const [list, { file, folder }] of PROJECT_LIST_ENTRIES) if (file ?? folder) delete document[list]
+  writeJson('project.json', document)
+
+  for (const [list, { file, folder, text }] of PROJECT_LIST_ENTRIES) {
+    const items = (project[list] ?? []) as readonly Document[]
+    if (file) {
+      writeJson(file, items)
+    } else if (list === 'tags') {
+      for (const [group, tags] of groupBy(project.tags, (tag) => tagGroupOf(tag.name))) {
+        writeJson(`${folder}/${group}.json`, { folder: group, tags })
+      }
+    } else if (folder) {
+      for (const item of items) {
+        const { [text?.field ?? '']: content, ...record } = item
+        writeJson(`${folder}/${item.id}.json`, record)
+        if (text) write(`${folder}/${item.id}.${text.ending}`, String(content))
+      }
+    }
   }
-  writeEach('screens', screens)
-  writeEach('components', components)
-  writeJson('alarms/classes.json', alarmClasses)
-  writeJson('security/roles.json', roles)
-  for (const { code, ...script } of scripts) {
-    writeJson(`scripts/${script.id}.json`, script)
-    write(`scripts/${script.id}.js`, code)
-  }
-  writeEach('recipes', recipeTypes)
-  writeEach('reports', reports)
-  writeEach('databases', databases)
-  for (const { sql, ...query } of dbQueries ?? []) {
-    writeJson(`db-queries/${query.id}.json`, query)
-    write(`db-queries/${query.id}.sql`, sql)
-  }
-  writeEach('db-loggers', dbLoggers)
   writeJson('order.json', orderOf(project))
 
   refuseCaseCollisions([...files.keys()])
@@ -186,9 +144,9 @@ function addFile<Content>(files: Map<string, Content>, path: string, content: Co
 }
 
 function orderOf(project: Project): Record<string, string[]> {
-  const order = ORDERED_LISTS.map((list) => {
-    const items: readonly Document[] | undefined = project[list]
-    return [list, items?.map((item) => String(item[ORDERED[list]]))]
+  const order = ORDERED.map(({ key, list }) => {
+    const items = project[list] as readonly Document[] | undefined
+    return [list, items?.map((item) => String(item[key]))]
   })
   return Object.fromEntries(order)
 }

@@ -4,6 +4,7 @@ import { lstat, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import * as z from 'zod'
 import type { Project } from '../records/project.ts'
+import { PROJECT_LIST_ENTRIES } from '../records/project-lists.ts'
 import { projectAssetFiles, projectToFiles } from './project-files.ts'
 
 /**
@@ -14,15 +15,9 @@ import { projectAssetFiles, projectToFiles } from './project-files.ts'
 export const SAVE_JOURNAL = '.zm-save'
 
 /** Folders that are replaced whole, so that the files of removed items disappear. */
-export const MANAGED_DIRS = [
-  'connections',
-  'tags',
-  'screens',
-  'components',
-  'scripts',
-  'recipes',
-  'reports',
-] as const
+export const MANAGED_DIRS = PROJECT_LIST_ENTRIES.flatMap(([, { folder, optional }]) =>
+  folder && !optional ? [folder] : [],
+)
 /** Replaced whole only when the project holds the bytes of all its assets. */
 export const ASSETS_DIR = 'assets'
 
@@ -88,7 +83,7 @@ async function saveNow(dir: string, project: Project, { onStep }: SaveOptions): 
 
 function planFor(project: Project, paths: string[]): Plan {
   const hasAllAssets = (project.assets ?? []).every((asset) => asset.data !== undefined)
-  const managed = hasAllAssets ? ([...MANAGED_DIRS, ASSETS_DIR] as const) : MANAGED_DIRS
+  const managed = hasAllAssets ? [...MANAGED_DIRS, ASSETS_DIR] : MANAGED_DIRS
   const isIn = (path: string, folder: string): boolean => path.startsWith(`${folder}/`)
   const isUsed = (folder: string): boolean => paths.some((path) => isIn(path, folder))
   const single = paths.filter(
