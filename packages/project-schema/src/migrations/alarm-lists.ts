@@ -1,12 +1,11 @@
-import {
-  ALARM_LIST_DEFAULT_STATES,
-  ALARM_LIST_KNOWN_STATES,
-  ALARM_SHELVED_STATE,
-  selectedAlarmListStates,
-} from '../alarm-list-states.ts'
 import { isRecord } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+
+/** As they were then: a later default changes no document that was saved before it. */
+const DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL']
+const SHELVED = 'shelved'
+const KNOWN_STATES = [...DEFAULT_STATES, SHELVED]
 
 /** To 1.18: whether an alarm list shows shelved alarms is one of its filter states, no longer a switch. */
 export function migrate27to28(project: JsonRecord): JsonRecord {
@@ -44,32 +43,35 @@ function rewriteShelveOverride(override: JsonRecord, masterChild: JsonRecord): J
   if (Array.isArray(filterStates)) {
     filterStates = isShown ? rowsWithShelved(filterStates) : (rowsWithoutShelved(filterStates) ?? [])
   } else if (isShown !== showsShelved(recordOf(shelveProps(masterChild.props)).filterStates)) {
-    filterStates = isShown ? toRows(ALARM_LIST_KNOWN_STATES) : []
+    filterStates = isShown ? toRows(KNOWN_STATES) : []
   }
   return withChanges(override, { props: withChanges(props, { showShelved: undefined, filterStates }) })
 }
 
 function showsShelved(filterStates: unknown): boolean {
-  return selectedStates(filterStates).includes(ALARM_SHELVED_STATE)
+  return selectedStates(filterStates).includes(SHELVED)
 }
 
-function selectedStates(filterStates: unknown): readonly string[] {
-  return selectedAlarmListStates(filterStates) ?? []
+/** The known states that a filter selects. */
+function selectedStates(filterStates: unknown): string[] {
+  if (!Array.isArray(filterStates)) return []
+  const wanted = filterStates.map((item) => (isRecord(item) ? item.state : item))
+  return KNOWN_STATES.filter((state) => wanted.includes(state))
 }
 
 /** Rows in the fixed order of the states. */
 function toRows(states: readonly string[]) {
-  return ALARM_LIST_KNOWN_STATES.filter((state) => states.includes(state)).map((state) => ({ state }))
+  return KNOWN_STATES.filter((state) => states.includes(state)).map((state) => ({ state }))
 }
 
 function rowsWithShelved(filterStates: unknown): unknown {
-  const selected = selectedAlarmListStates(filterStates) ?? ALARM_LIST_DEFAULT_STATES
-  const rows = toRows([...selected, ALARM_SHELVED_STATE])
+  const selected = selectedStates(filterStates)
+  const rows = toRows([...(selected.length > 0 ? selected : DEFAULT_STATES), SHELVED])
   return JSON.stringify(filterStates) === JSON.stringify(rows) ? filterStates : rows
 }
 
 /** `undefined` where the default states are left, which need no filter. */
 function rowsWithoutShelved(filterStates: unknown) {
-  const rows = toRows(selectedStates(filterStates).filter((state) => state !== ALARM_SHELVED_STATE))
-  return rows.length === 0 || rows.length === ALARM_LIST_DEFAULT_STATES.length ? undefined : rows
+  const rows = toRows(selectedStates(filterStates).filter((state) => state !== SHELVED))
+  return rows.length === 0 || rows.length === DEFAULT_STATES.length ? undefined : rows
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { deepFreeze } from '../../test-support/migration-steps.ts'
-import { migrate26to27 } from './recipe-fields.ts'
+import { allocRecipeFieldId, migrate26to27 } from './recipe-fields.ts'
 
 function migrateType(recipeType: object) {
   return (
@@ -54,4 +54,15 @@ test('recipe types that are up to date are the same values', () => {
     recipeTypes: [{ fields: [{ id: 'f', tag: 'f' }], records: [{ values: { f: 1 } }] }, null],
   }
   expect(migrate26to27(project)).toBe(project)
+})
+
+test('a field id is stable, and numbered when it is taken', () => {
+  const used = new Set<string>()
+  for (const id of ['rf-88d3d4f2dd33', 'rf-88d3d4f2dd33-2', 'rf-88d3d4f2dd33-3']) {
+    expect(allocRecipeFieldId('mix', 0, 'Tank1.Level', used)).toBe(id)
+    used.add(id)
+  }
+  expect(allocRecipeFieldId(undefined, 0, undefined, new Set())).toBe(
+    allocRecipeFieldId('', 0, '', new Set()),
+  )
 })
