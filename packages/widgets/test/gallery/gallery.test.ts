@@ -10,6 +10,7 @@ import { equipment } from './equipment.ts'
 import { indicators } from './indicators.ts'
 import { levels } from './levels.ts'
 import { type GalleryFamily, layOut, stateTags } from './samples.ts'
+import { system } from './system.ts'
 import { tables } from './tables.ts'
 import { trends } from './trends.ts'
 
@@ -27,6 +28,7 @@ const families: Readonly<Record<string, GalleryFamily>> = {
   levels,
   equipment,
   trends,
+  system,
   alarms,
   tables,
 }

@@ -1,0 +1,149 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import { isRecord, numberFromText, roundDecimals } from '@zelmora/project-schema'
+import { cssColor } from '../../paint/fills-and-effects.ts'
+import { loadsFromElsewhere } from './safe-picture.ts'
+
+/** The parts of a picture that follow tags. */
+
+/** `id` is that of an element in the picture; each other field names a tag or is empty. */
+export interface PartLine {
+  id: string
+  fill: string
+  visible: string
+  text: string
+  rotate: string
+}
+
+export interface ValueColor {
+  value: number
+  color: string
+}
+
+/** What a part looks like now. A field that is absent leaves it as drawn. */
+export interface ResolvedPart {
+  id: string
+  fill?: string | undefined
+  visible?: boolean | undefined
+  text?: string | undefined
+  /** Degrees. */
+  rotate?: number | undefined
+}
+
+function textOf(value: unknown): string {
+  return String(value ?? '').trim()
+}
+
+function records(rows: unknown): Record<string, unknown>[] {
+  return Array.isArray(rows) ? rows.filter(isRecord) : []
+}
+
+export function parsePartLines(rows: unknown): PartLine[] {
+  return records(rows)
+    .map(({ id, fill, visible, text, rotate }) => ({
+      id: textOf(id),
+      fill: textOf(fill),
+      visible: textOf(visible),
+      text: textOf(text),
+      rotate: textOf(rotate),
+    }))
+    .filter(({ id }) => id !== '')
+}
+
+export function partTagNames(lines: readonly PartLine[]): string[] {
+  const names = lines.flatMap(({ fill, visible, text, rotate }) => [fill, visible, text, rotate])
+  return [...new Set(names)].filter((name) => name !== '')
+}
+
+export function parseValueColors(rows: unknown): ValueColor[] {
+  return records(rows).flatMap((row) => {
+    const value = numericFill(row.value)
+    const color = textOf(row.color)
+    return value === undefined || color === '' ? [] : [{ value, color }]
+  })
+}
+
+/** A text counts when it is a plain decimal number. */
+function numericFill(value: unknown): number | undefined {
+  if (typeof value === 'string') return /^\s*-?(\d+|\d*\.\d+)\s*$/.test(value) ? Number(value) : undefined
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+export function fillColor(value: unknown, colors: readonly ValueColor[]): string | undefined {
+  const number = numericFill(value)
+  const color =
+    number === undefined
+      ? typeof value === 'string' && value.trim()
+      : colors.find((row) => row.value === number)?.color
+  return color ? cssColor(color) : undefined
+}
+
+/** `undefined` leaves the part as drawn. */
+export function partVisible(value: unknown): boolean | undefined {
+  if (typeof value === 'boolean') return value
+  if (typeof value === 'number') return Number.isFinite(value) ? value !== 0 : undefined
+  const word = typeof value === 'string' ? value.trim().toLowerCase() : ''
+  return word === '' ? undefined : !['false', '0', 'off', 'no'].includes(word)
+}
+
+function degrees(value: unknown): number | undefined {
+  if (typeof value === 'string') return numberFromText(value)
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+export type ReadTag = (name: string) => TagValue | undefined
+
+/** On the editor's canvas, parts only take their colours. */
+export function resolveSymbolParts(
+  lines: readonly PartLine[],
+  read: ReadTag,
+  isLive: boolean,
+  colors: readonly ValueColor[],
+): ResolvedPart[] {
+  return lines.map(({ id, ...tags }) => {
+    const valueOfTag = (name: string) => (name === '' ? undefined : (read(name) ?? undefined))
+    const part = { id, fill: fillColor(valueOfTag(tags.fill), colors) }
+    if (!isLive) return part
+    const text = valueOfTag(tags.text)
+    return {
+      ...part,
+      visible: partVisible(valueOfTag(tags.visible)),
+      text: text === undefined ? undefined : String(text),
+      rotate: degrees(valueOfTag(tags.rotate)),
+    }
+  })
+}
+
+/** Draws parts of a picture and answers what undoes it. Of several for one id, the last holds. */
+export function applySymbolParts(picture: ParentNode, parts: readonly ResolvedPart[]): () => void {
+  const undo: (() => void)[] = []
+  for (const part of new Map(parts.map((part) => [part.id, part])).values()) {
+    for (const element of picture.querySelectorAll<SVGElement>(`#${CSS.escape(part.id)}`)) {
+      undo.unshift(drawPart(element, part))
+    }
+  }
+  return () => {
+    for (const step of undo) step()
+  }
+}
+
+function drawPart(element: SVGElement, { fill, visible, text, rotate }: ResolvedPart): () => void {
+  const { style } = element
+  const { cssText } = style
+  const transform = element.getAttribute('transform')
+  const content = [...element.childNodes]
+  // As styles, for most drawing programs write colours as such, which win over attributes.
+  if (fill && !loadsFromElsewhere(fill)) style.fill = fill
+  if (visible !== undefined) style.visibility = visible ? 'visible' : 'hidden'
+  if (rotate !== undefined) {
+    // About the origin of the part's surroundings, after its own transform.
+    element.setAttribute('transform', `rotate(${roundDecimals(rotate, 3)}) ${transform ?? ''}`.trim())
+  }
+  const isText = text !== undefined && ['text', 'tspan'].includes(element.localName)
+  if (isText) element.replaceChildren(text)
+  return () => {
+    style.cssText = cssText
+    if (transform === null) element.removeAttribute('transform')
+    else element.setAttribute('transform', transform)
+    if (isText) element.replaceChildren(...content)
+  }
+}

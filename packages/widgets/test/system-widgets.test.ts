@@ -1,0 +1,99 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+const running = (name: string) => memoryTag(`${name}.Run`, { dataType: 'bool' })
+const faceplate = (id: string, screenId: string, fields: object = {}) =>
+  element(id, 'core.faceplate', { w: 400, h: 200, props: { screenId, ...fields } })
+
+const plant = (screens: object[], fields: Partial<ProjectDocument> = {}): ProjectDocument => ({
+  id: 'plant',
+  name: 'Plant',
+  settings: { startScreen: 'main' },
+  screens: screens as ProjectDocument['screens'],
+  ...fields,
+})
+
+test('the classic frame leads to every screen, and those without room are under "More"', async () => {
+  const names = ['Main', 'Pumps and valves', 'Water quality', 'Energy and cost']
+  const project = plant(
+    names.map((name) => screen(name.toLowerCase().replaceAll(' ', '-'), [], { name })),
+    { settings: { startScreen: 'main', legacyFrame: true, languages: ['en', 'de'] } },
+  )
+  const { page } = await openLivePage(new URL('pages/frame.tsx', import.meta.url), project)
+  const menu = page.locator('[data-el="hdr-nav"]')
+  const more = menu.getByRole('button', { name: 'More screens' })
+  await expect.poll(() => menu.getByRole('button').allInnerTexts()).toEqual(['Main', 'More'])
+
+  await more.click()
+  await page.keyboard.press('Escape')
+  expect(await page.getByRole('button', { name: 'Energy and cost' }).count()).toBe(0)
+  await more.click()
+  await page.getByRole('button', { name: 'Energy and cost' }).click()
+  await expect.poll(() => more.getAttribute('aria-current')).toBe('page')
+  expect(await page.locator('.hmi-nav-more').count()).toBe(0)
+
+  await page.setViewportSize({ width: 1920, height: 1080 })
+  await expect.poll(() => menu.locator('[aria-current]:visible').innerText()).toBe('Energy and cost')
+  expect(await more.count()).toBe(0)
+
+  const theme = page.locator('[data-el="hdr-theme"] button')
+  await theme.click()
+  await expect.poll(() => theme.getAttribute('data-theme')).toBe('light')
+  await page.getByLabel('Language').selectOption({ label: 'Deutsch' })
+  await expect.poll(() => page.getByLabel('Language').inputValue()).toBe('de')
+})
+
+test('a faceplate takes no input until it knows which machine it is for', async () => {
+  const start = element('start', 'core.button', {
+    w: 100,
+    h: 50,
+    events: { click: [{ type: 'write', tag: '{pump}.Run', value: true }] },
+  })
+  const { page, engine, tag } = await openLivePage(
+    new URL('pages/screens.tsx', import.meta.url),
+    plant(
+      [
+        screen('main', [faceplate('face', 'unit', { params: [{ name: 'pump', tag: 'Selected' }] })], {
+          width: 400,
+          height: 200,
+        }),
+        screen('unit', [start], { params: [{ name: 'pump', type: 'string', default: 'P101' }] }),
+      ],
+      { tags: [memoryTag('Selected', { dataType: 'string' }), running('P101'), running('P102')] },
+    ),
+  )
+  const select = (v: string | null) =>
+    engine.parts.tags.set('Selected', { v, q: v === null ? 'uncertain' : 'good', ts: Date.now() })
+  select(null)
+  const face = page.locator('[data-el="face"]')
+  await face.locator('.waiting [data-el="start"]').waitFor()
+  const { x, y } = (await face.locator('[data-el="start"]').boundingBox())!
+  await page.mouse.click(x + 10, y + 10)
+
+  select('P102')
+  await expect.poll(() => face.locator('[inert]').count()).toBe(0)
+  await page.mouse.click(x + 10, y + 10)
+  await expect.poll(() => tag('P102.Run')).toBe(true)
+  expect(tag('P101.Run')).toBe(false)
+})
+
+test('faceplates end where they would contain themselves, and six deep', async () => {
+  const chain = Array.from({ length: 9 }, (_, level) =>
+    screen(`s${level}`, [faceplate('next', `s${level + 1}`)]),
+  )
+  const { page } = await openLivePage(
+    new URL('pages/screens.tsx', import.meta.url),
+    plant([
+      screen('main', [faceplate('one', 'other'), faceplate('two', 'other')]),
+      screen('other', [faceplate('back', 'main')]),
+      ...chain,
+    ]),
+  )
+  const notes = page.getByText('cannot embed this screen')
+  await expect.poll(() => notes.count()).toBe(2)
+  await page.evaluate(() => window.showScreens('s0'))
+  await expect.poll(() => notes.count()).toBe(1)
+  expect(await page.locator('.hmi-faceplate').count()).toBe(6)
+})
