@@ -2,11 +2,10 @@ import { constants, statSync } from 'node:fs'
 import { type FileHandle, open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { KIT_SECRETS_MAX_BYTES, peekKitRelease, peekSecretsRelease } from '@zelmora/project-schema'
-import type { SecretsFile } from '../shared/host-api.ts'
+import { KIT_MAX_BYTES, type SecretsFile } from '../shared/host-api.ts'
 
 /** Packages and kits from the system's file manager, the command line and the open dialog. */
 
-export const KIT_MAX_BYTES = 256 * 2 ** 20
 const INCOMING_TTL_MS = 600_000
 
 const OPEN_THE_KIT = 'Open the deploy kit (.zmdeploy).'

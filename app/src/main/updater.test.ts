@@ -16,6 +16,7 @@ let platform: StandInPlatform
 let folder: string
 let program: string
 let updater: Updater
+let feed: UpdateFeed
 let shell: EventEmitter & { info: { packaged: boolean }; quit: Mock; relaunchAfterQuit: Mock }
 let sent: string[]
 let busy: boolean
@@ -44,14 +45,15 @@ afterEach(async () => {
 })
 
 function create(env: Record<string, string> = {}): Updater {
+  feed = new UpdateFeed({
+    currentVersion: '1.0.0',
+    publicKeys: [publicKey.export({ type: 'spki', format: 'pem' }).toString()],
+    folder: join(folder, 'updates'),
+    program,
+  })
   return new Updater({
     platform: shell as never,
-    feed: new UpdateFeed({
-      currentVersion: '1.0.0',
-      publicKeys: [publicKey.export({ type: 'spki', format: 'pem' }).toString()],
-      folder: join(folder, 'updates'),
-      program,
-    }),
+    feed,
     log: () => {},
     send: (channel, payload) => {
       if (channel !== 'update:state') sent.push(`${channel} ${(payload as UpdateState).version}`)
@@ -107,8 +109,9 @@ test('"window" waits for the window, and for a release that is being installed',
   await state('downloaded')
   vi.setSystemTime(new Date('2026-10-12T02:00:00'))
   busy = true
+  const install = vi.spyOn(feed, 'install')
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(installed()).toBe(false)
+  expect(install).not.toHaveBeenCalled()
   busy = false
   await vi.advanceTimersByTimeAsync(60_000)
   await vi.waitFor(() => expect(shell.relaunchAfterQuit).toHaveBeenCalled())

@@ -155,8 +155,8 @@ export class Updater {
 
   async #look(run: Run): Promise<void> {
     if (run.mode !== 'window' || !run.downloaded || !inTimeWindow(run.window, new Date())) return
-    if ((await this.#options.isBusy()) || run !== this.#run || run.installation) return
     const { version } = run.downloaded
+    if ((await this.#options.isBusy()) || run !== this.#run || run.installation) return
     this.#options.log('info', `installing update ${version} in the maintenance window ${run.window}`)
     await this.install()
   }

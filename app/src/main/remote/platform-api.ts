@@ -259,12 +259,14 @@ async function readBody(response: Response, maxBytes: number): Promise<Buffer | 
     await response.body?.cancel()
     return undefined
   }
-  const parts: Uint8Array[] = []
+  // In one piece from the start, since joining the parts of a kit would hold up the main thread. Memory that nothing
+  // is written to costs nothing.
+  const bytes = Buffer.allocUnsafe(maxBytes)
   let length = 0
   for await (const part of response.body ?? []) {
+    if (length + part.length > maxBytes) return undefined
+    bytes.set(part, length)
     length += part.length
-    if (length > maxBytes) return undefined
-    parts.push(part)
   }
-  return Buffer.concat(parts, length)
+  return bytes.subarray(0, length)
 }

@@ -96,6 +96,7 @@ describe('a verified release', () => {
     publish('faulty')
     await poll()
     publish('mended')
+    platform.failNext('POST /api/v1/stations/me/status', 500, undefined, 9)
     station.now = new Date('2026-10-11T23:00:00')
     await poll()
     expect(station.installed.map(({ data }) => String(data))).toEqual(['mended'])
@@ -331,6 +332,23 @@ test('unpairing ends a download, and nothing of it is installed', async () => {
   await vi.waitFor(() => expect(kitDownloads()).toHaveLength(1))
   await station.client.unpair()
   answer()
+  await polling
+  expect([station.installed, release(), storedKits()]).toEqual([[], undefined, []])
+})
+
+test('unpairing while the engine works leaves nothing of the release', async () => {
+  let answer = (_verdict: object) => {}
+  const verdict = new Promise<object>((resolve) => {
+    answer = resolve
+  })
+  const { verdict: good } = station
+  const inspected = vi.fn(() => verdict)
+  Object.defineProperty(station, 'verdict', { get: inspected })
+  publish()
+  const polling = poll()
+  await vi.waitFor(() => expect(inspected).toHaveBeenCalled())
+  await station.client.unpair()
+  answer(good)
   await polling
   expect([station.installed, release(), storedKits()]).toEqual([[], undefined, []])
 })

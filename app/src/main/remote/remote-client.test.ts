@@ -66,6 +66,17 @@ test('a code that is refused ends the pairing with the reason', async () => {
   expect(station.client.state.pairing).toBeUndefined()
 })
 
+test('a platform that falls silent while a code waits is asked again', async () => {
+  station.boot({ requestLimitMs: 200 })
+  hurry()
+  const answer = platform.hold(PAIR_POLL)
+  await station.client.pairStart()
+  await eventually(() => expect(station.log.join()).toMatch('pairing poll failed'))
+  answer()
+  platform.confirm('ABCD-1234')
+  await eventually(() => expect(station.client.state.paired).toBe(true))
+})
+
 test('a confirmation that comes after "Cancel" is given back', async () => {
   hurry()
   await station.client.pairStart()

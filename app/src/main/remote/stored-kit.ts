@@ -1,8 +1,11 @@
-import { webcrypto } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { StoredRelease } from './remote-record.ts'
+
+const PART_BYTES = 8 * 2 ** 20
 
 export interface Kit {
   bytes: Buffer
@@ -50,9 +53,14 @@ export class StoredKit {
   }
 }
 
-/** Beside the main thread, which has to answer the window meanwhile. */
+/** In parts, between which the main thread answers the window. */
 export async function sha256Of(bytes: Uint8Array): Promise<string> {
-  return Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes)).toString('hex')
+  const hash = createHash('sha256')
+  for (let start = 0; start < bytes.length; start += PART_BYTES) {
+    hash.update(bytes.subarray(start, start + PART_BYTES))
+    await setImmediate()
+  }
+  return hash.digest('hex')
 }
 
 async function readIfThere(file: string): Promise<Buffer | undefined> {
