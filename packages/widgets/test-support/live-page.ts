@@ -18,7 +18,7 @@ type Session = ReturnType<Engine['attach']>
  * - The page is a `.tsx` file in the package's `test/pages`. It draws into the element "root" and gets its
  *   `EngineClient` from `connectPage()` (`page-client.ts`). It is bundled on the fly and has the window's content
  *   policy. What it throws fails the test.
- * - The project is a document as its author writes it. Devices are played: they take what is written and report it.
+ * - The project is a document as its author writes it; with `null` the station is fresh. Devices are played: they take what is written and report it.
  * - "eve", an administrator, is signed in. With `users`, the first of them is, or whom `user` names; `null` is nobody.
  *   Nobody needs a password.
  * - Engine, page and server end with the test; all tests of a file share one browser.
@@ -26,7 +26,7 @@ type Session = ReturnType<Engine['attach']>
  */
 export async function openLivePage(
   entry: URL,
-  project: ProjectDocument,
+  project: ProjectDocument | null,
   { users = [], user = (users[0] ?? engineer).username, engineOptions, ...options }: LivePageOptions = {},
 ): Promise<LivePage> {
   const dataDir = mkdtempSync(join(tmpdir(), 'live-page-'))
@@ -47,7 +47,7 @@ export async function openLivePage(
     rmSync(dataDir, { recursive: true, force: true })
   })
   await engine.start()
-  await engine.deployPackage(packageOf(project, [engineer, ...users]), 'test')
+  if (project) await engine.deployPackage(packageOf(project, [engineer, ...users]), 'test')
   const { events, sessions, tags } = engine.parts
   const signInOn = (session: Session, username: string) =>
     sessions.signIn(session, { username, displayName: username })

@@ -1,3 +1,5 @@
+// First, so that the style sheets after it can differ from the kit.
+import '@zelmora/ui/styles.css'
 import { Toaster, TooltipProvider } from '@zelmora/ui'
 import { connectWindowPort, type EngineClient, EngineContext, EngineGate } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'
@@ -5,7 +7,6 @@ import { createRoot } from 'react-dom/client'
 import { Boot } from './boot.tsx'
 import { notify } from './notices.ts'
 import { Shell } from './shell.tsx'
-import '@zelmora/ui/styles.css'
 
 /** Keeps the window connected to whichever engine runs. */
 function App() {

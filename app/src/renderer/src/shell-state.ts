@@ -98,6 +98,12 @@ export const THEME_KEY = 'zm-hmi-theme'
 export const LOCALE_KEY = 'zm-hmi-locale'
 
 const NO_OVERLAY: Overlay = { kind: 'none' }
+const NOT_PERMITTED: ShellTask = {
+  do: 'toast',
+  kind: 'warn',
+  title: 'Not permitted',
+  desc: 'Your role cannot open this screen.',
+}
 
 /** `stored` reads what "store" has kept. */
 export function startState(stored: (key: string) => string | null): ShellState {
@@ -238,6 +244,7 @@ function signIn(state: ShellState, session: SessionInfo): Step {
     project,
   )
   const then = overlay.kind === 'login' ? overlay.then : undefined
+  if (!then && !can(next, 'view')) return [next, ...tasks, NOT_PERMITTED]
   if (!then) return [next, ...tasks]
   if (!can(next, 'engineer')) {
     const title = then === 'console' ? 'Station console needs an engineer' : 'Deploying needs an engineer'
@@ -325,10 +332,8 @@ function go(state: ShellState, screenId: string, target?: string): Step {
   switch (decision.reason) {
     case 'login':
       return [askToSignIn(state, 'Sign in to open this screen.')]
-    case 'forbidden': {
-      const desc = 'Your role cannot open this screen.'
-      return [state, { do: 'toast', kind: 'warn', title: 'Not permitted', desc }]
-    }
+    case 'forbidden':
+      return [state, NOT_PERMITTED]
     case 'unknown': {
       const desc = 'This screen is not part of your view (role or plant area).'
       return [state, { do: 'toast', kind: 'warn', title: 'Screen not available', desc }]

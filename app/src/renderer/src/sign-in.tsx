@@ -1,7 +1,15 @@
 import { ZelmoraLogo } from '@zelmora/ui'
 import { LoginFormView } from '@zelmora/widgets'
-import { useEffect, useRef } from 'react'
+import { type MouseEvent, useEffect, useRef } from 'react'
 import './shell.css'
+
+/**
+ * While a field has the focus, the on-screen keyboard stands below the card. It would go at a press on a button, and the
+ * card with its button move away from under the finger.
+ */
+function keepFocus(event: MouseEvent): void {
+  if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+}
 
 const RECORDED = 'Your actions are recorded in the audit trail.'
 
@@ -14,7 +22,8 @@ export function SystemLogin({ project }: { project?: string | undefined }) {
         <strong>{project ?? 'Zelmora Runtime'}</strong>
         <h1>Sign in to continue</h1>
         <p>This station requires a login to view the process.</p>
-        <div className="zm-login-card">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is */}
+        <div className="zm-login-card" onMouseDown={keepFocus}>
           <LoginFormView title="" subtitle={RECORDED} />
         </div>
       </div>
@@ -50,7 +59,13 @@ export function LoginSheet({ reason, onClose }: LoginSheetProps) {
         if (event.target === event.currentTarget) onClose()
       }}
     >
-      <div className="zm-login-card" role="dialog" aria-modal="true" aria-label="Sign in">
+      <div
+        className="zm-login-card"
+        role="dialog"
+        aria-modal="true"
+        aria-label="Sign in"
+        onMouseDown={keepFocus}
+      >
         {reason && <p className="reason">{reason}</p>}
         <LoginFormView title="Sign in" subtitle={RECORDED} onDone={onClose} onCancel={onClose} />
       </div>

@@ -1,0 +1,48 @@
+import { hash } from '@node-rs/argon2'
+import { ARGON2_PARAMS } from '@zelmora/project-schema'
+import { hashUsers, type ProjectDocument } from '@zelmora/project-schema/test-support'
+import { type LivePage, type LivePageOptions, openLivePage } from '@zelmora/widgets/test-support'
+
+/** Everyone's password is the name. */
+const PEOPLE = [
+  { username: 'olga', roles: ['operator'] },
+  { username: 'eve', roles: ['admin'] },
+]
+
+/** For projects that define none. */
+const ROLES = [
+  { id: 'viewer', name: 'Viewer', permissions: ['view'] },
+  { id: 'operator', name: 'Operator', permissions: ['view', 'operate', 'setpoint', 'ack'] },
+] satisfies ProjectDocument['roles']
+
+export interface OperatorWindow extends LivePage {
+  /** Fills in the sign-in form that is shown. */
+  enter(name: string): Promise<void>
+}
+
+/**
+ * The operator's window on a real engine and a played host (`window.played`), with nobody signed in. The station has the
+ * operator "olga" and the engineer "eve"; without a project it is fresh.
+ */
+export async function openWindow(
+  project: ProjectDocument | null,
+  options: Omit<LivePageOptions, 'users' | 'user'> = {},
+): Promise<OperatorWindow> {
+  const people = PEOPLE.map((person) => ({ ...person, password: person.username }))
+  const users = await hashUsers(people, (password) => hash(password, ARGON2_PARAMS))
+  const entry = new URL('../test/pages/operator-window.tsx', import.meta.url)
+  const live = await openLivePage(entry, project && { roles: ROLES, ...project }, {
+    ...options,
+    users,
+    user: null,
+  })
+  const { page } = live
+  return {
+    ...live,
+    async enter(name) {
+      await page.getByLabel('Username').fill(name)
+      await page.getByLabel('Password').fill(name)
+      await page.keyboard.press('Enter')
+    },
+  }
+}
