@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { parseSiteConfig } from '@zelmora/project-schema'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testProject } from '../../test-support/test-project.ts'
@@ -38,4 +39,14 @@ test('a site file that was asked for and is not there is the first issue', () =>
     `Site file not found: ${join(dataDir, 'other.json')}. Project defaults are used.`,
     'PLC_IP is required but no site.json was found',
   ])
+})
+
+test('a site file too large to be one gives no values, neither here nor in a kit', () => {
+  const text = `${site('10.0.0.1')}${' '.repeat(2 ** 20)}`
+  writeFileSync(join(dataDir, 'site.json'), text)
+  expect(readSite({ dataDir }, project)).toMatchObject({ values: {}, issues: [{ severity: 'error' }] })
+  expect(parseSiteConfig(text, project, 'sites/1.json')).toMatchObject({
+    values: {},
+    issues: [{ severity: 'error' }],
+  })
 })

@@ -5,6 +5,7 @@ import {
   type Project,
   parseSiteConfig,
   SITE_FILE,
+  SITE_FILE_MAX_BYTES,
   type SiteConfig,
 } from '@zelmora/project-schema'
 import { messageOf } from '../base/errors.ts'
@@ -33,6 +34,7 @@ export function readSite(places: SiteFilePlaces, project: Project): SiteConfig {
     return { ...config, issues: [{ severity: 'error', path: '', message }, ...config.issues] }
   }
   try {
+    if (statSync(source).size > SITE_FILE_MAX_BYTES) throw new Error('it is larger than 1 MB')
     const text = readFileSync(source, 'utf8')
     return parseSiteConfig(text.replace(/^\uFEFF/, ''), project, source)
   } catch (error) {

@@ -7,6 +7,8 @@ import { checkVarValue, effectiveVars, type VarValues } from './variables.ts'
 
 /** What differs from station to station: the values of the project's variables, and settings of the machine. */
 export const SITE_FILE = 'site.json'
+/** The engine reads it at every load, with all else waiting. */
+export const SITE_FILE_MAX_BYTES = 2 ** 20
 
 const STATION_KEYS = ['historian', 'timezone', 'runtime', 'console']
 /** Members that are never variable names. */
@@ -41,6 +43,8 @@ export function parseSiteConfig(text: string, project: VariablesOf, source: stri
     values: {},
     issues: [{ severity: 'error', path: '', message }],
   })
+  if (text.length > SITE_FILE_MAX_BYTES)
+    return refused('site.json is larger than 1 MB. No site values applied.')
   let file: unknown
   try {
     file = JSON.parse(text)
