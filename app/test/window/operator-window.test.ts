@@ -1,0 +1,116 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { openWindow } from '../../test-support/open-window.ts'
+
+const HOTKEY = 'Control+Alt+Shift+F10'
+
+const station = (settings: object = {}): ProjectDocument => ({
+  id: 'station',
+  name: 'Pump station',
+  settings: { startScreen: 'pumps', anonymousRole: 'viewer', ...settings },
+  tags: [memoryTag('Speed', { max: 100 }), memoryTag('Jog', { dataType: 'bool' })],
+  screens: [
+    screen(
+      'pumps',
+      [
+        element('speed', 'core.setpoint', { w: 200, h: 80, bindings: { value: { tag: 'Speed' } } }),
+        element('jog', 'core.button', {
+          y: 100,
+          w: 200,
+          h: 80,
+          props: { label: 'Jog' },
+          events: { click: [{ type: 'momentary', tag: 'Jog' }] },
+        }),
+      ],
+      { width: 800, height: 400 },
+    ),
+  ] as ProjectDocument['screens'],
+})
+
+const sheet = (page: Page) => page.getByRole('dialog', { name: 'Sign in' })
+const console = (page: Page) => page.getByRole('dialog', { name: 'Station console' })
+
+test('an operator signs in, sees the plant and sets a value', async () => {
+  const { page, tag, engine, enter } = await openWindow(station({ anonymousRole: 'none' }))
+  await page.getByText('This station requires a login to view the process.').waitFor()
+  await enter('olga')
+  await page.locator('[data-el="speed"].clickable').click()
+  await page.keyboard.type('42')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tag('Speed')).toBe(42)
+  expect([...engine.parts.sessions.all()].map(({ user }) => user)).toEqual(['olga'])
+})
+
+test('a console left alone closes with the sign-in of its engineer, and stays closed for the next one', async () => {
+  const { page, engine, enter } = await openWindow(station())
+  await page.locator('[data-el="speed"]').waitFor()
+  const [session] = engine.parts.sessions.all()
+  await page.keyboard.press(HOTKEY)
+  await enter('eve')
+  await console(page).waitFor()
+  const requests = vi.spyOn(engine, 'handle')
+  const areByThemselves = () => requests.mock.calls.slice(-5).every(([, { background }]) => background)
+  const fiveMore = async () => {
+    const { length } = requests.mock.calls
+    await expect.poll(() => requests.mock.calls.length).toBeGreaterThan(length + 5)
+  }
+  do await fiveMore()
+  while (!areByThemselves())
+  const { idleSince } = session!
+  await fiveMore()
+  expect(session!.idleSince).toBe(idleSince)
+  session!.idleSince -= 31 * 60_000
+  await console(page).waitFor({ state: 'detached' })
+  expect(session!.user).toBeNull()
+
+  await page.keyboard.press(HOTKEY)
+  await sheet(page).getByText('The station console needs an engineer login.').waitFor()
+  await enter('eve')
+  await console(page).waitFor()
+  // A key that is held must not open again what it has closed.
+  for (const key of HOTKEY.split('+')) await page.keyboard.down(key)
+  for (let repeat = 0; repeat < 3; repeat++) await page.keyboard.down('F10')
+  await console(page).waitFor({ state: 'detached' })
+  await expect.poll(() => session!.user).toBeNull()
+  expect(await sheet(page).count()).toBe(0)
+})
+
+test('what is held lets go when the sign-in covers it, and a cancelled sign-in signs nobody in', async () => {
+  const { page, tag, engine, enter } = await openWindow(station({ anonymousRole: 'operator' }))
+  await page.locator('[data-el="jog"]').hover()
+  await page.mouse.down()
+  await expect.poll(() => tag('Jog')).toBe(true)
+  await page.keyboard.press(HOTKEY)
+  await sheet(page).waitFor()
+  await page.mouse.up()
+  await expect.poll(() => tag('Jog')).toBe(false)
+
+  await enter('eve')
+  await page.keyboard.press('Escape')
+  await sheet(page).waitFor({ state: 'detached' })
+  const [session] = engine.parts.sessions.all()
+  const { audit } = engine.parts.stores
+  await expect.poll(() => audit.query({ action: 'auth.logout' }).length).toBe(1)
+  expect([session!.user, await console(page).count()]).toEqual([null, 0])
+})
+
+test('an operator on a kiosk gets neither the console nor a file to deploy', async () => {
+  const { page, enter } = await openWindow(station())
+  await page.locator('[data-el="speed"]').waitFor()
+  await page.evaluate(() =>
+    window.played.setPolicy({ site: { runtime: { kiosk: { enabled: true, exitGesture: 'corner5' } } } }),
+  )
+  await page.keyboard.press(HOTKEY)
+  for (let tap = 0; tap < 5; tap++) await page.mouse.click(5, 5)
+  await sheet(page).getByText('The station console needs an engineer login.').waitFor()
+  await enter('olga')
+  await page.getByText('olga does not have the engineer permission.').waitFor()
+
+  await page.evaluate(() => window.played.handOver({ name: 'new.zmdeploy', data: '' }))
+  await sheet(page).getByText('Sign in as an engineer to deploy new.zmdeploy.').waitFor()
+  await enter('olga')
+  await page.getByText('Deploying needs an engineer').waitFor()
+  expect(await sheet(page).count()).toBe(0)
+})
