@@ -28,29 +28,43 @@ export function useAppInfo(): AppInfo | undefined {
   return info
 }
 
-/** The policy in force; `null` until it is known. */
-export function useStationPolicy(): AppliedPolicy | null {
-  const [policy, setPolicy] = useState<AppliedPolicy | null>(null)
+/** Something of the host that changes by itself. */
+export interface HostState<State> {
+  ask(host: HostApi): Promise<State>
+  follow(host: HostApi, take: (state: State) => void): () => void
+}
+
+/** `null` until it is known. The setter takes what an action of the host answers. */
+export function useHostState<State>(source: HostState<State>): [State | null, (state: State) => void] {
+  const [state, setState] = useState<State | null>(null)
   useEffect(() => {
     const { zm } = window
     if (!zm) return
     let isOutdated = false
-    zm.policy().then(
-      (answer) => {
-        if (!isOutdated) setPolicy(answer)
-      },
-      () => {},
-    )
-    const unsubscribe = zm.onPolicy((pushed) => {
+    const answer = (answered: State) => {
+      if (!isOutdated) setState(answered)
+    }
+    source.ask(zm).then(answer, () => {})
+    const unsubscribe = source.follow(zm, (pushed) => {
       isOutdated = true
-      setPolicy(pushed)
+      setState(pushed)
     })
     return () => {
       isOutdated = true
       unsubscribe()
     }
-  }, [])
-  return policy
+  }, [source])
+  return [state, setState]
+}
+
+const POLICY: HostState<AppliedPolicy> = {
+  ask: (host) => host.policy(),
+  follow: (host, take) => host.onPolicy(take),
+}
+
+/** The policy in force; `null` until it is known. */
+export function useStationPolicy(): AppliedPolicy | null {
+  return useHostState(POLICY)[0]
 }
 
 export const CSV_FILTERS: FileFilter[] = [{ name: 'CSV', extensions: ['csv'] }]

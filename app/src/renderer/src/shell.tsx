@@ -41,6 +41,7 @@ export function Shell({ client }: { client: EngineClient }) {
     hostname: info?.hostname,
     onDeployed: control.deployed,
     onCancelled: control.deployCancelled,
+    onWaited: (file) => control.step({ type: 'file', name: file.name, file }),
   })
   useEffect(() => {
     control.deployApi = deploy.api

@@ -1,27 +1,293 @@
-import type { DeployResult, Inspect } from '@zelmora/plugin-api'
-import type { EngineClient } from '@zelmora/widgets'
-import { createContext, type ReactNode } from 'react'
-import type { OpenedFile } from './deploy-files.ts'
+import type { Inspect } from '@zelmora/plugin-api'
+import { Button, classes, Dialog, Input, Select } from '@zelmora/ui'
+import CircleX from 'lucide-react/icons/circle-x'
+import Rocket from 'lucide-react/icons/rocket'
+import ShieldAlert from 'lucide-react/icons/shield-alert'
+import ShieldCheck from 'lucide-react/icons/shield-check'
+import ShieldX from 'lucide-react/icons/shield-x'
+import TriangleAlert from 'lucide-react/icons/triangle-alert'
+import UserRound from 'lucide-react/icons/user-round'
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { accountsLine } from '../station-texts.ts'
+import {
+  canDeploy,
+  DeployFlow,
+  type DeployOptions,
+  type DeployView,
+  missingFor,
+  passwordsOf,
+  passwordsWord,
+} from './deploy-state.ts'
+import './deploy.css'
 
-export interface DeployApi {
-  open(file: OpenedFile): Promise<void>
-  pick(): Promise<void>
-}
+export type DeployApi = Pick<DeployFlow, 'open' | 'pick'>
 
+/** The window's one deploy dialog. */
 export const DeployCtx = createContext<DeployApi | null>(null)
 
-export interface DeployFlowOptions {
-  client: EngineClient
-  /** Whether this session may see the dialog: an engineer, or anyone on a fresh station. */
-  allowed: boolean
-  runningSite?: string | undefined
-  hostname?: string | undefined
-  onDeployed(result: Partial<DeployResult>, info: Inspect): void
-  onCancelled(): void
+export function useDeploy(): DeployApi | null {
+  return useContext(DeployCtx)
 }
 
-const API: DeployApi = { open: async () => {}, pick: async () => {} }
+/** `options` may change with every drawing; `api` stays the same. */
+export function useDeployFlow(options: DeployOptions): { api: DeployApi; element: ReactNode } {
+  const [flow] = useState(() => new DeployFlow(options))
+  useEffect(() => flow.setOptions(options))
+  return { api: flow, element: <DeployDialog flow={flow} /> }
+}
 
-export function useDeployFlow(_: DeployFlowOptions): { api: DeployApi; element: ReactNode } {
-  return { api: API, element: null }
+function DeployDialog({ flow }: { flow: DeployFlow }) {
+  const view = useSyncExternalStore(flow.subscribe, () => flow.view)
+  const { pkg, busy } = view
+  return (
+    <Dialog
+      className="zm-deploy"
+      open={pkg !== null}
+      onOpenChange={flow.cancel}
+      title={`Deploy ${pkg?.info.name ?? ''}`}
+      description={pkg?.name}
+      footer={
+        <>
+          <Button variant="ghost" size="xl" disabled={busy} onClick={flow.cancel} data-testid="deploy-cancel">
+            Cancel
+          </Button>
+          <Button
+            variant="primary"
+            size="xl"
+            disabled={!canDeploy(view)}
+            onClick={flow.deploy}
+            data-testid="deploy-confirm"
+          >
+            <Rocket aria-hidden size={16} />
+            {busy ? 'Deploying…' : 'Deploy now'}
+          </Button>
+        </>
+      }
+    >
+      {pkg && <Findings info={pkg.info} />}
+      {pkg && <Choices flow={flow} view={view} pkg={pkg} />}
+    </Dialog>
+  )
+}
+
+interface BlockProps extends ComponentProps<'section'> {
+  /** What "Deploy now" waits for is in here. */
+  missing?: boolean | undefined
+}
+
+function Block({ missing, className, ...rest }: BlockProps) {
+  return <section className={classes(className, missing && 'missing')} {...rest} />
+}
+
+const MAX_PROBLEMS = 8
+
+/** What the engine says of the file. */
+function Findings({ info }: { info: Inspect }) {
+  const accounts = accountsLine(info.accounts)
+  const isError = ({ severity }: Inspect['problems'][number]) => severity === 'error'
+  const errors = info.problems.filter(isError)
+  const problems = [...errors, ...info.problems.filter((problem) => !isError(problem))]
+  const isDistrusted = !info.deployable && errors.length === 0
+  const isUnsigned = info.integrity === 'ok' && info.signature === 'unsigned'
+  return (
+    <>
+      <Block missing={isDistrusted}>
+        <div className="checks" data-testid="deploy-checks">
+          <Check
+            heading="Integrity"
+            state={info.integrity === 'ok' ? 'success' : 'danger'}
+            text={info.integrity === 'ok' ? 'SHA-256 matches manifest' : info.integrity}
+          />
+          <Check
+            heading="Signature"
+            state={SIGNATURE_STATES[info.signature]}
+            text={info.signature === 'valid' ? `Ed25519 · signer ${info.signerFingerprint}` : info.signature}
+          />
+        </div>
+        {isDistrusted && (
+          <p className="refusal">
+            The station does not take this package: it is not {isUnsigned ? 'signed' : 'intact'}.
+          </p>
+        )}
+        {accounts && (
+          <p className="accounts" data-testid="deploy-accounts">
+            <UserRound aria-hidden size={18} />
+            {accounts}. Users and passwords come from Zelmora Studio.
+          </p>
+        )}
+      </Block>
+      <Block>
+        <table>
+          <thead>
+            <tr>
+              <th>Changes vs running</th>
+              <th>Added</th>
+              <th>Changed</th>
+              <th>Removed</th>
+            </tr>
+          </thead>
+          <tbody>
+            {Object.entries(info.diff).map(([section, { added, changed, removed }]) => (
+              <tr key={section}>
+                <th scope="row">{section}</th>
+                <Count value={added} />
+                <Count value={changed} />
+                <Count value={removed} />
+              </tr>
+            ))}
+          </tbody>
+        </table>
+        {info.sameAsCurrent && <p className="hint">This package is identical to the running project.</p>}
+      </Block>
+      {problems.length > 0 && (
+        <Block missing={errors.length > 0} data-testid="deploy-problems">
+          <ul>
+            {problems.slice(0, MAX_PROBLEMS).map(({ severity, message, path }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and may name a problem twice
+              <li key={index} className={severity}>
+                {severity === 'error' ? (
+                  <CircleX aria-hidden size={16} />
+                ) : (
+                  <TriangleAlert aria-hidden size={16} />
+                )}
+                <span>
+                  {severity}: {message} <code>{path}</code>
+                </span>
+              </li>
+            ))}
+          </ul>
+        </Block>
+      )}
+    </>
+  )
+}
+
+const SIGNATURE_STATES = { valid: 'success', unsigned: 'warning', invalid: 'danger' } as const
+const SHIELDS = { success: ShieldCheck, warning: ShieldAlert, danger: ShieldX }
+
+function Check({ heading, state, text }: { heading: string; state: keyof typeof SHIELDS; text: string }) {
+  const Shield = SHIELDS[state]
+  return (
+    <div>
+      <Shield aria-hidden size={18} className={state} />
+      <h3>{heading}</h3>
+      <p>{text}</p>
+    </div>
+  )
+}
+
+function Count({ value }: { value: number }) {
+  return <td className={classes(value === 0 && 'zero')}>{value}</td>
+}
+
+interface ChoicesProps {
+  flow: DeployFlow
+  view: DeployView
+  pkg: NonNullable<DeployView['pkg']>
+}
+
+/** What the engineer adds. */
+function Choices({ flow, view, pkg }: ChoicesProps) {
+  const { kit } = pkg.info
+  const missing = missingFor(view)
+  return (
+    <>
+      {kit && kit.stations.length > 0 && (
+        <Block className="choice" missing={missing.station} data-testid="deploy-station">
+          <div>
+            <h3>This station</h3>
+            <p>
+              Release {kit.version}
+              {kit.notes && ` · ${kit.notes}`}. The station's site.json is installed and the current one is
+              backed up.
+            </p>
+          </div>
+          <Select
+            aria-label="This station"
+            value={view.station}
+            onChange={flow.choose}
+            options={[
+              { value: '', label: 'Choose the station…' },
+              ...kit.stations.map(({ path, site, errors }) => ({
+                value: path,
+                label: errors > 0 ? `${site} (${errors} errors)` : site,
+              })),
+            ]}
+            data-testid="deploy-station-select"
+          />
+        </Block>
+      )}
+      {kit && <Passwords flow={flow} view={view} pkg={pkg} missing={missing.passwords} />}
+      <Block>
+        <Input
+          placeholder="Deployment comment (recorded in the audit trail)"
+          value={view.comment}
+          onChange={(event) => flow.typeComment(event.currentTarget.value)}
+        />
+      </Block>
+    </>
+  )
+}
+
+function Passwords({ flow, view, pkg, missing }: ChoicesProps & { missing: boolean }) {
+  const { source, verdict } = passwordsOf(pkg)
+  const refused = source !== null && !verdict?.ok
+  return (
+    <Block className="choice" missing={missing} data-testid="deploy-secrets">
+      <div>
+        <h3>Connection passwords</h3>
+        <p
+          className={classes(source !== null && 'strong', refused && 'refusal')}
+          data-testid="deploy-secrets-state"
+        >
+          {!source && 'No passwords file. Connections keep the passwords this station already has.'}
+          {refused && (verdict?.reason || 'These passwords cannot be read here.')}
+          {verdict?.ok &&
+            `${passwordsWord(verdict.refs.length)}, ${verdict.unlock === 'station' ? 'sealed for this station' : 'locked with an unlock code'}.`}
+        </p>
+        {source && (
+          <code data-testid="deploy-secrets-source">
+            {source === 'kit' ? 'in the kit' : pkg.secrets?.name}
+          </code>
+        )}
+      </div>
+      <div className="control">
+        {!source && (
+          <Button size="sm" onClick={flow.addSecrets} data-testid="deploy-secrets-add">
+            Add .zmsecrets file…
+          </Button>
+        )}
+        {verdict?.ok && verdict.unlock === 'code' && (
+          <Input
+            mono
+            aria-label="Unlock code"
+            placeholder="XXXXX-XXXXX-XXXXX-XXXXX"
+            autoComplete="off"
+            value={view.unlockCode}
+            invalid={view.secretsErr !== null}
+            onChange={(event) => flow.typeUnlockCode(event.currentTarget.value)}
+            data-testid="deploy-unlock-code"
+          />
+        )}
+        {view.secretsErr !== null && (
+          <p role="alert" className="refusal" data-testid="deploy-secrets-error">
+            {view.secretsErr}
+          </p>
+        )}
+        {source === 'file' && (
+          <Button size="sm" onClick={() => flow.withSecrets()} data-testid="deploy-secrets-remove">
+            Remove file
+          </Button>
+        )}
+      </div>
+    </Block>
+  )
 }

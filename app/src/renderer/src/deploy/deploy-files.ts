@@ -1,7 +1,75 @@
-import type { IncomingFile } from '../../../shared/host-api.ts'
+import type { KitStation } from '@zelmora/plugin-api'
+import {
+  bytesToBase64,
+  KIT_SECRETS_MAX_BYTES,
+  peekKitRelease,
+  peekSecretsRelease,
+  slugify,
+} from '@zelmora/project-schema'
+import { type IncomingFile, KIT_MAX_BYTES, type SecretsFile } from '../../../shared/host-api.ts'
 
+/** A package or kit for the deploy dialog, wherever it came from. */
 export type OpenedFile = IncomingFile
 
-export async function readDropped(_: readonly File[]): Promise<OpenedFile> {
-  throw new Error('Drop a Zelmora deploy kit (.zmdeploy) or package (.zmproj).')
+export type DroppedFile = Pick<File, 'name' | 'size' | 'arrayBuffer' | 'text'>
+
+const isKit = ({ name }: DroppedFile) => /\.zmdeploy$/i.test(name)
+const isKitOrPackage = (file: DroppedFile) => isKit(file) || /\.zmproj$/i.test(file.name)
+const isPasswordsFile = ({ name }: DroppedFile) => /\.zmsecrets$/i.test(name)
+
+/** The one package or kit among the files, with the passwords file of its release. Fails with the text to show. */
+export async function readDropped(files: readonly DroppedFile[]): Promise<OpenedFile> {
+  const [file, ...others] = files.filter(isKitOrPackage)
+  if (!file) {
+    throw new Error(
+      files.some(isPasswordsFile)
+        ? 'Open the deploy kit (.zmdeploy).'
+        : 'Drop a Zelmora deploy kit (.zmdeploy) or package (.zmproj).',
+    )
+  }
+  if (others.length > 0) throw new Error('Drop one deploy kit at a time.')
+  if (file.size > KIT_MAX_BYTES) {
+    throw new Error('That file is too large to be a Zelmora package or deploy kit.')
+  }
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  const releaseId = isKit(file) ? peekKitRelease(bytes)?.releaseId : undefined
+  const secrets = releaseId ? await findSecrets(files, releaseId) : undefined
+  return { name: file.name, data: bytesToBase64(bytes), ...(secrets && { secrets }) }
 }
+
+/** By what the file says of itself: browsers rename copies. */
+async function findSecrets(
+  files: readonly DroppedFile[],
+  releaseId: string,
+): Promise<SecretsFile | undefined> {
+  for (const file of files) {
+    if (!isPasswordsFile(file) || file.size > KIT_SECRETS_MAX_BYTES) continue
+    const text = await file.text().catch(() => '')
+    if (peekSecretsRelease(text)?.releaseId === releaseId) return { name: file.name, text }
+  }
+  return undefined
+}
+
+export interface StationHints {
+  /** The site name that the station runs under. */
+  runningSite?: string | null | undefined
+  hostname?: string | null | undefined
+}
+
+/** The path of the row that this station most likely is; empty when the engineer has to choose. */
+export function preselectStation(
+  stations: readonly Pick<KitStation, 'path' | 'site'>[],
+  { runningSite, hostname }: StationHints,
+): string {
+  const running = runningSite ? stations.find(({ site }) => site === runningSite) : undefined
+  if (running) return running.path
+  const host = hostname?.trim() ?? ''
+  const names = [host, host.split('.')[0]!].filter(isTelling).map(slugOf)
+  const named = stations.find(({ site }) => isTelling(site) && names.includes(slugOf(site)))
+  if (named) return named.path
+  return stations.length === 1 ? stations[0]!.path : ''
+}
+
+/** All names without one of these have the same slug. */
+const isTelling = (name: string) => /[a-z\d]/i.test(name)
+const slugOf = (name: string) => slugify(name).toLowerCase()

@@ -1,7 +1,270 @@
-export class DeploySignIn {
-  started(): void {}
-  ended(_: 'deployed' | 'cancelled'): boolean {
-    return false
+import type { DeployResult, Inspect, SecretsVerdict } from '@zelmora/plugin-api'
+import type { EngineClient, EngineError } from '@zelmora/widgets'
+import type { SecretsFile } from '../../../shared/host-api.ts'
+import { host, ipcError } from '../host.ts'
+import { notify } from '../notices.ts'
+import { type OpenedFile, preselectStation, type StationHints } from './deploy-files.ts'
+
+/** Tells once that the dialog has ended without a deploy. */
+export class DeployFlowState {
+  #open = false
+  readonly #onCancelled: () => void
+
+  constructor(onCancelled: () => void) {
+    this.#onCancelled = onCancelled
   }
-  reset(): void {}
+
+  opened(): void {
+    this.#open = true
+  }
+
+  /** Of a newly opened file. A dialog that shows another one goes on. */
+  inspectFailed(): void {
+    if (!this.#open) this.#onCancelled()
+  }
+
+  closed(): void {
+    if (!this.#open) return
+    this.#open = false
+    this.#onCancelled()
+  }
+
+  deployed(): void {
+    this.#open = false
+  }
+}
+
+/** Whether somebody signed in only to deploy a file that waited, and must not stay signed in without a deploy. */
+export class DeploySignIn {
+  #forDeploy = false
+
+  get active(): boolean {
+    return this.#forDeploy
+  }
+
+  started(): void {
+    this.#forDeploy = true
+  }
+
+  /** True when that sign-in is to be ended now. A deploy ends it by itself. */
+  ended(outcome: 'deployed' | 'cancelled'): boolean {
+    const signsOut = this.#forDeploy && outcome === 'cancelled'
+    this.#forDeploy = false
+    return signsOut
+  }
+
+  /** It has ended in some other way. */
+  reset(): void {
+    this.#forDeploy = false
+  }
+}
+
+export interface DeployView {
+  /** The file that the dialog shows; without one it is closed. */
+  pkg: (OpenedFile & { info: Inspect }) | null
+  /** The path of the kit's row for this station; empty until one is chosen. */
+  station: string
+  unlockCode: string
+  comment: string
+  /** Why the last deploy refused the passwords. */
+  secretsErr: string | null
+  /** An inspection is due. */
+  inspecting: boolean
+  /** A deploy is due. */
+  busy: boolean
+}
+
+const CLOSED: DeployView = {
+  pkg: null,
+  station: '',
+  unlockCode: '',
+  comment: '',
+  secretsErr: null,
+  inspecting: false,
+  busy: false,
+}
+
+export interface DeployOptions extends StationHints {
+  client: EngineClient
+  /** Whether this session may see the dialog: an engineer, or anyone on a fresh station. */
+  allowed: boolean
+  onDeployed(result: Partial<DeployResult>, info: Inspect): void
+  onCancelled(): void
+  /** Takes a file that came during a deploy, once that has ended. */
+  onWaited(file: OpenedFile): void
+}
+
+const REFUSED_FILE = 'Not a valid package'
+
+/** The window's one way from a file to a deployment. */
+export class DeployFlow {
+  view = CLOSED
+  #options: DeployOptions
+  readonly #listeners = new Set<() => void>()
+  readonly #ending = new DeployFlowState(() => this.#options.onCancelled())
+  #inspections = 0
+  #waiting: OpenedFile | null = null
+
+  constructor(options: DeployOptions) {
+    this.#options = options
+  }
+
+  readonly subscribe = (changed: () => void): (() => void) => {
+    this.#listeners.add(changed)
+    return () => {
+      this.#listeners.delete(changed)
+    }
+  }
+
+  /** The dialog does not outlive the right to see it. */
+  setOptions(options: DeployOptions): void {
+    this.#options = options
+    if (!options.allowed && this.view.pkg) this.cancel()
+  }
+
+  readonly open = async (file: OpenedFile): Promise<void> => {
+    if (this.view.busy) {
+      this.#waiting = file
+      return
+    }
+    const info = await this.#inspect(file)
+    if (info === 'outdated') return
+    const { allowed } = this.#options
+    if (info === 'refused' || !allowed) {
+      this.#ending.inspectFailed()
+      return
+    }
+    const station = preselectStation(info.kit?.stations ?? [], this.#options)
+    this.#show({ ...CLOSED, pkg: { ...file, info }, station })
+    this.#ending.opened()
+  }
+
+  readonly pick = async (): Promise<void> => {
+    const file = await this.#ask(REFUSED_FILE, () => host().openPackage())
+    if (file) await this.open(file)
+  }
+
+  readonly addSecrets = async (): Promise<void> => {
+    const secrets = await this.#ask('Passwords file', () => host().openSecrets())
+    if (secrets) await this.withSecrets(secrets)
+  }
+
+  /** Looks at the shown file again, with this passwords file or with none. */
+  async withSecrets(secrets?: SecretsFile): Promise<void> {
+    const { pkg } = this.view
+    if (!pkg) return
+    const file = { name: pkg.name, data: pkg.data, ...(secrets && { secrets }) }
+    const info = await this.#inspect(file)
+    if (info === 'outdated' || info === 'refused' || this.view.pkg !== pkg) return
+    this.#show({ pkg: { ...file, info }, unlockCode: '', secretsErr: null })
+  }
+
+  readonly choose = (station: string): void => this.#show({ station })
+  readonly typeComment = (comment: string): void => this.#show({ comment })
+  readonly typeUnlockCode = (unlockCode: string): void => this.#show({ unlockCode, secretsErr: null })
+
+  readonly cancel = (): void => {
+    if (this.view.busy) return
+    this.#show(CLOSED)
+    this.#ending.closed()
+  }
+
+  readonly deploy = async (): Promise<void> => {
+    const { pkg, comment, station, unlockCode } = this.view
+    if (!pkg || !canDeploy(this.view)) return
+    this.#show({ busy: true, secretsErr: null })
+    const deploying = this.#options.client.call('project.deploy', {
+      data: pkg.data,
+      comment,
+      ...(station && { station }),
+      ...(pkg.secrets && { secrets: pkg.secrets.text }),
+      ...(passwordsOf(pkg).verdict?.unlock === 'code' && { unlockCode }),
+    })
+    await deploying.then(
+      (result) => {
+        this.#show(CLOSED)
+        this.#ending.deployed()
+        this.#options.onDeployed(result ?? {}, pkg.info)
+      },
+      ({ code, message }: EngineError) => {
+        this.#show({ busy: false, secretsErr: /secrets|unlock/.test(code) ? message : null })
+        notify('err', 'Deploy failed', message)
+        if (!this.#options.allowed) this.cancel()
+      },
+    )
+    const waiting = this.#waiting
+    this.#waiting = null
+    if (waiting) this.#options.onWaited(waiting)
+  }
+
+  /** Only the latest file counts: the answer for an earlier one must not take its place. */
+  async #inspect({ data, secrets }: OpenedFile): Promise<Inspect | 'refused' | 'outdated'> {
+    this.#inspections += 1
+    const inspection = this.#inspections
+    this.#show({ inspecting: true })
+    let info: Inspect | 'refused' = 'refused'
+    let cause: unknown
+    try {
+      info = await this.#options.client.call('project.inspect', {
+        data,
+        ...(secrets && { secrets: secrets.text }),
+      })
+    } catch (failure) {
+      cause = failure
+    }
+    if (inspection !== this.#inspections) return 'outdated'
+    this.#show({ inspecting: false })
+    if (info === 'refused') notify('err', REFUSED_FILE, ipcError(cause))
+    return info
+  }
+
+  async #ask<Chosen>(title: string, dialog: () => Promise<Chosen | null>): Promise<Chosen | null> {
+    try {
+      return await dialog()
+    } catch (failure) {
+      notify('err', title, ipcError(failure))
+      return null
+    }
+  }
+
+  #show(change: Partial<DeployView>): void {
+    this.view = { ...this.view, ...change }
+    for (const changed of [...this.#listeners]) changed()
+  }
+}
+
+export interface PasswordsSource {
+  /** Where the passwords of a kit come from. */
+  source: 'kit' | 'file' | null
+  verdict: SecretsVerdict | null
+}
+
+export function passwordsOf({ info: { kit }, secrets }: NonNullable<DeployView['pkg']>): PasswordsSource {
+  const source = kit ? (kit.secretsSource ?? (secrets ? 'file' : null)) : null
+  return { source, verdict: source && kit ? kit.secrets : null }
+}
+
+export function passwordsWord(count: number): string {
+  return `${count} password${count === 1 ? '' : 's'}`
+}
+
+/** Counts characters only: whether the code opens the passwords, the engine decides. */
+export function unlockCodeTyped(text: string): boolean {
+  return text.replace(/[\s-]/g, '').length === 20
+}
+
+/** What the engineer has to see to before this can be deployed. */
+export function missingFor({ pkg, station, unlockCode }: DeployView) {
+  if (!pkg) return { package: true, station: false, passwords: false }
+  const { source, verdict } = passwordsOf(pkg)
+  const opens = verdict?.ok && (verdict.unlock !== 'code' || unlockCodeTyped(unlockCode))
+  return {
+    package: !pkg.info.deployable,
+    station: (pkg.info.kit?.stations.length ?? 0) > 0 && station === '',
+    passwords: source !== null && !opens,
+  }
+}
+
+export function canDeploy(view: DeployView): boolean {
+  return !view.busy && !view.inspecting && !Object.values(missingFor(view)).includes(true)
 }
