@@ -36,7 +36,8 @@ export function startMariadb(settings: readonly string[] = []): Promise<Database
         `port=${port}`,
         `ssl-cert=${certificate}`,
         `ssl-key=${key}`,
-        'innodb-flush-log-at-trx-commit=0',
+        // Not on the disk, but safe from the end of the process.
+        'innodb-flush-log-at-trx-commit=2',
         ...settings,
       ]
       return [PROGRAM, '--no-defaults', ...all.map((setting) => `--${setting}`)]
