@@ -10,16 +10,19 @@ const PAGE = `
 const { zm } = window
 const actions = { r: 'restoreBackup', t: 'retry', d: 'openDataFolder' }
 let restarts = 0
+let isLost = false
 addEventListener('message', ({ data, ports: [port] }) => {
   if (data !== 'zm-engine-port') return
   port.onmessage = ({ data }) => {
-    if (data.id === 1) document.title = 'connected, restarts: ' + restarts
+    isLost = data === null
+    if (data?.id === 1) document.title = 'connected, restarts: ' + restarts
   }
   port.postMessage({ id: 1, method: 'station.info' })
 })
 zm.onEngineRestarted(() => {
   restarts += 1
-  zm.requestEnginePort()
+  // The port has told of its end before.
+  if (isLost) zm.requestEnginePort()
 })
 zm.engine.onFatal(() => { document.title = 'failed' })
 addEventListener('keydown', async ({ key }) => {

@@ -85,6 +85,8 @@ export function openPageBridge(): PageBridge | undefined {
 
   function closePort(link: number): boolean {
     links.delete(link)
+    // Not every browser tells the other end of a port that it has closed.
+    ports.get(link)?.postMessage(null)
     ports.get(link)?.close()
     return ports.delete(link)
   }
