@@ -80,7 +80,8 @@ export function compareRecord(
     if (!isNumber(live)) {
       return { tag, label, recipe, ok: false, error: 'missing or non-numeric live value' }
     }
-    const delta = live - (recipe ?? Number.NaN)
+    // Without the noise of its last digits: operators read it.
+    const delta = Number((live - (recipe ?? Number.NaN)).toPrecision(12))
     const compared = { tag, label, recipe, live, delta }
     return matches(live, recipe)
       ? { ...compared, ok: true }

@@ -1,3 +1,151 @@
+import type { ReportOutput } from '@zelmora/plugin-api'
+import { REPORT_PERIOD_LABELS } from '@zelmora/project-schema'
+import { Button, EmptyState, toast } from '@zelmora/ui'
+import { failureOf, useEngine } from '@zelmora/widgets'
+import Download from 'lucide-react/icons/download'
+import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
+import FileText from 'lucide-react/icons/file-text'
+import Play from 'lucide-react/icons/play'
+import { useEffect, useRef, useState } from 'react'
+import { saveCsv } from '../csv-export.ts'
+import { saveOrTell } from '../host.ts'
+import { useRt } from '../page-context.ts'
+import './pages.css'
+import './reports.css'
+
 export function ReportsPage() {
-  return null
+  const client = useEngine()
+  const reports = useRt().project?.reports ?? []
+  const [selectedId, setSelectedId] = useState(reports[0]?.id ?? '')
+  const [output, setOutput] = useState<ReportOutput>()
+  const [isRunning, setRunning] = useState(false)
+  const shownId = useRef(selectedId)
+  useEffect(() => {
+    shownId.current = selectedId
+  }, [selectedId])
+
+  const selected = reports.find(({ id }) => id === selectedId)
+  const choose = (id: string) => {
+    setSelectedId(id)
+    setOutput(undefined)
+  }
+  const run = async () => {
+    if (!client) return
+    setRunning(true)
+    try {
+      const answer = await client.call('reports.run', { reportId: selectedId })
+      // It must not stand under another report's name.
+      if (shownId.current === selectedId) setOutput(answer)
+    } catch (failure) {
+      toast('err', 'Report failed', failureOf(failure).message)
+    }
+    setRunning(false)
+  }
+  const savePdf = async ({ html }: ReportOutput) => {
+    const name = fileName(selectedId, 'pdf')
+    const path = await saveOrTell((host) => host.savePdf({ name, html }))
+    if (path !== null) toast('ok', 'PDF saved', path)
+  }
+  return (
+    <div className="zm-page fills zm-reports">
+      <header>
+        <h1>Reports</h1>
+      </header>
+      <div className="zm-beside grow">
+        <section className="zm-section">
+          <header>
+            <h2>Available reports</h2>
+          </header>
+          {reports.length === 0 && <p className="body note">No reports defined in the project.</p>}
+          <ul className="zm-side-list">
+            {reports.map(({ id, name, period, blocks }) => (
+              <li key={id}>
+                <button type="button" aria-current={id === selectedId} onClick={() => choose(id)}>
+                  <FileText aria-hidden size={16} />
+                  <strong>{name}</strong>
+                  {REPORT_PERIOD_LABELS[period]} · {blocks.length} section(s)
+                </button>
+              </li>
+            ))}
+          </ul>
+        </section>
+        <section className="zm-section">
+          <header>
+            <h2>{selected?.name ?? 'Report'}</h2>
+            <div className="actions">
+              <Button variant="primary" disabled={!selected || isRunning} onClick={run}>
+                <Play aria-hidden size={16} />
+                {isRunning ? 'Running…' : 'Run report'}
+              </Button>
+              <Button
+                disabled={!output}
+                onClick={() => output && void saveCsv(fileName(selectedId, 'csv'), output.csv)}
+              >
+                <FileSpreadsheet aria-hidden size={16} />
+                CSV
+              </Button>
+              <Button disabled={!output} onClick={() => output && void savePdf(output)}>
+                <Download aria-hidden size={16} />
+                PDF
+              </Button>
+            </div>
+          </header>
+          {output ? (
+            <Preview output={output} />
+          ) : (
+            <EmptyState className="grow" icon={<FileText aria-hidden size={20} />} title="No report yet">
+              Run the report to preview it here, then export it as CSV or PDF.
+            </EmptyState>
+          )}
+        </section>
+      </div>
+    </div>
+  )
+}
+
+/** The time is UTC, to the minute. */
+export function fileName(reportId: string, extension: string, now = new Date()): string {
+  const stamp = now.toISOString().slice(0, 16).replace(/[T:]/g, '-')
+  return `${reportId}-${stamp}.${extension}`
+}
+
+/**
+ * A sheet of paper. It takes neither focus nor pointer: the window's own keys and dropped files must not end in it. So
+ * it cannot scroll by itself and is as long as its report.
+ */
+function Preview({ output: { data, html } }: { output: ReportOutput }) {
+  return (
+    <div className="desk">
+      <div className="sheet">
+        <iframe
+          title="Report preview"
+          sandbox=""
+          tabIndex={-1}
+          srcDoc={html}
+          style={{ height: previewHeight(data) }}
+        />
+      </div>
+    </div>
+  )
+}
+
+const HEAD_AND_FOOT_PX = 240
+const SECTION_PX = 100
+const LINE_PX = 18
+const ROW_PADDING_PX = 10
+/** Of the sheet's text, when it fills the whole width. */
+const CHARACTERS_PER_LINE = 60
+
+/** The frame's content cannot be asked. Rather too long than cut off. */
+export function previewHeight({ sections }: ReportOutput['data']): number {
+  let height = HEAD_AND_FOOT_PX
+  for (const { columns, rows } of sections) {
+    const perCell = CHARACTERS_PER_LINE / columns.length
+    height += SECTION_PX
+    for (const cells of [columns, ...rows]) {
+      const longest = Math.max(0, ...cells.map((cell) => String(cell ?? '').length))
+      height += ROW_PADDING_PX + LINE_PX * Math.max(1, Math.ceil(longest / perCell))
+    }
+  }
+  return height
 }

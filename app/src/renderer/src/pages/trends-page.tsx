@@ -1,3 +1,104 @@
+import { Button, Segmented } from '@zelmora/ui'
+import Download from 'lucide-react/icons/download'
+import RefreshCw from 'lucide-react/icons/refresh-cw'
+import { useState } from 'react'
+import { saveCsv } from '../csv-export.ts'
+import { usePoll, useRt } from '../page-context.ts'
+import { type TrendAnswer, TrendChart } from './trend-chart.tsx'
+import { firstPens, penCandidates, penColor, trendCsv, withPenToggled } from './trend-pens.ts'
+import './pages.css'
+import './trends.css'
+
+/** In seconds. */
+export const RANGES = [
+  { value: '900', label: '15 min' },
+  { value: '3600', label: '1 h' },
+  { value: '28800', label: '8 h' },
+  { value: '86400', label: '24 h' },
+  { value: '604800', label: '7 d' },
+] as const
+
+const REFRESH_MS = 3000
+const MAX_POINTS = 1200
+
 export function TrendsPage() {
-  return null
+  const { project } = useRt()
+  const [selection, setSelection] = useState(() => firstPens(project))
+  const [range, setRange] = useState<(typeof RANGES)[number]['value']>('900')
+  const [isLive, setLive] = useState(true)
+  const { answer } = usePoll<TrendAnswer>({
+    every: isLive ? REFRESH_MS : undefined,
+    question: JSON.stringify([range, selection]),
+    async ask(call) {
+      const to = Date.now()
+      const from = to - Number(range) * 1000
+      const asked = { tags: selection, from, to, maxPoints: MAX_POINTS }
+      return { from, to, series: selection.length > 0 ? await call('hist.query', asked) : [] }
+    },
+  })
+
+  const candidates = penCandidates(project)
+  const series = answer?.series ?? []
+  const samples = series.reduce((sum, { ts }) => sum + ts.length, 0)
+  const decimated = series.some(({ decimated }) => decimated) ? ' (min/max decimated)' : ''
+  const labelOf = (name: string) => {
+    const units = project?.tags.find((tag) => tag.name === name)?.units
+    return units ? `${name} (${units})` : name
+  }
+  return (
+    <div className="zm-page fills zm-trends">
+      <header>
+        <h1>Trends</h1>
+        <Segmented aria-label="Range" value={range} onChange={setRange} options={RANGES} />
+        <div className="actions">
+          <Button className="live" aria-pressed={isLive} onClick={() => setLive(!isLive)}>
+            {isLive ? <i className="zm-dot" /> : <RefreshCw aria-hidden size={14} />}
+            {isLive ? 'Live' : 'Paused'}
+          </Button>
+          <Button
+            disabled={series.length === 0}
+            onClick={() => void saveCsv('trend-export.csv', trendCsv(series))}
+          >
+            <Download aria-hidden size={16} />
+            Export CSV
+          </Button>
+        </div>
+      </header>
+      <div className="zm-beside grow">
+        <section className="zm-section">
+          <header>
+            <h2>Historized tags</h2>
+          </header>
+          {candidates.length === 0 && <p className="body note">No tags have history enabled.</p>}
+          <ul className="pens">
+            {candidates.map(({ name, description }) => {
+              const place = selection.indexOf(name)
+              return (
+                <li key={name}>
+                  <label>
+                    <input
+                      type="checkbox"
+                      checked={place >= 0}
+                      onChange={() => setSelection(withPenToggled(selection, name))}
+                    />
+                    <i style={{ background: place >= 0 ? penColor(place) : 'transparent' }} />
+                    <span className="name">
+                      <strong>{description || name}</strong>
+                      <span className="zm-mono">{name}</span>
+                    </span>
+                  </label>
+                </li>
+              )
+            })}
+          </ul>
+        </section>
+        <section className="zm-section chart">
+          {answer && <TrendChart answer={answer} labelOf={labelOf} />}
+          <footer className="note">
+            {samples} samples from the historian{decimated}. Drag to zoom, double-click to reset.
+          </footer>
+        </section>
+      </div>
+    </div>
+  )
 }

@@ -1,0 +1,106 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import type { Action } from '@zelmora/project-schema'
+import { confirmDialog, toast } from '@zelmora/ui'
+import {
+  type EngineClient,
+  failureOf,
+  heldRegistry,
+  readCurrent,
+  type SystemApi,
+  toggledValue,
+  UNKNOWN_TOGGLE,
+} from '@zelmora/widgets'
+
+/** From an alarm to the point of the process behind it. The page is no screen, so what needs one is only explained. */
+
+export interface LoopInContext {
+  sys: SystemApi | null
+  client: EngineClient
+}
+
+/** Fails with what the engine refused. */
+export async function runLoopInAction(action: Action, { sys, client }: LoopInContext): Promise<void> {
+  switch (action.type) {
+    case 'navigate':
+    case 'home':
+    case 'back':
+    case 'forward':
+    case 'login':
+    case 'logout':
+    case 'changePassword':
+    case 'switchUser':
+    case 'openStationConsole':
+    case 'setTheme':
+    case 'setLocale':
+      sys?.run(action)
+      return
+    case 'write':
+      return loopInWrite(client, action.tag, action.value)
+    case 'toggle': {
+      const current = await readCurrent(client.call, [action.tag])
+      const value = toggledValue(current.get(action.tag))
+      if (value !== undefined) return loopInWrite(client, action.tag, value)
+      toast('err', `Toggle of ${action.tag} refused`, UNKNOWN_TOGGLE)
+      return
+    }
+    case 'pulse':
+      return loopInPulse(client, action.tag, action.ms)
+    case 'script': {
+      const { ok, error } = await client.call('scripts.run', { scriptId: action.scriptId })
+      if (!ok) toast('err', 'Script failed', error)
+      return
+    }
+    case 'openPopup':
+      toast(
+        'info',
+        'Loop-In openPopup',
+        'Open this alarm from an HMI alarm list on a graphic for popup Loop-In.',
+      )
+      return
+    case 'setpoint':
+      toast('info', 'Loop-In setpoint', 'Use the HMI alarm list on a graphic for keypad Loop-In.')
+      return
+    default:
+      toast('warn', 'Loop-In not supported here', action.type)
+  }
+}
+
+/** What goes with a write; without `confirm` when none was needed. */
+interface Grant {
+  confirm?: { token: string; expectedOld: TagValue }
+}
+
+/** Asks the operator where the engine wants a confirmation. Nothing when he declines. */
+export async function loopInConfirm(
+  client: EngineClient,
+  name: string,
+  value: TagValue,
+): Promise<Grant | undefined> {
+  const asked = await client.call('confirm.request', { name, value }).catch((failure: unknown) => {
+    // An older engine, which takes writes as they come.
+    if (failureOf(failure).code === 'unknown_method') return undefined
+    throw failure
+  })
+  if (!asked || asked.mode === 'none') return {}
+  const units = asked.units ? ` ${asked.units}` : ''
+  const text = (shown: TagValue) => `${shown ?? '—'}${units}`
+  const choice = await confirmDialog({
+    title: `Change ${asked.description || name}?`,
+    message: `${text(asked.old)} → ${text(asked.value)}`,
+  })
+  if (choice !== 'confirm') return undefined
+  return { confirm: { token: asked.token, expectedOld: asked.expectedOld } }
+}
+
+export async function loopInWrite(client: EngineClient, name: string, value: TagValue): Promise<void> {
+  const grant = await loopInConfirm(client, name, value)
+  if (grant) await client.call('tags.write', { name, value, source: 'alarm', ...grant })
+}
+
+/** `ms` long. The window only shows that it is alive, without which the engine ends a longer pulse early. */
+export async function loopInPulse(client: EngineClient, name: string, ms: number): Promise<void> {
+  const grant = await loopInConfirm(client, name, true)
+  if (!grant) return
+  const outcome = await heldRegistry(client).pulse('alarms-page', name, ms, {}, { source: 'alarm', ...grant })
+  if (!outcome.ok) throw new Error(outcome.error)
+}

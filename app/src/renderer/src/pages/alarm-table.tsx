@@ -1,0 +1,349 @@
+import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
+import { type AlarmDef, resolveString } from '@zelmora/project-schema'
+import { Button, classes, Dialog, EmptyState, Field, Input, Select, toast } from '@zelmora/ui'
+import {
+  AlarmShape,
+  failureOf,
+  SHELVE_DEFAULT_MINUTES,
+  SHELVE_DURATIONS,
+  shelveReady,
+  useAlarms,
+  useEngine,
+  useSystem,
+} from '@zelmora/widgets'
+import { type FormEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { fmtDateTime, fmtTime, useRt } from '../page-context.ts'
+import {
+  alarmClassOf,
+  alarmDefinitions,
+  alarmStatus,
+  alarmValueText,
+  inHeldOrder,
+  listedAlarms,
+} from './alarm-listing.ts'
+import { runLoopInAction } from './alarm-loop-in.ts'
+import { LongTable } from './long-table.tsx'
+import './alarms.css'
+
+/** The alarms that pass, with what an operator does about them. It stands beside the page's head. */
+export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean }) {
+  const { project, can } = useRt()
+  const client = useEngine()
+  const sys = useSystem()
+  const alarms = useAlarms()
+  const definitions = useMemo(() => alarmDefinitions(project), [project])
+  const listed = useMemo(() => listedAlarms(alarms, filter, definitions), [alarms, filter, definitions])
+  const { rows, hold } = useHeldOrder(listed)
+  const [selectedKey, setSelectedKey] = useState<string>()
+  const [shelving, setShelving] = useState<ActiveAlarm>()
+
+  const selected = listed.find(({ key }) => key === selectedKey)
+  const unacknowledged = listed.filter(({ acked }) => !acked)
+  const mayAck = can('ack')
+  const mayShelve = can('shelve')
+
+  const ask = (request: (call: EngineCall) => Promise<unknown>, refused: string) => {
+    if (client) request(client.call).catch((failure) => toast('err', refused, failureOf(failure).message))
+  }
+  const acknowledge = (acknowledged: readonly ActiveAlarm[]) => {
+    const keys = acknowledged.map(({ key }) => key)
+    ask((call) => call('alarms.ack', { keys }), 'Acknowledge failed')
+  }
+  const loopIn = ({ loopIn }: ActiveAlarm) => {
+    if (!client || !loopIn) return
+    runLoopInAction(loopIn, { sys, client }).catch((failure) =>
+      toast('err', 'Loop-In failed', failureOf(failure).message),
+    )
+  }
+
+  const draw = (alarm: ActiveAlarm, index: number) => {
+    const { key, acked, active, shelved } = alarm
+    const look = alarmClassOf(project, alarm.classId)
+    const status = alarmStatus(alarm)
+    const message = resolveString(project ?? undefined, alarm.message)
+    return {
+      className: classes(
+        !acked && 'unacknowledged',
+        !active && 'returned',
+        !acked && rows[index + 1]?.acked && 'last',
+      ),
+      tabIndex: 0,
+      'aria-selected': key === selectedKey,
+      onClick: () => setSelectedKey(key),
+      onDoubleClick: () => loopIn(alarm),
+      onKeyDown: (event: React.KeyboardEvent) => {
+        if (event.target !== event.currentTarget || event.repeat) return
+        if (event.key === 'Enter') loopIn(alarm)
+        else if (event.key === ' ') setSelectedKey(key)
+        else return
+        event.preventDefault()
+      },
+      children: (
+        <>
+          <td className="symbol">
+            <AlarmShape {...look} priority={alarm.priority} size={18} />
+          </td>
+          <td className="time">{alarm.activeTs > 0 && fmtTime(alarm.activeTs)}</td>
+          <td className="priority">{look.name ?? alarm.priority}</td>
+          <td className="message" title={message}>
+            {message}
+          </td>
+          <td className="tag" title={alarm.tag}>
+            <span className="zm-mono">{alarm.tag}</span>
+          </td>
+          <td className="value num">{alarmValueText(alarm.value)}</td>
+          <td className="limit num">{alarm.limit}</td>
+          <td className="state">
+            <span className={`zm-chip ${status.tone}`}>
+              <i className="zm-dot" />
+              {status.text}
+            </span>
+          </td>
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps presses of the buttons from the row */}
+          <td className="buttons" onClick={keep} onDoubleClick={keep}>
+            {!acked && mayAck && (
+              <Button size="sm" className="ack" onClick={() => acknowledge([alarm])}>
+                Ack
+              </Button>
+            )}
+            {mayShelve && !shelved && (
+              <Button size="sm" variant="ghost" className="shelve" onClick={() => setShelving(alarm)}>
+                Shelve
+              </Button>
+            )}
+            {mayShelve && shelved && (
+              <Button
+                size="sm"
+                variant="ghost"
+                className="shelve"
+                onClick={() => ask((call) => call('alarms.unshelve', { key }), 'Unshelve failed')}
+              >
+                Unshelve
+              </Button>
+            )}
+          </td>
+        </>
+      ),
+    }
+  }
+
+  return (
+    <>
+      <div className="tools">
+        <span className="note">
+          {listed.length} alarm(s) · <span>{unacknowledged.length} unacknowledged</span>
+        </span>
+        {mayAck && (
+          <Button disabled={unacknowledged.length === 0} onClick={() => acknowledge(unacknowledged)}>
+            Acknowledge all
+          </Button>
+        )}
+      </div>
+      <section className="zm-section list" onPointerDownCapture={hold}>
+        <LongTable
+          className="zm-active-alarms"
+          rows={rows}
+          rowKey={keyOf}
+          draw={draw}
+          head={
+            <>
+              <th className="symbol" />
+              <th className="time">Time</th>
+              <th className="priority">Priority</th>
+              <th className="message">Message</th>
+              <th className="tag">Tag</th>
+              <th className="value num">Value</th>
+              <th className="limit num">Limit</th>
+              <th className="state">State</th>
+              <th className="buttons" />
+            </>
+          }
+        >
+          <EmptyState title="Nothing here">The process is calm.</EmptyState>
+        </LongTable>
+      </section>
+      <aside className="zm-section detail">
+        {selected ? (
+          <AlarmDetail
+            alarm={selected}
+            definition={definitions.get(selected.key)}
+            onLoopIn={() => loopIn(selected)}
+          />
+        ) : (
+          <EmptyState title="No alarm selected">
+            Select an alarm to see its cause, consequence and corrective action.
+          </EmptyState>
+        )}
+      </aside>
+      <ShelveDialog alarm={shelving} onClose={() => setShelving(undefined)} />
+    </>
+  )
+}
+
+const keyOf = ({ key }: ActiveAlarm) => key
+
+function keep(event: React.SyntheticEvent): void {
+  event.stopPropagation()
+}
+
+/** As long as a second press may follow the first one to the same place. */
+const HOLD_AFTER_MS = 500
+
+/** Keeps every alarm in its place while somebody presses in the list. */
+function useHeldOrder(listed: readonly ActiveAlarm[]) {
+  const [held, setHeld] = useState<readonly ActiveAlarm[]>()
+  const release = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const rows = useMemo(() => (held ? inHeldOrder(held, listed) : listed), [held, listed])
+  useEffect(() => {
+    const letGo = () => {
+      clearTimeout(release.current)
+      release.current = setTimeout(() => setHeld(undefined), HOLD_AFTER_MS)
+    }
+    addEventListener('pointerup', letGo)
+    addEventListener('pointercancel', letGo)
+    return () => {
+      clearTimeout(release.current)
+      removeEventListener('pointerup', letGo)
+      removeEventListener('pointercancel', letGo)
+    }
+  }, [])
+  const hold = () => {
+    clearTimeout(release.current)
+    setHeld(rows)
+  }
+  return { rows, hold }
+}
+
+interface AlarmDetailProps {
+  alarm: ActiveAlarm
+  definition: AlarmDef | undefined
+  onLoopIn(): void
+}
+
+function AlarmDetail({ alarm, definition, onLoopIn }: AlarmDetailProps) {
+  const project = useRt().project ?? undefined
+  const { key, activeTs, ackTs, ackBy, shelved, loopIn } = alarm
+  const text = (rationale: string | undefined) => resolveString(project, rationale) || '—'
+  return (
+    <>
+      <h2>{resolveString(project, alarm.message)}</h2>
+      <div className="zm-mono">{key}</div>
+      <dl className="facts">
+        <dt>Raised</dt>
+        <dd>{activeTs > 0 ? fmtDateTime(activeTs) : '—'}</dd>
+        {ackTs !== undefined && (
+          <>
+            <dt>Acknowledged</dt>
+            <dd>
+              {fmtDateTime(ackTs)} by {ackBy}
+            </dd>
+          </>
+        )}
+        {shelved && (
+          <>
+            <dt>Shelved</dt>
+            <dd>
+              until {fmtTime(shelved.until)} by {shelved.by}: “{shelved.reason}”
+            </dd>
+          </>
+        )}
+      </dl>
+      {loopIn && (
+        <Button variant="primary" size="xl" onClick={onLoopIn}>
+          Loop-In ({loopIn.type})
+        </Button>
+      )}
+      {definition && (
+        <dl>
+          <dt>Cause</dt>
+          <dd>{text(definition.cause)}</dd>
+          <dt>Consequence</dt>
+          <dd>{text(definition.consequence)}</dd>
+          <dt>Corrective action</dt>
+          <dd>{text(definition.action)}</dd>
+          {definition.loopIn && (
+            <>
+              <dt>Loop-In</dt>
+              <dd className="zm-mono">{loopInText(definition.loopIn)}</dd>
+            </>
+          )}
+        </dl>
+      )}
+    </>
+  )
+}
+
+function loopInText(action: NonNullable<AlarmDef['loopIn']>): string {
+  const screen = 'screenId' in action && action.screenId ? ` → ${action.screenId}` : ''
+  const tag = 'tag' in action && action.tag ? ` · ${action.tag}` : ''
+  const script = 'scriptId' in action && action.scriptId ? ` · ${action.scriptId}` : ''
+  return action.type + screen + tag + script
+}
+
+const DURATIONS = SHELVE_DURATIONS.map(({ minutes, label }) => ({ value: String(minutes), label }))
+
+export interface ShelveDialogProps {
+  /** The dialog is open while there is one. */
+  alarm: ActiveAlarm | undefined
+  onClose(): void
+}
+
+export function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
+  const { project } = useRt()
+  const client = useEngine()
+  const formId = useId()
+  const [minutes, setMinutes] = useState(String(SHELVE_DEFAULT_MINUTES))
+  const [reason, setReason] = useState('')
+  const shown = useRef(alarm)
+  useEffect(() => {
+    shown.current = alarm
+    setReason('')
+  }, [alarm])
+  const isReady = shelveReady(Number(minutes), reason)
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!client || !alarm || !isReady) return
+    try {
+      await client.call('alarms.shelve', { key: alarm.key, minutes: Number(minutes), reason })
+      toast('ok', 'Alarm shelved')
+      // The operator may have gone on to another one.
+      if (shown.current === alarm) onClose()
+    } catch (failure) {
+      toast('err', 'Shelve failed', failureOf(failure).message)
+    }
+  }
+  return (
+    <Dialog
+      open={alarm !== undefined}
+      onOpenChange={onClose}
+      className="zm-shelve-dialog"
+      title="Shelve alarm"
+      description={resolveString(project ?? undefined, alarm?.message)}
+      footer={
+        <>
+          <Button variant="ghost" size="lg" onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" form={formId} variant="primary" size="lg" disabled={!isReady}>
+            Shelve
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={submit}>
+        <Field label="Duration">
+          <Select value={minutes} onChange={setMinutes} options={DURATIONS} />
+        </Field>
+        <Field label="Reason (required, recorded in audit trail)" hint="At least 3 characters">
+          <Input
+            autoFocus
+            value={reason}
+            placeholder="e.g. Instrument under maintenance, WO-1234"
+            onChange={(event) => setReason(event.currentTarget.value)}
+          />
+        </Field>
+      </form>
+    </Dialog>
+  )
+}

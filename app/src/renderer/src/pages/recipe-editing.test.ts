@@ -1,0 +1,136 @@
+import type { EngineCall, RecipeRecord } from '@zelmora/plugin-api'
+import { expect, test, vi } from 'vitest'
+import { fieldBad, KeptEditing, RecipeEditing, rangeText } from './recipe-editing.ts'
+
+const record = (name: string, version: number, values: Record<string, number>): RecipeRecord => ({
+  typeId: 'pump',
+  name,
+  version,
+  values,
+  ts: 0,
+  user: 'ann',
+})
+
+/** An engine that keeps records, and an operator who gives the wanted answer to every question. */
+async function desk({ confirms = true, text = null as string | null } = {}) {
+  const stored = [record('Storm', 3, { start: 40, stop: 15 }), record('Night', 1, { start: 70, stop: 30 })]
+  const sent: string[] = []
+  const told: string[] = []
+  const asked: string[] = []
+  const answers: Record<string, (params: { name: string; newName: string }) => unknown> = {
+    'recipes.list': () => [...stored],
+    'recipes.load': () => ({ ok: true, verified: true, results: [], version: 0 }),
+    'recipes.compare': ({ name }) => ({
+      name,
+      version: 3,
+      ok: false,
+      fields: [{ tag: 'T1', label: 'Start', ok: false, live: 41, delta: 1, error: 'delta 1' }],
+    }),
+    'recipes.save': () => null,
+    'recipes.rename': ({ newName }) => ({ ...stored[0], name: newName }),
+    'recipes.delete': () => null,
+    'recipes.teachIn': () => Promise.reject(new Error('Start (T1): missing; Stop (T2): missing')),
+  }
+  const call = async (method: string, params: never) => {
+    if (method !== 'recipes.list') sent.push(`${method} ${JSON.stringify(params)}`)
+    return answers[method]!(params)
+  }
+  const editing = new RecipeEditing('pump', '', {
+    toast: (_kind, title, desc) => told.push([title, desc].filter(Boolean).join(': ')),
+    confirmDialog: async ({ title, message }) => {
+      asked.push(title ?? message)
+      return confirms ? 'confirm' : 'cancel'
+    },
+    textDialog: async () => text,
+    saveCsv: async () => null,
+  })
+  editing.connect(call as unknown as EngineCall)
+  await vi.waitFor(() => expect(editing.state.records).toBeDefined())
+  await editing.pick(stored[0]!)
+  return { editing, stored, sent, told, asked }
+}
+
+test('what the table shows is loaded without a question', async () => {
+  const { editing, sent, told, asked } = await desk()
+  await editing.load()
+  expect([asked, told]).toEqual([[], ['Recipe Storm loaded and verified']])
+  expect(sent).toEqual(['recipes.load {"typeId":"pump","name":"Storm"}'])
+})
+
+test.each([true, false])(
+  'unsaved or outdated values are told before a load (confirmed: %s)',
+  async (confirms) => {
+    const { editing, stored, sent, asked } = await desk({ confirms })
+    stored[0] = record('Storm', 4, { start: 44, stop: 15 })
+    editing.setValue('stop', 20)
+    await editing.load()
+    expect(asked).toEqual(['Load version 4 of Storm?'])
+    expect(sent).toHaveLength(confirms ? 1 : 0)
+    expect(editing.state.draft).toEqual({ start: confirms ? 44 : 40, stop: 20 })
+    expect([editing.hasEdits, editing.state.busy]).toEqual([true, false])
+  },
+)
+
+test('typed values are dropped for another record only when the operator agrees', async () => {
+  for (const confirms of [false, true]) {
+    const { editing, stored, asked } = await desk({ confirms })
+    editing.setValue('start', 41)
+    await editing.pick(stored[1]!)
+    expect([asked.length, editing.state.selected]).toEqual([1, confirms ? 'Night' : 'Storm'])
+    expect(editing.state.draft.start).toBe(confirms ? 70 : 41)
+  }
+})
+
+test('a renamed record keeps what was typed, and a saved one has nothing unsaved', async () => {
+  const { editing, sent } = await desk({ text: ' Storm 2 ' })
+  editing.setValue('start', 41)
+  await editing.rename()
+  expect([editing.state.selected, editing.state.draft.start, editing.hasEdits]).toEqual(['Storm 2', 41, true])
+  await editing.save()
+  expect(sent.at(-1)).toBe('recipes.save {"typeId":"pump","name":"Storm 2","values":{"start":41,"stop":15}}')
+  expect(editing.hasEdits).toBe(false)
+})
+
+test('a name that stays the same, or none, renames nothing', async () => {
+  for (const text of [' Storm ', '  ', null]) {
+    const { editing, sent } = await desk({ text })
+    await editing.rename()
+    expect(sent).toEqual([])
+  }
+})
+
+test('each fault of the live tags has a line', async () => {
+  const { editing, told } = await desk()
+  await editing.compare()
+  expect([editing.state.liveErrors, told]).toEqual([
+    ['Start (T1): delta 1'],
+    ['Process differs from recipe: Start (T1): delta 1'],
+  ])
+  await editing.teachIn()
+  expect(editing.state.liveErrors).toEqual(['Start (T1): missing', 'Stop (T2): missing'])
+})
+
+test('a deleted record can be saved again', async () => {
+  const { editing, sent, asked } = await desk()
+  await editing.delete()
+  expect([asked, editing.state.selected]).toEqual([['Delete Storm?'], undefined])
+  await editing.save()
+  expect(sent.at(-1)).toContain('"name":"Storm","values":{"start":40,"stop":15}')
+})
+
+test('unsaved values are back for their user and type, and for nobody else', () => {
+  const kept = new KeptEditing()
+  kept.open('ann', 'pump').setValue('f', 1)
+  kept.open('ann', 'wash')
+  expect([kept.unsavedType('ann'), kept.unsavedType('bob')]).toEqual(['pump', undefined])
+  const values = [kept.open('ann', 'pump'), kept.open('ann', 'wash'), kept.open('bob', 'pump')]
+  expect(values.map(({ state }) => state.draft)).toEqual([{ f: 1 }, {}, {}])
+})
+
+test('limits are told, and checked once there is a value', () => {
+  const field = { id: 'constructor', tag: 'T', label: 'L', min: 0, max: 100 }
+  expect(rangeText(field, 'bar')).toBe('0 … 100 bar')
+  expect(rangeText({ id: 'a', tag: 'T', label: 'L' })).toBe('−∞ … ∞')
+  const drafts = [{}, { constructor: 100 }, { constructor: 100.5 }, { constructor: -1 }]
+  expect(drafts.map((draft) => fieldBad(field, draft as never))).toEqual([false, false, true, true])
+})

@@ -1,0 +1,328 @@
+import type { CompareResult, EngineCall, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
+import { ownValue, type RecipeField } from '@zelmora/project-schema'
+import { confirmDialog, toast } from '@zelmora/ui'
+import { failureOf } from '@zelmora/widgets'
+import { saveCsv } from '../csv-export.ts'
+import { fmtDateTime } from '../page-context.ts'
+import { textDialog } from '../text-dialog.tsx'
+
+/** By field id. */
+type Values = Readonly<Record<string, number>>
+
+/** What the process answered, and the record that it speaks of. */
+type RecipeResult = { values: Values } & (
+  | { kind: 'load'; answer: RecipeLoadResult }
+  | { kind: 'compare'; answer: CompareResult }
+)
+
+export interface RecipeState {
+  /** `undefined` until they are known. */
+  records?: readonly RecipeRecord[]
+  selected?: string | undefined
+  /** In the name box. */
+  name: string
+  /** What the table was filled with. */
+  base: Values
+  /** What the table shows. */
+  draft: Values
+  result?: RecipeResult | undefined
+  /** Of the selected record, the newest first. */
+  versions?: readonly RecipeRecord[] | undefined
+  /** The process is being read or written. */
+  busy: boolean
+  liveErrors: readonly string[]
+}
+
+/** How the page reaches people. */
+const PEOPLE = { toast, confirmDialog, textDialog, saveCsv }
+
+/** One user's work on the records of one recipe type. */
+export class RecipeEditing {
+  readonly typeId: string
+  state: RecipeState
+  readonly #people: typeof PEOPLE
+  readonly #subscribers = new Set<() => void>()
+  #call: EngineCall = () => Promise.reject(new Error('No engine connection'))
+
+  constructor(typeId: string, name = '', people = PEOPLE) {
+    this.typeId = typeId
+    this.#people = people
+    this.state = { name, base: {}, draft: {}, busy: false, liveErrors: [] }
+  }
+
+  readonly subscribe = (changed: () => void) => {
+    this.#subscribers.add(changed)
+    return () => {
+      this.#subscribers.delete(changed)
+    }
+  }
+
+  /** To each new engine. */
+  connect(call: EngineCall): void {
+    this.#call = call
+    void this.#reload()
+  }
+
+  get hasEdits(): boolean {
+    return Object.keys(this.#edits()).length > 0
+  }
+
+  setName(name: string): void {
+    this.#set({ name })
+  }
+
+  setValue(field: string, value: number): void {
+    this.#set({ draft: { ...this.state.draft, [field]: value }, liveErrors: [] })
+  }
+
+  clearErrors(): void {
+    this.#set({ liveErrors: [] })
+  }
+
+  closeVersions(): void {
+    this.#set({ versions: undefined })
+  }
+
+  async pick(record: RecipeRecord): Promise<void> {
+    if (await this.#mayDropEdits()) this.#show(record)
+  }
+
+  async save(): Promise<void> {
+    const { name, draft } = this.state
+    this.clearErrors()
+    await this.#attempt('Save failed', async () => {
+      await this.#call('recipes.save', { typeId: this.typeId, name, values: draft })
+      this.#people.toast('ok', `Saved ${name}`)
+      this.#set({ selected: name, base: draft })
+      await this.#reload()
+    })
+  }
+
+  async teachIn(): Promise<void> {
+    const name = this.state.name.trim()
+    if (!(await this.#mayDropEdits())) return
+    this.#set({ busy: true, liveErrors: [], result: undefined })
+    try {
+      const record = await this.#call('recipes.teachIn', { typeId: this.typeId, name })
+      if (record) this.#show(record)
+      const version = record ? `v${record.version} from live tags` : undefined
+      this.#people.toast('ok', `Taught-in ${record?.name ?? name}`, version)
+      await this.#reload()
+    } catch (failure) {
+      const { message } = failureOf(failure)
+      const liveErrors = message.split(';').map((line) => line.trim())
+      this.#set({ liveErrors: liveErrors.filter(Boolean) })
+      this.#people.toast('err', 'Teach-in failed', message)
+    } finally {
+      this.#set({ busy: false })
+    }
+  }
+
+  async load(): Promise<void> {
+    await this.#withProcess('Load', async (name) => {
+      const answer = await this.#call('recipes.load', { typeId: this.typeId, name })
+      this.#set({ result: { kind: 'load', answer, values: this.state.base } })
+      if (answer.ok) this.#people.toast('ok', `Recipe ${name} loaded and verified`)
+      else this.#people.toast('err', `Recipe ${name} failed`)
+    })
+  }
+
+  async compare(): Promise<void> {
+    await this.#withProcess('Compare', async (name) => {
+      const answer = await this.#call('recipes.compare', { typeId: this.typeId, name })
+      const liveErrors = answer.fields.flatMap(({ label, tag, error }) =>
+        error ? [`${label} (${tag}): ${error}`] : [],
+      )
+      this.#set({ result: { kind: 'compare', answer, values: this.state.base }, liveErrors })
+      if (answer.ok) this.#people.toast('ok', 'Process matches recipe')
+      else this.#people.toast('warn', 'Process differs from recipe', liveErrors[0])
+    })
+  }
+
+  async duplicate(): Promise<void> {
+    const name = this.state.selected
+    if (name === undefined) return
+    const newName = (await this.#people.textDialog({ title: 'Duplicate as', value: `${name} copy` }))?.trim()
+    if (!newName) return
+    await this.#attempt('Duplicate failed', async () => {
+      const copy = await this.#call('recipes.duplicate', { typeId: this.typeId, name, newName })
+      this.#people.toast('ok', `Duplicated as ${copy.name}`)
+      await this.#reload()
+      this.#show(copy, this.#edits())
+    })
+  }
+
+  async rename(): Promise<void> {
+    const name = this.state.selected
+    if (name === undefined) return
+    const newName = (await this.#people.textDialog({ title: 'Rename to', value: name }))?.trim()
+    if (!newName || newName === name) return
+    await this.#attempt('Rename failed', async () => {
+      const renamed = await this.#call('recipes.rename', { typeId: this.typeId, name, newName })
+      this.#people.toast('ok', `Renamed to ${renamed?.name ?? newName}`)
+      await this.#reload()
+      if (renamed) this.#show(renamed, this.#edits())
+    })
+  }
+
+  async delete(): Promise<void> {
+    const name = this.state.selected
+    if (name === undefined) return
+    const choice = await this.#people.confirmDialog({
+      message: `Delete ${name}?`,
+      confirmLabel: 'Delete',
+      danger: true,
+    })
+    if (choice !== 'confirm') return
+    await this.#attempt('Delete failed', async () => {
+      await this.#call('recipes.delete', { typeId: this.typeId, name })
+      this.#set({ selected: undefined, liveErrors: [] })
+      await this.#reload()
+    })
+  }
+
+  async showVersions(): Promise<void> {
+    const name = this.state.selected
+    if (name === undefined) return
+    await this.#attempt('Versions failed', async () => {
+      this.#set({ versions: await this.#call('recipes.versions', { typeId: this.typeId, name }) })
+    })
+  }
+
+  async importCsv(file: Blob): Promise<void> {
+    await this.#attempt('Import failed', async () => {
+      const csv = await file.text()
+      if (csv === '') return
+      const count = await this.#call('recipes.importCsv', { typeId: this.typeId, csv })
+      this.#people.toast('ok', `Imported ${count} record(s)`)
+    })
+    // Of a refused file, the lines before the fault are saved.
+    await this.#reload()
+  }
+
+  async exportCsv(): Promise<void> {
+    await this.#attempt('Export failed', async () => {
+      const csv = await this.#call('recipes.exportCsv', { typeId: this.typeId })
+      await this.#people.saveCsv(`${this.typeId}.csv`, csv)
+    })
+  }
+
+  /** Load and compare work on what is stored, which may be newer than the table, or older than what was typed. */
+  async #withProcess(verb: 'Load' | 'Compare', work: (name: string) => Promise<void>): Promise<void> {
+    const name = this.state.selected
+    if (name === undefined) return
+    const { result } = this.state
+    this.#set({ busy: true, result: verb === 'Compare' && result?.kind === 'compare' ? result : undefined })
+    await this.#attempt(`${verb} failed`, async () => {
+      const records = await this.#call('recipes.list', { typeId: this.typeId })
+      this.#set({ records })
+      const stored = records.find((record) => record.name === name)
+      if (stored && !sameValues(stored.values, this.state.draft)) {
+        const choice = await this.#people.confirmDialog({
+          title: `${verb} version ${stored.version} of ${name}?`,
+          message: `The table shows other values than the stored record (${recordFacts(stored)}).`,
+          confirmLabel: `${verb} version ${stored.version}`,
+        })
+        if (choice !== 'confirm') return
+        this.#set({ base: stored.values, draft: { ...stored.values, ...this.#edits() } })
+      }
+      await work(name)
+    })
+    this.#set({ busy: false })
+  }
+
+  async #mayDropEdits(): Promise<boolean> {
+    if (!this.hasEdits) return true
+    const choice = await this.#people.confirmDialog({
+      title: 'Discard the changed values?',
+      message: 'The table holds values that are not saved.',
+      confirmLabel: 'Discard',
+      danger: true,
+    })
+    return choice === 'confirm'
+  }
+
+  #edits(): Values {
+    const { base, draft } = this.state
+    return Object.fromEntries(Object.entries(draft).filter(([id, value]) => value !== ownValue(base, id)))
+  }
+
+  #show({ name, values }: RecipeRecord, edits: Values = {}): void {
+    const draft = { ...values, ...edits }
+    this.#set({ selected: name, name, base: values, draft, result: undefined, liveErrors: [] })
+  }
+
+  async #reload(): Promise<void> {
+    await this.#attempt('Records not read', async () => {
+      this.#set({ records: await this.#call('recipes.list', { typeId: this.typeId }) })
+    })
+  }
+
+  async #attempt(failed: string, work: () => Promise<void>): Promise<void> {
+    try {
+      await work()
+    } catch (failure) {
+      this.#people.toast('err', failed, failureOf(failure).message)
+    }
+  }
+
+  #set(change: Partial<RecipeState>): void {
+    this.state = { ...this.state, ...change }
+    for (const changed of [...this.#subscribers]) changed()
+  }
+}
+
+/** Work with unsaved values outlives the page, which an alarm may make the operator leave. */
+export class KeptEditing {
+  readonly #byUser = new Map<string, Map<string, RecipeEditing>>()
+
+  /** The type whose values the user left unsaved last. */
+  unsavedType(user: string): string | undefined {
+    return [...(this.#byUser.get(user)?.values() ?? [])].findLast(({ hasEdits }) => hasEdits)?.typeId
+  }
+
+  /** `name` is for the name box of new work. */
+  open(user: string, typeId: string, name?: string): RecipeEditing {
+    const own = this.#byUser.get(user) ?? new Map<string, RecipeEditing>()
+    const known = own.get(typeId)
+    const editing = known?.hasEdits ? known : new RecipeEditing(typeId, name)
+    own.delete(typeId)
+    this.#byUser.set(user, own.set(typeId, editing))
+    return editing
+  }
+}
+
+function sameValues(a: Values, b: Values): boolean {
+  return Object.keys({ ...a, ...b }).every((id) => ownValue(a, id) === ownValue(b, id))
+}
+
+export function recordFacts({ version, user, ts }: RecipeRecord): string {
+  return `v${version} · ${user} · ${fmtDateTime(ts)}`
+}
+
+export function fieldBad({ id, min, max }: RecipeField, draft: Values): boolean {
+  const value = ownValue(draft, id)
+  if (value === undefined) return false
+  return (min !== undefined && value < min) || (max !== undefined && value > max)
+}
+
+export function rangeText({ min, max }: RecipeField, units = ''): string {
+  return `${min ?? '−∞'} … ${max ?? '∞'} ${units}`.trim()
+}
+
+/** What the process answered for a field. */
+export function fieldOutcome(
+  { tag }: RecipeField,
+  { kind, answer }: RecipeResult,
+): { ok: boolean; text: string } {
+  if (kind === 'load') {
+    const entry = answer.results.find((result) => result.tag === tag)
+    if (!entry?.ok) return { ok: false, text: entry?.error ?? '' }
+    return { ok: true, text: `verified ${entry.readback ?? ''}` }
+  }
+  const entry = answer.fields.find((field) => field.tag === tag)
+  if (!entry) return { ok: false, text: '' }
+  const { ok, live, delta, error } = entry
+  if (ok) return { ok, text: `live ${live}` }
+  return { ok, text: error ?? `live ${live} (Δ ${delta})` }
+}

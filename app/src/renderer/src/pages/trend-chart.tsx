@@ -1,0 +1,171 @@
+import type { Series } from '@zelmora/plugin-api'
+import {
+  type AxisLook,
+  alignCourses,
+  canvasColor,
+  formatPenValue,
+  formatTrendTime,
+  seenScale,
+  setAxisFonts,
+  timeAxis,
+  valueAxis,
+  valueScale,
+  zoomByTouch,
+} from '@zelmora/widgets'
+import { useEffect, useRef, useState } from 'react'
+import uPlot from 'uplot'
+import { fmtDateTime } from '../page-context.ts'
+import { penColor, valueAt } from './trend-pens.ts'
+
+/** One answer of the historian, with the time that was asked for in milliseconds since 1970. */
+export interface TrendAnswer {
+  from: number
+  to: number
+  series: Series[]
+}
+
+interface TrendChartProps {
+  answer: TrendAnswer
+  /** Of a tag, in its units when it has some. */
+  labelOf(tag: string): string
+}
+
+const FONT_SIZE = 11
+
+/** The course of all pens on one value axis, and below it what they held at the cursor. */
+export function TrendChart({ answer, labelOf }: TrendChartProps) {
+  const box = useRef<HTMLDivElement>(null)
+  const chart = useRef<uPlot>(undefined)
+  const shown = useRef(answer)
+  const [cursorTime, setCursorTime] = useState<number>()
+  const [seen, setSeen] = useState(1)
+  const pens = answer.series.length
+
+  useEffect(() => {
+    const area = box.current!
+    const drawn = new uPlot(
+      chartOptions(pens, seen, {
+        onCursor: (chart) => {
+          const left = chart.cursor.left ?? -1
+          setCursorTime(left < 0 ? undefined : chart.posToVal(left, 'x'))
+        },
+        onReset: () => showWindow(drawn, shown.current),
+      }),
+      [[], ...Array.from({ length: pens }, () => [])],
+      area,
+    )
+    drawn.root.style.transform = `scale(${1 / seen})`
+    chart.current = drawn
+    const resized = new ResizeObserver(() =>
+      drawn.setSize({ width: area.clientWidth * seen, height: area.clientHeight * seen }),
+    )
+    resized.observe(area)
+    return () => {
+      resized.disconnect()
+      drawn.destroy()
+    }
+  }, [pens, seen])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new chart needs the data again
+  useEffect(() => {
+    setSeen(seenScale(box.current!))
+    const drawn = chart.current!
+    shown.current = answer
+    // A selection that somebody is drawing would be lost.
+    if (drawn.select.width > 0) return
+    const courses = answer.series.map(({ ts, v }) => ({
+      times: ts,
+      values: v.map((value) => value ?? Number.NaN),
+    }))
+    drawn.batch(() => {
+      drawn.setData(alignCourses(courses, false) as uPlot.AlignedData, false)
+      showWindow(drawn, answer)
+    })
+  }, [answer, pens, seen])
+
+  return (
+    <>
+      <div ref={box} className="plot" />
+      <div className="legend">
+        <span className="time">{cursorTime !== undefined && formatTrendTime(cursorTime)}</span>
+        {answer.series.map((series, index) => (
+          <span key={series.tag}>
+            <i style={{ background: penColor(index) }} />
+            {labelOf(series.tag)}
+            <strong>{cursorTime !== undefined && formatPenValue(valueAt(series, cursorTime * 1000))}</strong>
+          </span>
+        ))}
+      </div>
+    </>
+  )
+}
+
+function showWindow(chart: uPlot, { from, to }: TrendAnswer): void {
+  chart.setScale('x', { min: from / 1000, max: to / 1000 })
+}
+
+function chartOptions(
+  pens: number,
+  seen: number,
+  { onCursor, onReset }: { onCursor(chart: uPlot): void; onReset(): void },
+): uPlot.Options {
+  const look: AxisLook = { textColor: 'var(--ui-muted)', lineColor: 'var(--ui-line)', scale: seen }
+  const ticks: uPlot.Axis.Ticks = {
+    show: true,
+    stroke: (chart) => canvasColor(chart, 'var(--ui-line-strong)'),
+    width: seen,
+    size: 4 * seen,
+  }
+  const times = timeAxis(look, 32)
+  return {
+    width: 0,
+    height: 0,
+    padding: [8 * seen, 24 * seen, 0, 0],
+    legend: { show: false },
+    scales: { x: { time: true }, y: valueScale({}) },
+    axes: [
+      {
+        ...times,
+        ticks,
+        values: (_chart, splits, _axis, _space, step) => splits.map((at) => tickText(at, step)),
+      },
+      { ...valueAxis(look, 48, {}), ticks },
+    ],
+    series: [
+      {},
+      ...Array.from(
+        { length: pens },
+        (_, index): uPlot.Series => ({
+          stroke: penColor(index),
+          width: 1.5 * seen,
+          points: { show: false },
+          spanGaps: true,
+        }),
+      ),
+    ],
+    cursor: {
+      y: false,
+      drag: { x: true, y: false, setScale: true },
+      points: { size: 6 * seen },
+      hover: { prox: 24 * seen },
+      bind: {
+        dblclick: () => () => {
+          onReset()
+          return null
+        },
+      },
+    },
+    hooks: {
+      init: [(chart) => setAxisFonts(chart, FONT_SIZE * seen)],
+      ready: [zoomByTouch],
+      setCursor: [onCursor],
+    },
+  }
+}
+
+/** Midnight by its date, since a week has seven of them. `step`: seconds between two ticks. */
+export function tickText(seconds: number, step: number): string {
+  const text = fmtDateTime(seconds * 1000)
+  if (text.endsWith('00:00:00')) return text.slice(5, 10)
+  return text.slice(11, step < 60 ? undefined : 16)
+}

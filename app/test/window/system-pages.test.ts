@@ -1,0 +1,185 @@
+import { memoryTag, screen, unknownPassword } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { openLivePage } from '@zelmora/widgets/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+
+const PAGES = new URL('../pages/system-pages.tsx', import.meta.url)
+
+const tank = (name: string, loopIn?: object) =>
+  memoryTag(name, {
+    source: { type: 'memory', initial: 90 },
+    alarms: [
+      { id: 'hi', type: 'HI', limit: 80, classId: 'process', message: `${name} high`, loopIn } as never,
+    ],
+  })
+
+const station: ProjectDocument = {
+  id: 'station',
+  name: 'Station',
+  alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 2, color: '#f00' }],
+  roles: [
+    {
+      id: 'admin',
+      name: 'Admin',
+      permissions: [
+        'view',
+        'operate',
+        'setpoint',
+        'ack',
+        'shelve',
+        'recipe.edit',
+        'recipe.load',
+        'report.run',
+        'engineer',
+      ],
+    },
+    { id: 'shift', name: 'Shift lead', permissions: ['view', 'recipe.edit', 'recipe.load', 'report.run'] },
+  ],
+  tags: [
+    tank('Well'),
+    tank('Tank', { type: 'write', tag: 'Inlet', value: 10 }),
+    memoryTag('Inlet', {
+      description: 'Inlet valve',
+      units: '%',
+      confirmMode: 'afterEntry',
+      source: { type: 'memory', initial: 60 },
+    }),
+    memoryTag('Start'),
+  ],
+  recipeTypes: [
+    {
+      id: 'pump',
+      name: 'Pump',
+      fields: [{ id: 'start', tag: 'Start', label: 'Start level', max: 100 }],
+      records: [{ name: 'Storm', values: { start: 40 } }],
+      verifyReadback: false,
+    },
+  ],
+  reports: [{ id: 'shift', name: 'Shift', period: 'lastHour', blocks: [{ type: 'alarmSummary' }] }],
+  screens: [screen('main')] as ProjectDocument['screens'],
+}
+const lead = { username: 'lena', roles: ['shift'], password: unknownPassword }
+
+const show = (page: Page, name: string) =>
+  page.evaluate((name) => {
+    location.hash = name
+  }, name)
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const row = (page: Page, text: string) => page.getByRole('row').filter({ hasText: text })
+
+test('an operator acknowledges an alarm, shelves it with a reason and takes it back', async () => {
+  const { page, engine } = await openLivePage(PAGES, station)
+  const well = () => engine.parts.stores.alarms.active().find(({ tag }) => tag === 'Well')!
+  await show(page, 'alarms')
+  await row(page, 'Well high').getByRole('button', { name: 'Ack' }).click()
+  await row(page, 'Well high').getByText('Active · Ack').waitFor()
+  expect(well().ackBy).toBe('eve')
+
+  await row(page, 'Well high').getByRole('button', { name: 'Shelve' }).click()
+  const dialog = page.getByRole('dialog')
+  await page.keyboard.type(' ab ')
+  expect(await dialog.getByRole('button', { name: 'Shelve' }).isDisabled()).toBe(true)
+  await page.keyboard.type('c')
+  await page.keyboard.press('Enter')
+  await row(page, 'Well high').waitFor({ state: 'detached' })
+  expect(well().shelved).toMatchObject({ by: 'eve', reason: ' ab c' })
+
+  await page.getByRole('radio', { name: 'Shelved & suppressed' }).click()
+  await row(page, 'Well high').getByRole('button', { name: 'Unshelve' }).click()
+  await page.getByText('The process is calm.').waitFor()
+})
+
+test('the Loop-In of an alarm writes what the operator confirms, and nothing when he declines', async () => {
+  const { page, tag } = await openLivePage(PAGES, station)
+  await show(page, 'alarms')
+  const dialog = page.getByRole('dialog', { name: 'Change Inlet valve?' })
+  await row(page, 'Tank high').getByText('Tank high').dblclick()
+  await dialog.getByText('60 % → 10 %').waitFor()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  expect(tag('Inlet')).toBe(60)
+
+  await row(page, 'Tank high').press('Enter')
+  await dialog.getByRole('button', { name: 'OK' }).click()
+  await expect.poll(() => tag('Inlet')).toBe(10)
+})
+
+test('a flood draws only the alarms in view, and a list that is scrolled keeps its place', async () => {
+  const tags = Array.from({ length: 600 }, (_, index) => tank(`T${1000 + index}`))
+  const { page } = await openLivePage(PAGES, { ...station, tags: [...tags, ...station.tags!] })
+  await show(page, 'alarms')
+  await page.getByText('602 alarm(s)').waitFor()
+  expect(await page.getByRole('row').count()).toBeLessThan(60)
+  await page.getByRole('table').evaluate((table) => table.parentElement!.scrollTo(0, 1e6))
+  await expect.poll(() => page.locator('[aria-rowindex="603"]').count()).toBe(1)
+  await page.getByRole('radio', { name: 'History' }).click()
+  await page.getByText('602 event(s)').waitFor()
+})
+
+test('typed recipe values outlive the page and are never taken for loaded ones', async () => {
+  const { page, tag, engine } = await openLivePage(PAGES, station)
+  await show(page, 'recipes')
+  await page.getByText('Storm').click()
+  const box = page.getByRole('textbox', { name: 'Start level' })
+  await box.fill('120')
+  await box.press('Enter')
+  expect(await button(page, 'Save new version').isDisabled()).toBe(true)
+  await box.fill('55')
+  await box.press('Enter')
+
+  await show(page, 'alarms')
+  await page.getByText('Well high').waitFor()
+  await show(page, 'recipes')
+  await expect.poll(() => box.inputValue()).toBe('55')
+
+  engine.parts.stores.recipes.keeperOf('pump').save('pump', 'Storm', { start: 44 }, 'other')
+  await button(page, 'Load to process').click()
+  await button(page, 'Load version 2').click()
+  await page.getByText('Recipe Storm loaded and verified').waitFor()
+  expect([tag('Start'), await box.inputValue()]).toEqual([44, '55'])
+
+  await button(page, 'Save new version').click()
+  await page.getByText('Saved Storm').waitFor()
+  await button(page, 'Load to process').click()
+  await expect.poll(() => tag('Start')).toBe(55)
+})
+
+test('a kiosk opens its file dialog for engineers alone', async () => {
+  const { page, signIn } = await openLivePage(PAGES, station, { users: [lead] })
+  await page.evaluate(() => window.played.setPolicy({ site: { runtime: { kiosk: { enabled: true } } } }))
+  await show(page, 'recipes')
+  await button(page, 'Import CSV').click({ force: true })
+  await page.getByText('On a kiosk, only an engineer chooses files.').waitFor()
+  expect(await page.locator('input[type=file]').count()).toBe(0)
+
+  signIn('eve')
+  const chooser = page.waitForEvent('filechooser')
+  await expect.poll(() => page.locator('input[type=file]').count()).toBe(1)
+  await button(page, 'Import CSV').click()
+  const csv = 'name,start\nNight,70\n'
+  await (await chooser).setFiles({ name: 'pump.csv', mimeType: 'text/csv', buffer: Buffer.from(csv) })
+  await page.getByText('Imported 1 record(s)').waitFor()
+  await button(page, 'Export CSV').click()
+  await expect
+    .poll(() => page.evaluate(() => window.played.saved.map(({ name }) => name)))
+    .toEqual(['pump.csv'])
+})
+
+test('a report is shown without taking the keys, and a failed save is told', async () => {
+  const { page } = await openLivePage(PAGES, station)
+  await show(page, 'reports')
+  await button(page, 'Run report').click()
+  const preview = page.locator('iframe')
+  expect(await preview.getAttribute('sandbox')).toBe('')
+  await page.frameLocator('iframe').getByRole('heading', { name: 'Alarms' }).waitFor()
+  const sheet = (await preview.boundingBox())!
+  await page.mouse.click(sheet.x + 50, sheet.y + 50)
+  expect(await page.evaluate(() => document.activeElement?.tagName)).not.toBe('IFRAME')
+
+  await page.evaluate(() => {
+    window.zm!.saveFile = () => Promise.reject(new Error('No space left on the stick'))
+  })
+  await button(page, 'CSV').click()
+  await page.getByText('No space left on the stick').waitFor()
+})
