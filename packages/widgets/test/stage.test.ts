@@ -1,4 +1,4 @@
-import { element, plant, screen } from '@zelmora/engine/test-support'
+import { element, engineer, packageOf, plant, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -44,9 +44,10 @@ const project: ProjectDocument = {
     popup('secret', 'modal', { permission: 'engineer' }),
   ],
 }
+const olga = { username: 'olga', roles: ['operator'] }
 const openStage = () =>
   openLivePage(new URL('pages/stage.tsx', import.meta.url), project, {
-    users: [{ username: 'olga', roles: ['operator'] }],
+    users: [olga],
     // Twice the screen's size.
     viewport: { width: 1600, height: 900 },
   })
@@ -68,6 +69,16 @@ test('a modal popup takes the screen out of use until its backdrop is clicked, w
   await tap(page, 'Valve')
   // Pressed once: the click that closed the popup did not reach it.
   await expect.poll(() => tag('Valve')).toBe(true)
+})
+
+test('a popup whose screen a new project no longer has leaves nothing in the way', async () => {
+  const { page, engine } = await openStage()
+  await tap(page, 'Face')
+  await dialog(page, 'face 3').waitFor()
+  const screens = project.screens?.filter(({ id }) => id !== 'face')
+  await engine.deployPackage(packageOf({ ...project, screens } as ProjectDocument, [engineer, olga]), 'test')
+  await tap(page, 'Valve')
+  expect(await page.locator('.hmi-backdrop').count()).toBe(0)
 })
 
 test('floating popups leave the screen usable, follow the finger, and come to the top when pressed', async () => {

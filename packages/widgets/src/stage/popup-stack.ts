@@ -33,7 +33,7 @@ export function openPopup(
   return [...left, { key, screenId, modal, params, ...placePopup(stage, screen, left.length) }]
 }
 
-export function closePopup(stack: PopupStack, key: number | undefined): PopupStack {
+export function closePopup(stack: PopupStack, key: number): PopupStack {
   return stack.filter((open) => open.key !== key)
 }
 

@@ -152,6 +152,9 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
   const modal = topmostModal(popups)
   const layerOf = (popup: Popup) => popups.indexOf(popup) + 1
   const screenOf = (screenId: string) => project.screens.find(({ id }) => id === screenId)
+  // A new project may no longer have the screen of an open popup.
+  const left = popups.filter(({ screenId }) => screenOf(screenId))
+  if (left.length < popups.length) setPopups(left)
 
   const open = (screenId: string, params?: ParamValues) => {
     const popup = screenOf(screenId)
@@ -162,7 +165,7 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
     }
     setPopups((stack) => openPopup(stack, screen, popup, params))
   }
-  const close = (key: number | undefined) => setPopups((stack) => closePopup(stack, key))
+  const close = (key: number) => setPopups((stack) => closePopup(stack, key))
   const closeAll = () => setPopups([])
   const api = { open, close: () => setPopups((stack) => stack.slice(0, -1)), closeAll }
   const navigate = (screenId: string) => {

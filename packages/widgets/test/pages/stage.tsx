@@ -16,10 +16,13 @@ function App() {
   const [project, setProject] = useState<Project | null>(null)
   const [screenId, setScreenId] = useState(new URLSearchParams(location.search).get('screen'))
   useEffect(() => {
-    void client.call('project.get').then((project) => {
+    const load = async () => {
+      const project = await client.call('project.get')
       setProject(project && withLegacyFrame(project))
       client.resubscribe()
-    })
+    }
+    void load()
+    return client.on('project', load)
   }, [])
   const screen = project?.screens.find(({ id }) => id === (screenId ?? project.settings.startScreen))
   if (!project || !screen) return null
