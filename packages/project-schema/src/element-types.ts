@@ -30,6 +30,14 @@ export interface ElementType {
   tagRows?: { list: string; fields: readonly string[]; called: string }
   /** Its "items" name screens. */
   menu?: true
+  /** A click on the element itself writes the tag bound as "value"; others have controls inside for that. */
+  writesOnClick?: true
+  /** Hands its text style down to the texts inside. */
+  inheritsText?: true
+  /** "around": has no text of its own and passes on the text scale around it; "none": brings its own sizes. */
+  textScale?: 'around' | 'none'
+  /** Laid out or drawn at its real size, whatever size it was designed at. */
+  realSize?: true
 }
 
 const NAMES_TAGS = 'names tags; use a binding'
@@ -53,10 +61,12 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
     denied: { designState: PREVIEW_ONLY },
     keepsRatio: true,
   },
-  'core.shape': { scriptable: { kind: oneOf('rectangle', 'ellipse') } },
+  'core.shape': { scriptable: { kind: oneOf('rectangle', 'ellipse') }, textScale: 'around', realSize: true },
   'core.polygon': {
     scriptable: { closed: bool, regular: bool, sides: number },
     denied: { points: 'a point list' },
+    textScale: 'around',
+    realSize: true,
   },
   'core.value': {
     scriptable: {
@@ -68,6 +78,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       compact: bool,
     },
     denied: { designState: PREVIEW_ONLY },
+    inheritsText: true,
   },
   'core.level': {
     scriptable: {
@@ -98,18 +109,27 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
   'core.button': {
     scriptable: { label: text, variant: oneOf('secondary', 'primary', 'danger') },
     innerControl: true,
+    inheritsText: true,
   },
-  'core.navButton': { scriptable: { label: text }, denied: { screenId: NAMES_SCREEN }, innerControl: true },
+  'core.navButton': {
+    scriptable: { label: text },
+    denied: { screenId: NAMES_SCREEN },
+    innerControl: true,
+    inheritsText: true,
+  },
   'core.toggle': {
     scriptable: { label: text, onText: text, offText: text },
     denied: { designState: PREVIEW_ONLY },
     innerControl: true,
     confirmOnRelease: true,
+    writesOnClick: true,
+    inheritsText: true,
   },
   'core.setpoint': {
     scriptable: { label: text, units: text },
     denied: { min: WRITE_LIMIT, max: WRITE_LIMIT, designState: PREVIEW_ONLY },
     innerControl: true,
+    writesOnClick: true,
   },
   'core.slider': {
     scriptable: { label: text },
@@ -145,6 +165,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       mode: 'makes the widget a control (write-related)',
       states: 'the values it writes',
     },
+    inheritsText: true,
   },
   'core.pump': {
     scriptable: {
@@ -165,6 +186,8 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
   'core.pipeRun': {
     scriptable: { thickness: number, pipeColor: color, flowColor: color },
     denied: { points: 'a point list', designState: PREVIEW_ONLY },
+    textScale: 'around',
+    realSize: true,
   },
   'core.motor': {
     scriptable: {
@@ -277,6 +300,8 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       designState: PREVIEW_ONLY,
     },
     tagRows: { list: 'parts', fields: ['fill', 'visible', 'text', 'rotate'], called: 'symbol part' },
+    textScale: 'around',
+    realSize: true,
   },
   'core.trend': {
     scriptable: { title: text, minutes: number, min: number, max: number, y2min: number, y2max: number },
@@ -311,10 +336,12 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
     scriptable: { label: text, orientation: oneOf('vertical', 'horizontal'), min: number, max: number },
     denied: { tags: NAMES_TAGS },
   },
-  'core.screenSlot': { denied: { slot: 'names a layout slot' } },
+  'core.screenSlot': { denied: { slot: 'names a layout slot' }, textScale: 'around', realSize: true },
   'core.faceplate': {
     denied: { screenId: NAMES_SCREEN, params: 'popup inputs (may name tags)' },
     tagRows: { list: 'params', fields: ['tag'], called: 'faceplate param' },
+    textScale: 'around',
+    realSize: true,
   },
   'core.navMenu': {
     scriptable: {
@@ -358,11 +385,11 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
   'core.userBadge': { scriptable: { show: oneOf('name', 'role', 'both') } },
   'core.themeToggle': { scriptable: { mode: oneOf('toggle', 'light', 'dark'), label: text } },
   'core.langSwitch': {},
-  'core.page': { denied: { page: 'chooses a system page (navigation)' } },
-  'core.group': { container: true },
-  'core.frame': { scriptable: { title: text, subtitle: text }, container: true },
-  'core.component': {},
-  'core.hotspot': {},
+  'core.page': { denied: { page: 'chooses a system page (navigation)' }, textScale: 'none' },
+  'core.group': { container: true, textScale: 'around', realSize: true },
+  'core.frame': { scriptable: { title: text, subtitle: text }, container: true, realSize: true },
+  'core.component': { textScale: 'around', realSize: true },
+  'core.hotspot': { textScale: 'around', realSize: true },
 }
 
 export function elementType(type: string): ElementType {

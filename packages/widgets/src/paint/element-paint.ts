@@ -2,6 +2,7 @@ import {
   clamp,
   type Element,
   type ElementStyle,
+  elementType,
   ownValue,
   type ResolvedElement,
   roundDecimals,
@@ -68,25 +69,11 @@ export function boxTransform({ flip }: Pick<Element, 'flip'>, rotation: number):
 
 export const CONTENT_SCALE_MIN = 0.25
 export const CONTENT_SCALE_MAX = 8
-/** What is laid out or drawn at its real size, whatever that is. */
-export const CONTENT_SCALE_SKIP: readonly string[] = [
-  'core.group',
-  'core.frame',
-  'core.faceplate',
-  'core.svgSymbol',
-  'core.image',
-  'core.shape',
-  'core.polygon',
-  'core.pipeRun',
-  'core.component',
-  'core.hotspot',
-  'core.screenSlot',
-]
 
 type ScaledElement = Pick<Element, 'type' | 'sizing' | 'contentScale'>
 
 export function canScaleContent({ type, sizing }: Pick<ScaledElement, 'type' | 'sizing'>): boolean {
-  return !CONTENT_SCALE_SKIP.includes(type) && sizing?.h !== 'hug' && sizing?.v !== 'hug'
+  return !elementType(type).realSize && sizing?.h !== 'hug' && sizing?.v !== 'hug'
 }
 
 /** The factor by which a widget is drawn larger than the size that it was designed at. */

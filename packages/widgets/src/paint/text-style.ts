@@ -104,15 +104,6 @@ function colorCss(fill: Paint | undefined, fallback: string | undefined): Css {
   return { backgroundImage: paintImage(fill), backgroundClip: 'text', color: 'transparent' }
 }
 
-/** The widgets whose text style is handed down to the texts inside. */
-export const TEXT_INHERIT_WIDGETS: readonly string[] = [
-  'core.value',
-  'core.multistate',
-  'core.button',
-  'core.navButton',
-  'core.toggle',
-]
-
 /** What the style sheet needs to apply a text style inside a widget. */
 export function textInherit(text: TextStyle = {}): { vars: Css; attrs: Record<string, string> } {
   const vars: Css = {}

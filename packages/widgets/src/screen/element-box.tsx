@@ -1,4 +1,10 @@
-import { type Action, EVENT_NAMES, type ResolvedElement, roundDecimals } from '@zelmora/project-schema'
+import {
+  type Action,
+  EVENT_NAMES,
+  elementType,
+  type ResolvedElement,
+  roundDecimals,
+} from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import { memo, type ReactNode, useCallback, useMemo, useSyncExternalStore } from 'react'
 import { contentScaleBox } from '../paint/element-paint.ts'
@@ -7,7 +13,6 @@ import { QualityOverlay } from '../values/quality-overlay.tsx'
 import type { AlarmBadge, WidgetCtx } from '../widget-context.ts'
 import { AlarmShape } from '../widgets/shared/frames.tsx'
 import type { ElementState, ShownElement } from './element-state.ts'
-import { WRITING_CLICKS } from './input/screen-operator.ts'
 import type { PlannedElement } from './screen-plan.ts'
 import type { ShownScreen } from './shown-screen.ts'
 import { WidgetContent } from './widget-content.tsx'
@@ -66,11 +71,13 @@ function drawBox(
   if (!state.shown) return null
   const { box, blocked, enabled, alarm, quality } = state
   // A widget with controls of its own takes clicks and the focus with those.
-  const isButton = state.clickable && (planned.acts || WRITING_CLICKS.includes(planned.el.type))
+  const isButton = state.clickable && (planned.acts || elementType(planned.el.type).writesOnClick)
+  // The readings of a panel stay readable when none of its controls can be used.
+  const isRefused = blocked && (isButton || !planned.isPanel)
   const className = classes(
     'hmi-el',
     isButton && !blocked && 'clickable',
-    (blocked || !enabled) && 'disabled',
+    (isRefused || !enabled) && 'disabled',
     state.blink && 'hmi-dyn-blink',
     state.flash && 'hmi-dyn-accent-flash',
     isHeld && 'held',

@@ -1,12 +1,12 @@
 import type { Vqt } from '@zelmora/plugin-api'
-import type { Binding, Permission, ResolvedElement } from '@zelmora/project-schema'
+import { type Binding, elementType, type Permission, type ResolvedElement } from '@zelmora/project-schema'
 import type { ScreenOverrides } from '../engine/override-table.ts'
 import type { Css } from '../paint/css.ts'
 import { boxStyle, contentScaleOf, effectiveStyle } from '../paint/element-paint.ts'
 import type { StrokeLayer } from '../paint/strokes.ts'
-import { solidPaint, TEXT_INHERIT_WIDGETS, textInherit } from '../paint/text-style.ts'
+import { solidPaint, textInherit } from '../paint/text-style.ts'
 import { evalExpr, inputTags, type ReadTag } from '../values/expression.ts'
-import { type MarkedQuality, NOT_VALUE, truthy, valueOn, worstMark } from '../values/value-format.ts'
+import { type MarkedQuality, truthy, valueOn, worstMark } from '../values/value-format.ts'
 import type { AlarmBadge } from '../widget-context.ts'
 import { isSelfPaintedShape, withShapeDynamics } from '../widgets/shape-dynamics.ts'
 import { designQualityMark } from '../widgets/shared/design-quality.ts'
@@ -239,16 +239,18 @@ function qualityOfInputs(binding: Binding, inputs: LiveInputs): Vqt['q'] {
 
 const UNKNOWN: Pick<Vqt, 'q' | 'sub'> = { q: 'uncertain' }
 
+/** Bindings that show no value. */
+const NOT_VALUE: readonly string[] = ['visible', 'enabled']
+
 /**
  * The worst mark of all that the element shows: its bindings, and the inputs of its animations, since a colour tells a
  * state as well as a number does. A tag without a value counts once the engine has answered for it.
  */
 function qualityOfElement(
-  { el, reads }: PlannedElement,
+  { el }: PlannedElement,
   b: ShownElement['b'],
   inputs: LiveInputs,
 ): MarkedQuality | undefined {
-  if (reads.length === 0) return undefined
   const ofTag = (tag: string) => inputs.value(tag) ?? (inputs.answered(tag) ? UNKNOWN : undefined)
   const shown = Object.entries(el.bindings).filter(([key]) => !NOT_VALUE.includes(key))
   return worstMark([
@@ -298,7 +300,7 @@ function paintOf(
   if (dyn.fill) style = { ...style, fills: [solidPaint(dyn.fill)] }
   if (type === 'core.frame' && style?.clip !== false) style = { ...style, clip: true }
   const { outer, bg, clip, strokes } = boxStyle(style, el, plan)
-  const inherit = el.text && TEXT_INHERIT_WIDGETS.includes(type) ? textInherit(el.text) : undefined
+  const inherit = el.text && elementType(type).inheritsText ? textInherit(el.text) : undefined
 
   const css: Css = { left: el.x, top: el.y, width: el.w, height: el.h, ...outer }
   if (el.hotspot) css.pointerEvents = 'none'

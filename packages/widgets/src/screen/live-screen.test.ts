@@ -219,9 +219,10 @@ describe('quality', () => {
     const elements = [
       bound('motor', 'Unknown'),
       { id: 'sum', type: 'core.value', bindings: { value: { expr: "tag('Unknown')" } } },
+      { id: 'typo', type: 'core.value', bindings: { value: { expr: 'Level * 2' } } },
     ]
-    expect(marks({ elements })).toEqual(['?', '?'])
-    expect(marks({ elements }, {}, { answered: () => false })).toEqual([undefined, undefined])
+    expect(marks({ elements })).toEqual(['?', '?', 'BAD'])
+    expect(marks({ elements }, {}, { answered: () => false })).toEqual([undefined, undefined, 'BAD'])
   })
 
   it('of an expression is the worst of its tags', () => {

@@ -4,6 +4,7 @@ import {
   assetResolver,
   type Binding,
   effectiveTextScale,
+  elementType,
   isOperatorWritable,
   type MeasureText,
   type Project,
@@ -78,6 +79,8 @@ export interface PlannedElement {
   pens: readonly string[]
   /** The bound tags that the widget itself writes and an operator may write, in the order of the definition. */
   writes: readonly string[]
+  /** Has several controls beside its readings, each of which shows by itself whether it can be used. */
+  isPanel: boolean
   /** Has something to do when clicked, pressed or let go. */
   acts: boolean
   /** Holds an output while pressed. */
@@ -181,28 +184,10 @@ function relativeTo(outer: ResolvedElement | undefined, element: ResolvedElement
   return outer ? { ...element, x: element.x - outer.x, y: element.y - outer.y } : element
 }
 
-/** A system page brings its own text sizes. */
-const TEXT_SCALE_FIXED: readonly string[] = ['core.page']
-
-/** What has no text of its own passes on the scale around it. */
-const TEXT_SCALE_SKIP: readonly string[] = [
-  'core.group',
-  'core.component',
-  'core.hotspot',
-  'core.shape',
-  'core.rect',
-  'core.ellipse',
-  'core.polygon',
-  'core.pipeRun',
-  'core.svgSymbol',
-  'core.faceplate',
-  'core.screenSlot',
-]
-
 function textScales(element: ResolvedElement, around: number, projectScale: number) {
-  let textScale = effectiveTextScale(projectScale, element)
-  if (TEXT_SCALE_FIXED.includes(element.type)) textScale = 1
-  else if (TEXT_SCALE_SKIP.includes(element.type)) textScale = around
+  const rule = elementType(element.type).textScale
+  const own = rule === 'none' ? 1 : effectiveTextScale(projectScale, element)
+  const textScale = rule === 'around' ? around : own
   return { textScale, changedTextScale: textScale === around ? undefined : textScale }
 }
 
@@ -217,11 +202,13 @@ function tagsOf(
   const writes: string[] = []
   // Most lamps only show their tag, which must not fade for those who may not write it.
   const isOperated = element.type !== 'core.multistate' || element.props.mode === 'button'
-  for (const bind of definition?.binds ?? []) {
-    const tag = isOperated && bind.writes && projectTags.get(bTag[bind.key] ?? '')
+  const written = isOperated ? (definition?.binds.filter((bind) => bind.writes) ?? []) : []
+  for (const { key } of written) {
+    const tag = projectTags.get(bTag[key] ?? '')
     if (tag && !tag.name.startsWith('$System.') && isOperatorWritable(tag)) writes.push(tag.name)
   }
-  return { bTag, pens, writes, reads: [...new Set([...inputsOf(element).flatMap(inputTags), ...pens])] }
+  const reads = [...new Set([...inputsOf(element).flatMap(inputTags), ...pens])]
+  return { bTag, pens, writes, isPanel: written.length > 1, reads }
 }
 
 function operationOf(

@@ -2,12 +2,12 @@ import type { Vqt } from '@zelmora/plugin-api'
 import { describe, expect, it } from 'vitest'
 import {
   clampDecimals,
-  elementQualityMark,
   fmtValue,
   formatNumber,
   parseFormattedNumber,
   safeLocale,
   truthy,
+  worstMark,
 } from './value-format.ts'
 
 const BAR = { decimals: 2, units: ' bar ' }
@@ -76,6 +76,7 @@ describe('typed numbers', () => {
     ['de-DE', '1,5', 1.5],
     ['de-DE', '1.5', undefined],
     ['de-DE', '5,', 5],
+    ['de-DE', ',', undefined],
     // These group from 10,000 on only.
     ['it-IT', '12.000', 12_000],
     ['es', '12.500', 12_500],
@@ -98,13 +99,13 @@ describe('typed numbers', () => {
 describe('quality', () => {
   const vqt = (q: Vqt['q'], sub?: string): Vqt => ({ v: 1, q, ts: 0, sub })
 
-  it('marks an element by its worst value, conditions aside', () => {
+  it('is marked by the worst of several values', () => {
     const failed = vqt('bad', 'CommFailure')
-    expect(elementQualityMark({ a: vqt('uncertain'), b: vqt('bad', 'Sensor'), c: failed })).toEqual({
+    expect(worstMark([vqt('uncertain'), vqt('bad', 'Sensor'), failed])).toEqual({
       mark: 'COMM',
       title: 'CommFailure',
     })
-    expect(elementQualityMark({ visible: failed, value: vqt('good'), fault: undefined })).toBeUndefined()
+    expect(worstMark([vqt('good'), undefined])).toBeUndefined()
   })
 
   it('lets no bad value fulfil a condition', () => {

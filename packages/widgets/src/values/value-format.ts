@@ -137,7 +137,8 @@ function separator(locale: string, type: 'group' | 'decimal', sample: number): s
 }
 
 function finite(text: string): number | undefined {
-  const value = Number(text)
+  // `Number` takes an empty text for 0, which is what a lone separator leaves.
+  const value = text === '' ? Number.NaN : Number(text)
   return Number.isFinite(value) ? value : undefined
 }
 
@@ -179,19 +180,11 @@ export interface MarkedQuality {
 }
 
 const RANK: Record<QualityMark, number> = { '?': 1, BAD: 2, COMM: 3 }
-/** Bindings that show no value. */
-export const NOT_VALUE: readonly string[] = ['visible', 'enabled']
 
 export function qualityMark(vqt: Pick<Vqt, 'q' | 'sub'> | undefined): QualityMark | undefined {
   if (!vqt || vqt.q === 'good') return undefined
   if (vqt.q === 'uncertain') return '?'
   return vqt.sub === 'CommFailure' ? 'COMM' : 'BAD'
-}
-
-export function elementQualityMark(
-  bindings: Readonly<Record<string, Vqt | undefined>>,
-): MarkedQuality | undefined {
-  return worstMark(Object.keys(bindings).map((key) => (NOT_VALUE.includes(key) ? undefined : bindings[key])))
 }
 
 /** The first of equally bad ones. */

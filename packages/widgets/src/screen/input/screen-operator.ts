@@ -1,4 +1,4 @@
-import type { Action, ResolvedElement, Tag } from '@zelmora/project-schema'
+import { type Action, elementType, type ResolvedElement, type Tag } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
@@ -16,9 +16,6 @@ export interface KeypadRequest {
   limits: KeypadLimits
   units: string
 }
-
-/** The types whose tag a click on the element itself writes. Others have controls of their own for that. */
-export const WRITING_CLICKS: readonly string[] = ['core.toggle', 'core.setpoint']
 
 interface Press {
   /** As it was pressed: what it has switched on is switched off the same way, whatever became of the element. */
@@ -146,7 +143,7 @@ export class ScreenOperator {
     const tag = bTag.value
     if (el.type === 'core.navButton') {
       if (typeof el.props.screenId === 'string' && el.props.screenId) screen.navigate?.(el.props.screenId)
-    } else if (tag && WRITING_CLICKS.includes(el.type)) {
+    } else if (tag && elementType(el.type).writesOnClick) {
       const refusal = gate.mayOperate() ? gate.writeRefusal(el, tag) : operatorLoginRefusal(SETPOINT_LOGIN)
       if (gate.isRefused(refusal)) return
       if (el.type === 'core.setpoint') this.openKeypad(el, tag)
