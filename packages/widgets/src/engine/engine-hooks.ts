@@ -1,13 +1,5 @@
 import type { ActiveAlarm, ConnectionState, SessionInfo } from '@zelmora/plugin-api'
-import {
-  createContext,
-  useCallback,
-  useContext,
-  useEffect,
-  useReducer,
-  useState,
-  useSyncExternalStore,
-} from 'react'
+import { createContext, useCallback, useContext, useEffect, useReducer, useState } from 'react'
 import type { ClientEvents, EngineClient } from './engine-client.ts'
 import { windowFrames } from './frame-collector.ts'
 
@@ -34,16 +26,6 @@ export function useTagsVersion(names: readonly string[]): number {
     }
   }, [client, list])
   return version
-}
-
-/** Changes with every change of what scripts have set on the screen. */
-export function useUiVersion(screenId?: string): number {
-  const client = useEngine()
-  const subscribe = useCallback(
-    (changed: () => void) => (client && screenId ? client.ui.subscribe(screenId, changed) : () => {}),
-    [client, screenId],
-  )
-  return useSyncExternalStore(subscribe, () => (client && screenId ? client.ui.version(screenId) : 0))
 }
 
 /** What `read` takes from the client; drawn again after each such event. */

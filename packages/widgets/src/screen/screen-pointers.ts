@@ -122,6 +122,7 @@ export class ScreenPointers {
 
   #leave(type: 'cancel' | 'captureLost', { pointerId }: globalThis.PointerEvent): void {
     this.#shown.handle({ type, pointer: pointerId })
+    if (type === 'cancel') this.#boxes.delete(pointerId)
   }
 
   /** Whether the pointer is still on what it pressed, where that is drawn now. */

@@ -144,11 +144,9 @@ export class ShownScreen {
   /** Once a frame, after anything that elements depend on has changed. */
   readonly #update = (): void => {
     this.live.update()
-    const { pressed } = this.operator.gestures
-    for (const target of this.#operable) {
-      if (this.live.isOperable(target)) continue
-      this.#operable.delete(target)
-      if (pressed.has(target)) this.handle({ type: 'inoperable', target })
+    for (const target of this.operator.gestures.pressed) {
+      if (this.live.isOperable(target)) this.#operable.add(target)
+      else if (this.#operable.delete(target)) this.handle({ type: 'inoperable', target })
     }
     this.#events.valuesChanged(this.#watchers)
   }

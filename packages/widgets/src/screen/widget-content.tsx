@@ -1,4 +1,4 @@
-import { Component, type ErrorInfo, memo, type ReactNode } from 'react'
+import { Component, memo, type ReactNode } from 'react'
 import type { WidgetCtx } from '../widget-context.ts'
 import { WIDGET_MAP } from '../widgets/registry.ts'
 import { renderEllipse } from '../widgets/shapes.tsx'
@@ -6,35 +6,28 @@ import { renderEllipse } from '../widgets/shapes.tsx'
 interface ErrorBoundaryProps {
   /** A change of any of them draws the content again. */
   resetKeys: readonly unknown[]
-  fallback(error: Error, reset: () => void): ReactNode
-  onError?(error: Error, info: ErrorInfo): void
+  fallback(error: Error): ReactNode
   children: ReactNode
 }
 
 /** Shows something else in place of content that failed to draw. */
-export class ErrorBoundary extends Component<ErrorBoundaryProps, { error: Error | undefined }> {
+class ErrorBoundary extends Component<ErrorBoundaryProps, { error: Error | undefined }> {
   override state: { error: Error | undefined } = { error: undefined }
 
   static getDerivedStateFromError(thrown: unknown) {
     return { error: thrown instanceof Error ? thrown : new Error(String(thrown)) }
   }
 
-  override componentDidCatch(thrown: unknown, info: ErrorInfo): void {
-    this.props.onError?.(thrown instanceof Error ? thrown : new Error(String(thrown)), info)
-  }
-
   override componentDidUpdate({ resetKeys }: ErrorBoundaryProps): void {
     const now = this.props.resetKeys
     const isNew =
       now.length !== resetKeys.length || now.some((key, index) => !Object.is(key, resetKeys[index]))
-    if (isNew && this.state.error) this.reset()
+    if (isNew && this.state.error) this.setState({ error: undefined })
   }
-
-  readonly reset = (): void => this.setState({ error: undefined })
 
   override render(): ReactNode {
     const { error } = this.state
-    return error ? this.props.fallback(error, this.reset) : this.props.children
+    return error ? this.props.fallback(error) : this.props.children
   }
 }
 
@@ -73,7 +66,7 @@ function Widget({ ctx, render }: { ctx: WidgetCtx; render: Render }) {
   return render(ctx)
 }
 
-export function WidgetFault({ type, mode, error }: { type: string; mode: WidgetCtx['mode']; error: Error }) {
+function WidgetFault({ type, mode, error }: { type: string; mode: WidgetCtx['mode']; error: Error }) {
   return (
     <div className="hmi-missing" role="alert" title={error.message}>
       {mode === 'live' ? 'Display fault' : `Cannot draw ${type}: ${error.message}`}
