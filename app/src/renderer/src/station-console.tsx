@@ -43,6 +43,7 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
   const panel = useRef<HTMLDivElement>(null)
   useConsoleEscape(panel, onClose)
 
+  const where = `${project?.name ?? 'No project deployed'}${siteName ? ` · ${siteName}` : ''}`
   const tabs = TABS.filter(({ needs }) => can(needs))
   // The permission of the chosen tab may have been withdrawn.
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
@@ -55,9 +56,8 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
     >
       <header>
         <strong className="title">Station console</strong>
-        <span className="where">
-          {project?.name ?? 'No project deployed'}
-          {siteName && ` · ${siteName}`}
+        <span className="where" title={where}>
+          {where}
         </span>
         <nav>
           {tabs.map(({ id, label }) => (
