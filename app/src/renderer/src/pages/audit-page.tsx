@@ -55,10 +55,13 @@ export function AuditPage() {
   const draw = (row: AuditRow) => {
     const { id, ts, oldValue, newValue, meta, comment } = row
     const isSelected = id === selectedId
+    const toggle = () => setSelectedId(isSelected ? undefined : id)
     return {
+      tabIndex: 0,
       'aria-selected': isSelected,
-      // A second click closes the row, but not one that ends a selection of its text.
-      onClick: () => getSelection()?.isCollapsed && setSelectedId(isSelected ? undefined : id),
+      // Not at the end of selecting its text.
+      onClick: () => getSelection()?.isCollapsed && toggle(),
+      onKeyDown: ({ key }: React.KeyboardEvent) => key === 'Enter' && toggle(),
       children: (
         <>
           <td>{fmtDateTime(ts)}</td>

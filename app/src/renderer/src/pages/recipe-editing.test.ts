@@ -131,6 +131,7 @@ test('limits are told, and checked once there is a value', () => {
   const field = { id: 'constructor', tag: 'T', label: 'L', min: 0, max: 100 }
   expect(rangeText(field, 'bar')).toBe('0 … 100 bar')
   expect(rangeText({ id: 'a', tag: 'T', label: 'L' })).toBe('−∞ … ∞')
-  const drafts = [{}, { constructor: 100 }, { constructor: 100.5 }, { constructor: -1 }]
-  expect(drafts.map((draft) => fieldBad(field, draft as never))).toEqual([false, false, true, true])
+  const isBad = (value?: number) =>
+    fieldBad(field, Object.fromEntries(value === undefined ? [] : [[field.id, value]]))
+  expect([undefined, 100, 100.5, -1].map(isBad)).toEqual([false, false, true, true])
 })

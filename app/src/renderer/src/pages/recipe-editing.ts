@@ -63,6 +63,11 @@ export class RecipeEditing {
     void this.#reload()
   }
 
+  /** What the process answered an hour ago is not how it is now. */
+  forgetAnswers(): void {
+    this.#set({ result: undefined, versions: undefined, liveErrors: [] })
+  }
+
   get hasEdits(): boolean {
     return Object.keys(this.#edits()).length > 0
   }
@@ -286,6 +291,7 @@ export class KeptEditing {
     const own = this.#byUser.get(user) ?? new Map<string, RecipeEditing>()
     const known = own.get(typeId)
     const editing = known?.hasEdits ? known : new RecipeEditing(typeId, name)
+    editing.forgetAnswers()
     own.delete(typeId)
     this.#byUser.set(user, own.set(typeId, editing))
     return editing

@@ -129,23 +129,30 @@ function Preview({ output: { data, html } }: { output: ReportOutput }) {
   )
 }
 
-const HEAD_AND_FOOT_PX = 240
-const SECTION_PX = 100
-const LINE_PX = 18
-const ROW_PADDING_PX = 10
+const HEAD_AND_FOOT_PX = 200
+const SECTION_PX = 80
+const LINE_PX = 20
+const ROW_PADDING_PX = 9
 /** Of the sheet's text, when it fills the whole width. */
-const CHARACTERS_PER_LINE = 60
+const CHARACTERS_PER_LINE = 80
+/** What the padding of a cell takes. */
+const CHARACTERS_PER_GAP = 2
 
 /** The frame's content cannot be asked. Rather too long than cut off. */
 export function previewHeight({ sections }: ReportOutput['data']): number {
-  let height = HEAD_AND_FOOT_PX
-  for (const { columns, rows } of sections) {
-    const perCell = CHARACTERS_PER_LINE / columns.length
-    height += SECTION_PX
-    for (const cells of [columns, ...rows]) {
-      const longest = Math.max(0, ...cells.map((cell) => String(cell ?? '').length))
-      height += ROW_PADDING_PX + LINE_PX * Math.max(1, Math.ceil(longest / perCell))
-    }
-  }
-  return height
+  return sections.reduce((height, section) => height + sectionHeight(section), HEAD_AND_FOOT_PX)
+}
+
+/** A table gives each column a share of the width by its longest cell. */
+function sectionHeight({ columns, rows }: ReportOutput['data']['sections'][number]): number {
+  const lengths = [columns, ...rows].map((cells) => cells.map((cell) => String(cell ?? '').length))
+  const longest = columns.map((_, column) => Math.max(1, ...lengths.map((cells) => cells[column] ?? 0)))
+  const total = longest.reduce((sum, length) => sum + length, 0)
+  const available = CHARACTERS_PER_LINE - CHARACTERS_PER_GAP * columns.length
+  const linesOf = (cells: number[]) =>
+    Math.max(
+      ...cells.map((length, column) => Math.ceil((length * total) / (longest[column]! * available))),
+      1,
+    )
+  return lengths.reduce((height, cells) => height + ROW_PADDING_PX + LINE_PX * linesOf(cells), SECTION_PX)
 }

@@ -89,7 +89,8 @@ export function TrendChart({ answer, labelOf }: TrendChartProps) {
       <div className="legend">
         <span className="time">{cursorTime !== undefined && formatTrendTime(cursorTime)}</span>
         {answer.series.map((series, index) => (
-          <span key={series.tag}>
+          // biome-ignore lint/suspicious/noArrayIndexKey: a screen's trend may list a tag twice
+          <span key={index}>
             <i style={{ background: penColor(index) }} />
             {labelOf(series.tag)}
             <strong>{cursorTime !== undefined && formatPenValue(valueAt(series, cursorTime * 1000))}</strong>
