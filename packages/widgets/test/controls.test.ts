@@ -77,6 +77,30 @@ test('a numeric field writes the number that was typed, or nothing', async () =>
   await expect.poll(written).toEqual([1.5, -5, 12.75, 42])
 })
 
+test('what is typed takes the place of a value that comes in just before', async () => {
+  const { page, box, set, devices } = await openControls(
+    {
+      dose: control('numericInput', 'Dose'),
+      table: control('table', 'Dose', { tags: ['Dose'], edit: 'writable' }, { w: 600, h: 200 }),
+    },
+    [register('Dose', 'HR1', { decimals: 1 })],
+  )
+  const field = box('dose').locator('input')
+  const cell = page.getByLabel('Dose value')
+  for (const [input, before, typed] of [
+    [field, 50.1, '80'],
+    [cell, 50.2, '90'],
+  ] as const) {
+    await expect.poll(() => input.isEnabled()).toBe(true)
+    await input.selectText()
+    set('Dose', before)
+    await expect.poll(() => input.inputValue()).toBe(String(before))
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => devices[0]!.written.at(-1)).toEqual(['Dose', Number(typed)])
+  }
+})
+
 test('a field shows the tag again when the device ignores what was written, and takes what is typed meanwhile', async () => {
   const { page, box, set, devices } = await openControls({ dose: control('numericInput', 'Dose') }, [
     register('Dose'),

@@ -8,6 +8,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
 import { designPreview, designSample } from '../shared/design-preview.ts'
+import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
 import { choiceValue, isChosen, plainNumber, setpointLimits } from '../shared/numbers.ts'
 import { L } from '../shared/texts.ts'
@@ -181,6 +182,7 @@ function useTypedEntry(ctx: WidgetCtx, meaning: Pick<EntryTarget, 'valueOf' | 'i
     write: async (value) => tag !== undefined && ctx.write(tag, value),
   })
   const field = {
+    ref: useFollowedField(entry.text, entry.isTyped),
     value: entry.text,
     disabled: tag === undefined,
     onChange: (event: { currentTarget: HTMLInputElement }) => entry.type(event.currentTarget.value),
@@ -292,7 +294,7 @@ function Checkbox(ctx: WidgetCtx) {
 }
 
 /** The choices that a list property holds. */
-export function optionRows(rows: unknown): Option[] {
+function optionRows(rows: unknown): Option[] {
   if (!Array.isArray(rows)) return []
   return rows.filter(isRecord).flatMap((row) => {
     const value = String(row.value ?? '').trim()
@@ -345,7 +347,7 @@ function moveFocus(event: KeyboardEvent<HTMLFieldSetElement>): void {
 }
 
 /** The choices in a text: "Auto|Manual|Off". */
-export function splitPipe(text: string): Option[] {
+function splitPipe(text: string): Option[] {
   return text
     .split('|')
     .map((token) => token.trim())

@@ -43,6 +43,10 @@ export class TypedEntry {
     return this.#draft ?? this.#target?.shown ?? ''
   }
 
+  get isTyped(): boolean {
+    return this.#draft !== undefined
+  }
+
   /** Before each drawing. */
   follow(target: EntryTarget): void {
     const isNew = this.#target?.shown !== target.shown

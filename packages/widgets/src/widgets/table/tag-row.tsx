@@ -3,6 +3,7 @@ import { classes, Select } from '@zelmora/ui'
 import { memo, type PointerEvent } from 'react'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { boolOn } from '../../values/value-format.ts'
+import { useFollowedField } from '../shared/followed-field.ts'
 import { AlarmShape } from '../shared/frames.tsx'
 import { TABLE_STRING_MAX, type TableEditing } from './edit.ts'
 import {
@@ -16,7 +17,7 @@ import {
   tagStates,
 } from './rows.ts'
 
-export interface TagRowProps {
+interface TagRowProps {
   entry: TableEntry
   sample: Vqt | undefined
   /** False until the engine has answered: a missing value is no fault yet. */
@@ -137,6 +138,7 @@ function ValueField({ entry, display, editing, draft, mayWrite, label, ...field 
     <span className={classes('field', isUnwritten && 'unwritten')}>
       <input
         {...field}
+        ref={useFollowedField(display, draft !== undefined)}
         type="text"
         aria-label={label}
         title={isUnwritten ? 'Not written: Enter writes it, Escape drops it' : undefined}
