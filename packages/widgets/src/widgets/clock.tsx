@@ -95,7 +95,7 @@ export interface ClockOptions {
   timeZone?: string | undefined
 }
 
-export interface ClockFace {
+interface ClockFace {
   time?: string
   date?: string
 }
@@ -208,7 +208,7 @@ function patternText(now: Date, options: ClockOptions): string {
 }
 
 /** `undefined` for letters that are a word, not tokens. */
-export function clockTokenRun(letters: string): ClockToken[] | undefined {
+function clockTokenRun(letters: string): ClockToken[] | undefined {
   const tokens: ClockToken[] = []
   for (let rest = letters; rest !== ''; ) {
     const token = CLOCK_TOKENS.find((token) => rest.startsWith(token))

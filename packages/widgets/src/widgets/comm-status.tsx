@@ -80,7 +80,7 @@ function CommStatus(ctx: WidgetCtx) {
 
 const NO_CONNECTIONS = 'No connections'
 
-export interface WatchedConnections {
+interface WatchedConnections {
   /** The element names some, but none that exists: nothing is watched, which must not look like health. */
   isLost: boolean
   connections: Pick<Connection, 'id' | 'name' | 'enabled'>[]
@@ -111,7 +111,7 @@ function connectionIds(rows: unknown): string[] {
 
 const FAULTS: readonly DriverStatus[] = ['error', 'backoff']
 
-export function commSummary({ isLost, connections, states }: WatchedConnections): Omit<CommFace, 'rows'> {
+function commSummary({ isLost, connections, states }: WatchedConnections): Omit<CommFace, 'rows'> {
   if (isLost) return { state: 'pending', text: NO_CONNECTIONS }
   const running = states.map(({ diag }) => diag.status).filter((status) => status !== 'stopped')
   const faults = running.filter((status) => FAULTS.includes(status)).length
@@ -144,7 +144,7 @@ function healthOf(status: DriverStatus): Health {
   return status === 'connected' ? 'ok' : 'pending'
 }
 
-export function faultText({ name, diag }: Pick<ConnectionState, 'name' | 'diag'>): string | undefined {
+function faultText({ name, diag }: Pick<ConnectionState, 'name' | 'diag'>): string | undefined {
   if (!FAULTS.includes(diag.status)) return undefined
   const cause = diag.lastError?.trim()
   return cause ? `${name}: ${cause}` : name

@@ -73,7 +73,7 @@ export const page: WidgetDef = {
   render: HostedPage,
 }
 
-export const PAGE_PERM: Readonly<Record<SystemPageId, Permission>> = {
+const PAGE_PERM: Readonly<Record<SystemPageId, Permission>> = {
   alarms: 'view',
   trends: 'view',
   recipes: 'view',
@@ -82,7 +82,7 @@ export const PAGE_PERM: Readonly<Record<SystemPageId, Permission>> = {
   users: 'user.admin',
 }
 
-export function isSystemPage(id: unknown): id is SystemPageId {
+function isSystemPage(id: unknown): id is SystemPageId {
   return (SYSTEM_PAGE_IDS as readonly unknown[]).includes(id)
 }
 

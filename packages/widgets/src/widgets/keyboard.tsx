@@ -29,7 +29,7 @@ function textField(element: EventTarget | null): TextField | undefined {
   return isText && element.dataset.osk !== 'off' ? element : undefined
 }
 
-export function isNumeric({ type, dataset }: Pick<TextField, 'type' | 'dataset'>): boolean {
+function isNumeric({ type, dataset }: Pick<TextField, 'type' | 'dataset'>): boolean {
   return type === 'number' || dataset.osk === 'numeric'
 }
 

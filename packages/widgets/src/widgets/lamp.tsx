@@ -71,7 +71,7 @@ export const multistate: WidgetDef = {
   render: Lamp,
 }
 
-export interface LampState {
+interface LampState {
   value: string
   label: string
   /** Empty: none of its own. */

@@ -80,7 +80,7 @@ export const navMenu: WidgetDef = {
   render: NavMenu,
 }
 
-export interface NavItem {
+interface NavItem {
   label: string
   screenId: string
 }
@@ -115,7 +115,7 @@ function textOf(value: unknown): string {
   return String(value ?? '').trim()
 }
 
-export function navLevelList(raw: unknown): number[] {
+function navLevelList(raw: unknown): number[] {
   const rows: unknown[] = Array.isArray(raw) ? raw : []
   const levels = rows.map((row) => finiteNumber(isRecord(row) ? row.level : row))
   return [...new Set(levels)].filter(
@@ -198,7 +198,13 @@ function NavMenu(ctx: WidgetCtx) {
         )}
       </div>
       {isOpen && (
-        <ScreenMenu ctx={ctx} opener={more} className="hmi-nav-more" onClose={() => setOpen(false)}>
+        <ScreenMenu
+          ctx={ctx}
+          opener={more}
+          align="start"
+          className="hmi-nav-more"
+          onClose={() => setOpen(false)}
+        >
           {hidden.map((item, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a screen may be listed twice
             <Item key={index} {...itemProps(item)} autoFocus={index === 0} />

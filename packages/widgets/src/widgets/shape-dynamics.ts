@@ -2,7 +2,7 @@ import type { ResolvedElement } from '@zelmora/project-schema'
 import { effectiveStyle, SHAPE_PAINT } from '../paint/element-paint.ts'
 import { solidPaint } from '../paint/text-style.ts'
 
-export const SELF_PAINTED_SHAPES: readonly string[] = Object.keys(SHAPE_PAINT)
+const SELF_PAINTED_SHAPES: readonly string[] = Object.keys(SHAPE_PAINT)
 
 /** Whether the widget draws its own fill and outline, so that its box has neither. */
 export function isSelfPaintedShape(type: string, props: Readonly<Record<string, unknown>>): boolean {

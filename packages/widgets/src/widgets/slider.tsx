@@ -42,7 +42,7 @@ export const slider: WidgetDef = {
   render: Slider,
 }
 
-export interface SliderLimits {
+interface SliderLimits {
   min: number
   max: number
   step: number

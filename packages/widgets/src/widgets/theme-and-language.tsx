@@ -124,7 +124,7 @@ function LanguageSwitch(ctx: WidgetCtx) {
 }
 
 /** The name of a language in that language; the code itself where the platform knows none. */
-export function languageLabel(code: string): string {
+function languageLabel(code: string): string {
   const language = code.trim()
   const name = [language, 'en'].map((locale) => languageName(language, locale)).find(Boolean) ?? language
   return upperFirst(name, language)

@@ -74,7 +74,7 @@ function ValueDisplay(ctx: WidgetCtx) {
 }
 
 /** The latest values, evenly spaced. A time without a good value is a gap. */
-export function Spark({ data }: { data: readonly HistoryPoint[] }) {
+function Spark({ data }: { data: readonly HistoryPoint[] }) {
   const good = data.filter(({ bad }) => !bad).map(({ v }) => v)
   if (good.length < 2) return null
   const low = Math.min(...good)

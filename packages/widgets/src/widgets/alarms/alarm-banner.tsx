@@ -7,10 +7,11 @@ import { useAlarms } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
+import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
 import { localize } from '../shared/texts.ts'
-import { bannerAlarms } from './alarm-rows.ts'
+import { ALARM_FILTER_PROPS, bannerAlarms } from './alarm-rows.ts'
 import './alarms.css'
 
 export const alarmBanner: WidgetDef = {
@@ -26,21 +27,7 @@ export const alarmBanner: WidgetDef = {
     { key: 'showTop', label: 'Top alarm', kind: 'bool', default: true },
     { key: 'ackAll', label: 'Ack all', kind: 'bool', default: true },
     { key: 'summaryScreenId', label: 'Summary screen', kind: 'screen' },
-    { key: 'filterArea', label: 'Area', kind: 'area', default: '', help: 'Empty shows every area' },
-    {
-      key: 'filterPriority',
-      label: 'Priority',
-      kind: 'text',
-      default: '',
-      help: 'Empty shows every priority, or one priority number',
-    },
-    {
-      key: 'filterClass',
-      label: 'Class',
-      kind: 'class',
-      default: '',
-      help: 'Alarm class id. Empty shows every class',
-    },
+    ...ALARM_FILTER_PROPS,
   ],
   binds: [],
   render: AlarmBanner,
@@ -75,11 +62,6 @@ export function bannerCounts(
 
 const ACK_FAILED = 'Acknowledge failed'
 
-export function ackErrorMessage(error: unknown): string {
-  if (error instanceof Error && error.message.trim() !== '') return error.message
-  return (typeof error === 'string' && error.trim()) || ACK_FAILED
-}
-
 function AlarmBanner(ctx: WidgetCtx) {
   const { client, mode, el } = ctx
   const system = useSystem()
@@ -104,7 +86,7 @@ function AlarmBanner(ctx: WidgetCtx) {
       if (!client) throw new Error('Not connected')
       await client.call('alarms.ack', { all: true })
     } catch (failure) {
-      const message = ackErrorMessage(failure)
+      const message = failureOf(failure).message.trim() || ACK_FAILED
       toast('err', ACK_FAILED, message)
       setError(message)
     } finally {

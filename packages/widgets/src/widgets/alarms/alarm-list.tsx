@@ -12,6 +12,7 @@ import { AlarmShape, ControlBox } from '../shared/frames.tsx'
 import { finiteNumber } from '../shared/numbers.ts'
 import { L } from '../shared/texts.ts'
 import {
+  ALARM_FILTER_PROPS,
   ALARM_LIST_STATES,
   alarmClassLook,
   alarmsToBeep,
@@ -33,21 +34,7 @@ export const alarmList: WidgetDef = {
   props: [
     { key: 'title', label: 'Title', kind: 'text', default: 'Active alarms' },
     { key: 'maxRows', label: 'Max rows', kind: 'number', default: 5 },
-    { key: 'filterArea', label: 'Area', kind: 'area', default: '', help: 'Empty shows every area' },
-    {
-      key: 'filterPriority',
-      label: 'Priority',
-      kind: 'text',
-      default: '',
-      help: 'Empty shows every priority, or one priority number',
-    },
-    {
-      key: 'filterClass',
-      label: 'Class',
-      kind: 'class',
-      default: '',
-      help: 'Alarm class id. Empty shows every class',
-    },
+    ...ALARM_FILTER_PROPS,
     {
       key: 'filterStates',
       label: 'States',

@@ -6,6 +6,7 @@ import {
   selectedAlarmListStates,
 } from '@zelmora/project-schema'
 import { hornState } from '../alarm-horn.ts'
+import type { PropSpec } from '../shared/definition.ts'
 
 /** Which alarms a list shows, and when it sounds. */
 
@@ -17,8 +18,26 @@ export const ALARM_LIST_STATES = [
   { value: 'shelved', label: 'Shelved' },
 ]
 
-/** As properties of a widget; an empty one lets every alarm pass. */
-export interface AlarmFilter {
+export const ALARM_FILTER_PROPS: PropSpec[] = [
+  { key: 'filterArea', label: 'Area', kind: 'area', default: '', help: 'Empty shows every area' },
+  {
+    key: 'filterPriority',
+    label: 'Priority',
+    kind: 'text',
+    default: '',
+    help: 'Empty shows every priority, or one priority number',
+  },
+  {
+    key: 'filterClass',
+    label: 'Class',
+    kind: 'class',
+    default: '',
+    help: 'Alarm class id. Empty shows every class',
+  },
+]
+
+/** The values of these properties; an empty one lets every alarm pass. */
+interface AlarmFilter {
   filterArea?: unknown
   /** A number as text. Any other text lets none pass. */
   filterPriority?: unknown
@@ -75,7 +94,7 @@ export function soundingAlarmKeys(
   return rows.filter((alarm) => hornState([alarm])).map(({ key }) => key)
 }
 
-export interface BeepConditions {
+interface BeepConditions {
   live: boolean
   sound: boolean
   silenced: boolean
@@ -115,7 +134,7 @@ export const SHELVE_DURATIONS = [
   { minutes: 480, label: '8 hours (one shift)' },
 ]
 export const SHELVE_DEFAULT_MINUTES = 60
-export const SHELVE_REASON_MIN = 3
+const SHELVE_REASON_MIN = 3
 
 export function shelveReady(minutes: number, reason: string): boolean {
   const isOffered = SHELVE_DURATIONS.some((duration) => duration.minutes === minutes)

@@ -18,7 +18,7 @@ export const RUN_AND_FAULT: BindSpec[] = [
 ]
 
 /** A machine can still run with a fault. */
-export interface EquipmentState {
+interface EquipmentState {
   active: boolean
   fault: boolean
 }

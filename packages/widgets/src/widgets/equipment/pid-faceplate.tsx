@@ -144,7 +144,7 @@ function shareOf(value = 0, { min, max }: Range): number {
 }
 
 /** The narrowest bar of a row. */
-export const PID_BAR_MIN = 24
+const PID_BAR_MIN = 24
 
 /** The widths of the names and values, which shrink where the bar would become too short. */
 export function pidColumns(

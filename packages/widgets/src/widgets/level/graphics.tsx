@@ -8,7 +8,7 @@ export type Look = 'bar' | 'vessel' | 'arc'
 export type Opening = 'up' | 'right' | 'down' | 'left'
 
 /** All that a level is drawn from. Sizes are pixels of the box. */
-export interface LevelFace extends LevelScale {
+interface LevelFace extends LevelScale {
   look: Look
   w: number
   h: number
@@ -168,8 +168,8 @@ function emptyPart({ isVertical, isReverse, fraction }: LevelFace): string {
 }
 
 /** Degrees, as everywhere here clockwise from the right. */
-export const ARC_SPAN = 240
-export const ARC_CENTER: Readonly<Record<Opening, number>> = { up: -90, right: 0, down: 90, left: 180 }
+const ARC_SPAN = 240
+const ARC_CENTER: Readonly<Record<Opening, number>> = { up: -90, right: 0, down: 90, left: 180 }
 
 function ArcGraphic(face: LevelFace) {
   const { w, h, textScale, isReverse, isPointer, opening, hasTicks, label, fraction, fill } = face
@@ -224,13 +224,13 @@ function ArcGraphic(face: LevelFace) {
   )
 }
 
-export function polar(cx: number, cy: number, radius: number, degrees: number): { x: number; y: number } {
+function polar(cx: number, cy: number, radius: number, degrees: number): { x: number; y: number } {
   const angle = (degrees * Math.PI) / 180
   return { x: px(cx + radius * Math.cos(angle)), y: px(cy + radius * Math.sin(angle)) }
 }
 
 /** Clockwise from the first angle to the second. */
-export function arcPath(cx: number, cy: number, radius: number, from: number, to: number): string {
+function arcPath(cx: number, cy: number, radius: number, from: number, to: number): string {
   const sweep = (((to - from) % 360) + 360) % 360
   if (sweep < 0.05) return ''
   const start = polar(cx, cy, radius, from)

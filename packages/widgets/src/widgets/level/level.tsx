@@ -19,26 +19,26 @@ import { L } from '../shared/texts.ts'
 import { LevelGraphic, type Look, type Opening } from './graphics.tsx'
 import { levelColors, levelEnds, levelFillColor, levelFraction, levelReading, levelScale } from './scale.ts'
 
-export const LOOKS: Option[] = [
+const LOOKS: Option[] = [
   { value: 'bar', label: 'Bar' },
   { value: 'vessel', label: 'Vessel' },
   { value: 'arc', label: 'Arc' },
 ]
-export const ORIENT: Option[] = [
+const ORIENT: Option[] = [
   { value: 'horizontal', label: 'Horizontal' },
   { value: 'vertical', label: 'Vertical' },
 ]
-export const DIRECTION: Option[] = [
+const DIRECTION: Option[] = [
   { value: 'forward', label: 'Forward' },
   { value: 'reverse', label: 'Reverse' },
 ]
-export const OPENING: Option[] = [
+const OPENING: Option[] = [
   { value: 'up', label: 'Up' },
   { value: 'right', label: 'Right' },
   { value: 'down', label: 'Down' },
   { value: 'left', label: 'Left' },
 ]
-export const BAR_STYLE: Option[] = [
+const BAR_STYLE: Option[] = [
   { value: 'fill', label: 'Fill' },
   { value: 'pointer', label: 'Pointer' },
 ]
@@ -102,15 +102,15 @@ export const level: WidgetDef = {
   render: Level,
 }
 
-export function lookOf(value: unknown): Look {
+function lookOf(value: unknown): Look {
   return value === 'vessel' || value === 'arc' ? value : 'bar'
 }
 
-export function openingOf(value: unknown): Opening {
+function openingOf(value: unknown): Opening {
   return value === 'right' || value === 'down' || value === 'left' ? value : 'up'
 }
 
-export function levelOrientation(look: Look, stored: unknown): 'horizontal' | 'vertical' {
+function levelOrientation(look: Look, stored: unknown): 'horizontal' | 'vertical' {
   if (stored === 'horizontal' || stored === 'vertical') return stored
   return look === 'vessel' ? 'vertical' : 'horizontal'
 }

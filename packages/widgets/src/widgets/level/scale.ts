@@ -7,7 +7,7 @@ import { finiteNumber } from '../shared/numbers.ts'
 
 type Props = Readonly<Record<string, unknown>>
 
-export interface LevelEnds {
+interface LevelEnds {
   min: number
   max: number
 }
@@ -21,7 +21,7 @@ export interface LevelScale extends LevelEnds {
 }
 
 export type Tone = 'normal' | 'warn' | 'alarm'
-export type ToneColors = Record<Tone, string>
+type ToneColors = Record<Tone, string>
 
 /** Only where a property says nothing the tag's own range holds. */
 export function levelEnds(props: Props, tag: Pick<Tag, 'min' | 'max'> | undefined): LevelEnds {

@@ -27,14 +27,14 @@ export interface Option {
   label: string
 }
 
-export interface ColumnSpec {
+interface ColumnSpec {
   key: string
   label: string
   /** Absent: text. */
   kind?: 'tag' | 'screen' | 'number' | 'color' | 'svg-id'
 }
 
-export type PropKind =
+type PropKind =
   | 'text'
   | 'number'
   | 'bool'

@@ -16,7 +16,7 @@ import './frames.css'
 
 /** What widgets share with the screen that draws them, without depending on its code. */
 
-export interface EmbeddedScreen {
+interface EmbeddedScreen {
   project: Project
   screen: Screen
   mode: 'live' | 'design'

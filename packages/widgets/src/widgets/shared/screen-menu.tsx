@@ -1,5 +1,6 @@
+import { clamp, type Size } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
-import { type ReactNode, type RefObject, use, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, use, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Css } from '../../paint/css.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -8,10 +9,14 @@ import './screen-menu.css'
 
 const GAP = 4
 
+/** The side of the button at which the menu's own side stands. */
+type Align = 'start' | 'end'
+
 interface ScreenMenuProps {
   ctx: Pick<WidgetCtx, 'contentScale' | 'textScale'>
   /** The button that the menu belongs to. */
   opener: RefObject<HTMLElement | null>
+  align: Align
   /** A press elsewhere, or Escape. */
   onClose(): void
   className?: string
@@ -19,10 +24,15 @@ interface ScreenMenuProps {
 }
 
 /** A menu beside its button and above all elements of the screen, also where the widget's own box would cut it. */
-export function ScreenMenu({ ctx, opener, onClose, className, children }: ScreenMenuProps) {
+export function ScreenMenu({ ctx, opener, align, onClose, className, children }: ScreenMenuProps) {
   const overlay = use(ScreenOverlay)!
-  const [place] = useState(() => menuPlace(ctx, opener.current!, overlay))
   const menu = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState<Css>()
+  useLayoutEffect(() => {
+    const { offsetWidth: w, offsetHeight: h } = menu.current!
+    const screen = { w: overlay.offsetWidth, h: overlay.offsetHeight }
+    setPlace(menuPlace(boxIn(overlay, opener.current!), { w, h }, screen, align))
+  }, [overlay, opener, align])
   const close = useRef(onClose)
   close.current = onClose
   useEffect(() => {
@@ -43,32 +53,47 @@ export function ScreenMenu({ ctx, opener, onClose, className, children }: Screen
     addEventListener('keydown', closeByKey, options)
     return () => end.abort()
   }, [opener])
+  const { contentScale = 1, textScale } = ctx
   return createPortal(
-    <div ref={menu} className={classes('hmi-menu', className)} style={place}>
+    <div
+      ref={menu}
+      className={classes('hmi-menu', className)}
+      style={{ ...place, '--zm-ts': contentScale * textScale } as Css}
+    >
       {children}
     </div>,
     overlay,
   )
 }
 
-/** Towards the middle of the screen. Measured, for frames, layouts and scaling may lie between the two. */
-function menuPlace(
-  { contentScale = 1, textScale }: ScreenMenuProps['ctx'],
-  opener: HTMLElement,
-  overlay: HTMLElement,
-): Css {
-  const { offsetWidth: width, offsetHeight: height } = overlay
+interface Box extends Size {
+  x: number
+  y: number
+}
+
+/** Measured, for frames, layouts and scaling may lie between the two. */
+function boxIn(overlay: HTMLElement, element: HTMLElement): Box {
   const screen = overlay.getBoundingClientRect()
-  const button = opener.getBoundingClientRect()
-  const left = ((button.left - screen.left) * width) / screen.width
-  const right = ((screen.right - button.right) * width) / screen.width
-  const above = ((button.top - screen.top) * height) / screen.height - GAP
-  const below = ((screen.bottom - button.bottom) * height) / screen.height - GAP
+  const { left, top, width, height } = element.getBoundingClientRect()
+  const scaleX = screen.width / overlay.offsetWidth
+  const scaleY = screen.height / overlay.offsetHeight
   return {
-    ...(left <= right ? { left } : { right }),
-    ...(above <= below
-      ? { top: height - below, maxHeight: below }
-      : { bottom: height - above, maxHeight: above }),
-    '--zm-ts': contentScale * textScale,
+    x: (left - screen.left) / scaleX,
+    y: (top - screen.top) / scaleY,
+    w: width / scaleX,
+    h: height / scaleY,
+  }
+}
+
+/** Below the button if there is room, and always on the screen. */
+export function menuPlace(opener: Box, menu: Size, screen: Size, align: Align) {
+  const above = opener.y - GAP
+  const below = screen.h - opener.y - opener.h - GAP
+  const left = align === 'start' ? opener.x : opener.x + opener.w - menu.w
+  return {
+    left: clamp(left, 0, Math.max(0, screen.w - menu.w)),
+    ...(below >= Math.min(menu.h, above)
+      ? { top: screen.h - below, maxHeight: below }
+      : { bottom: screen.h - above, maxHeight: above }),
   }
 }

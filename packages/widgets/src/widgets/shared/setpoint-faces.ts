@@ -3,7 +3,7 @@ import type { KeypadLimits } from '../../widget-context.ts'
 import { setpointLimits, setpointUnits } from './numbers.ts'
 
 /** What a setpoint on a screen tells of its tag. */
-export interface SetpointFace extends KeypadLimits {
+interface SetpointFace extends KeypadLimits {
   units: string
 }
 

@@ -3,7 +3,7 @@ import { fmtValue } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { designPreview } from './design-preview.ts'
 
-export function activeLocale(project: Project): string {
+function activeLocale(project: Project): string {
   return project.settings.locale || projectLanguages(project)[0] || 'en'
 }
 

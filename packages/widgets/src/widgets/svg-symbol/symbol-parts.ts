@@ -6,7 +6,7 @@ import { loadsFromElsewhere } from './safe-picture.ts'
 /** The parts of a picture that follow tags. */
 
 /** `id` is that of an element in the picture; each other field names a tag or is empty. */
-export interface PartLine {
+interface PartLine {
   id: string
   fill: string
   visible: string
@@ -14,13 +14,13 @@ export interface PartLine {
   rotate: string
 }
 
-export interface ValueColor {
+interface ValueColor {
   value: number
   color: string
 }
 
 /** What a part looks like now. A field that is absent leaves it as drawn. */
-export interface ResolvedPart {
+interface ResolvedPart {
   id: string
   fill?: string | undefined
   visible?: boolean | undefined
@@ -78,7 +78,7 @@ export function fillColor(value: unknown, colors: readonly ValueColor[]): string
 }
 
 /** `undefined` leaves the part as drawn. */
-export function partVisible(value: unknown): boolean | undefined {
+function partVisible(value: unknown): boolean | undefined {
   if (typeof value === 'boolean') return value
   if (typeof value === 'number') return Number.isFinite(value) ? value !== 0 : undefined
   const word = typeof value === 'string' ? value.trim().toLowerCase() : ''

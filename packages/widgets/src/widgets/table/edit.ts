@@ -10,9 +10,9 @@ import { editorOf, type TableEdit, type TableEntry, tagStates } from './rows.ts'
 
 export const TABLE_STRING_MAX = 256
 
-export type TableEntered = { value: TagValue } | EntryRefusal
+type TableEntered = { value: TagValue } | EntryRefusal
 
-export interface EntryRefusal {
+interface EntryRefusal {
   title: string
   /** Absent: nothing needs to be said. */
   error?: string

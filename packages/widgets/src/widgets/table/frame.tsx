@@ -20,7 +20,7 @@ export function pageSizeOf({ pageSize }: Readonly<Record<string, unknown>>): num
   return size >= 1 ? size : DEFAULT_PAGE_SIZE
 }
 
-export interface TableControls<Key> {
+interface TableControls<Key> {
   /** As applied to the rows. */
   search: string
   typed: string

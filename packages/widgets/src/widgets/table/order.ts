@@ -16,7 +16,7 @@ export type SortValue = number | boolean | string | null | undefined
 /** Making one takes far longer than comparing with it. Runs of digits compare as numbers. */
 const collator = new Intl.Collator(undefined, { numeric: true })
 
-export function compareValues(a: number | boolean | string, b: number | boolean | string): number {
+function compareValues(a: number | boolean | string, b: number | boolean | string): number {
   if (typeof a === 'string') return typeof b === 'string' ? collator.compare(a, b) : 1
   return typeof b === 'string' ? -1 : Number(a) - Number(b)
 }
@@ -35,7 +35,7 @@ export function sortedPositions(values: readonly SortValue[], descending: boolea
   ]
 }
 
-export interface WindowRequest {
+interface WindowRequest {
   paging: 'pages' | 'scroll'
   page: number
   pageSize: number

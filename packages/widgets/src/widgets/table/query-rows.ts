@@ -22,7 +22,7 @@ export function tableQueryOf(
   return dbQueries?.find(({ id }) => id === query)
 }
 
-export interface QueryColumn {
+interface QueryColumn {
   column: string
   /** The header. */
   label: string
@@ -44,7 +44,7 @@ export function queryColumnsOf({ queryColumns }: Readonly<Record<string, unknown
   })
 }
 
-export interface QueryGrid {
+interface QueryGrid {
   headers: string[]
   /** What the cells show. */
   cells: string[][]
@@ -52,7 +52,7 @@ export interface QueryGrid {
   raw: DbCell[][]
 }
 
-export function queryGrid({ columns, rows }: TableRowsResult, chosen: readonly QueryColumn[]): QueryGrid {
+function queryGrid({ columns, rows }: TableRowsResult, chosen: readonly QueryColumn[]): QueryGrid {
   const shown = chosen.length > 0 ? chosen : columns.map((column) => ({ column, label: column }))
   const places = shown.map(({ column }) => columns.indexOf(column))
   const raw = rows.map((row) => places.map((place) => row[place] ?? null))
@@ -130,7 +130,7 @@ function refreshMs(ms: number | undefined): number {
   return ms !== undefined && Number.isFinite(ms) ? Math.max(MIN_REFRESH_MS, ms) : USUAL_REFRESH_MS
 }
 
-export interface QueryPoll {
+interface QueryPoll {
   call: EngineCall
   screenId: string
   elementId: string

@@ -48,9 +48,9 @@ export function tableColumnsOf({ columns }: Props): readonly TableColumn[] {
 }
 
 const ROW_SOURCES = ['tags', 'pattern', 'all', 'typeInstance', 'query'] as const
-export type RowSource = (typeof ROW_SOURCES)[number]
+type RowSource = (typeof ROW_SOURCES)[number]
 
-export function tableRowSourceOf({ rowSource, instance }: Props): RowSource {
+function tableRowSourceOf({ rowSource, instance }: Props): RowSource {
   const source = ROW_SOURCES.find((known) => known === rowSource) ?? 'tags'
   return source === 'typeInstance' && typeof instance !== 'string' ? 'tags' : source
 }
@@ -75,7 +75,7 @@ export interface TableEntry {
   max: number | undefined
 }
 
-export interface TableEntries {
+interface TableEntries {
   source: RowSource
   entries: readonly TableEntry[]
   /** Before the cap. */
@@ -231,14 +231,14 @@ export function tableRowView(
 }
 
 /** Where a value can be entered its limits are those of the entry. */
-export function shownLimits({ isEditable, min, max, tag }: TableEntry): {
+function shownLimits({ isEditable, min, max, tag }: TableEntry): {
   low: number | undefined
   high: number | undefined
 } {
   return isEditable ? { low: min, high: max } : { low: finiteNumber(tag?.min), high: finiteNumber(tag?.max) }
 }
 
-export function tableValueText(value: Vqt['v'], tag: Tag | undefined, locale: string): string {
+function tableValueText(value: Vqt['v'], tag: Tag | undefined, locale: string): string {
   const state = tagStates(tag).find((state) => state.value === value)
   if (state) return state.label
   return fmtValue({ v: value }, tag, undefined, undefined, locale, {
@@ -249,7 +249,7 @@ export function tableValueText(value: Vqt['v'], tag: Tag | undefined, locale: st
 }
 
 /** Today's times without their date. */
-export function tableTimeText(ts: number | undefined, now: number): string {
+function tableTimeText(ts: number | undefined, now: number): string {
   if (!ts || !Number.isFinite(ts) || ts < 0) return ''
   const isToday = new Date(ts).toDateString() === new Date(now).toDateString()
   return isToday ? fmtLocalTime(ts) : fmtLocalDateTime(ts)

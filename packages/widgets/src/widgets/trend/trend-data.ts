@@ -156,7 +156,7 @@ function decisivePoints(values: readonly number[], first: number, last: number):
 }
 
 /** What the trend reads of the engine's client. */
-export interface LiveValues {
+interface LiveValues {
   history(tag: string): readonly HistoryPoint[]
   values: Pick<ReadonlyMap<string, Vqt>, 'get'>
 }

@@ -13,7 +13,7 @@ import {
 import { fillReadout, nearestIndex, type ReadoutPen } from './readout.ts'
 import type { TrendData } from './trend-data.ts'
 
-export interface TrendPen extends ReadoutPen {
+interface TrendPen extends ReadoutPen {
   /** Drawn against the right axis. */
   isRight: boolean
 }
@@ -46,7 +46,7 @@ const FONT_SIZE = 10.5
 const ASK_AGAIN_MS = 10_000
 const LEAST_POINTS = 200
 
-export function trendOptions(
+function trendOptions(
   { pens, left, right, width, height, textScale }: TrendView,
   seen: number,
   { onCursor, onZoom, onReset }: { onCursor(): void; onZoom(): void; onReset(): void },
@@ -152,8 +152,10 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
             data.record(recorded)
             refresh()
           })
-          // Without the past the trend begins now.
-          .catch(() => {})
+          // Until it answers the trend begins with the window's own values.
+          .catch(() => {
+            isIncomplete = true
+          })
       }
 
       refresh = () => {
@@ -196,7 +198,7 @@ const SAMPLES = 120
 const SAMPLE_S = 5
 
 /** Gentle waves, of every pen another one. */
-export function sampleData(pens: number, now: number): uPlot.AlignedData {
+function sampleData(pens: number, now: number): uPlot.AlignedData {
   const samples = Array.from({ length: SAMPLES }, (_, index) => index)
   return [
     samples.map((index) => now / 1000 - (SAMPLES - index) * SAMPLE_S),
