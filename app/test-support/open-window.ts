@@ -1,6 +1,6 @@
 import { hash } from '@node-rs/argon2'
 import { ARGON2_PARAMS } from '@zelmora/project-schema'
-import { hashUsers, type ProjectDocument } from '@zelmora/project-schema/test-support'
+import { hashUsers, type PackedUser, type ProjectDocument } from '@zelmora/project-schema/test-support'
 import { type LivePage, type LivePageOptions, openLivePage } from '@zelmora/widgets/test-support'
 
 /** Everyone's password is the name. */
@@ -10,12 +10,14 @@ const PEOPLE = [
 ]
 
 /** For projects that define none. */
-const ROLES = [
+export const ROLES = [
   { id: 'viewer', name: 'Viewer', permissions: ['view'] },
   { id: 'operator', name: 'Operator', permissions: ['view', 'operate', 'setpoint', 'ack'] },
 ] satisfies ProjectDocument['roles']
 
 export interface OperatorWindow extends LivePage {
+  /** Everyone of the station, for another package. */
+  users: PackedUser[]
   /** Fills in the sign-in form that is shown. */
   enter(name: string): Promise<void>
 }
@@ -39,6 +41,7 @@ export async function openWindow(
   const { page } = live
   return {
     ...live,
+    users,
     async enter(name) {
       await page.getByLabel('Username').fill(name)
       await page.getByLabel('Password').fill(name)
