@@ -30,7 +30,7 @@ const station = (settings: object = {}): ProjectDocument => ({
 })
 
 const sheet = (page: Page) => page.getByRole('dialog', { name: 'Sign in' })
-const console = (page: Page) => page.getByRole('dialog', { name: 'Station console' })
+const stationConsole = (page: Page) => page.getByRole('dialog', { name: 'Station console' })
 
 test('an operator signs in, sees the plant and sets a value', async () => {
   const { page, tag, engine, enter } = await openWindow(station({ anonymousRole: 'none' }))
@@ -49,30 +49,28 @@ test('a console left alone closes with the sign-in of its engineer, and stays cl
   const [session] = engine.parts.sessions.all()
   await page.keyboard.press(HOTKEY)
   await enter('eve')
-  await console(page).waitFor()
+  await stationConsole(page).waitFor()
   const requests = vi.spyOn(engine, 'handle')
-  const areByThemselves = () => requests.mock.calls.slice(-5).every(([, { background }]) => background)
-  const fiveMore = async () => {
-    const { length } = requests.mock.calls
-    await expect.poll(() => requests.mock.calls.length).toBeGreaterThan(length + 5)
+  const ofPeople = async () => {
+    requests.mockClear()
+    await expect.poll(() => requests.mock.calls.length).toBeGreaterThan(8)
+    return requests.mock.calls.filter(([, { background }]) => !background).map(([, { method }]) => method)
   }
-  do await fiveMore()
-  while (!areByThemselves())
-  const { idleSince } = session!
-  await fiveMore()
-  expect(session!.idleSince).toBe(idleSince)
+  // Once the console has been drawn, nothing that it asks keeps its engineer signed in.
+  await ofPeople()
+  expect(await ofPeople()).toEqual([])
   session!.idleSince -= 31 * 60_000
-  await console(page).waitFor({ state: 'detached' })
+  await stationConsole(page).waitFor({ state: 'detached' })
   expect(session!.user).toBeNull()
 
   await page.keyboard.press(HOTKEY)
   await sheet(page).getByText('The station console needs an engineer login.').waitFor()
   await enter('eve')
-  await console(page).waitFor()
+  await stationConsole(page).waitFor()
   // A key that is held must not open again what it has closed.
   for (const key of HOTKEY.split('+')) await page.keyboard.down(key)
   for (let repeat = 0; repeat < 3; repeat++) await page.keyboard.down('F10')
-  await console(page).waitFor({ state: 'detached' })
+  await stationConsole(page).waitFor({ state: 'detached' })
   await expect.poll(() => session!.user).toBeNull()
   expect(await sheet(page).count()).toBe(0)
 })
@@ -93,7 +91,7 @@ test('what is held lets go when the sign-in covers it, and a cancelled sign-in s
   const [session] = engine.parts.sessions.all()
   const { audit } = engine.parts.stores
   await expect.poll(() => audit.query({ action: 'auth.logout' }).length).toBe(1)
-  expect([session!.user, await console(page).count()]).toEqual([null, 0])
+  expect([session!.user, await stationConsole(page).count()]).toEqual([null, 0])
 })
 
 test('an operator on a kiosk gets neither the console nor a file to deploy', async () => {

@@ -47,7 +47,7 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
   const tabs = TABS.filter(({ needs }) => can(needs))
   // The permission of the chosen tab may have been withdrawn.
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
-  const console = (
+  const frame = (
     <div
       ref={panel}
       className={classes('zm-console', fullScreen && 'full')}
@@ -84,7 +84,7 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
       </div>
     </div>
   )
-  if (fullScreen) return console
+  if (fullScreen) return frame
   return (
     <div
       className="zm-scrim"
@@ -92,7 +92,7 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
         if (event.target === event.currentTarget) onClose?.()
       }}
     >
-      {console}
+      {frame}
     </div>
   )
 }

@@ -85,7 +85,8 @@ export class EngineClient {
     this.#clock = clock
     this.#tags = new TagWatches(
       {
-        subscribe: (names) => this.call('tags.subscribe', { names }),
+        subscribe: (names, byItself) =>
+          this.call('tags.subscribe', { names }, byItself ? { background: true } : undefined),
         unsubscribe: (names) => {
           this.call('tags.unsubscribe', { names }, { background: true }).catch(() => {})
         },

@@ -17,7 +17,8 @@ interface SubscribedTag {
 }
 
 interface TagRequests {
-  subscribe(names: string[]): Promise<Record<string, Vqt>>
+  /** `byItself`: no view has asked for them. */
+  subscribe(names: string[], byItself: boolean): Promise<Record<string, Vqt>>
   unsubscribe(names: string[]): void
 }
 
@@ -75,7 +76,7 @@ export class TagWatches {
 
   async subscribeAgain(): Promise<void> {
     const names = [...this.#tags].filter(([, { watches }]) => watches.size > 0).map(([name]) => name)
-    if (names.length > 0) await this.#subscribe(names)
+    if (names.length > 0) await this.#subscribe(names, true)
   }
 
   /** The engine is silent: what it told last may no longer be true. */
@@ -104,9 +105,9 @@ export class TagWatches {
     this.#queue.add(name)
   }
 
-  async #subscribe(names: string[]): Promise<void> {
+  async #subscribe(names: string[], byItself = false): Promise<void> {
     // Refused, as without the right to view, or cut off: what was known before stays.
-    const known = await this.#requests.subscribe(names).catch(() => undefined)
+    const known = await this.#requests.subscribe(names, byItself).catch(() => undefined)
     for (const name of names) {
       const tag = this.#tags.get(name)
       if (!tag) continue
