@@ -101,6 +101,24 @@ test('a failed sign-out closes the console and keeps showing who is signed in', 
   expect([control.state.session?.user, titles()]).toEqual(['eve', ['Sign-out failed']])
 })
 
+test('a deploy that comes to nothing signs out whoever signed in for it, and nobody else', async () => {
+  for (const [next, method, result] of [
+    [engineer, 'auth.logout', nobody],
+    [operator, 'project.get', plant],
+  ] as const) {
+    const { engine, control } = await running(nobody)
+    control.deployApi = { open: async () => {}, pick: async () => {} }
+    control.step({ type: 'file', name: 'new.zmproj', file: { name: 'new.zmproj', data: '' } })
+    control.step({ type: 'signedIn', session: engineer })
+    await engine.answer('project.get', { result: plant })
+    await engine.answer('site.info', { result: null })
+    control.step({ type: 'session', session: next })
+    control.deployCancelled()
+    expect(engine.methods()).toEqual([method])
+    await engine.answer(method, { result })
+  }
+})
+
 test('of the problems with a site, engineers hear the first and the number', async () => {
   const { engine, control } = await running(engineer)
   const issue = (message: string) => ({ severity: 'error', path: '', message })

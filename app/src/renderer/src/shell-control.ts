@@ -55,7 +55,7 @@ export class ShellControl {
       // Widgets read it there.
       this.#client.session = state.session
       setNoticeAudience(can(state, 'engineer'))
-      if (!state.session?.user) this.#deploySignIn.reset()
+      if (state.session?.user !== session?.user) this.#deploySignIn.reset()
     }
     this.#tell()
     for (const task of tasks) this.#carryOut(task)

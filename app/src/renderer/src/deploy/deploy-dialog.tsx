@@ -26,7 +26,7 @@ import {
   passwordsOf,
   passwordsWord,
 } from './deploy-state.ts'
-import './deploy.css'
+import './deploy-dialog.css'
 
 export type DeployApi = Pick<DeployFlow, 'open' | 'pick'>
 
@@ -152,7 +152,7 @@ function Findings({ info }: { info: Inspect }) {
           <ul>
             {problems.slice(0, MAX_PROBLEMS).map(({ severity, message, path }, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and may name a problem twice
-              <li key={index} className={severity}>
+              <li key={index} className={severity === 'error' ? 'danger' : 'warning'}>
                 {severity === 'error' ? (
                   <CircleX aria-hidden size={16} />
                 ) : (

@@ -14,7 +14,7 @@ import { notify } from '../notices.ts'
 import { pairLabel } from '../station-texts.ts'
 import { useDeploy } from './deploy-dialog.tsx'
 import { PairingCode, STATE_LABEL, useRemote } from './pairing.tsx'
-import './deploy.css'
+import './first-run.css'
 
 export interface FirstRunProps {
   kiosk: boolean
@@ -33,7 +33,7 @@ export function FirstRun({ kiosk, hostname }: FirstRunProps) {
         {hostname && (
           <>
             {' · '}
-            <code>{hostname}</code>
+            <span className="zm-mono">{hostname}</span>
           </>
         )}
       </p>

@@ -5,7 +5,7 @@ import type { RemotePairing, RemoteRelease, RemoteState } from '../../../shared/
 import { type HostState, host, ipcError, useHostState } from '../host.ts'
 import { fmtDateTime } from '../page-context.ts'
 import { encodeQr, type QrCode, qrPath } from './qr-code.ts'
-import './deploy.css'
+import './pairing.css'
 
 export const STATE_LABEL: Record<RemoteRelease['state'], string> = {
   downloading: 'Downloading',
@@ -54,7 +54,7 @@ export function PairingCode(props: PairingCodeProps) {
   return (
     <div className="zm-pairing" data-testid={`${prefix}-pairing`}>
       <QrCodeSvg text={link} size={220} testId={`${prefix}-qr`} />
-      <p>Scan it with a phone, or open this link on a computer and sign in:</p>
+      <p className="text">Scan it with a phone, or open this link on a computer and sign in:</p>
       {linkOpens ? (
         <button type="button" className="link" onClick={openLink} data-testid={`${prefix}-pair-link`}>
           {withoutScheme(link)} <ExternalLink aria-hidden size={14} />
@@ -64,18 +64,20 @@ export function PairingCode(props: PairingCodeProps) {
           {withoutScheme(link)}
         </code>
       )}
-      <p>The code it carries</p>
+      <p className="text">The code it carries</p>
       <code className="code" data-testid={`${prefix}-user-code`}>
         {pairing.userCode}
       </code>
       {sealFingerprint && (
         <div className="compare">
-          <p>When you approve, check that the account shows this station's key</p>
-          <code data-testid={`${prefix}-seal-fp`}>{sealFingerprint}</code>
+          <p className="text">When you approve, check that the account shows this station's key</p>
+          <code className="fingerprint" data-testid={`${prefix}-seal-fp`}>
+            {sealFingerprint}
+          </code>
         </div>
       )}
-      <p>Valid until {fmtDateTime(Date.parse(pairing.expiresAt))}</p>
-      <Button variant="ghost" size="sm" onClick={onCancel}>
+      <p className="text">Valid until {fmtDateTime(Date.parse(pairing.expiresAt))}</p>
+      <Button className="cancel" variant="ghost" size="sm" onClick={onCancel}>
         Cancel
       </Button>
     </div>

@@ -1,0 +1,109 @@
+import { packageOf, screen, signer } from '@zelmora/engine/test-support'
+import {
+  type PackedUser,
+  type ProjectDocument,
+  packKit,
+  sealPasswords,
+} from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openWindow, ROLES } from '../../test-support/open-window.ts'
+
+const CODE = 'K7QD2-9XFMA-3BCDE-45678'
+
+const SCREENS = {
+  settings: { startScreen: 'pumps', anonymousRole: 'viewer' },
+  screens: [screen('pumps', [], { width: 800, height: 400 })] as ProjectDocument['screens'],
+}
+
+const plant = (name: string, users: PackedUser[]) =>
+  packageOf({ id: 'plant', name, roles: ROLES, ...SCREENS }, users)
+
+/** Drops files on the window as a file manager does. */
+async function drop(page: Page, files: Record<string, string | Uint8Array>): Promise<void> {
+  const contents = Object.entries(files).map(([name, content]) => [
+    name,
+    Buffer.from(content as string).toString('base64'),
+  ])
+  const dataTransfer = await page.evaluateHandle((contents) => {
+    const transfer = new DataTransfer()
+    for (const [name, data] of contents) {
+      const bytes = Uint8Array.from(atob(data!), (character) => character.charCodeAt(0))
+      transfer.items.add(new File([bytes], name!))
+    }
+    return transfer
+  }, contents)
+  await page.dispatchEvent('body', 'drop', { dataTransfer })
+}
+
+test('an empty station takes its first kit from anyone', async () => {
+  const { page, engine, users } = await openWindow(null)
+  const deploy = page.getByTestId('deploy-confirm')
+  await page.getByTestId('first-run').waitFor()
+  await drop(page, {
+    'plant.zmdeploy': packKit({
+      packageBytes: plant('Plant', users),
+      signer,
+      sites: ['North', 'Panel'].map((site) => ({ site, config: { site } })),
+    }),
+    'plant (1).zmsecrets': sealPasswords({ plc: 'x' }, { projectId: 'plant', unlockCode: CODE }),
+  })
+  await page.getByText('1 password, locked with an unlock code.').waitFor()
+  expect(await page.getByTestId('deploy-station-select').inputValue()).toBe('sites/2.json')
+  expect(await deploy.isDisabled()).toBe(true)
+  await page.getByTestId('deploy-unlock-code').fill(CODE.replace('K', 'J'))
+  await deploy.click()
+  await page.getByTestId('deploy-secrets-error').waitFor()
+  await page.getByTestId('deploy-unlock-code').fill(CODE)
+  await deploy.click()
+  await page.getByTestId('deploy-toast').getByText('Plant is running.').waitFor()
+  await page.locator('.hmi-stage').waitFor()
+  expect(engine.parts.state.site?.site).toBe('Panel')
+})
+
+test('later ones need an engineer, who does not stay signed in for them, and can go back', async () => {
+  const { page, engine, enter, users } = await openWindow({ id: 'plant', name: 'First', ...SCREENS })
+  const running = () => engine.parts.state.project?.name
+  const signedIn = () => [...engine.parts.sessions.all()].map(({ user }) => user)
+  await page.locator('.hmi-stage').waitFor()
+  const second = { 'second.zmproj': plant('Second', users) }
+  await drop(page, second)
+  await page.getByText('Sign in as an engineer to deploy second.zmproj.').waitFor()
+  await enter('eve')
+  await page.getByTestId('deploy-cancel').click()
+  await expect.poll(signedIn).toEqual([null])
+  await drop(page, second)
+  await enter('eve')
+  await page.getByTestId('deploy-confirm').click()
+  await page.getByText('Second is running.').waitFor()
+  expect([running(), ...signedIn()]).toEqual(['Second', null])
+
+  await page.keyboard.press('Control+Alt+Shift+F10')
+  await enter('eve')
+  await page.getByRole('button', { name: 'Roll back' }).click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Roll back' }).click()
+  await expect.poll(running).toBe('First')
+})
+
+test('an engine that dies in mid-deploy leaves a window that can be used', async () => {
+  const { page, engine, users, disconnect } = await openWindow(null)
+  await page.getByTestId('first-run').waitFor()
+  await drop(page, { 'plant.zmproj': plant('Plant', users) })
+  const { handle } = engine
+  const isDeploying = new Promise<void>((resolve) => {
+    engine.handle = async (session, request) => {
+      if ((request as { method: string }).method !== 'project.deploy')
+        return handle.call(engine, session, request)
+      resolve()
+      return new Promise(() => {})
+    }
+  })
+  await page.getByTestId('deploy-confirm').click()
+  await isDeploying
+  await page.keyboard.press('Escape')
+  expect(await page.getByTestId('deploy-confirm').textContent()).toBe('Deploying…')
+  await disconnect()
+  await page.getByText('Deploy failed').waitFor()
+  await page.getByTestId('deploy-cancel').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+})
