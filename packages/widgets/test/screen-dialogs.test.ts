@@ -64,7 +64,8 @@ const panel: ProjectDocument = {
 
 async function openPanel() {
   const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel)
-  await live.page.locator('[data-el="level"].clickable').waitFor()
+  // Its first value has come: only what changes from now on is a change.
+  await live.page.locator('[data-el="watch"]').getByText('OFF').waitFor()
   return { ...live, dialog: live.page.getByRole('dialog') }
 }
 
@@ -108,22 +109,28 @@ test('a confirmation tells the very value, and the key that asked for it does no
   await expect.poll(() => dialog.count()).toBe(0)
 })
 
-/** The page's timers stand still until the test moves them. */
-async function stopClock(page: Page): Promise<void> {
+/** The page's timers stand still from now on, but for the steps of `until`, which waits for something to appear. */
+async function stopClock(page: Page) {
   await page.clock.install()
   await page.clock.pauseAt(Date.now() + 60_000)
+  return async (holds: () => Promise<boolean>) => {
+    const step = async () => {
+      await page.clock.runFor(20)
+      return holds()
+    }
+    await expect.poll(step).toBe(true)
+  }
 }
 
 test('a press that began before the confirmation could be read does not count', async () => {
   const { page, tag, dialog } = await openPanel()
-  await stopClock(page)
+  const until = await stopClock(page)
   await page.locator('[data-el="speed"]').click()
   const confirm = dialog.getByRole('button', { name: 'Confirm' })
   const { x, y } = (await confirm.boundingBox())!
   await page.mouse.move(x + 10, y + 10)
   await page.mouse.down()
-  await page.clock.resume()
-  await expect.poll(() => confirm.isEnabled()).toBe(true)
+  await until(() => confirm.isEnabled())
   await page.mouse.up()
   expect(await dialog.count()).toBe(1)
   expect(tag('Speed')).toBe(900)
@@ -135,14 +142,9 @@ test('a newer keypad starts empty, and takes no key that was meant for the old o
   const { page, engine, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
   await page.keyboard.type('70')
-  await stopClock(page)
+  const until = await stopClock(page)
   engine.parts.tags.set('Alert', { v: true, q: 'good', ts: Date.now() })
-  await expect
-    .poll(async () => {
-      await page.clock.runFor(20)
-      return dialog.innerText()
-    })
-    .toContain('Speed')
+  await until(async () => (await dialog.innerText()).includes('Speed'))
   await page.keyboard.type('1')
   expect(await dialog.locator('.entry').count()).toBe(0)
   await page.clock.runFor(500)
