@@ -1,5 +1,5 @@
 import type { SealIdentity, SecretsStatus } from '@zelmora/plugin-api'
-import type { Project } from '@zelmora/project-schema'
+import { type Project, SECRET_VALUE_MAX } from '@zelmora/project-schema'
 import { Button, confirmDialog, Dialog, EmptyState, Field, Input } from '@zelmora/ui'
 import { useEngine } from '@zelmora/widgets'
 import KeyRound from 'lucide-react/icons/key-round'
@@ -263,7 +263,7 @@ function PasswordDialog({ name, onClose, onSaved }: PasswordDialogProps) {
           <Input
             type="password"
             autoComplete="new-password"
-            maxLength={1024}
+            maxLength={SECRET_VALUE_MAX}
             value={value}
             onChange={(event) => setValue(event.currentTarget.value)}
           />
