@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import { SECRETS_MESSAGES } from '@zelmora/project-schema'
 import { packKit, sealPasswords, seededRandom } from '@zelmora/project-schema/test-support'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Engine } from '../src/engine.ts'
 import { startWsServer } from '../src/host/websocket-server.ts'
@@ -23,6 +23,9 @@ const kit = packKit({
   sites: [{ site: 'A', config: {} }],
   secretsText: passwordsFile,
 })
+// Hundreds of files are opened, each in a process of its own.
+vi.setConfig({ testTimeout: 300_000 })
+
 let engine: Engine
 let client: TestClient
 
@@ -122,8 +125,7 @@ test('broken frames end no connection and do not keep others from their answers'
   await expectAlive()
 })
 
-// Every file is opened in a process of its own.
-test('a damaged file is refused with a code and changes nothing', { timeout: 300_000 }, async () => {
+test('a damaged file is refused with a code and changes nothing', async () => {
   const random = seededRandom(21)
   const answers = ['ok', 'error', 'not_deployable', ...Object.keys(SECRETS_MESSAGES)]
   const damaged = (bytes: Uint8Array): Buffer => {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ProjectSummary, SiteInfo } from '@zelmora/plugin-api'
 import {
   noSiteConfig,
@@ -201,6 +202,8 @@ export class ProjectLoader {
     const { clock } = this.#parts
     const startedAt = clock.monotonic()
     const prepared = await prepareProject(this.#parts, project, site)
+    // What follows takes the longest turn of a load, and a large project has used much of this one.
+    if (clock.monotonic() - startedAt > 10) await nextTurn()
     this.#assertNotStopped()
 
     swap.begun = true

@@ -38,8 +38,10 @@ function* itemDifferences<Item extends object>(
   next: Digests,
   keyOf: (item: Item) => string,
 ): Steps<ItemDifferences> {
-  const before = new Map(current.map((item) => [keyOf(item), item]))
-  const after = new Map(next)
+  const before = new Map<string, Item>()
+  const after = new Map<string, string>()
+  for (const item of current) yield void before.set(keyOf(item), item)
+  for (const [key, digest] of next) yield void after.set(key, digest)
   let kept = 0
   let changed = 0
   for (const [key, digest] of after) {
