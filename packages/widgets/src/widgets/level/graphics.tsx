@@ -138,7 +138,7 @@ function VesselGraphic(face: LevelFace) {
         y={y + height / 2 + 4}
         anchor="middle"
         size={scaledPx(Math.min(22, w / 8), textScale)}
-        over="fill"
+        isOverFill
         {...face}
       />
       <LabelText x={w / 2} y={h - 2} anchor="middle" room={w - 4} {...face} />
@@ -182,7 +182,11 @@ function ArcGraphic(face: LevelFace) {
   const angle = angleOf(fraction)
   const lineWidth = Math.max(6, 0.14 * radius)
   const arc = { className: 'arc', strokeWidth: px(lineWidth) }
-  const needle = polar(cx, cy, radius - 0.2 * lineWidth, angle)
+  const valueSize = scaledPx(Math.max(14, 0.32 * radius), textScale)
+  const needleEnd = radius - 0.2 * lineWidth
+  // Around the value, which it would otherwise cross, but never so short that it cannot be seen.
+  const needleStart = Math.min(textEdge(face, valueSize, angle), 0.75 * needleEnd)
+  const needle = { from: polar(cx, cy, needleStart, angle), to: polar(cx, cy, needleEnd, angle) }
   return (
     <>
       <path {...arc} className="arc rest" d={arcPath(cx, cy, radius, start, end)} />
@@ -194,7 +198,14 @@ function ArcGraphic(face: LevelFace) {
         />
       )}
       {(isPointer || fraction > 0) && (
-        <line className="needle" x1={cx} y1={cy} x2={needle.x} y2={needle.y} stroke={fill} />
+        <line
+          className="needle"
+          x1={needle.from.x}
+          y1={needle.from.y}
+          x2={needle.to.x}
+          y2={needle.to.y}
+          stroke={fill}
+        />
       )}
       {hasTicks &&
         QUARTERS.map((quarter) => {
@@ -211,17 +222,20 @@ function ArcGraphic(face: LevelFace) {
           return [x, y]
         }}
       />
-      <ValueText
-        x={cx}
-        y={cy + 4}
-        anchor="middle"
-        size={scaledPx(Math.max(14, 0.32 * radius), textScale)}
-        over="needle"
-        {...face}
-      />
+      <ValueText x={cx} y={cy + 4} anchor="middle" size={valueSize} {...face} />
       <LabelText x={w / 2} y={h - 2} anchor="middle" room={w - 4} {...face} />
     </>
   )
+}
+
+/** How far from the middle of an arc its value reaches in a direction. */
+function textEdge({ caption, units, textScale }: LevelFace, size: number, degrees: number): number {
+  if (!caption) return 0
+  const angle = (degrees * Math.PI) / 180
+  const side = (valueWidth(caption, units, size, textScale) / 2 + 6) / Math.abs(Math.cos(angle))
+  // The digits stand on a line 4 below the middle.
+  const height = Math.sin(angle) < 0 ? 0.73 * size : 10
+  return Math.min(side, height / Math.abs(Math.sin(angle)))
 }
 
 function polar(cx: number, cy: number, radius: number, degrees: number): { x: number; y: number } {
@@ -263,14 +277,29 @@ function LabelText({ x, y, anchor, room, label, textScale }: TextPlace & { room:
 
 interface ValueTextProps extends TextPlace {
   size: number
-  /** What the text lies on, so that it stays readable. */
-  over?: 'fill' | 'needle'
+  /** It lies on the liquid, and must stay readable. */
+  isOverFill?: boolean
 }
 
-function ValueText({ x, y, anchor, size, over, caption, units, textScale }: ValueTextProps & LevelFace) {
+function ValueText({
+  x,
+  y,
+  anchor,
+  size,
+  isOverFill,
+  caption,
+  units,
+  textScale,
+}: ValueTextProps & LevelFace) {
   if (!caption) return null
   return (
-    <text className={over ? `value over-${over}` : 'value'} x={x} y={y} textAnchor={anchor} fontSize={size}>
+    <text
+      className={isOverFill ? 'value over-fill' : 'value'}
+      x={x}
+      y={y}
+      textAnchor={anchor}
+      fontSize={size}
+    >
       {caption}
       {units && (
         <tspan className="units" dx={UNITS_GAP} fontSize={px(unitsSize(size, textScale))}>
