@@ -1,5 +1,6 @@
 import type { Action } from '../records/actions.ts'
 import type { Element } from '../records/elements.ts'
+import type { Paint } from '../records/paint-and-text-style.ts'
 import type { Binding } from '../records/tags.ts'
 
 /** x, y, width and height. */
@@ -33,16 +34,18 @@ export function text(id: string, place: Place, content: string, props: Element['
 }
 
 export function screenTitle(place: Place, title: string): Element {
-  return text('title', place, title, { size: 28, weight: '600', color: 'token:title' })
+  return text('title', place, title, { size: 24, weight: '600', color: 'token:title' })
 }
 
 export function screenSubtitle(place: Place, subtitle: string): Element {
   return text('subtitle', place, subtitle, { size: 14, tone: 'muted' })
 }
 
+const SURFACE: Paint = { type: 'solid', color: 'var(--hmi-surface)', opacity: 1, visible: true }
+
 export function card(id: string, place: Place, title: string, subtitle?: string): Element {
   const props = subtitle === undefined ? { title } : { title, subtitle }
-  return element('frame', id, place, { props, style: { clip: true } })
+  return element('frame', id, place, { props, style: { fills: [SURFACE], radius: 6, clip: true } })
 }
 
 /** A straight pipe through the middle of its box; its flow runs to the right, or down unless it runs "up". */
@@ -85,6 +88,25 @@ export function tagElement(
 ): Element {
   return element(type, id, place, { props, bindings: { value: { tag }, ...conditions } })
 }
+
+/** An amount on a scale: mid grey, so that running machines are the brightest. */
+export function amount(
+  id: string,
+  place: Place,
+  tag: string,
+  props: Element['props'],
+  conditions: Element['bindings'] = {},
+): Element {
+  return tagElement('level', id, place, tag, { normalColor: 'var(--hmi-equip)', ...props }, conditions)
+}
+
+/** A value without a box: boxes are for what can be operated. */
+export function reading(id: string, place: Place, tag: string, label: string, sparkline = false): Element {
+  return tagElement('value', id, place, tag, { label, sparkline, compact: true })
+}
+
+/** The default amber and green would read as states. */
+export const PEN_COLORS = [{ color: '#6f93f5' }, { color: '#4fb1d1' }, { color: '#8f939b' }]
 
 /** The level control would take back at once what an operator does to a pump while it is on. */
 export const IN_MANUAL: Binding = { expr: "!tag('Control.Auto')" }

@@ -1,22 +1,29 @@
 import type * as z from 'zod'
 import type { Element } from '../records/elements.ts'
 import type { LayoutFrame, Screen } from '../records/screens.ts'
+import type { Binding } from '../records/tags.ts'
 import {
+  amount,
   card,
   element,
   IN_MANUAL,
+  PEN_COLORS,
   type Place,
   pipe,
+  reading,
   screenSubtitle,
   screenTitle,
   tagElement,
+  text,
   WITH_DOSING,
   WITH_SECOND_PUMP,
 } from './demo-elements.ts'
 
+const PIPE = 14
+
 function pumpUnit(pump: number, place: Place, bindings: Element['bindings'] = {}): Element {
   return element('component', `pump-${pump}`, place, {
-    name: `Pump ${pump}`,
+    name: `P-10${pump}`,
     component: 'pump-unit',
     params: { pump },
     bindings,
@@ -27,10 +34,14 @@ function pumpUnit(pump: number, place: Place, bindings: Element['bindings'] = {}
 function pumpButton(pump: number, on: boolean, place: Place): Element {
   const tag = `Pump${pump}.Run`
   return element('button', `pump-${pump}-${on ? 'start' : 'stop'}`, place, {
-    props: { label: `${on ? 'Start' : 'Stop'} pump ${pump}`, variant: 'secondary' },
+    props: { label: `${on ? 'Start' : 'Stop'} P-10${pump}`, variant: 'secondary' },
     bindings: { enabled: IN_MANUAL, ...(pump > 1 && { visible: WITH_SECOND_PUMP }) },
     click: [{ type: 'write', tag, value: on }],
   })
+}
+
+function slimBar(id: string, place: Place, tag: string, props: Element['props'], visible?: Binding): Element {
+  return amount(id, place, tag, { ...props, showTicks: false }, visible && { visible })
 }
 
 const ofSecondPump = (element: Element): Element => ({
@@ -38,138 +49,136 @@ const ofSecondPump = (element: Element): Element => ({
   bindings: { ...element.bindings, visible: WITH_SECOND_PUMP },
 })
 
+/** Drawn first: every machine stands on the end of its pipe. */
 const pipes: Element[] = [
-  pipe('inlet-pipe', [24, 166, 96, 20], { tag: 'Flow.Inlet' }),
-  pipe('well-pipe', [192, 166, 100, 20], { tag: 'Flow.Inlet' }),
-  pipe('suction-main', [518, 354, 72, 20], { tag: 'Pumps.RunningCount' }),
-  pipe('suction-riser', [570, 154, 20, 220], { tag: 'Pump1.Running' }, 'up'),
-  pipe('suction-1', [570, 154, 100, 20], { tag: 'Pump1.Running' }),
-  ofSecondPump(pipe('suction-2', [570, 354, 100, 20], { tag: 'Pump2.Running' })),
-  pipe('discharge-1', [752, 118, 148, 20], { tag: 'Pump1.Running' }),
-  ofSecondPump(pipe('discharge-2', [752, 318, 148, 20], { tag: 'Pump2.Running' })),
-  ofSecondPump(pipe('discharge-riser', [880, 118, 20, 220], { tag: 'Pump2.Running' }, 'up')),
-  pipe('discharge-main', [880, 118, 264, 20], { tag: 'Flow.Discharge' }),
+  pipe('inlet-pipe', [24, 190, 130, PIPE], { tag: 'Flow.Inlet' }),
+  pipe('well-pipe', [210, 190, 126, PIPE], { tag: 'Flow.Inlet' }),
+  pipe('suction-1', [513, 223, 131, PIPE], { tag: 'Pump1.Running' }),
+  ofSecondPump(pipe('suction-2', [513, 415, 131, PIPE], { tag: 'Pump2.Running' })),
+  ofSecondPump(pipe('discharge-riser', [860, 187, PIPE, 206], { tag: 'Pump2.Running' }, 'up')),
+  pipe('discharge-main', [728, 187, 504, PIPE], { tag: 'Flow.Discharge' }),
+  ofSecondPump(pipe('discharge-2', [728, 379, 146, PIPE], { tag: 'Pump2.Running' })),
 ]
 
 const process: Element[] = [
-  ...pipes,
-  element('valve', 'inlet-valve', [112, 116, 88, 112], {
+  text('from-sewer', [24, 164, 160, 20], 'From sewer', { tone: 'muted' }),
+  text('to-works', [1032, 161, 200, 20], 'To treatment works', { tone: 'muted', align: 'right' }),
+  element('valve', 'inlet-valve', [138, 157, 88, 80], {
     name: 'Inlet valve',
-    props: { label: 'Inlet valve' },
+    props: { label: 'XV-101' },
     bindings: { position: { tag: 'InletValve.Position' } },
     click: [{ type: 'setpoint', tag: 'InletValve.Position' }],
   }),
-  tagElement('value', 'inflow', [24, 272, 230, 96], 'Flow.Inlet', { label: 'Inflow', sparkline: true }),
-  tagElement('level', 'wet-well', [280, 104, 250, 400], 'WetWell.Level', {
-    look: 'vessel',
-    label: 'Wet well',
-    normalColor: 'token:water',
-    llLimit: 10,
-    loLimit: 20,
-    hiLimit: 80,
-    hhLimit: 92,
-  }),
-  pumpUnit(1, [640, 110, 222, 140]),
-  pumpUnit(2, [640, 310, 222, 140], { visible: WITH_SECOND_PUMP }),
-  tagElement('value', 'discharge', [930, 168, 214, 96], 'Flow.Discharge', {
-    label: 'Discharge',
-    sparkline: true,
-  }),
-  tagElement('level', 'pressure', [930, 288, 214, 212], 'Discharge.Pressure', {
+  reading('inflow', [24, 264, 180, 88], 'Flow.Inlet', 'Inflow', true),
+  reading('net-flow', [24, 376, 180, 88], 'Flow.Net', 'Net flow', true),
+  reading('outflow', [1120, 256, 112, 88], 'Flow.Discharge', 'Outflow', true),
+  {
+    ...tagElement('level', 'wet-well', [316, 96, 216, 448], 'WetWell.Level', {
+      look: 'vessel',
+      label: 'Wet well LT-101',
+      normalColor: 'token:water',
+      llLimit: 8,
+      loLimit: 15,
+      hiLimit: 80,
+      hhLimit: 92,
+    }),
+    contentScale: { w: 146, h: 358 },
+  },
+  pumpUnit(1, [628, 176, 222, 140]),
+  pumpUnit(2, [628, 368, 222, 140], { visible: WITH_SECOND_PUMP }),
+  amount('pressure', [890, 228, 208, 208], 'Discharge.Pressure', {
     look: 'arc',
     label: 'Discharge pressure',
-    hiLimit: 6.5,
-    hhLimit: 7.5,
-  }),
-]
-
-const keyValues: Element[] = [
-  card('key-values', [1168, 96, 408, 416], 'Key values'),
-  tagElement('level', 'valve-bar', [1180, 136, 384, 64], 'InletValve.Position', { label: 'Inlet valve' }),
-  tagElement('level', 'power-bar', [1180, 200, 384, 64], 'Energy.Power', { label: 'Power', hiLimit: 50 }),
-  tagElement(
-    'level',
-    'chlorine-bar',
-    [1180, 264, 384, 64],
-    'Water.Chlorine',
-    { label: 'Chlorine', loLimit: 0.3, hiLimit: 1.2 },
-    { visible: WITH_DOSING },
-  ),
-  tagElement('value', 'net-flow', [1180, 332, 190, 60], 'Flow.Net', { label: 'Net flow', compact: true }),
-  tagElement('value', 'pumps-running', [1374, 332, 190, 60], 'Pumps.RunningCount', {
-    label: 'Pumps running',
-    compact: true,
-  }),
-  tagElement('value', 'energy', [1180, 392, 190, 60], 'Energy.Total', {
-    label: 'Energy used',
-    compact: true,
-  }),
-  tagElement('value', 'temperature', [1374, 392, 190, 60], 'Ambient.Temperature', {
-    label: 'Outdoors',
-    compact: true,
-  }),
-  element('navButton', 'to-water', [1188, 458, 368, 42], {
-    props: { label: 'Water quality and energy', screenId: 'water' },
+    decimals: 1,
+    hiLimit: 7.5,
   }),
 ]
 
 const control: Element[] = [
-  card('control', [24, 528, 440, 352], 'Control'),
-  tagElement('toggle', 'mode', [40, 564, 408, 72], 'Control.Auto', {
-    label: 'Level control',
-    onText: 'Automatic',
-    offText: 'Manual',
+  card('control', [1256, 24, 320, 424], 'Level control'),
+  tagElement('toggle', 'mode', [1276, 72, 280, 56], 'Control.Auto', { onText: 'Auto', offText: 'Manual' }),
+  reading('lead-pump', [1276, 144, 280, 56], 'Control.LeadPump', 'Lead pump'),
+  tagElement('setpoint', 'start-level', [1276, 216, 136, 76], 'Control.StartLevel', { label: 'Start level' }),
+  tagElement('setpoint', 'stop-level', [1420, 216, 136, 76], 'Control.StopLevel', { label: 'Stop level' }),
+  pumpButton(1, true, [1276, 316, 136, 52]),
+  pumpButton(1, false, [1420, 316, 136, 52]),
+  pumpButton(2, true, [1276, 376, 136, 52]),
+  pumpButton(2, false, [1420, 376, 136, 52]),
+]
+
+const currentRange = { min: 0, max: 25 }
+
+const keyValues: Element[] = [
+  card('key-values', [1256, 464, 320, 352], 'Key values'),
+  slimBar('current-1', [1268, 508, 296, 44], 'Pump1.Current', {
+    label: 'Motor current P-101',
+    ...currentRange,
   }),
-  tagElement('value', 'lead-pump', [40, 648, 130, 76], 'Control.LeadPump', {
-    label: 'Lead pump',
-    compact: true,
+  slimBar(
+    'current-2',
+    [1268, 556, 296, 44],
+    'Pump2.Current',
+    { label: 'Motor current P-102', ...currentRange },
+    WITH_SECOND_PUMP,
+  ),
+  slimBar(
+    'chlorine',
+    [1268, 604, 296, 44],
+    'Water.Chlorine',
+    { label: 'Chlorine residual', loLimit: 0.3, hiLimit: 1.2 },
+    WITH_DOSING,
+  ),
+  reading('power', [1276, 668, 136, 56], 'Energy.Power', 'Power'),
+  reading('energy', [1420, 668, 136, 56], 'Energy.Total', 'Energy'),
+  reading('temperature', [1276, 740, 136, 56], 'Ambient.Temperature', 'Outdoors'),
+  reading('pumps-running', [1420, 740, 136, 56], 'Pumps.RunningCount', 'Pumps running'),
+  element('navButton', 'to-water', [1256, 832, 320, 44], {
+    props: { label: 'Water quality and energy', screenId: 'water' },
   }),
-  tagElement('setpoint', 'start-level', [182, 648, 128, 76], 'Control.StartLevel', { label: 'Start level' }),
-  tagElement('setpoint', 'stop-level', [320, 648, 128, 76], 'Control.StopLevel', { label: 'Stop level' }),
-  pumpButton(1, true, [40, 740, 199, 56]),
-  pumpButton(1, false, [249, 740, 199, 56]),
-  pumpButton(2, true, [40, 806, 199, 56]),
-  pumpButton(2, false, [249, 806, 199, 56]),
 ]
 
 const elements: Element[] = [
-  screenTitle([24, 16, 900, 40], '${SITE_NAME}'),
-  screenSubtitle([24, 56, 900, 24], 'Overview · controller ${CONTROLLER_HOST}'),
+  screenTitle([24, 24, 700, 30], '${SITE_NAME} wet well'),
+  screenSubtitle([24, 54, 700, 20], 'Installed pumps: ${PUMP_COUNT} · controller ${CONTROLLER_HOST}'),
+  ...pipes,
   ...process,
-  ...keyValues,
-  ...control,
-  element('alarmList', 'alarms', [480, 528, 540, 352], { props: { title: 'Active alarms', maxRows: 6 } }),
-  element('trend', 'trend', [1036, 528, 540, 352], {
+  element('trend', 'trend', [24, 580, 776, 296], {
     props: {
       title: 'Last 10 minutes',
       tags: ['WetWell.Level', 'Flow.Inlet', 'Flow.Discharge'],
-      y2: ['WetWell.Level'],
+      colors: PEN_COLORS,
+      min: 0,
+      max: 100,
+      y2: ['Flow.Inlet', 'Flow.Discharge'],
       y2min: 0,
-      y2max: 100,
+      y2max: 400,
       minutes: 10,
     },
   }),
+  element('alarmList', 'alarms', [816, 580, 416, 296], { props: { title: 'Active alarms', maxRows: 6 } }),
+  ...control,
+  ...keyValues,
 ]
 
 /** What a small operator panel shows; everything else is hidden there. */
 const ON_SMALL_PANEL = new Map<string, Place>([
-  ['title', [12, 6, 500, 30]],
-  ['wet-well', [12, 42, 150, 254]],
-  ['pump-1', [174, 42, 196, 124]],
-  ['pump-2', [174, 172, 196, 124]],
-  ['pressure', [378, 42, 132, 124]],
-  ['inflow', [378, 172, 132, 60]],
-  ['discharge', [378, 238, 132, 58]],
-  ['control', [520, 8, 268, 288]],
-  ['mode', [530, 40, 248, 60]],
-  ['lead-pump', [530, 106, 76, 60]],
-  ['start-level', [612, 106, 80, 60]],
-  ['stop-level', [698, 106, 80, 60]],
-  ['pump-1-start', [530, 176, 120, 52]],
-  ['pump-1-stop', [658, 176, 120, 52]],
-  ['pump-2-start', [530, 234, 120, 52]],
-  ['pump-2-stop', [658, 234, 120, 52]],
-  ['alarms', [12, 304, 776, 168]],
+  ['title', [16, 12, 480, 28]],
+  ['suction-1', [174, 146, 92, PIPE]],
+  ['suction-2', [174, 294, 92, PIPE]],
+  ['wet-well', [16, 52, 176, 420]],
+  ['pump-1', [252, 99, 222, 140]],
+  ['pump-2', [252, 247, 222, 140]],
+  ['inflow', [232, 398, 124, 72]],
+  ['outflow', [376, 398, 124, 72]],
+  ['control', [520, 16, 264, 448]],
+  ['mode', [540, 56, 224, 64]],
+  ['lead-pump', [540, 132, 224, 52]],
+  ['start-level', [540, 196, 108, 80]],
+  ['stop-level', [656, 196, 108, 80]],
+  ['pump-1-start', [540, 300, 108, 68]],
+  ['pump-1-stop', [656, 300, 108, 68]],
+  ['pump-2-start', [540, 376, 108, 68]],
+  ['pump-2-stop', [656, 376, 108, 68]],
 ])
 
 function smallPanelFrame(element: Element): [id: string, frame: LayoutFrame] {

@@ -90,7 +90,7 @@ function siteVariables(host: string, modbusPort: number, opcuaPort: number): Par
     {
       name: 'SITE_NAME',
       type: 'string',
-      default: 'Riverside pump station',
+      default: 'Northfield',
       description: 'Shown in the titles of the screens',
     },
     {

@@ -6,8 +6,8 @@ export const DEMO_RECIPE_TYPES: z.input<typeof RecipeType>[] = [
     id: 'operating-mode',
     name: 'Operating mode',
     fields: [
-      { id: 'speed1', tag: 'Pump1.SpeedSetpoint', label: 'Pump 1 speed', min: 30, max: 100 },
-      { id: 'speed2', tag: 'Pump2.SpeedSetpoint', label: 'Pump 2 speed', min: 30, max: 100 },
+      { id: 'speed1', tag: 'Pump1.SpeedSetpoint', label: 'P-101 speed', min: 30, max: 100 },
+      { id: 'speed2', tag: 'Pump2.SpeedSetpoint', label: 'P-102 speed', min: 30, max: 100 },
       { id: 'start', tag: 'Control.StartLevel', label: 'Start level', min: 35, max: 85 },
       { id: 'stop', tag: 'Control.StopLevel', label: 'Stop level', min: 12, max: 34 },
     ],

@@ -2,10 +2,13 @@ import type * as z from 'zod'
 import type { Element } from '../records/elements.ts'
 import type { Screen } from '../records/screens.ts'
 import {
+  amount,
   card,
   element,
+  PEN_COLORS,
   type Place,
   pumpControls,
+  reading,
   screenSubtitle,
   screenTitle,
   tagElement,
@@ -42,8 +45,8 @@ const pumpsScreen: z.input<typeof Screen> = {
   height: 900,
   scaleMode: 'none',
   elements: [
-    screenTitle([40, 24, 900, 40], '${SITE_NAME}: pumps'),
-    screenSubtitle([40, 64, 900, 24], 'Run commands need manual level control'),
+    screenTitle([40, 28, 900, 30], '${SITE_NAME}: pumps'),
+    screenSubtitle([40, 58, 900, 20], 'Run commands need manual level control'),
     backButton([1360, 32, 200, 48], { constraints: { h: 'right', v: 'top' } }),
     pumpCard(1, [40, 128, 750, 560], 'Left in the pump hall'),
     pumpCard(2, [810, 128, 750, 560], 'Right in the pump hall', { visible: WITH_SECOND_PUMP }),
@@ -52,7 +55,7 @@ const pumpsScreen: z.input<typeof Screen> = {
       constraints: { h: 'left', v: 'bottom' },
       layout: { mode: 'row', gap: 20, padding: 0, wrap: false, columns: 2, align: 'center' },
       children: [
-        tagElement('value', 'run-hours', [0, 0, 200, 84], 'Pumps.RunHours', { label: 'Run hours' }),
+        reading('run-hours', [0, 0, 200, 84], 'Pumps.RunHours', 'Run hours'),
         element('button', 'reset-faults', [0, 0, 200, 56], {
           props: {
             label: 'Reset faults',
@@ -71,16 +74,16 @@ const pumpsScreen: z.input<typeof Screen> = {
 
 const waterScreen: z.input<typeof Screen> = {
   id: 'water',
-  name: 'Water quality and energy',
+  name: 'Water quality',
   level: 2,
   parentId: 'overview',
   width: 1600,
   height: 900,
   elements: [
-    screenTitle([24, 16, 900, 40], '${SITE_NAME}: water quality and energy'),
-    screenSubtitle([24, 56, 900, 24], 'OPC UA server ${CONTROLLER_HOST}, port ${OPCUA_PORT}'),
+    screenTitle([24, 24, 900, 30], '${SITE_NAME}: water quality and energy'),
+    screenSubtitle([24, 54, 900, 20], 'OPC UA server ${CONTROLLER_HOST}, port ${OPCUA_PORT}'),
     card('water-card', [24, 104, 768, 772], 'Water quality'),
-    tagElement('level', 'chlorine', [40, 148, 300, 272], 'Water.Chlorine', {
+    amount('chlorine', [40, 156, 300, 260], 'Water.Chlorine', {
       look: 'arc',
       label: 'Chlorine residual',
       loLimit: 0.3,
@@ -102,27 +105,28 @@ const waterScreen: z.input<typeof Screen> = {
       { label: 'Dosing pump', onText: 'On', offText: 'Off' },
       { visible: WITH_DOSING },
     ),
-    tagElement('value', 'temperature', [364, 276, 412, 112], 'Ambient.Temperature', {
-      label: 'Outdoor temperature',
-      sparkline: true,
-    }),
+    reading('temperature', [364, 292, 412, 112], 'Ambient.Temperature', 'Outdoor temperature', true),
     element('trend', 'chlorine-trend', [40, 436, 736, 424], {
-      props: { title: 'Chlorine, last hour', tags: ['Water.Chlorine'], minutes: 60, min: 0, max: 2 },
+      props: {
+        title: 'Chlorine, last hour',
+        tags: ['Water.Chlorine'],
+        colors: PEN_COLORS,
+        minutes: 60,
+        min: 0,
+        max: 2,
+      },
     }),
     card('energy-card', [808, 104, 768, 772], 'Energy'),
-    tagElement('level', 'power', [824, 148, 736, 104], 'Energy.Power', { label: 'Power', hiLimit: 50 }),
-    tagElement('value', 'energy', [824, 276, 172, 112], 'Energy.Total', { label: 'Energy used' }),
-    tagElement('value', 'discharge', [1012, 276, 172, 112], 'Flow.Discharge', { label: 'Discharge' }),
-    tagElement('value', 'pumps-running', [1200, 276, 172, 112], 'Pumps.RunningCount', {
-      label: 'Pumps running',
-    }),
-    tagElement('value', 'heartbeat', [1388, 276, 172, 112], 'Server.Heartbeat', {
-      label: 'Server heartbeat',
-    }),
+    amount('power', [816, 168, 752, 64], 'Energy.Power', { label: 'Power', hiLimit: 50 }),
+    reading('energy', [824, 292, 172, 80], 'Energy.Total', 'Energy used'),
+    reading('discharge', [1012, 292, 172, 80], 'Flow.Discharge', 'Discharge'),
+    reading('pumps-running', [1200, 292, 172, 80], 'Pumps.RunningCount', 'Pumps running'),
+    reading('heartbeat', [1388, 292, 172, 80], 'Server.Heartbeat', 'Server heartbeat'),
     element('trend', 'power-trend', [824, 436, 736, 424], {
       props: {
         title: 'Power and discharge, last hour',
         tags: ['Energy.Power'],
+        colors: PEN_COLORS,
         y2: ['Flow.Discharge'],
         minutes: 60,
       },
@@ -138,19 +142,19 @@ const pumpFaceplate: z.input<typeof Screen> = {
   kind: 'popup',
   width: 560,
   height: 392,
-  popup: { mode: 'modal', title: 'Pump {pump}', closeOnBackdrop: true, chrome: 'system' },
+  popup: { mode: 'modal', title: 'P-10{pump}', closeOnBackdrop: true, chrome: 'system' },
   params: [{ name: 'pump', type: 'number', default: 1, description: 'Number of the pump' }],
   elements: [
     element('pump', 'pump', [16, 12, 132, 152], {
-      props: { label: 'Pump {pump}' },
+      props: { label: 'P-10{pump}' },
       bindings: { running: { tag: 'Pump{pump}.Running' }, fault: { tag: 'Pump{pump}.Fault' } },
     }),
     ...pumpControls([172, 14, 176, 32], [172, 50, 176, 32], [172, 92, 176, 72]),
-    tagElement('value', 'current', [368, 12, 176, 72], 'Pump{pump}.Current', { label: 'Motor current' }),
+    reading('current', [380, 12, 164, 64], 'Pump{pump}.Current', 'Motor current'),
     tagElement('setpoint', 'setpoint', [368, 92, 176, 72], 'Pump{pump}.SpeedSetpoint', {
       label: 'Speed setpoint',
     }),
-    tagElement('level', 'speed', [16, 172, 528, 72], 'Pump{pump}.Speed', {
+    amount('speed', [8, 184, 544, 52], 'Pump{pump}.Speed', {
       label: 'Speed',
       min: 0,
       max: 100,

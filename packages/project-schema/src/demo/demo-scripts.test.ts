@@ -9,7 +9,7 @@ function simulate({ minutes, inflow, tripped }: { minutes: number; inflow: numbe
     ['Control.Auto', true],
     ['Control.StartLevel', 60],
     ['Control.StopLevel', 25],
-    ['Control.LeadPump', 'Pump 1'],
+    ['Control.LeadPump', 'P-101'],
     [`Pump${tripped}.Fault`, true],
   ])
   const state = {}
@@ -35,18 +35,18 @@ function simulate({ minutes, inflow, tripped }: { minutes: number; inflow: numbe
 
 test('the pumps take turns as the lead pump', () => {
   expect(simulate({ minutes: 10, inflow: 0.1 }).slice(0, 6)).toEqual([
-    'pump 1 started, start level reached',
-    'pump 1 stopped, stop level reached',
-    'Pump 2 is the lead pump now',
-    'pump 2 started, start level reached',
-    'pump 2 stopped, stop level reached',
-    'Pump 1 is the lead pump now',
+    'P-101 started, start level reached',
+    'P-101 stopped, stop level reached',
+    'P-102 is the lead pump now',
+    'P-102 started, start level reached',
+    'P-102 stopped, stop level reached',
+    'P-101 is the lead pump now',
   ])
 })
 
 test('the lag pump helps with a strong inflow, and stands in for a tripped lead pump', () => {
-  expect(simulate({ minutes: 10, inflow: 0.3 })).toContain('pump 2 started, the lead pump is not enough')
+  expect(simulate({ minutes: 10, inflow: 0.3 })).toContain('P-102 started, the lead pump is not enough')
   expect(simulate({ minutes: 10, inflow: 0.1, tripped: 1 })[0]).toBe(
-    'pump 2 started, the lead pump has tripped',
+    'P-102 started, the lead pump has tripped',
   )
 })

@@ -9,7 +9,7 @@ if (!tags.read('Control.Auto') || tags.quality('WetWell.Level') !== 'good') retu
 const level = tags.read('WetWell.Level')
 const startLevel = tags.read('Control.StartLevel')
 const stopLevel = tags.read('Control.StopLevel')
-const lead = vars.PUMP_COUNT > 1 && tags.read('Control.LeadPump') === 'Pump 2' ? 2 : 1
+const lead = vars.PUMP_COUNT > 1 && tags.read('Control.LeadPump') === 'P-102' ? 2 : 1
 const lag = 3 - lead
 
 const isOn = (pump) => tags.read('Pump' + pump + '.Run') === true
@@ -17,7 +17,7 @@ const isTripped = (pump) => tags.read('Pump' + pump + '.Fault') === true
 const switchPump = (pump, on, reason) => {
   if (isOn(pump) === on || (on && isTripped(pump))) return
   tags.write('Pump' + pump + '.Run', on)
-  log('Level ' + level.toFixed(1) + ' %: pump ' + pump + (on ? ' started' : ' stopped') + ', ' + reason)
+  log('Level ' + level.toFixed(1) + ' %: P-10' + pump + (on ? ' started' : ' stopped') + ', ' + reason)
 }
 
 if (level <= stopLevel) {
@@ -26,8 +26,8 @@ if (level <= stopLevel) {
   switchPump(lag, false, 'stop level reached')
   // The commands read as on until the controller has answered: the pumps change places once for each emptying.
   if (wasPumping && !state.changedLead && vars.PUMP_COUNT > 1) {
-    tags.write('Control.LeadPump', 'Pump ' + lag)
-    log('Pump ' + lag + ' is the lead pump now')
+    tags.write('Control.LeadPump', 'P-10' + lag)
+    log('P-10' + lag + ' is the lead pump now')
   }
   state.changedLead = true
   return

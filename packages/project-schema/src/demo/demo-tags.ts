@@ -55,7 +55,7 @@ const levelAlarms: AlarmRecord[] = [
   {
     id: 'lo',
     type: 'LO',
-    limit: 20,
+    limit: 15,
     deadband: 2,
     onDelayMs: 3000,
     classId: 'warning',
@@ -67,7 +67,7 @@ const levelAlarms: AlarmRecord[] = [
   {
     id: 'lolo',
     type: 'LOLO',
-    limit: 10,
+    limit: 8,
     deadband: 2,
     onDelayMs: 1000,
     classId: 'high',
@@ -92,7 +92,7 @@ const tripAlarm = (pump: number): AlarmRecord => ({
   id: 'trip',
   type: 'digital',
   classId: 'high',
-  message: `Pump ${pump} tripped`,
+  message: `P-10${pump} tripped`,
   cause: 'Motor protection: overload, blockage or a lost phase',
   consequence: 'Half of the pumping capacity is missing',
   action: 'Find the cause at the pump, then reset the fault',
@@ -117,6 +117,7 @@ const controllerTags: TagRecord[] = [
     dataType: 'float32',
     source: modbus('ir:2'),
     units: 'm³/h',
+    decimals: 0,
     historian: recorded(1),
   },
   {
@@ -125,6 +126,7 @@ const controllerTags: TagRecord[] = [
     dataType: 'float32',
     source: modbus('ir:4'),
     units: 'm³/h',
+    decimals: 0,
     historian: recorded(1),
   },
   {
@@ -154,7 +156,7 @@ const controllerTags: TagRecord[] = [
   },
   {
     name: 'Pump1.Speed',
-    description: 'Pump 1 speed',
+    description: 'P-101 speed',
     dataType: 'uint16',
     source: modbus('ir:8'),
     units: '%',
@@ -163,7 +165,7 @@ const controllerTags: TagRecord[] = [
   },
   {
     name: 'Pump2.Speed',
-    description: 'Pump 2 speed',
+    description: 'P-102 speed',
     dataType: 'uint16',
     source: modbus('ir:9'),
     units: '%',
@@ -172,7 +174,7 @@ const controllerTags: TagRecord[] = [
   },
   {
     name: 'Pump1.Current',
-    description: 'Pump 1 motor current',
+    description: 'P-101 motor current',
     dataType: 'float32',
     source: modbus('ir:10'),
     units: 'A',
@@ -180,7 +182,7 @@ const controllerTags: TagRecord[] = [
   },
   {
     name: 'Pump2.Current',
-    description: 'Pump 2 motor current',
+    description: 'P-102 motor current',
     dataType: 'float32',
     source: modbus('ir:12'),
     units: 'A',
@@ -196,7 +198,7 @@ const controllerTags: TagRecord[] = [
   },
   {
     name: 'Pump1.SpeedSetpoint',
-    description: 'Pump 1 speed setpoint',
+    description: 'P-101 speed setpoint',
     dataType: 'uint16',
     source: modbus('hr:0'),
     access: 'RW',
@@ -207,7 +209,7 @@ const controllerTags: TagRecord[] = [
   },
   {
     name: 'Pump2.SpeedSetpoint',
-    description: 'Pump 2 speed setpoint',
+    description: 'P-102 speed setpoint',
     dataType: 'uint16',
     source: modbus('hr:1'),
     access: 'RW',
@@ -231,14 +233,14 @@ const controllerTags: TagRecord[] = [
   },
   {
     name: 'Pump1.Run',
-    description: 'Pump 1 run command',
+    description: 'P-101 run command',
     dataType: 'bool',
     source: modbus('coil:0'),
     access: 'RW',
   },
   {
     name: 'Pump2.Run',
-    description: 'Pump 2 run command',
+    description: 'P-102 run command',
     dataType: 'bool',
     source: modbus('coil:1'),
     access: 'RW',
@@ -250,18 +252,18 @@ const controllerTags: TagRecord[] = [
     source: modbus('coil:2'),
     access: 'RW',
   },
-  { name: 'Pump1.Running', description: 'Pump 1 running', dataType: 'bool', source: modbus('di:0') },
-  { name: 'Pump2.Running', description: 'Pump 2 running', dataType: 'bool', source: modbus('di:1') },
+  { name: 'Pump1.Running', description: 'P-101 running', dataType: 'bool', source: modbus('di:0') },
+  { name: 'Pump2.Running', description: 'P-102 running', dataType: 'bool', source: modbus('di:1') },
   {
     name: 'Pump1.Fault',
-    description: 'Pump 1 tripped',
+    description: 'P-101 tripped',
     dataType: 'bool',
     source: modbus('di:2'),
     alarms: [tripAlarm(1)],
   },
   {
     name: 'Pump2.Fault',
-    description: 'Pump 2 tripped',
+    description: 'P-102 tripped',
     dataType: 'bool',
     source: modbus('di:3'),
     alarms: [tripAlarm(2)],
@@ -437,7 +439,7 @@ const controlTags: TagRecord[] = [
     name: 'Control.LeadPump',
     description: 'The pump that starts first',
     dataType: 'string',
-    source: memory('Pump 1'),
+    source: memory('P-101'),
     access: 'RW',
   },
 ]
@@ -449,6 +451,7 @@ const calculatedTags: TagRecord[] = [
     dataType: 'float32',
     source: expression("tag('Flow.Inlet') - tag('Flow.Discharge')"),
     units: 'm³/h',
+    decimals: 0,
   },
   {
     name: 'Pumps.RunningCount',
