@@ -2,7 +2,7 @@ import { memoryTag, screen, unknownPassword } from '@zelmora/engine/test-support
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { openLivePage } from '@zelmora/widgets/test-support'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 
 const PAGES = new URL('../pages/system-pages.tsx', import.meta.url)
 
@@ -182,4 +182,18 @@ test('a report is shown without taking the keys, and a failed save is told', asy
   })
   await button(page, 'CSV').click()
   await page.getByText('No space left on the stick').waitFor()
+})
+
+test('choosing what a page shows keeps its user signed in, and leaving it open does not', async () => {
+  const { page, engine } = await openLivePage(PAGES, station)
+  const requests = vi.spyOn(engine, 'handle')
+  const reads = () =>
+    requests.mock.calls.flatMap(([, { method, background }]) =>
+      method === 'alarms.history' ? [background ? 'by itself' : 'by somebody'] : [],
+    )
+  await show(page, 'alarms')
+  await page.getByRole('radio', { name: 'History' }).click()
+  await expect.poll(reads).toEqual(['by somebody', 'by itself'])
+  await page.getByLabel('Period').selectOption('Last hour')
+  await expect.poll(reads).toEqual(['by somebody', 'by itself', 'by somebody', 'by itself'])
 })

@@ -30,15 +30,14 @@ export function useRt(): RtCtx {
 }
 
 export interface PollOptions<Answer> {
-  /**
-   * `call` is the engine's, marked so that a page left open does not keep its user signed in. `last` is the answer
-   * before, of the same question to the same engine.
-   */
+  /** `last` is the answer before, of the same question to the same engine. */
   ask(call: EngineCall, last: Answer | undefined): Promise<Answer>
   /** Milliseconds; without it the question is asked once. */
   every?: number | undefined
   /** What the question depends on. When it changes, the new question is asked at once. */
   question?: string | undefined
+  /** What else the answer depends on, such as the running project. When it changes, the same question is repeated. */
+  follows?: unknown
   /** Asks nothing while the window is hidden. */
   onlyVisible?: boolean | undefined
 }
@@ -54,10 +53,13 @@ export interface Poll<Answer> {
  * Asks the engine again and again, but never while an answer is due: a slow question must not pile up in the engine's
  * queue. The answer to a question that has changed is dropped.
  *
+ * Only the first time that a question is asked counts as somebody's activity: a page left open must not keep its user
+ * signed in.
+ *
  *   const { answer: users } = usePoll({ every: 5000, ask: (call) => call('users.list') })
  */
 export function usePoll<Answer>(options: PollOptions<Answer>): Poll<Answer> {
-  const { every, question, onlyVisible } = options
+  const { every, question, follows, onlyVisible } = options
   const client = useEngine()
   const [answer, setAnswer] = useState<Answer>()
   const { current: latest } = useRef({ ask: options.ask, refresh: () => {} })
@@ -68,9 +70,13 @@ export function usePoll<Answer>(options: PollOptions<Answer>): Poll<Answer> {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another question is asked at once
   useEffect(() => {
     if (!client) return
-    const call = ((method, params, options) =>
-      client.call(method, params as never, { ...options, background: true })) as EngineCall
-    const asking = startAsking<Answer>((last) => latest.ask(call, last), setAnswer)
+    let background = false
+    const call = ((method, params) => client.call(method, params as never, { background })) as EngineCall
+    const asking = startAsking<Answer>((last) => {
+      const answer = latest.ask(call, last)
+      background = true
+      return answer
+    }, setAnswer)
     latest.refresh = asking.refresh
     const tick = () => {
       if (!onlyVisible || !document.hidden) asking.tick()
@@ -82,6 +88,13 @@ export function usePoll<Answer>(options: PollOptions<Answer>): Poll<Answer> {
       asking.end()
     }
   }, [client, latest, every, question, onlyVisible])
+
+  const followed = useRef(follows)
+  useEffect(() => {
+    if (followed.current === follows) return
+    followed.current = follows
+    latest.refresh()
+  }, [latest, follows])
 
   return { answer, refresh: useCallback(() => latest.refresh(), [latest]) }
 }

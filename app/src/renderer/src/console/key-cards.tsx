@@ -5,7 +5,7 @@ import { useEngine } from '@zelmora/widgets'
 import KeyRound from 'lucide-react/icons/key-round'
 import Lock from 'lucide-react/icons/lock'
 import TriangleAlert from 'lucide-react/icons/triangle-alert'
-import { type FormEvent, useEffect, useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import { host, ipcError, saveOrTell } from '../host.ts'
 import { engNotice } from '../notices.ts'
 import { fmtDateTime, usePoll, useRt } from '../page-context.ts'
@@ -134,10 +134,9 @@ export function ConnectionPasswordsCard({ keyCount }: { keyCount: number }) {
   const [editing, setEditing] = useState<string | null>(null)
   const { answer: secrets, refresh } = usePoll({
     question: String(keyCount),
+    follows: project,
     ask: (call) => call('secrets.status').catch(() => null),
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another project reads other passwords
-  useEffect(refresh, [project, refresh])
   if (!secrets) return null
   const { available, refs } = secrets
   const missing = refs.filter((ref) => !ref.set && secretUsers(ref, project).length > 0)

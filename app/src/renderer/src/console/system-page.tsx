@@ -56,7 +56,7 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
   const { project } = useRt()
   const running = engine?.project
   const { answer: deployments, refresh } = usePoll({
-    question: running?.hash,
+    follows: running?.hash,
     ask: (call) => call('project.deployments'),
   })
 

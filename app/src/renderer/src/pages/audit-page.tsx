@@ -34,9 +34,8 @@ export function AuditPage() {
   const [selectedId, setSelectedId] = useState<number>()
   const { answer: rows = NO_ROWS } = usePoll<readonly AuditRow[]>({
     question: JSON.stringify([hours, user, action]),
-    // Not the call of a timer: somebody has just typed.
-    ask: async () =>
-      client!.call('audit.query', {
+    ask: (call) =>
+      call('audit.query', {
         from: Date.now() - Number(hours) * HOUR_MS,
         ...(user && { user }),
         ...(action && { action: `%${action}%` }),
