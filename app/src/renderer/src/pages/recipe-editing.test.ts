@@ -12,7 +12,11 @@ const record = (name: string, version: number, values: Record<string, number>): 
 })
 
 /** An engine that keeps records, and an operator who gives the wanted answer to every question. */
-async function desk({ confirms = true, text = null as string | null } = {}) {
+async function desk({
+  confirms = true,
+  text = null as string | null,
+  whileAsked = (_stored: RecipeRecord[]) => {},
+} = {}) {
   const stored = [record('Storm', 3, { start: 40, stop: 15 }), record('Night', 1, { start: 70, stop: 30 })]
   const sent: string[] = []
   const told: string[] = []
@@ -39,6 +43,7 @@ async function desk({ confirms = true, text = null as string | null } = {}) {
     toast: (_kind, title, desc) => told.push([title, desc].filter(Boolean).join(': ')),
     confirmDialog: async ({ title, message }) => {
       asked.push(title ?? message)
+      whileAsked(stored)
       return confirms ? 'confirm' : 'cancel'
     },
     textDialog: async () => text,
@@ -70,6 +75,18 @@ test.each([true, false])(
     expect([editing.hasEdits, editing.state.busy]).toEqual([true, false])
   },
 )
+
+test('a version that is saved while the operator thinks about another is not loaded unseen', async () => {
+  const { editing, stored, asked } = await desk({
+    whileAsked: (stored) => {
+      stored[0] = record('Storm', 5, { start: 90, stop: 15 })
+    },
+  })
+  stored[0] = record('Storm', 4, { start: 44, stop: 15 })
+  await editing.load()
+  expect(asked).toEqual(['Load version 4 of Storm?', 'Load version 5 of Storm?'])
+  expect(editing.state.draft.start).toBe(90)
+})
 
 test('typed values are dropped for another record only when the operator agrees', async () => {
   for (const confirms of [false, true]) {

@@ -219,21 +219,29 @@ export class RecipeEditing {
     const { result } = this.state
     this.#set({ busy: true, result: verb === 'Compare' && result?.kind === 'compare' ? result : undefined })
     await this.#attempt(`${verb} failed`, async () => {
-      const records = await this.#call('recipes.list', { typeId: this.typeId })
-      this.#set({ records })
-      const stored = records.find((record) => record.name === name)
-      if (stored && !sameValues(stored.values, this.state.draft)) {
+      let agreed = this.state.draft
+      let stored = await this.#storedRecord(name)
+      while (stored && !sameValues(stored.values, agreed)) {
         const choice = await this.#people.confirmDialog({
           title: `${verb} version ${stored.version} of ${name}?`,
           message: `The table shows other values than the stored record (${recordFacts(stored)}).`,
           confirmLabel: `${verb} version ${stored.version}`,
         })
         if (choice !== 'confirm') return
-        this.#set({ base: stored.values, draft: { ...stored.values, ...this.#edits() } })
+        agreed = stored.values
+        this.#set({ base: agreed, draft: { ...agreed, ...this.#edits() } })
+        // Another panel may have saved one while the question stood open.
+        stored = await this.#storedRecord(name)
       }
       await work(name)
     })
     this.#set({ busy: false })
+  }
+
+  async #storedRecord(name: string): Promise<RecipeRecord | undefined> {
+    const records = await this.#call('recipes.list', { typeId: this.typeId })
+    this.#set({ records })
+    return records.find((record) => record.name === name)
   }
 
   async #mayDropEdits(): Promise<boolean> {
