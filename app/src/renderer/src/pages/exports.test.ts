@@ -36,5 +36,6 @@ test('every cell of the audit trail is a literal, the missing ones too', () => {
 })
 
 test('a report is named after its time in UTC', () => {
-  expect(fileName('daily', 'pdf', new Date('2026-10-11T14:05:59Z'))).toBe('daily-2026-10-11-14-05.pdf')
+  const made = { id: 'daily', generated: Date.parse('2026-10-11T14:05:59Z') }
+  expect(fileName(made, 'pdf')).toBe('daily-2026-10-11-14-05.pdf')
 })

@@ -1,4 +1,4 @@
-import type { ReportOutput } from '@zelmora/plugin-api'
+import type { ReportData, ReportOutput } from '@zelmora/plugin-api'
 import { REPORT_PERIOD_LABELS } from '@zelmora/project-schema'
 import { Button, EmptyState, toast } from '@zelmora/ui'
 import { failureOf, useEngine } from '@zelmora/widgets'
@@ -41,8 +41,8 @@ export function ReportsPage() {
     }
     setRunning(false)
   }
-  const savePdf = async ({ html }: ReportOutput) => {
-    const name = fileName(selectedId, 'pdf')
+  const savePdf = async ({ data, html }: ReportOutput) => {
+    const name = fileName(data, 'pdf')
     const path = await saveOrTell((host) => host.savePdf({ name, html }))
     if (path !== null) toast('ok', 'PDF saved', path)
   }
@@ -79,7 +79,7 @@ export function ReportsPage() {
               </Button>
               <Button
                 disabled={!output}
-                onClick={() => output && void saveCsv(fileName(selectedId, 'csv'), output.csv)}
+                onClick={() => output && void saveCsv(fileName(output.data, 'csv'), output.csv)}
               >
                 <FileSpreadsheet aria-hidden size={16} />
                 CSV
@@ -103,10 +103,10 @@ export function ReportsPage() {
   )
 }
 
-/** The time is UTC, to the minute. */
-export function fileName(reportId: string, extension: string, now = new Date()): string {
-  const stamp = now.toISOString().slice(0, 16).replace(/[T:]/g, '-')
-  return `${reportId}-${stamp}.${extension}`
+/** When the report was made, in UTC and to the minute. */
+export function fileName({ id, generated }: Pick<ReportData, 'id' | 'generated'>, extension: string): string {
+  const stamp = new Date(generated).toISOString().slice(0, 16).replace(/[T:]/g, '-')
+  return `${id}-${stamp}.${extension}`
 }
 
 /**
