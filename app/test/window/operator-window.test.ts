@@ -112,3 +112,15 @@ test('an operator on a kiosk gets neither the console nor a file to deploy', asy
   await page.getByText('Deploying needs an engineer').waitFor()
   expect(await sheet(page).count()).toBe(0)
 })
+
+test('a station whose project could not be loaded offers its console, which an engineer can use', async () => {
+  const { page, engine, enter } = await openWindow(station())
+  await page.locator('[data-el="speed"]').waitFor()
+  await engine.parts.loader.unloadProject()
+  await page.reload()
+  await page.getByText('No project deployed').waitFor()
+  await page.getByRole('button', { name: 'Open station console' }).click()
+  await enter('eve')
+  await stationConsole(page).getByRole('button', { name: 'Notifications' }).click()
+  await page.getByText('No notifications yet.').waitFor()
+})

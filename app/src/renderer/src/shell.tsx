@@ -68,11 +68,12 @@ export function Shell({ client }: { client: EngineClient }) {
   if (view === 'boot') return <Boot />
   const kiosk = policy?.effective.kiosk
   const ends = { siteName: site?.site, onClose: control.signOut }
+  const isConsoleOver = overlay.kind === 'console' && view === 'hmi' && can(state, 'engineer')
   return (
     <Rt value={rt}>
       <SystemContext value={system}>
         <DeployCtx value={deploy.api}>
-          <div className="zm-shell" inert={overlay.kind !== 'none'}>
+          <div className="zm-shell" inert={overlay.kind === 'login' || isConsoleOver}>
             {view === 'first-run' && (
               <FirstRun kiosk={kiosk?.enabled || info?.kiosk || false} hostname={info?.hostname} />
             )}
@@ -97,7 +98,7 @@ export function Shell({ client }: { client: EngineClient }) {
           {overlay.kind === 'login' && (
             <LoginSheet reason={overlay.reason} onClose={() => control.step({ type: 'sheetClosed' })} />
           )}
-          {overlay.kind === 'console' && can(state, 'engineer') && project && <StationConsole {...ends} />}
+          {isConsoleOver && <StationConsole {...ends} />}
           {deploy.element}
           <OnScreenKeyboard project={project} />
         </DeployCtx>
