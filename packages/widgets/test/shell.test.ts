@@ -87,6 +87,16 @@ test('one keyboard types into fields of screens and dialogs', async () => {
   await reason.click()
   await press('o', 'k')
   expect(await reason.inputValue()).toBe('ok')
+  // The dialog stands above the keyboard, and its buttons stay in place until the press has ended.
+  const dialog = page.getByRole('dialog')
+  const place = (await dialog.boundingBox())!
+  expect(place.y + place.height).toBeLessThan((await keyboard.boundingBox())!.y)
+  await dialog.getByRole('button').first().hover()
+  await page.mouse.down()
+  expect(await dialog.boundingBox()).toEqual(place)
+  await page.mouse.up()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await keyboard.count()).toBe(0)
 })
 
 test('the login form signs in with password or PIN, and says why it does not', async () => {

@@ -3,10 +3,7 @@ import { LoginFormView } from '@zelmora/widgets'
 import { type MouseEvent, useEffect, useRef } from 'react'
 import './shell.css'
 
-/**
- * While a field has the focus, the on-screen keyboard stands below the card. It would go at a press on a button, and the
- * card with its button move away from under the finger.
- */
+/** Buttons leave the focus in its field, and so the on-screen keyboard open, for whoever has to type again. */
 function keepFocus(event: MouseEvent): void {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
 }

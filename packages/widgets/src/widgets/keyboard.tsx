@@ -37,14 +37,27 @@ function isNumeric({ type, dataset }: Pick<TextField, 'type' | 'dataset'>): bool
 function useFocusedField(): TextField | undefined {
   const [field, setField] = useState<TextField>()
   useEffect(() => {
+    let isPressed = false
     const follow = (to: EventTarget | null) => {
       const isKeyboard = to instanceof Element && to.closest('[data-osk-panel]')
-      if (!isKeyboard) setField(textField(to))
+      if (!isPressed && !isKeyboard) setField(textField(to))
     }
     follow(document.activeElement)
     const end = new AbortController()
     document.addEventListener('focusin', ({ target }) => follow(target), end)
     document.addEventListener('focusout', ({ relatedTarget }) => follow(relatedTarget), end)
+    // Dialogs move with the keyboard. In mid-press, a button would move away from under the finger.
+    const options = { capture: true, signal: end.signal }
+    const press = () => {
+      isPressed = true
+    }
+    const release = () => {
+      isPressed = false
+      follow(document.activeElement)
+    }
+    document.addEventListener('mousedown', press, options)
+    // The click follows first.
+    document.addEventListener('mouseup', () => setTimeout(release), options)
     return () => end.abort()
   }, [])
   return field
@@ -79,7 +92,16 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
   const showsNumbers = wantsNumbers || (field !== undefined && isNumeric(field))
   // biome-ignore lint/correctness/useExhaustiveDependencies: its height depends on the keys that it shows
   useLayoutEffect(() => {
-    if (isOpen && panel.current) panel.current.dataset.side = freeSide(field, panel.current)
+    const keys = panel.current
+    if (!isOpen || !keys) return
+    const { style } = document.documentElement
+    // Dialogs make room for it, and only then it shows whether their field would be covered.
+    style.setProperty('--keyboard-height', `${keys.offsetHeight}px`)
+    field.scrollIntoView({ block: 'nearest' })
+    keys.dataset.side = freeSide(field, keys)
+    return () => {
+      style.removeProperty('--keyboard-height')
+    }
   }, [isOpen, field, showsNumbers])
   if (!isOpen) return null
 
