@@ -15,7 +15,14 @@ test.each([
 })
 
 test('the screen after a sign-in is told by its name, else by its id', () => {
+  const project = {
+    strings: [{ id: 'pumps', values: { en: 'Pumps' } }],
+    screens: [
+      { id: 'a', name: 'Overview' },
+      { id: 'b', name: 'string:pumps' },
+    ],
+  }
   const label = (afterLogin: string) =>
-    policyLabel({ settings: { login: { afterLogin } }, screens: [{ id: 'a', name: 'Overview' }] } as never)
-  expect(['a', 'b', ' '].map(label)).toEqual(['Overview', 'b', ''])
+    policyLabel({ ...project, settings: { login: { afterLogin } } } as never)
+  expect(['a', 'b', 'c', ' '].map(label)).toEqual(['Overview', 'Pumps', 'c', ''])
 })
