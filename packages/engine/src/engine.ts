@@ -101,9 +101,19 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       'outputs left on': () => holds.returnLeftOn(),
       'expression tags': () => expressions.evalChanging(),
     })
-    every(1000, { 'connection states': () => broadcastConnections(parts) })
+    every(1000, {
+      'connection states': () => broadcastConnections(parts),
+      'waiting audit rows': () => this.#writeWaitingAudit(),
+    })
     every(MINUTE, { 'project resume': () => deployments.resumeAgain() })
     every(HOUR, { retention: () => this.#prune() })
+  }
+
+  /** On a full disk it fails as long as there is no room, of which the log has told. */
+  #writeWaitingAudit(): void {
+    const { log, stores } = this.parts
+    const written = stores.audit.writeWaiting()
+    if (written > 0) log.log('info', `${written} row(s) that had waited are in the audit trail now`)
   }
 
   #prune(): void {
@@ -139,6 +149,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       attempt('database stop', () => databases.stop()),
     ])
     await attempt('script stop', () => scripts.dispose())
+    await attempt('waiting audit rows', () => this.#writeWaitingAudit())
     await attempt('closing the stores', () => stores.close())
   }
 

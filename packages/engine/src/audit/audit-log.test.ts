@@ -72,6 +72,21 @@ test('a row that the database refuses does not advance the chain', () => {
   expect(audit.verify()).toEqual({ ok: true, rows: 2 })
 })
 
+test('rows of what cannot be undone wait until the disk has room again', () => {
+  write({ ts: 1 })
+  const pages = db.pragma('page_count', { simple: true })
+  db.pragma(`max_page_count = ${pages}`)
+  const late = { user: 'ann', action: 'tag.write', target: 'Pump', comment: 'x'.repeat(9000) }
+  expect(() => audit.log({ ...late, ts: 2 }, { mayWait: true })).toThrow('full')
+  expect(() => audit.logAll([{ ...late, ts: 3 }], { mayWait: true })).toThrow('full')
+  expect(() => audit.log({ ...late, ts: 4 })).toThrow('full')
+  expect(() => audit.writeWaiting()).toThrow('full')
+  db.pragma('max_page_count = 10000')
+  expect([audit.writeWaiting(), audit.writeWaiting()]).toEqual([2, 0])
+  expect(audit.query().map(({ ts }) => ts)).toEqual([3, 2, 1])
+  expect(audit.verify()).toEqual({ ok: true, rows: 3 })
+})
+
 describe('finds a trail that was changed from outside', () => {
   test.each([
     ["UPDATE audit SET comment = 'never' WHERE id = 2", { rows: 2, brokenAt: 2 }],

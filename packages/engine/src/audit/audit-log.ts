@@ -2,7 +2,7 @@
 import { hash as digest } from 'node:crypto'
 import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
-import type { Database } from 'better-sqlite3'
+import Database from 'better-sqlite3'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
 import { JournalSearch } from '../runtime-database/journal-search.ts'
@@ -16,6 +16,8 @@ const VERIFY_PAGE = 2000
 /** A row keeps no more of a value: whoever may write a long text could otherwise make the trail too long to read. */
 const LONGEST_VALUE = 10_000
 const LATEST_TIME = 8_640_000_000_000_000
+/** Rows for which the disk has no room: an hour of busy operators. */
+const MOST_WAITING = 10_000
 
 export interface AuditEntry {
   /** Milliseconds since 1970; now when absent. */
@@ -29,6 +31,11 @@ export interface AuditEntry {
   station?: string | null | undefined
   comment?: string | null | undefined
   meta?: AuditMeta | undefined
+}
+
+export interface AuditOptions {
+  /** The row tells of what cannot be undone: where it cannot be written now, `writeWaiting` does it later. */
+  mayWait?: boolean
 }
 
 /** The hashed columns, as stored. */
@@ -59,14 +66,15 @@ interface StoredRow extends Content {
  * back would leave the next one chained to nothing.
  */
 export class AuditLog {
-  readonly #db: Database
+  readonly #db: Database.Database
   readonly #station: string
   readonly #now: () => number
   readonly #statements: ReturnType<typeof prepareStatements>
   readonly #journal
   #lastHash: string
+  #waiting: Content[] = []
 
-  constructor(db: Database, station = 'local', now: () => number = Date.now) {
+  constructor(db: Database.Database, station = 'local', now: () => number = Date.now) {
     this.#db = db
     this.#station = station
     this.#now = now
@@ -86,8 +94,44 @@ export class AuditLog {
     return this.#lastHash
   }
 
-  log(entry: AuditEntry): void {
-    const content: Content = {
+  log(entry: AuditEntry, options?: AuditOptions): void {
+    const content = this.#contentOf(entry)
+    try {
+      this.#insert(content)
+    } catch (error) {
+      if (options?.mayWait) this.#keep([content], error)
+      throw error
+    }
+  }
+
+  /** Writes all rows or none, in one transaction: thousands of their own would hold up the engine. */
+  logAll(entries: readonly AuditEntry[], options?: AuditOptions): void {
+    const rows = entries.map((entry) => this.#contentOf(entry))
+    try {
+      this.#insertAll(rows)
+    } catch (error) {
+      if (options?.mayWait) this.#keep(rows, error)
+      throw error
+    }
+  }
+
+  /** Answers how many rows had to wait. Fails while they still have to. */
+  writeWaiting(): number {
+    if (this.#waiting.length === 0) return 0
+    this.#insertAll(this.#waiting)
+    const { length } = this.#waiting
+    this.#waiting = []
+    return length
+  }
+
+  #keep(rows: readonly Content[], error: unknown): void {
+    // It would fail again, and the others with it.
+    if (!(error instanceof Database.SqliteError) || error.code.startsWith('SQLITE_CONSTRAINT')) return
+    this.#waiting.push(...rows.slice(0, MOST_WAITING - this.#waiting.length))
+  }
+
+  #contentOf(entry: AuditEntry): Content {
+    return {
       ts: entry.ts ?? this.#now(),
       user: storedText(entry.user),
       action: storedText(entry.action),
@@ -98,17 +142,19 @@ export class AuditLog {
       comment: storedText(entry.comment),
       meta: entry.meta ? JSON.stringify(entry.meta) : null,
     }
+  }
+
+  #insert(content: Content): void {
     const hash = rowHash(this.#lastHash, content)
     this.#statements.insert.run({ ...content, prev_hash: this.#lastHash, hash })
     this.#lastHash = hash
   }
 
-  /** Writes all rows or none, in one transaction: thousands of their own would hold up the engine. */
-  logAll(entries: readonly AuditEntry[]): void {
-    const writeAll = this.#db.transaction(() => {
-      for (const entry of entries) this.log(entry)
+  #insertAll(rows: readonly Content[]): void {
+    const insertAll = this.#db.transaction(() => {
+      for (const row of rows) this.#insert(row)
     })
-    this.#keepChained(writeAll)
+    this.#keepChained(insertAll)
   }
 
   /** Makes changes to the database and the rows that tell of them one: all are on the disk, or none was made. */
@@ -196,7 +242,7 @@ export function rowHash(prev: string, row: Content): string {
   return digest('sha256', fields.join(FIELD_SEPARATOR))
 }
 
-function prepareStatements(db: Database) {
+function prepareStatements(db: Database.Database) {
   return {
     insert: db.prepare(`
       INSERT INTO audit

@@ -7,10 +7,13 @@ export interface TrailParts {
   stores: { audit: Pick<AuditLog, 'log'> }
 }
 
-/** Records what has happened already: a trail that cannot be written does not undo it, so the log says what is missing. */
+/**
+ * Records what has happened already: a trail that cannot be written does not undo it. The row then waits in memory, and
+ * the log says what is missing should the engine end before.
+ */
 export function recordAfterwards({ log, stores }: TrailParts, entry: AuditEntry): void {
   try {
-    stores.audit.log(entry)
+    stores.audit.log(entry, { mayWait: true })
   } catch (error) {
     const lost = `${entry.action} of ${entry.target} by ${entry.user}`
     log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)

@@ -51,6 +51,26 @@ test('a full queue loses its oldest rows', () => {
   expect(outbox.record('a').dropped).toBe(9)
 })
 
+test('rows that cannot be written now wait, and keep their order', () => {
+  const folder = temporaryFolder()
+  const outbox = open(folder)
+  outbox.enqueue(row('a', 0))
+  const obstacle = new Database(join(folder, OUTBOX_FILE))
+  onTestFinished(() => {
+    obstacle.close()
+  })
+  obstacle.exec('BEGIN IMMEDIATE')
+  expect(() => outbox.enqueue(row('a', 1))).toThrow('locked')
+  outbox.enqueue(row('a', 2))
+  expect(() => outbox.writeWaiting()).toThrow('locked')
+  obstacle.exec('COMMIT')
+  outbox.enqueue(row('a', 3))
+  expect([outbox.queue('a'), outbox.waiting('a')]).toEqual([1, 3])
+  outbox.writeWaiting()
+  expect(queued(outbox, 'a')).toEqual([0, 1, 2, 3])
+  expect(outbox.waiting('a')).toBe(0)
+})
+
 test('a full station drops the oldest rows of forgotten loggers, then those of the logger that writes', () => {
   const rowBytes = '["v"]'.length + '[0]'.length + 'mine'.length + 16
   const outbox = open(undefined, 6 * rowBytes)

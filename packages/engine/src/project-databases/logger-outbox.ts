@@ -38,6 +38,9 @@ const OUTBOX_MAX_BYTES = 512 * 1024 * 1024
 const MOST_DROPPED_OF_LOGGER = 20_000
 const MOST_DROPPED_OF_STATION = 1000
 const DISCARD_STEP = 2000
+/** Rows for which the disk has no room wait in memory: so many of all loggers, and so many are written in one go. */
+const MOST_WAITING = 10_000
+const WAITING_STEP = 2000
 
 const MIGRATIONS: readonly Migration[] = [
   (db) =>
@@ -78,6 +81,7 @@ export class Outbox {
   /** `undefined` until a project says which loggers it has. */
   #live: ReadonlySet<string> | undefined
   #orphanDrops = new Map<string, number>()
+  #waiting: NewRow[] = []
   readonly #written = new Map<string, { ids: readonly number[]; ts: number }>()
 
   constructor(folder: string, maxBytes = OUTBOX_MAX_BYTES) {
@@ -113,8 +117,32 @@ export class Outbox {
     return drops
   }
 
-  /** Answers how many older rows of the same logger had to go. */
-  enqueue({ columns, databaseId, loggerId, queueMaxRows, ts, values }: NewRow): number {
+  /** Answers how many older rows of the same logger had to go. A row that cannot be written waits; the first one fails. */
+  enqueue(row: NewRow): number {
+    if (this.#waiting.length === 0) {
+      try {
+        return this.#insert(row)
+      } catch (error) {
+        this.#waiting.push(row)
+        throw error
+      }
+    }
+    if (this.#waiting.length >= MOST_WAITING) throw new Error('no more rows can wait for room on the disk')
+    this.#waiting.push(row)
+    return 0
+  }
+
+  /** Some of them. Fails while there is no room. */
+  writeWaiting(): void {
+    if (this.#waiting.length === 0) return
+    const rows = this.#waiting.slice(0, WAITING_STEP)
+    this.#transaction(() => {
+      for (const row of rows) this.#insert(row)
+    })
+    this.#waiting = this.#waiting.slice(rows.length)
+  }
+
+  #insert({ columns, databaseId, loggerId, queueMaxRows, ts, values }: NewRow): number {
     const columnsJson = JSON.stringify(columns)
     const valuesJson = JSON.stringify(values)
     const bytes = columnsJson.length + valuesJson.length + loggerId.length + 16
@@ -225,9 +253,14 @@ export class Outbox {
     }
   }
 
-  /** How many rows of a logger wait. */
+  /** How many rows of a logger are in the file. */
   queue(loggerId: string): number {
     return this.#rows.get(loggerId) ?? 0
+  }
+
+  /** How many are not, for want of room. */
+  waiting(loggerId: string): number {
+    return this.#waiting.filter((row) => row.loggerId === loggerId).length
   }
 
   record(loggerId: string): LoggerRecord {
@@ -249,6 +282,11 @@ export class Outbox {
   }
 
   close(): void {
+    try {
+      while (this.#waiting.length > 0) this.writeWaiting()
+    } catch {
+      // What finds no room now is lost.
+    }
     this.#db.close()
   }
 

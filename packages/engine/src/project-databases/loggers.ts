@@ -110,7 +110,6 @@ export class Loggers {
       }
       this.#reportOrphans(outbox)
     } catch (error) {
-      // On a full disk every row fails.
       this.#onceAMinute(`${loggerId} lost`, () => {
         const message = clip(messageOf(error), 300)
         host.event(
@@ -121,6 +120,14 @@ export class Loggers {
       })
     }
     void logger.delivery?.drain()
+  }
+
+  #writeWaiting(): void {
+    try {
+      this.#parts.outbox?.writeWaiting()
+    } catch {
+      // There is still no room, which was told when the first row failed.
+    }
   }
 
   #reportOrphans(outbox: Outbox): void {
@@ -143,6 +150,7 @@ export class Loggers {
 
   /** Sends what waits. */
   tick(): void {
+    this.#writeWaiting()
     for (const { definition, delivery } of this.#loggers.values()) {
       if (this.#queue(definition.id) > 0) void delivery?.drain()
     }
@@ -176,7 +184,8 @@ export class Loggers {
   }
 
   #queue(loggerId: string): number {
-    return this.#parts.outbox?.queue(loggerId) ?? 0
+    const { outbox } = this.#parts
+    return outbox ? outbox.queue(loggerId) + outbox.waiting(loggerId) : 0
   }
 
   /** Deletes the rows of a logger that is no longer in the project, and answers how many there were. */

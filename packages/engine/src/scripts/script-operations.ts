@@ -156,7 +156,10 @@ function ackAlarms(
     meta: auditMetaOf(actor, { kind: 'script', scriptId }, cid),
   }
   try {
-    stores.audit.logAll(acknowledged.map((target) => ({ ...row, target })))
+    stores.audit.logAll(
+      acknowledged.map((target) => ({ ...row, target })),
+      { mayWait: true },
+    )
   } catch (error) {
     const lost = `script ${scriptId} alarms.ack: ${acknowledged.length} row(s)`
     log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)
