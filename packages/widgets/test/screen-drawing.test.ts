@@ -47,7 +47,7 @@ test('a changed tag draws exactly the elements that read it, and a fault stays i
   await expect.poll(() => text('a')).toBe('14')
 })
 
-test('what cannot be written fades, but not the readings of a control loop', async () => {
+test('what a viewer may not use fades, but not the readings of a control loop', async () => {
   const faces = ['core.pidFaceplate', 'core.slider'].map((type, index) =>
     element(type, type, {
       x: index * 200,
@@ -56,15 +56,19 @@ test('what cannot be written fades, but not the readings of a control loop', asy
       bindings: { [type === 'core.slider' ? 'value' : 'sp']: { tag: 'A' } },
     }),
   )
-  const { page, engine } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), {
+  const shown = {
     ...project,
+    roles: [
+      { id: 'viewer', name: 'Viewer', permissions: ['view'], areas: ['*'] },
+    ] as ProjectDocument['roles'],
     screens: [screen('main', faces)] as ProjectDocument['screens'],
+  }
+  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), shown, {
+    users: [{ username: 'vera', roles: ['viewer'] }],
   })
   const opacities = () =>
     page
       .locator('[data-el] > :first-child')
       .evaluateAll((faces) => faces.map((face) => getComputedStyle(face).opacity))
-  await expect.poll(opacities).toEqual(['1', '1'])
-  engine.parts.tags.set('A', { v: 4, q: 'bad', ts: Date.now() })
   await expect.poll(opacities).toEqual(['1', '0.45'])
 })
