@@ -14,10 +14,6 @@ export class UiStore {
   readonly #built = new Map<string, { version: number; overrides: ScreenOverrides }>()
   readonly #subscribers = new Map<string, Set<() => void>>()
 
-  rev(): number | undefined {
-    return this.#revision
-  }
-
   /** Another number after each change of the screen's overrides; 0 when it never had any. */
   version(screenId: string): number {
     return this.#versions.get(screenId) ?? 0

@@ -42,9 +42,12 @@ function portTransport(port: MessagePort): EngineTransport {
   return {
     send: (request) => port.postMessage(request),
     onMessage(receive) {
-      // Browsers do not tell that a port has closed. The host says so with an empty message.
+      // Browsers do not tell that a port has closed. Each end says so with an empty message.
       port.onmessage = ({ data }) => receive(data ?? { event: 'disconnected' })
     },
-    close: () => port.close(),
+    close() {
+      port.postMessage(null)
+      port.close()
+    },
   }
 }

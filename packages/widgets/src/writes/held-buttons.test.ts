@@ -1,7 +1,7 @@
 import type { HeldEvent } from '@zelmora/plugin-api'
 import { expect, it } from 'vitest'
+import { settled, WindowTestClock } from '../../test-support/window-test-clock.ts'
 import type { EngineClient } from '../engine/engine-client.ts'
-import type { WindowClock } from '../engine/window-clock.ts'
 import { ClientHolds, heldRegistry } from './held-buttons.ts'
 
 const ORIGIN = { screenId: 'main', elementId: 'start' }
@@ -11,9 +11,8 @@ function makeHolds() {
   const calls: string[] = []
   const answers: ((answer: object | Error) => Promise<void>)[] = []
   const listeners = new Map<string, (data: never) => void>()
-  const timers = new Set<{ at: number; run: () => void }>()
+  const clock = new WindowTestClock()
   const notices: string[] = []
-  let now = 0
 
   const client = {
     call: (method: string, params: object = {}) => {
@@ -23,7 +22,7 @@ function makeHolds() {
         answers.push(async (answer) => {
           if (answer instanceof Error) reject(answer)
           else resolve(answer)
-          await new Promise((resolve) => setTimeout(resolve, 0))
+          await settled()
         })
       })
     },
@@ -32,15 +31,6 @@ function makeHolds() {
       return () => listeners.delete(event)
     },
   } as unknown as EngineClient
-  const clock: WindowClock = {
-    now: () => now,
-    after: (ms, run) => {
-      const timer = { at: now + ms, run }
-      timers.add(timer)
-      return () => timers.delete(timer)
-    },
-    nextFrame: () => () => {},
-  }
   const holds = new ClientHolds(client, clock)
   holds.notify = (level, title, body) => notices.push(`${level}: ${title}: ${body}`)
   return {
@@ -49,18 +39,9 @@ function makeHolds() {
     answer: (answer: object | Error) => answers.shift()!(answer),
     tell: (event: Partial<HeldEvent>) => listeners.get('held')!({ tag: 'Run', ok: true, ...event } as never),
     disconnect: () => listeners.get('disconnected')!(undefined as never),
-    isListening: () => listeners.size > 0,
     /** What was asked of the engine since the last time. */
     asked: () => calls.splice(0),
-    pass(ms: number) {
-      for (const end = now + ms; now < end; now += 1) {
-        for (const timer of [...timers]) {
-          if (timer.at > now) continue
-          timers.delete(timer)
-          timer.run()
-        }
-      }
-    },
+    pass: (ms: number) => clock.pass(ms),
   }
 }
 
@@ -135,20 +116,20 @@ it('explains refusals and holds nothing', async () => {
 
 it('keeps the session alive exactly while something is held', async () => {
   const { holds, answer, asked, pass } = makeHolds()
-  const pings = (ms: number) => {
+  const pings = async (ms: number) => {
     asked()
-    pass(ms)
+    await pass(ms)
     return asked().filter((call) => call === 'session.ping').length
   }
   void holds.hold('a', 'Run', ORIGIN)
-  expect(pings(3001)).toBe(3)
+  expect(await pings(3001)).toBe(3)
   await answer({ holdId: 'h1', heartbeatMs: 6000 })
-  expect(pings(4001)).toBe(2)
+  expect(await pings(4001)).toBe(2)
   void holds.hold('a', 'Fan', ORIGIN)
   await answer({ holdId: 'h2', heartbeatMs: 300 })
-  expect(pings(1001)).toBe(4)
+  expect(await pings(1001)).toBe(4)
   holds.release('a')
-  expect(pings(9000)).toBe(0)
+  expect(await pings(9000)).toBe(0)
 })
 
 it('draws a pulse until it ends, at most two seconds too long, whatever is let go', async () => {
@@ -157,9 +138,9 @@ it('draws a pulse until it ends, at most two seconds too long, whatever is let g
   expect(asked()).toEqual(['tags.pulse Run 500 alarm'])
   await answer({ holdId: 'p1', ms: 800 })
   holds.release('a')
-  pass(2800)
+  await pass(2799)
   expect(holds.isHeld('a')).toBe(true)
-  pass(1)
+  await pass(1)
   expect(holds.isHeld('a')).toBe(false)
 
   void holds.pulse('a', 'Run', 500, ORIGIN)
@@ -169,20 +150,17 @@ it('draws a pulse until it ends, at most two seconds too long, whatever is let g
 })
 
 it('gives everything up with its client', async () => {
-  const { holds, answer, asked, disconnect, isListening, pass } = makeHolds()
+  const { holds, answer, asked, disconnect, pass } = makeHolds()
   let changes = 0
-  const unsubscribe = holds.subscribe(() => {
+  holds.subscribe(() => {
     changes += 1
   })
   void holds.hold('a', 'Run', ORIGIN)
   await answer({ holdId: 'h1' })
   asked()
   disconnect()
-  pass(5000)
+  await pass(5000)
   expect([holds.size, asked(), changes]).toEqual([0, [], 2])
-  unsubscribe()
-  holds.dispose()
-  expect(isListening()).toBe(false)
 })
 
 it('is one for all screens of a client', () => {

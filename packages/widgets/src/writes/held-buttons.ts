@@ -62,22 +62,18 @@ export class ClientHolds {
   readonly #clock: WindowClock
   readonly #entries = new Set<Entry>()
   readonly #subscribers = new Set<() => void>()
-  readonly #stopListening: (() => void)[]
   /** Ends that the engine told before the answer that names the hold. */
   readonly #endedEarly = new Set<string>()
   #unanswered = 0
-  #version = 0
   #beatMs = DEFAULT_HEARTBEAT_MS
   #nextPing: Cancel | undefined
 
   constructor(client: Pick<EngineClient, 'call' | 'on'>, clock: WindowClock = windowClock) {
     this.#client = client
     this.#clock = clock
-    this.#stopListening = [
-      client.on('held', (event) => this.#ended(event)),
-      // The engine has released everything by then.
-      client.on('disconnected', () => this.#clear()),
-    ]
+    client.on('held', (event) => this.#ended(event))
+    // The engine has released everything by then.
+    client.on('disconnected', () => this.#clear())
   }
 
   get size(): number {
@@ -86,10 +82,6 @@ export class ClientHolds {
 
   isHeld(key: string): boolean {
     return [...this.#entries].some((entry) => entry.key === key)
-  }
-
-  getVersion(): number {
-    return this.#version
   }
 
   /** Answers what ends the subscription. */
@@ -156,11 +148,6 @@ export class ClientHolds {
     return true
   }
 
-  dispose(): void {
-    for (const stop of this.#stopListening) stop()
-    this.#clear()
-  }
-
   /** The button looks held at once, before the engine answers. */
   async #start<Answer extends { holdId: string }>(entry: Entry, ask: () => Promise<Answer>): Promise<Answer> {
     this.#entries.add(entry)
@@ -218,7 +205,6 @@ export class ClientHolds {
   }
 
   #changed(): void {
-    this.#version += 1
     if (this.#entries.size === 0) this.#stopHeartbeat()
     else if (!this.#nextPing) this.#scheduleHeartbeat()
     for (const changed of [...this.#subscribers]) changed()

@@ -1,7 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import type { Action, ResolvedElement } from '@zelmora/project-schema'
+import { MAIN_SLOT, slotName } from '../../navigation/history.ts'
 import { dialogNeeded } from '../../writes/confirmation-requests.ts'
-import { elementKey } from '../../writes/held-buttons.ts'
 import {
   type ConfirmedIntent,
   failureOf,
@@ -16,19 +16,19 @@ import { FIRST_CONFIRMATION, RETRY, type WriteGate } from './write-gate.ts'
 
 export interface ActionEffects {
   enterSetpoint(element: ResolvedElement, tag: string): void
+  /** Under which an element holds and pulses outputs. */
+  keyOf(elementId: string): string
   /** A pulse runs that ends with the screen. */
   pulsed(key: string): void
 }
 
 /** Carries out the action lists of elements, each step after the one before it has been answered. */
 export class ActionRunner {
-  readonly #view: number
   readonly #screen: OperatedScreen
   readonly #gate: WriteGate
   readonly #effects: ActionEffects
 
-  constructor(view: number, screen: OperatedScreen, gate: WriteGate, effects: ActionEffects) {
-    this.#view = view
+  constructor(screen: OperatedScreen, gate: WriteGate, effects: ActionEffects) {
     this.#screen = screen
     this.#gate = gate
     this.#effects = effects
@@ -59,9 +59,7 @@ export class ActionRunner {
   ): Promise<{ intents: Map<number, ConfirmedIntent>; isConfirmed: boolean } | undefined> {
     const { client, project, tag } = this.#screen
     const rest = actions.slice(from)
-    const fresh = client
-      ? await readCurrent(client.call.bind(client), toggleTags(rest))
-      : new Map<string, TagValue>()
+    const fresh = client ? await readCurrent(client.call, toggleTags(rest)) : new Map<string, TagValue>()
     const planned = intentsOf(rest, (name) => fresh.get(name)).map((intent) => ({
       ...intent,
       i: intent.i + from,
@@ -132,8 +130,8 @@ export class ActionRunner {
     { tag, ms }: Extract<Action, { type: 'pulse' }>,
     intent: ConfirmedIntent | undefined,
   ): Promise<'ask again' | undefined> {
-    const { holds, screenId, notify } = this.#screen
-    const key = elementKey(this.#view, screenId, element.id)
+    const { holds, notify } = this.#screen
+    const key = this.#effects.keyOf(element.id)
     const { token, expectedOld = null } = intent ?? {}
     const confirm = token === undefined ? undefined : { token, expectedOld }
     const outcome = holds
@@ -161,7 +159,7 @@ export function navigateBy(screen: OperatedScreen, action: Action): void {
   const { project, popups, navigate, runSystemAction } = screen
   switch (action.type) {
     case 'navigate':
-      if (action.target && action.target !== 'main' && runSystemAction) runSystemAction(action)
+      if (slotName(action.target) !== MAIN_SLOT && runSystemAction) runSystemAction(action)
       else navigate?.(action.screenId)
       break
     case 'home':

@@ -43,7 +43,8 @@ export class ScreenOperator {
     this.screen = screen
     this.#plan = plan
     this.gate = new WriteGate(screen, this.confirmations)
-    this.#runner = new ActionRunner(view, screen, this.gate, {
+    this.#runner = new ActionRunner(screen, this.gate, {
+      keyOf: (elementId) => this.keyOf(elementId),
       enterSetpoint: (element, tag) => this.openKeypad(element, tag),
       pulsed: (key) => this.#holdKeys.add(key),
     })

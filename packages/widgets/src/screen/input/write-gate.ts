@@ -129,7 +129,7 @@ export class WriteGate {
   async send(element: ResolvedElement | undefined, intent: ConfirmedIntent): Promise<WriteOutcome> {
     const { client, notify } = this.#screen
     if (!client) return { ok: false, askAgain: false, error: 'No engine connection' }
-    const outcome = await writeIntent(client.call.bind(client), intent, originOf(this.#screen, element))
+    const outcome = await writeIntent(client.call, intent, originOf(this.#screen, element))
     if (!outcome.ok && !outcome.askAgain) notify('err', `Write to ${intent.tag} failed`, outcome.error)
     return outcome
   }
@@ -156,9 +156,10 @@ export class WriteGate {
     const isPending = client !== null && lines.length > 0
     const confirmed =
       isPending &&
-      requestTokens(client.call.bind(client), lines, originOf(screen, element), screen.tag, locale).then(
-        (complete) => ({ lines: complete, isPending: false }),
-      )
+      requestTokens(client.call, lines, originOf(screen, element), screen.tag, locale).then((complete) => ({
+        lines: complete,
+        isPending: false,
+      }))
     const ownTitle = resolveLocalizedText(project, element?.props.confirm, locale)
     const request: ConfirmRequest = {
       title: typeof ownTitle === 'string' && ownTitle.trim() ? ownTitle : usualTitle(lines),
