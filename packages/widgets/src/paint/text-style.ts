@@ -14,7 +14,9 @@ const DEFAULT_WEIGHT = 500
 
 export const SANS_STACK =
   '"Inter Variable", Inter, -apple-system, BlinkMacSystemFont, "Segoe UI", system-ui, sans-serif'
-export const MONO_STACK = '"JetBrains Mono", ui-monospace, SFMono-Regular, Menlo, Consolas, monospace'
+/** The window brings the variable font, under a name of its own. */
+export const MONO_STACK =
+  '"JetBrains Mono Variable", "JetBrains Mono", ui-monospace, SFMono-Regular, Menlo, Consolas, monospace'
 
 /** Keywords of the style sheet, which are no names of fonts. */
 export const GENERIC_FAMILIES: readonly string[] = [
