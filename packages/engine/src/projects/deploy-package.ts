@@ -17,6 +17,7 @@ import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from 
 import type { ProjectLoader } from './load-project.ts'
 import type { FileKind, OpenedFile } from './opener/open-file.ts'
 import type { ProjectOpener } from './opener/project-opener.ts'
+import { rememberDigests } from './project-differences.ts'
 import { type StoredDeployments, syncCounts } from './stored-deployments.ts'
 
 export interface DeployerParts extends InspectionParts, KitParts {
@@ -188,6 +189,7 @@ export class Deployer {
     const { credentials, refusal, stagingError } = opened
     if (refusal) throw new RpcError(refusal.code, refusal.message)
     const project = opened.project!
+    if (opened.digests) rememberDigests(project, opened.digests)
     const { kit: _, ...inspection } = await inspectionOf(this.#parts, opened)
     const { diff, hash, signerFingerprint } = inspection
     const file = `${timeInFileName(clock.now())}-${hash.slice(0, 8)}.zmproj`

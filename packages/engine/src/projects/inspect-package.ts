@@ -5,7 +5,7 @@ import { inSlices } from '../base/slices.ts'
 import { KEYCHAIN_UNAVAILABLE } from '../keys/data-key.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
 import type { OpenedFile, OpenedKit } from './opener/open-file.ts'
-import { differences, digestsOf } from './project-differences.ts'
+import { differences, NO_ITEMS } from './project-differences.ts'
 import type { ProjectState } from './project-state.ts'
 
 export interface InspectionParts {
@@ -22,7 +22,7 @@ export async function inspectionOf(
   const { hash, project } = parts.state
   return {
     ...facts,
-    diff: await inSlices(differences(digests && project, digests ?? digestsOf(undefined))),
+    diff: await inSlices(differences(digests && project, digests ?? NO_ITEMS)),
     sameAsCurrent: facts.hash === hash,
     ...(kit && { kit: kitInspection(parts, kit, passwordsFile) }),
   }

@@ -2,21 +2,31 @@ import type { ItemDifferences, ProjectDifferences } from '@zelmora/plugin-api'
 import { type Project, stableHash } from '@zelmora/project-schema'
 import type { Steps } from '../base/slices.ts'
 
-/** Of one list: from an item's key to a hash of all that it says. */
-type Digests = [key: string, digest: string][]
+type ComparedList = keyof ProjectDifferences
 
-/** Stands for a project where two are compared. */
-export type ProjectDigests = Record<keyof ProjectDifferences, Digests>
+/** Of each list: from an item's key to a hash of all that it says. Two projects are compared by them. */
+export type ProjectDigests = Record<ComparedList, [key: string, digest: string][]>
 
-export function digestsOf(project: Project | undefined): ProjectDigests {
-  const byId = (items: readonly { id: string }[] = []): Digests =>
-    items.map((item) => [item.id, digestOf(item)])
-  return {
-    tags: project?.tags.map((tag) => [tag.name, digestOf(tag)]) ?? [],
-    screens: byId(project?.screens),
-    connections: byId(project?.connections),
-    scripts: byId(project?.scripts),
+export const NO_ITEMS: ProjectDigests = { tags: [], screens: [], connections: [], scripts: [] }
+
+const known = new WeakMap<Project, ProjectDigests>()
+
+/** Saves working them out again: whoever opened the project has done so. */
+export function rememberDigests(project: Project, digests: ProjectDigests): void {
+  known.set(project, digests)
+}
+
+export function* digestsOf(project: Project): Steps<ProjectDigests> {
+  const remembered = known.get(project)
+  if (remembered) return remembered
+  const digests: ProjectDigests = { tags: [], screens: [], connections: [], scripts: [] }
+  const { connections, screens, scripts, tags } = project
+  for (const tag of tags) yield void digests.tags.push([tag.name, digestOf(tag)])
+  for (const [list, items] of Object.entries({ connections, screens, scripts })) {
+    for (const item of items) yield void digests[list as ComparedList].push([item.id, digestOf(item)])
   }
+  known.set(project, digests)
+  return digests
 }
 
 function digestOf(item: object): string {
@@ -24,31 +34,30 @@ function digestOf(item: object): string {
 }
 
 export function* differences(current: Project | undefined, next: ProjectDigests): Steps<ProjectDifferences> {
-  const byId = ({ id }: { id: string }) => id
+  const before = current ? yield* digestsOf(current) : NO_ITEMS
   return {
-    tags: yield* itemDifferences(current?.tags, next.tags, ({ name }) => name),
-    screens: yield* itemDifferences(current?.screens, next.screens, byId),
-    connections: yield* itemDifferences(current?.connections, next.connections, byId),
-    scripts: yield* itemDifferences(current?.scripts, next.scripts, byId),
+    tags: yield* itemDifferences(before.tags, next.tags),
+    screens: yield* itemDifferences(before.screens, next.screens),
+    connections: yield* itemDifferences(before.connections, next.connections),
+    scripts: yield* itemDifferences(before.scripts, next.scripts),
   }
 }
 
-function* itemDifferences<Item extends object>(
-  current: readonly Item[] = [],
-  next: Digests,
-  keyOf: (item: Item) => string,
+function* itemDifferences(
+  current: ProjectDigests[ComparedList],
+  next: ProjectDigests[ComparedList],
 ): Steps<ItemDifferences> {
-  const before = new Map<string, Item>()
+  const before = new Map<string, string>()
   const after = new Map<string, string>()
-  for (const item of current) yield void before.set(keyOf(item), item)
+  for (const [key, digest] of current) yield void before.set(key, digest)
   for (const [key, digest] of next) yield void after.set(key, digest)
   let kept = 0
   let changed = 0
   for (const [key, digest] of after) {
-    const item = before.get(key)
-    if (!item) continue
+    const earlier = before.get(key)
+    if (earlier === undefined) continue
     kept += 1
-    if (digestOf(item) !== digest) changed += 1
+    if (earlier !== digest) changed += 1
     yield
   }
   return { added: after.size - kept, removed: before.size - kept, changed }

@@ -121,10 +121,11 @@ export class StoredDeployments {
 
   async #rollbackNow(file: string, actor: string): Promise<RollbackResult> {
     if (!PACKAGE_NAME.test(file)) throw new RpcError('invalid', 'bad file name')
-    const { credentials, facts, project, refusal } = await this.#open('rollback', file)
-    if (refusal || !project)
-      throw new RpcError(refusal?.code ?? 'invalid', refusal?.message ?? 'package invalid')
+    const opened = await this.#open('rollback', file)
+    if (opened.refusal) throw new RpcError(opened.refusal.code, opened.refusal.message)
+    const { credentials, facts } = opened
     const { hash } = facts
+    const project = opened.project!
 
     const changes = await this.#parts.loader.loadProjectNow(project, {
       actor,

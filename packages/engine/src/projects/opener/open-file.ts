@@ -21,6 +21,7 @@ import {
   writeDurably,
 } from '@zelmora/project-schema/node'
 import { messageOf } from '../../base/errors.ts'
+import { atOnce } from '../../base/slices.ts'
 import {
   credentialProblems,
   deployRefusal,
@@ -29,7 +30,7 @@ import {
   resumeRefusal,
   rollbackRefusal,
 } from '../package-acceptance.ts'
-import { digestsOf, type ProjectDigests } from '../project-differences.ts'
+import { digestsOf, NO_ITEMS, type ProjectDigests } from '../project-differences.ts'
 
 /** A file of "any" kind is a kit when it holds a release. */
 export type FileKind = 'package' | 'kit' | 'any'
@@ -100,7 +101,7 @@ type FromOutside = Extract<OpenRequest, { for: 'inspection' | 'deploy' }>
 
 function openPlain(request: FromOutside, bytes: Uint8Array, pkg = openPackage(bytes)): OpenedFile {
   const facts = factsOf(pkg)
-  const opened: OpenedFile = { facts, digests: digestsOf(pkg.project) }
+  const opened: OpenedFile = { facts, digests: pkg.project ? atOnce(digestsOf(pkg.project)) : NO_ITEMS }
   if (request.for === 'inspection') return opened
   const refusal = deployRefusal(pkg, facts)
   if (refusal) return { ...opened, refusal }

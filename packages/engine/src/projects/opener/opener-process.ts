@@ -37,17 +37,20 @@ function report(opened: OpenedFile | OpenedDocument): void {
   const emptied = project && { ...project, ...Object.fromEntries(lists.map(([list]) => [list, []])) }
   send({ t: 'opened', opened: { ...opened, project: emptied } })
   for (const [list, items] of lists as [keyof Project, unknown[]][]) {
-    let part: unknown[] = []
+    let texts: string[] = []
     let length = 0
-    for (const item of items) {
-      part.push(item)
-      length += JSON.stringify(item).length
-      if (length < MESSAGE_LENGTH) continue
-      send({ t: 'items', list, items: part })
-      part = []
+    const sendPart = () => {
+      if (texts.length > 0) send({ t: 'items', list, json: `[${texts.join()}]` })
+      texts = []
       length = 0
     }
-    if (part.length > 0) send({ t: 'items', list, items: part })
+    for (const item of items) {
+      const text = JSON.stringify(item)
+      texts.push(text)
+      length += text.length
+      if (length > MESSAGE_LENGTH) sendPart()
+    }
+    sendPart()
   }
   send({ t: 'end' })
 }

@@ -8,11 +8,9 @@ import type { OpenedDocument, OpenedFile, OpenRequest } from './open-file.ts'
 /** `opened` holds the project with empty lists; what belongs in them follows. */
 export type OpenerMessage =
   | { t: 'opened'; opened: OpenedFile | OpenedDocument }
-  | { t: 'items'; list: keyof Project; items: unknown[] }
+  | { t: 'items'; list: keyof Project; json: string }
   | { t: 'end' }
   | { t: 'failed'; message: string }
-
-export type { OpenedFile, OpenedKit } from './open-file.ts'
 
 /** A project document of 100 MB needs this much. */
 const LIMITS = { memoryMb: 1024, timeMs: 120_000 }
@@ -43,6 +41,7 @@ export class ProjectOpener {
     if (this.#stopped) throw new Error(ENGINE_STOPS)
     const child = fork(join(import.meta.dirname, 'opener-process.mjs'), {
       execArgv: [`--max-old-space-size=${this.#limits.memoryMb}`],
+      serialization: 'advanced',
       stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
     })
     this.#running.add(child)
@@ -93,7 +92,7 @@ export class ProjectOpener {
   }
 }
 
-function addItems(project: Project, { items, list }: OpenerMessage & { t: 'items' }): void {
+function addItems(project: Project, { json, list }: OpenerMessage & { t: 'items' }): void {
   const all = project[list] as unknown[]
-  for (const item of items) all.push(item)
+  for (const item of JSON.parse(json)) all.push(item)
 }
