@@ -12,7 +12,8 @@ const MESSAGE_LENGTH = 250_000
 
 process.on('disconnect', () => process.exit())
 process.once('message', async (request: OpenRequest) => {
-  offerItsMemory()
+  // What the station ran before is no stranger's file, and a station short of memory must still get its project back.
+  if (request.for !== 'resume' && request.for !== 'rollback') offerItsMemory()
   const bytes = await buffer(process.stdin)
   try {
     report(openFile(request, bytes))
