@@ -117,7 +117,8 @@ describe.each(tried)('$kind', ({ kind, start }) => {
           'SELECT * INTO u FROM t',
           'COPY t FROM STDIN',
           "COPY t TO PROGRAM 'cat'",
-          'DO $$ BEGIN COMMIT; INSERT INTO t VALUES (9); END $$',
+          "DO $$ BEGIN EXECUTE 'COPY t TO PROGRAM ''cat'''; END $$",
+          'SELECT lo_create(0)',
         ]
       : [
           'RENAME TABLE t TO u',
@@ -125,7 +126,8 @@ describe.each(tried)('$kind', ({ kind, start }) => {
           'LOCK TABLES t WRITE',
           "SELECT 1 INTO OUTFILE '/tmp/never-written'",
           'CREATE SEQUENCE s',
-          'BEGIN NOT ATOMIC COMMIT; DELETE FROM t; END',
+          'BEGIN NOT ATOMIC COMMIT; SET SESSION TRANSACTION READ WRITE; DELETE FROM t; COMMIT; END',
+          'SET STATEMENT tx_read_only=0 FOR DROP TABLE t',
         ]),
   ]
   test('no query writes', async () => {
@@ -137,7 +139,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     ])
     const codes = await Promise.all(writes.map(async (sql) => [sql, await codeOf(query(sql))]))
     // A procedure that ends the transaction is refused for that very reason.
-    const allowed = /^(?:CALL|DO)/
+    const allowed = /^CALL/
     expect(codes.filter(([sql, code]) => code !== 'read_only' && !allowed.test(sql!))).toEqual([])
     expect(codes.filter(([, code]) => code === 'ok')).toEqual([])
     expect(await rows('SELECT id FROM t ORDER BY id')).toEqual([[1], [2]])
@@ -158,6 +160,8 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     ])
     const stored = ['2025-06-01T12:00:00.000Z', '12.50', '9007199254740993', '{"id":9007199254740993}']
     expect(await rows('SELECT * FROM v')).toEqual([[...stored, isPostgres ? true : 1]])
+    await exec([statement('UPDATE v SET doc = ?', ['null'])])
+    expect(await rows('SELECT doc FROM v')).toEqual([[null]])
     expect(await rows('SELECT level, NULL FROM t WHERE name = ?', 'a')).toEqual([[12.3, null]])
   })
 

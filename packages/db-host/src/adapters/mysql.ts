@@ -81,10 +81,10 @@ export function mysqlAdapter(config: Config): DbAdapter {
   })
 
   /**
-   * One transaction. The session itself is told that it may not write: a transaction that may not is silently ended by
-   * statements such as DROP TABLE, which then write all the same.
+   * Lends a session that knows what it may do. It is the session that may not write during a query: a transaction that
+   * may not is silently ended by statements such as DROP TABLE, which then write all the same.
    */
-  function transaction<Result>(
+  function session<Result>(
     { maxRows, statements }: { maxRows?: number; statements: readonly DbStatement[] },
     endsAt: number,
     work: (link: mysql.Connection) => Promise<Result>,
@@ -96,6 +96,7 @@ export function mysqlAdapter(config: Config): DbAdapter {
       async ({ link, mariadb }) => {
         const ms = timeLeft(endsAt)
         const settings = [
+          'autocommit = 1',
           `${mariadb ? 'tx_read_only' : 'transaction_read_only'} = ${readOnly ? 1 : 0}`,
           mariadb ? `max_statement_time = ${ms / 1000}` : `max_execution_time = ${ms}`,
           `sql_select_limit = ${readOnly ? maxRows + 1 : 'DEFAULT'}`,
@@ -103,16 +104,7 @@ export function mysqlAdapter(config: Config): DbAdapter {
           "time_zone = '+00:00'",
         ]
         await command(link, `SET SESSION ${settings.join(', ')}`)
-        await command(link, `START TRANSACTION${readOnly ? ' READ ONLY' : ''}`)
-        try {
-          const result = await work(link)
-          timeLeft(endsAt)
-          await command(link, 'COMMIT')
-          return result
-        } catch (error) {
-          if (survives(error)) await command(link, 'ROLLBACK').catch(() => {})
-          throw error
-        }
+        return work(link)
       },
       { once },
     )
@@ -130,7 +122,7 @@ export function mysqlAdapter(config: Config): DbAdapter {
       const problem = mysqlReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
-      return transaction({ maxRows: limits.maxRows, statements: [statement] }, endsAt, async (link) => {
+      return session({ maxRows: limits.maxRows, statements: [statement] }, endsAt, async (link) => {
         await run(link, statement, endsAt, {
           columns: (fields) => result.setColumns(fields.map(({ name }) => name)),
           row: (cells) => result.push(cells),
@@ -141,13 +133,21 @@ export function mysqlAdapter(config: Config): DbAdapter {
 
     exec(statements, { endsAt, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
-      return transaction({ statements }, endsAt, async (link) => {
-        const rowsAffected: number[] = []
-        for (const statement of statements) {
-          const skipped = upsert && rowsAffected[0]
-          rowsAffected.push(skipped ? 0 : await run(link, statement, endsAt))
+      return session({ statements }, endsAt, async (link) => {
+        await command(link, 'START TRANSACTION')
+        try {
+          const rowsAffected: number[] = []
+          for (const statement of statements) {
+            const skipped = upsert && rowsAffected[0]
+            rowsAffected.push(skipped ? 0 : await run(link, statement, endsAt))
+          }
+          timeLeft(endsAt)
+          await command(link, 'COMMIT')
+          return { rowsAffected, ms: Math.round(performance.now() - startedAt) }
+        } catch (error) {
+          if (survives(error)) await command(link, 'ROLLBACK').catch(() => {})
+          throw error
         }
-        return { rowsAffected, ms: Math.round(performance.now() - startedAt) }
       })
     },
 
@@ -232,7 +232,11 @@ function converterFor(fields: mysql.FieldPacket[]): (cells: unknown[]) => unknow
     return isJson ? (cell: unknown) => (typeof cell === 'string' ? jsonText(cell) : cell) : undefined
   })
   if (!converters.some(Boolean)) return (cells) => cells
-  return (cells) => cells.map((cell, index) => converters[index]?.(cell) ?? cell)
+  return (cells) =>
+    cells.map((cell, index) => {
+      const convert = converters[index]
+      return convert ? convert(cell) : cell
+    })
 }
 
 function streamOf(link: mysql.Connection): Socket {

@@ -51,33 +51,79 @@ const types = {
 
 /** What the driver's query has for those who build on it; its types do not tell. */
 interface ServerLink {
-  execute(request: { portal: string; rows?: number | undefined }): void
+  parse(statement: { text: string }): void
+  bind(values: object): void
+  execute(request: { portal?: string; rows?: number }): void
   sendCopyFail(reason: string): void
   sync(): void
 }
-const BaseQuery = pg.Query as unknown as new (settings: object) => pg.Query & { portal: string }
+interface DriverQuery extends pg.Query {
+  portal: string
+  prepare(link: ServerLink): void
+  handleCommandComplete(message: unknown, link: ServerLink): void
+}
+const DriverQuery = pg.Query as unknown as new (settings: object) => DriverQuery
 
-/** Asks the server for a number of rows and no more, where the driver's own query would go on asking. */
-class LimitedQuery extends BaseQuery {
-  readonly #limit: number | undefined
+/** This protocol takes one statement and refuses several. */
+const settingsOf = ({ text, values }: DbStatement) => ({
+  text,
+  values,
+  types,
+  rowMode: 'array',
+  queryMode: 'extended',
+})
 
-  constructor(settings: object, limit?: number) {
-    super(settings)
-    this.#limit = limit
+class WriteQuery extends DriverQuery {
+  constructor(statement: DbStatement) {
+    super(settingsOf(statement))
   }
-
-  _getRows(link: ServerLink): void {
-    link.execute({ portal: this.portal, rows: this.#limit })
-    link.sync()
-  }
-
-  handlePortalSuspended(): void {}
 
   handleCopyInResponse(link: ServerLink): void {
     link.sendCopyFail('There is nothing to copy from')
     // While it waited for data, the server passed over the first one.
     link.sync()
   }
+}
+
+/**
+ * A whole transaction that only reads, sent at once. When one of its statements fails the server passes over all that
+ * follow, so that none ever runs outside the transaction. It asks for a number of rows and no more.
+ */
+class ReadQuery extends DriverQuery {
+  readonly #before: readonly string[]
+  readonly #limit: number
+  #completed = 0
+
+  constructor(statement: DbStatement, limit: number, endsAt: number) {
+    super(settingsOf(statement))
+    this.#before = ['BEGIN READ ONLY', 'RESET ROLE', 'RESET ALL', timeout(endsAt)]
+    this.#limit = limit
+  }
+
+  override prepare(link: ServerLink): void {
+    for (const text of this.#before) send(link, text)
+    super.prepare(link)
+  }
+
+  _getRows(link: ServerLink): void {
+    link.execute({ portal: this.portal, rows: this.#limit })
+    send(link, 'COMMIT')
+    link.sync()
+  }
+
+  handlePortalSuspended(): void {}
+
+  /** The driver knows of one statement only. */
+  override handleCommandComplete(message: unknown, link: ServerLink): void {
+    if (this.#completed === this.#before.length) super.handleCommandComplete(message, link)
+    this.#completed += 1
+  }
+}
+
+function send(link: ServerLink, text: string): void {
+  link.parse({ text })
+  link.bind({})
+  link.execute({})
 }
 
 interface QueryOutcome {
@@ -87,12 +133,9 @@ interface QueryOutcome {
 
 function run(
   client: pg.Client,
-  { text, values }: DbStatement,
-  limit?: number,
+  query: DriverQuery,
   onRow: (row: unknown[], outcome: QueryOutcome) => void = () => {},
 ): Promise<QueryOutcome> {
-  // This protocol takes one statement and refuses several.
-  const query = new LimitedQuery({ text, values, types, rowMode: 'array', queryMode: 'extended' }, limit)
   return new Promise((resolve, reject) => {
     let failure: unknown
     query.on('row', (row, outcome) => {
@@ -123,12 +166,11 @@ export function postgresAdapter(config: Config): DbAdapter {
 
   /** One transaction, on a connection that remembers nothing of the statements before. */
   function transaction<Result>(
-    begin: string,
     endsAt: number,
     work: (client: pg.Client) => Promise<Result>,
   ): Promise<Result> {
     return slots.use(endsAt, async (client) => {
-      await client.query(`RESET ROLE; RESET ALL; ${begin}; ${timeout(endsAt)}`)
+      await client.query(`RESET ROLE; RESET ALL; BEGIN; ${timeout(endsAt)}`)
       try {
         const result = await work(client)
         timeLeft(endsAt)
@@ -154,19 +196,28 @@ export function postgresAdapter(config: Config): DbAdapter {
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
       const setColumns = ({ fields }: QueryOutcome) => result.setColumns(fields.map(({ name }) => name))
-      return transaction('BEGIN READ ONLY', endsAt, async (client) => {
-        const outcome = await run(client, statement, limits.maxRows + 1, (row, so) => {
-          setColumns(so)
-          result.push(row)
-        })
-        setColumns(outcome)
-        return result.result()
+      return slots.use(endsAt, async (client) => {
+        try {
+          const outcome = await run(
+            client,
+            new ReadQuery(statement, limits.maxRows + 1, endsAt),
+            (row, so) => {
+              setColumns(so)
+              result.push(row)
+            },
+          )
+          setColumns(outcome)
+          return result.result()
+        } catch (error) {
+          await client.query('ROLLBACK').catch(() => {})
+          throw error
+        }
       })
     },
 
     exec(statements, { endsAt, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
-      return transaction('BEGIN', endsAt, async (client) => {
+      return transaction(endsAt, async (client) => {
         const rowsAffected: number[] = []
         for (const [index, statement] of statements.entries()) {
           if (upsert && rowsAffected[0]) {
@@ -174,7 +225,7 @@ export function postgresAdapter(config: Config): DbAdapter {
             continue
           }
           if (index > 0) await client.query(timeout(endsAt))
-          rowsAffected.push((await run(client, statement)).rowCount ?? 0)
+          rowsAffected.push((await run(client, new WriteQuery(statement))).rowCount ?? 0)
         }
         return { rowsAffected, ms: Math.round(performance.now() - startedAt) }
       })
@@ -182,7 +233,7 @@ export function postgresAdapter(config: Config): DbAdapter {
 
     async test(endsAt) {
       const startedAt = performance.now()
-      const server = await transaction('BEGIN READ ONLY', endsAt, async (client) => {
+      const server = await transaction(endsAt, async (client) => {
         const { rows } = await client.query({ text: 'SELECT version()', rowMode: 'array' })
         return String(rows[0]?.[0] ?? 'PostgreSQL')
       })

@@ -19,11 +19,16 @@ test.each([
 
 test.each([
   [pgReadOnlyProblem, "COPY (SELECT 1) TO PROGRAM 'sh'", 'COPY'],
+  [pgReadOnlyProblem, "DO $$ BEGIN EXECUTE 'COPY t TO PROGRAM ''sh'''; END $$", 'DO'],
+  [pgReadOnlyProblem, 'SELECT lo_unlink(7)', 'LO_UNLINK'],
   [pgReadOnlyProblem, 'SELECT copy FROM t', null],
   [mysqlReadOnlyProblem, "SELECT 1 INTO OUTFILE '/tmp/x'", 'OUTFILE'],
   [mysqlReadOnlyProblem, "SELECT 1 /*!50000 INTO DUMPFILE '/tmp/x' */", 'DUMPFILE'],
   [mysqlReadOnlyProblem, '/* now */ shutdown', 'SHUTDOWN'],
   [mysqlReadOnlyProblem, 'SET  GLOBAL max_connections = 1', 'SET GLOBAL'],
+  [mysqlReadOnlyProblem, 'label: BEGIN NOT ATOMIC COMMIT; DELETE FROM t; END', 'BEGIN'],
+  [mysqlReadOnlyProblem, 'SET STATEMENT tx_read_only=0 FOR DROP TABLE t', 'TX_READ_ONLY'],
+  [mysqlReadOnlyProblem, 'SET STATEMENT max_statement_time=1 FOR SELECT @@tx_read_only', null],
   [mysqlReadOnlyProblem, "SELECT 'into outfile', start FROM t", null],
 ])('what a transaction that only reads lets through: %o %s', (problemOf, sql, word) => {
   expect(problemOf(sql)).toBe(word && `A read-only query cannot contain ${word}`)

@@ -11,12 +11,15 @@ export function mssqlReadOnlyProblem(sql: string): string | null {
   return word ? `A read-only query on SQL Server cannot contain ${word}` : null
 }
 
-/** Writes files on the server or runs its programs, which a transaction that only reads allows. */
-const PG_ESCAPE = /^[\s;]*(copy)\b/i
+/**
+ * What a transaction that only reads allows all the same: files and programs of the server, blocks of code that reach
+ * them, and large objects, which older servers do not protect.
+ */
+const PG_ESCAPE = /^[\s;]*(copy|do)\b|\b(lo_(?:creat|create|from_bytes|import|put|unlink)|lowrite)\b/i
 
-/** The same, and what stops or changes the server itself. */
+/** The same, what stops or changes the server itself, and blocks of code and settings that let the session write again. */
 const MYSQL_ESCAPE =
-  /^[\s;]*(shutdown|kill|purge|reset|flush|change|start|stop|execute|set\s+(?:global|persist|@@global))\b|\binto\s+(outfile|dumpfile)\b/i
+  /^[\s;]*(?:\w*\s*:)?\s*(begin|case|for|if|loop|repeat|while|shutdown|kill|purge|reset|flush|change|start|stop|execute|set\s+(?:global|persist|@@global))\b|\binto\s+(outfile|dumpfile)\b|\b((?:tx|transaction)_read_only)\s*:?=/i
 
 /** Why PostgreSQL may not run a text as a query, though its transaction would allow it, or `null`. */
 export function pgReadOnlyProblem(sql: string): string | null {
@@ -29,6 +32,6 @@ export function mysqlReadOnlyProblem(sql: string): string | null {
 }
 
 function problem(found: RegExpExecArray | null): string | null {
-  const word = found && (found[1] ?? found[2])
+  const word = found && (found[1] ?? found[2] ?? found[3])
   return word ? `A read-only query cannot contain ${word.replace(/\s+/g, ' ').toUpperCase()}` : null
 }
