@@ -1,6 +1,5 @@
 import type { BrowseNode, DriverContext } from '@zelmora/plugin-api'
 import type { OpcUaParams } from '@zelmora/project-schema'
-// biome-ignore lint/correctness/noUndeclaredDependencies: It has to be the very one that the client comes with.
 import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
 import {
   AttributeIds,
