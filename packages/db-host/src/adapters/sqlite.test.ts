@@ -55,6 +55,15 @@ test('a file is created for writing alone, and only its owner may enter the fold
   await expect(open({ file: join(folder, 'elsewhere.db') })).rejects.toMatchObject({ code: 'forbidden' })
 })
 
+test('the columns are those that the table has now', async () => {
+  await query('SELECT * FROM t')
+  await exec(["ALTER TABLE t ADD unit TEXT DEFAULT 'm'"])
+  expect(await query('SELECT * FROM t LIMIT 1')).toMatchObject({
+    columns: ['id', 'name', 'unit'],
+    rows: [[1, 'a', 'm']],
+  })
+})
+
 test('numbers keep their kind and their digits', async () => {
   await adapter.exec([{ text: 'INSERT INTO t VALUES (?, ?)', values: [3, 5] }], {
     upsert: false,

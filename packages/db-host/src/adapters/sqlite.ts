@@ -60,9 +60,14 @@ class SqliteAdapter implements DbAdapter {
     const result = new ResultBuilder(limits)
     const statement = this.#opened().prepare(confined(text))
     if (statement.reader) {
-      result.setColumns(statement.columns().map(({ name }) => name))
-      for (const row of statement.raw().safeIntegers().iterate(bindable(values))) {
-        if (!result.push(row as unknown[])) break
+      const rows = statement.raw().safeIntegers().iterate(bindable(values))
+      try {
+        let row = rows.next()
+        // Only now: the first step notices when the table got other columns.
+        result.setColumns(statement.columns().map(({ name }) => name))
+        while (!row.done && result.push(row.value as unknown[])) row = rows.next()
+      } finally {
+        rows.return?.()
       }
       return result.result()
     }
