@@ -19,6 +19,7 @@ let sent: DbHostReport[]
 let exits: number[]
 let host: DbHost
 let made: number
+let close: () => Promise<void>
 /** What the played database does at each call. */
 let open: () => Promise<void>
 let work: () => Promise<unknown>
@@ -39,6 +40,7 @@ beforeEach(() => {
   sent = []
   exits = []
   made = 0
+  close = async () => {}
   open = async () => {}
   work = async () => ({ rowsAffected: [1], ms: 1 })
   const adapter = {
@@ -49,7 +51,7 @@ beforeEach(() => {
     exec: () => work(),
     ensure: () => work(),
     test: async () => ({ ms: 2, server: `A\n${'x'.repeat(200)}` }),
-    close: async () => {},
+    close: () => close(),
   } as unknown as DbAdapter
   host = new DbHost({
     adapterFor() {
@@ -114,6 +116,25 @@ test('only a lost connection is made anew', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   expect(statuses().slice(-2)).toEqual(['connecting', 'connected'])
   expect(await diagnostics()).toEqual({ t: 'diag', diag: { pending: 0, ok: 0, errors: 2, poolSize: 1 } })
+})
+
+test('a test that connects while the lost connection still closes is the last to do so', async () => {
+  await host.receive({ t: 'init', db: config })
+  work = async () => {
+    throw new DbFailure('unavailable', 'gone')
+  }
+  close = () => new Promise((resolve) => setTimeout(resolve, 100))
+  await query()
+  const tested = answerTo({ t: 'test' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await tested).toMatchObject({ t: 'ok' })
+  expect(statuses()).toEqual([
+    'connecting',
+    'connected',
+    'backoff unavailable: gone',
+    'connecting',
+    'connected',
+  ])
 })
 
 test('what comes too late is not started', async () => {

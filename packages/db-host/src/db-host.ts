@@ -176,7 +176,8 @@ export class DbHost {
   }
 
   #scheduleReconnect(): void {
-    if (this.#reconnect || this.#stopping) return
+    // A test may have begun to connect already.
+    if (this.#status !== 'backoff' || this.#reconnect || this.#stopping) return
     this.#reconnect = setTimeout(() => this.#connect(), this.#pauseMs)
     this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
   }

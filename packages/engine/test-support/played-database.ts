@@ -32,11 +32,6 @@ export class PlayedDatabase extends EventEmitter<DatabaseEvents> implements Data
     this.emit('status', 'stopped', undefined)
   }
 
-  async restart(): Promise<void> {
-    await this.stop()
-    this.start()
-  }
-
   setPassword(password: string | undefined): void {
     this.password = password
   }

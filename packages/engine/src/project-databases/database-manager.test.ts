@@ -218,6 +218,12 @@ test('a new password restarts the databases that use it', async () => {
   await manager.restartUsing(['shared'])
   expect(played.get('erp')).toMatchObject({ password: 'new', told: ['start', 'stop', 'start'] })
   expect(played.get('mes')!.told).toEqual(['start'])
+
+  // What stops for a restart while the project goes stays so.
+  const restarted = manager.restart('plant')
+  await manager.unload()
+  await restarted
+  expect(played.get('plant')!.told.at(-1)).toBe('stop')
 })
 
 test('the console reads few rows, with given values in place of those of the tags', async () => {

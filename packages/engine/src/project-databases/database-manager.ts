@@ -223,8 +223,9 @@ export class DatabaseManager {
   }
 
   async restart(databaseId: string): Promise<void> {
-    const { definition, process } = this.#database(databaseId)
-    if (process) return process.restart()
+    const database = this.#database(databaseId)
+    const { definition, process } = database
+    if (process) return database.restart(process)
     const code = definition.enabled ? 'unavailable' : 'disabled'
     throw new DbCallError(code, `${definition.name} is not running`)
   }
@@ -271,10 +272,11 @@ export class DatabaseManager {
 
   /** One after the other, so that not all are away at once. */
   async restartUsing(refs: string[]): Promise<void> {
-    for (const { process, secretRef } of [...(this.#running?.databases.values() ?? [])]) {
+    for (const database of this.#running?.databases.values() ?? []) {
+      const { process, secretRef } = database
       if (!process || secretRef === null || !refs.includes(secretRef)) continue
       process.setPassword(this.#host.secret(secretRef))
-      await process.restart()
+      await database.restart(process)
     }
   }
 

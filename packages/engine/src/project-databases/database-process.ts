@@ -43,7 +43,6 @@ export interface DatabaseProcess {
   start(): void
   /** Completes once the process has exited or was killed; never fails. */
   stop(): Promise<void>
-  restart(): Promise<void>
   /** The password that the next start uses; none when it was removed. */
   setPassword(password: string | undefined): void
   query(statement: DbStatement, options: QueryOptions): Promise<DbQueryResult>
@@ -106,11 +105,6 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
   async stop(): Promise<void> {
     const ran = await this.#child.stop()
     if (ran || this.#status !== 'stopped') this.#setStatus('stopped')
-  }
-
-  async restart(): Promise<void> {
-    await this.stop()
-    this.start()
   }
 
   kill(): void {

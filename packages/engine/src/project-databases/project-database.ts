@@ -80,6 +80,12 @@ export class ProjectDatabase {
     await this.process?.stop()
   }
 
+  /** Does not start again what was taken down meanwhile: nobody would ever stop it. */
+  async restart(process: DatabaseProcess): Promise<void> {
+    await process.stop()
+    if (!this.isTakenDown) process.start()
+  }
+
   /** Its process, or why there is none. */
   running(): DatabaseProcess {
     if (this.process) return this.process
