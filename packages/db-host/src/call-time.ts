@@ -2,7 +2,7 @@ import { DbFailure } from './failures.ts'
 
 /** Ms on the machine's monotonic clock, which all processes share. */
 export function machineTime(): number {
-  return Number(process.hrtime.bigint() / 1000n) / 1000
+  return Number(process.hrtime.bigint()) / 1e6
 }
 
 /** Whole ms until a call's end, at least 1. Fails when it has passed. */

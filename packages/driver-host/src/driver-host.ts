@@ -22,6 +22,8 @@ export interface DriverHostParts {
 const FLUSH_MS = 50
 const FIRST_PAUSE_MS = 1000
 const LONGEST_PAUSE_MS = 30_000
+/** The engine gives up on a write after 5 s: what has not begun by then must not happen any more. */
+const WRITE_MUST_START_MS = 4500
 /** A device that hangs must not keep the next connection from starting. */
 const DISCONNECT_TIMEOUT_MS = 2000
 
@@ -151,11 +153,13 @@ export class DriverHost {
     this.#parts.send({ t: 'values', items })
   }
 
-  async #write({ reqId, items }: DriverRequest & { t: 'write' }): Promise<void> {
+  async #write({ items, reqId, startBefore }: DriverRequest & { t: 'write' }): Promise<void> {
+    const msLeft =
+      startBefore === undefined ? WRITE_MUST_START_MS : startBefore - Number(process.hrtime.bigint()) / 1e6
     const error = 'connection not available'
     const results =
       this.#connection && this.#status === 'connected'
-        ? await this.#connection.write(items)
+        ? await this.#connection.write(items, performance.now() + msLeft)
         : items.map(({ id }) => ({ id, ok: false, error }))
     this.#parts.send({ t: 'writeResult', reqId, results })
   }

@@ -69,10 +69,18 @@ test('a write without an answer in time has failed, and its answer changes nothi
     new Promise((resolve) => {
       answer = resolve
     })
-  expect(await write(1)).toEqual(failed('write timeout'))
+  expect(await write(2000)).toEqual(failed('write timeout'))
   device.gate = () => undefined
   answer()
   await expect(driver.browse('')).rejects.toThrow('driver does not support browse')
+
+  // Nor does a driver that slept carry out what was given up meanwhile.
+  await eventually(() => expect(device.written).toEqual(['hr:0 = 5']))
+  process.kill(driver.pid()!, 'SIGSTOP')
+  expect(await write(1000)).toEqual(failed('write timeout'))
+  process.kill(driver.pid()!, 'SIGCONT')
+  expect(await driver.write([{ ...item, value: 6 }])).toMatchObject([{ ok: true }])
+  expect(device.written).toEqual(['hr:0 = 5', 'hr:0 = 6'])
   device.gate = () => new Promise(() => {})
   const unanswered = write()
   const stopped = driver.stop()

@@ -49,8 +49,11 @@ export interface DriverConnection {
   disconnect(): Promise<void>
   /** Fails when one of the items cannot be served. */
   setItems(items: readonly DriverItem[], pollMs: number): Promise<void>
-  /** One result an item, in their order; never fails. */
-  write(items: readonly DriverWriteItem[]): Promise<DriverWriteResult[]>
+  /**
+   * One result an item, in their order; never fails. What has not begun before `startBefore`, by `performance.now`, is
+   * answered "write timeout" and never sent.
+   */
+  write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]>
   browse?(nodeId: string): Promise<BrowseNode[]>
   diagnostics(): DriverDiagnostics
 }
@@ -58,7 +61,8 @@ export interface DriverConnection {
 /** What the engine tells a driver process. An answer repeats the `reqId`. */
 export type DriverRequest =
   | { t: 'init'; conn: Connection; items: DriverItem[] }
-  | { t: 'write'; reqId: number; items: DriverWriteItem[] }
+  /** `startBefore` is on the machine's monotonic clock (`process.hrtime`), in ms: time spent on the way counts too. */
+  | { t: 'write'; reqId: number; items: DriverWriteItem[]; startBefore?: number }
   | { t: 'browse'; reqId: number; nodeId: string }
   /** Also the heartbeat: whoever does not answer is taken for hung. */
   | { t: 'diag' }

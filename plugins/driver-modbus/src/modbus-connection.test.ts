@@ -107,16 +107,16 @@ test('a write waits for one request, not for the whole poll, and is not sent whe
   device.gate = (request) => (request[0] === 3 ? new Promise((resolve) => (answer = resolve)) : undefined)
   await connect([0, 1, 2, 3, 4].map((block) => item(`hr:${100 * block}`)))
   await eventually(() => expect(device.requests).toEqual(['3:0+1']))
-  const write = (value: number) => connection.write([{ ...item('hr:0'), value }])
-  const inTime = write(1)
+  const inTime = connection.write([{ ...item('hr:0'), value: 1 }])
   answer()
   expect(await inTime).toEqual([{ id: 'hr:0', ok: true }])
   expect(device.requests.slice(0, 2)).toEqual(['3:0+1', '6:0+1'])
 
   await eventually(() => expect(device.requests).toHaveLength(3))
-  const late = write(2)
-  const lateBit = connection.write([{ ...item('hr:0.5', 'bool'), value: true }])
-  vi.advanceTimersByTime(4501)
+  const startBefore = performance.now() + 100
+  const late = connection.write([{ ...item('hr:0'), value: 2 }], startBefore)
+  const lateBit = connection.write([{ ...item('hr:0.5', 'bool'), value: true }], startBefore)
+  vi.advanceTimersByTime(101)
   answer()
   expect(await Promise.all([late, lateBit])).toEqual([
     [{ id: 'hr:0', ok: false, error: 'write timeout' }],

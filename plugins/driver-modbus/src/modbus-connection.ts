@@ -25,8 +25,6 @@ interface PolledBlock extends ReadBlock<PolledItem> {
   readAt?: number | undefined
 }
 
-/** The engine gives up on a write after 5 s: what has not begun by then must not happen any more. */
-const WRITE_MUST_START_MS = 4500
 /** How much longer than a round of polling values may stand when the device stops answering. */
 const STALE_MS = 10_000
 /** Some links die without closing. */
@@ -87,8 +85,7 @@ export class ModbusConnection implements DriverConnection {
   }
 
   /** All enter the queue at once, so that writes take effect in the order in which they were asked for. */
-  write(items: readonly DriverWriteItem[]): Promise<DriverWriteResult[]> {
-    const startBefore = performance.now() + WRITE_MUST_START_MS
+  write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]> {
     return Promise.all(items.map((item) => this.#write(item, startBefore)))
   }
 

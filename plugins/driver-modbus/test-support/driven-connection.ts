@@ -1,4 +1,4 @@
-import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
+import type { DriverContext, DriverItem, DriverValue, DriverWriteItem } from '@zelmora/plugin-api'
 import { Connection, type DataType } from '@zelmora/project-schema'
 import { vi } from 'vitest'
 import { ModbusConnection } from '../src/modbus-connection.ts'
@@ -31,6 +31,10 @@ export class DrivenConnection extends ModbusConnection {
     super(Connection.parse({ id: 'plc', name: 'PLC', driver, params }) as ModbusSettings, context)
     this.values = values
     this.statuses = statuses
+  }
+
+  override write(items: DriverWriteItem[], startBefore = Number.POSITIVE_INFINITY) {
+    return super.write(items, startBefore)
   }
 
   /** An item's value, or why it has none. */

@@ -17,8 +17,6 @@ import { nodeValue, UA_TYPE } from './opcua-values.ts'
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
 const MOST_ATTEMPTS = 1000
-/** The engine gives up on a write after 5 s: what has not begun by then must not happen any more. */
-const WRITE_MUST_START_MS = 4500
 /** Trying again changes nothing about these, and may lock the account. */
 const FINAL_FAILURE = /^Bad(Certificate|Identity|Security|User|TcpEndpointUrlInvalid)/
 
@@ -71,8 +69,7 @@ export class OpcUaConnection implements DriverConnection {
   }
 
   /** One after the other, so that writes take effect in the order in which they were asked for. */
-  write(items: readonly DriverWriteItem[]): Promise<DriverWriteResult[]> {
-    const startBefore = performance.now() + WRITE_MUST_START_MS
+  write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]> {
     const results = this.#lastWrite.then(async () => {
       const written: DriverWriteResult[] = []
       for (const item of items) written.push(await this.#write(item, startBefore))

@@ -22,6 +22,8 @@ const item = (name: string, dataType: TagType = 'float64'): DriverItem => ({
   address: `ns=1;s=${name}`,
   dataType,
 })
+/** Before this a write may begin. */
+const soon = () => performance.now() + 4500
 const shown = (name: string) => {
   const value = values.get(name)
   return value && (value.q === 'bad' ? value.sub : value.v)
@@ -98,14 +100,17 @@ test('reads more nodes than the server takes at once, and names those that it la
 
 test("writes in the node's own type, or says why not", async () => {
   const connection = await connect([])
-  const results = await connection.write([
-    { ...item('Int16', 'float32'), value: 2.5 },
-    { ...item('Bool'), value: 1 },
-    { ...item('Int64'), value: -1 },
-    { ...item('Int16'), value: 40_000 },
-    { ...item('Text'), value: null },
-    { ...item('Nowhere'), value: 1 },
-  ])
+  const results = await connection.write(
+    [
+      { ...item('Int16', 'float32'), value: 2.5 },
+      { ...item('Bool'), value: 1 },
+      { ...item('Int64'), value: -1 },
+      { ...item('Int16'), value: 40_000 },
+      { ...item('Text'), value: null },
+      { ...item('Nowhere'), value: 1 },
+    ],
+    soon(),
+  )
   expect(results.map(({ error, ok }) => (ok ? 'ok' : error))).toEqual([
     'ok',
     'ok',
@@ -147,7 +152,7 @@ test('a lost link shows at once, comes back by itself, and brings no late write'
   const before = server.nodes.get('Int16')!.readValue().value.value
   cable.cut()
   await eventually(() => expect(shown('Double')).toBe('CommFailure'))
-  expect(await connection.write([{ ...item('Int16'), value: 77 }])).toMatchObject([{ ok: false }])
+  expect(await connection.write([{ ...item('Int16'), value: 77 }], soon())).toMatchObject([{ ok: false }])
   await eventually(() => expect(statuses.at(-1)).toMatch(/^backoff retrying: ECONNREFUSED: /))
   await cable.open(port)
   await eventually(() => expect(statuses.at(-1)).toBe('connected'))

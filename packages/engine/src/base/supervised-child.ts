@@ -204,7 +204,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
       this.#forget('stopped')
     }
     this.#stopping = undefined
-    if (this.#wanted) this.#launch()
+    if (this.#wanted) this.start()
   }
 
   #forget(outcome: 'exited' | 'stopped'): void {

@@ -13,6 +13,7 @@ import type {
   LogLevel,
 } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
+import { machineTime } from '../base/clock.ts'
 import { type ChildExit, SupervisedChild } from '../base/supervised-child.ts'
 
 export interface DriverEvents {
@@ -55,6 +56,8 @@ export type DriverFactory = (
 type DriverAnswer = DriverReport & { t: 'writeResult' | 'browseResult' }
 
 const WRITE_TIMEOUT_MS = 5000
+/** What a device has to carry a write out: one that has not begun so long before the end of its time never will. */
+const LAST_START_MS = 500
 const BROWSE_TIMEOUT_MS = 10_000
 
 /** Runs the driver host of one connection as a child process of the engine. */
@@ -114,7 +117,8 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
   }
 
   async write(items: DriverWriteItem[], timeoutMs = WRITE_TIMEOUT_MS): Promise<DriverWriteResult[]> {
-    const answer = await this.#child.request({ t: 'write', items }, timeoutMs)
+    const startBefore = machineTime() + timeoutMs - LAST_START_MS
+    const answer = await this.#child.request({ t: 'write', items, startBefore }, timeoutMs)
     if (answer.outcome === 'answer') return (answer.message as DriverAnswer & { t: 'writeResult' }).results
     const error = {
       timeout: 'write timeout',

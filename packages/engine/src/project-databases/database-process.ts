@@ -12,6 +12,7 @@ import type {
   DbStatus,
   LogLevel,
 } from '@zelmora/plugin-api'
+import { machineTime } from '../base/clock.ts'
 import { DbCallError } from '../base/errors.ts'
 import { type ChildExit, SupervisedChild } from '../base/supervised-child.ts'
 
@@ -179,7 +180,6 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
   }
 }
 
-/** On the clock that all processes of the machine share. */
 function end({ timeoutMs }: { timeoutMs: number }): { endsAt: number } {
-  return { endsAt: Number(process.hrtime.bigint() / 1000n) / 1000 + timeoutMs }
+  return { endsAt: machineTime() + timeoutMs }
 }
