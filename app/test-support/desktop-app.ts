@@ -1,14 +1,17 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { browserPath } from '@zelmora/ui/test-support/installed-browser'
+import { chromium, type Page } from 'playwright-core'
+import { vi } from 'vitest'
 
 const root = join(import.meta.dirname, '..', '..')
 
-/** The built application, with a page of the test's in place of its own. */
-export async function buildApplication(pageScript: string): Promise<string> {
+/** The built application; `pageScript` takes the place of its own page. */
+export async function buildApplication(pageScript?: string): Promise<string> {
   const { buildProduct } = await import(pathToFileURL(join(root, 'tools', 'build-product.mjs')).href)
   const cache = join(root, 'node_modules', '.cache')
   mkdirSync(cache, { recursive: true })
@@ -16,7 +19,7 @@ export async function buildApplication(pageScript: string): Promise<string> {
   const folder = mkdtempSync(join(cache, 'application-'))
   buildProduct(folder)
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
-  writeFileSync(join(folder, 'window', 'main.js'), pageScript)
+  if (pageScript) writeFileSync(join(folder, 'window', 'main.js'), pageScript)
   return folder
 }
 
@@ -26,6 +29,7 @@ export class DesktopApp {
   readonly dataDir = join(this.userData, 'runtime-data')
   readonly #build: string
   readonly #display: string
+  readonly #env: NodeJS.ProcessEnv = {}
   process!: ChildProcess
   exited!: Promise<number | string>
 
@@ -39,6 +43,25 @@ export class DesktopApp {
     this.exited = once(this.process, 'exit').then(([code, signal]) => code ?? signal)
   }
 
+  /** Starts it in a browser that the test may steer as well, and answers the window's page. */
+  async open(...args: string[]): Promise<Page> {
+    const program = join(this.userData, 'browser')
+    writeFileSync(program, `#!/bin/sh\nexec ${browserPath()} --remote-debugging-port=0 "$@"\n`, {
+      mode: 0o755,
+    })
+    this.#env.ZM_BROWSER = program
+    const portFile = join(this.userData, 'Window', 'DevToolsActivePort')
+    rmSync(portFile, { force: true })
+    this.start(...args)
+    const [port] = await eventually(() => readFileSync(portFile, 'utf8').split('\n'))
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    return eventually(() => {
+      const page = browser.contexts()[0]?.pages()[0]
+      if (!page) throw new Error('No page yet')
+      return page
+    })
+  }
+
   /** Another instance on the same folders. */
   launch(...args: string[]): ChildProcess {
     return spawn(process.execPath, [join(this.#build, 'main', 'main.js'), ...args], {
@@ -50,6 +73,7 @@ export class DesktopApp {
         ZM_AUTOSTART_DIR: join(this.userData, 'autostart'),
         ZM_DISABLE_UPDATES: '1',
         ZM_BOOT_TIMEOUT_MS: '60000',
+        ...this.#env,
       },
     })
   }
@@ -66,10 +90,10 @@ export class DesktopApp {
     return below(this.process.pid!)
   }
 
-  kill(command: string): void {
+  kill(command: string, signal: NodeJS.Signals = 'SIGKILL'): void {
     const found = this.descendants().filter((child) => child.command.includes(command))
     if (found.length === 0) throw new Error(`No process "${command}" runs`)
-    for (const { pid } of found) process.kill(pid, 'SIGKILL')
+    for (const { pid } of found) process.kill(pid, signal)
   }
 
   async end(): Promise<void> {
@@ -79,6 +103,10 @@ export class DesktopApp {
     }
     rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
   }
+}
+
+function eventually<Result>(read: () => Result): Promise<Result> {
+  return vi.waitFor(read, { timeout: 50_000, interval: 50 })
 }
 
 export function isRunning(pid: number): boolean {

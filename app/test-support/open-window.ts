@@ -2,6 +2,7 @@ import { hash } from '@node-rs/argon2'
 import { ARGON2_PARAMS } from '@zelmora/project-schema'
 import { hashUsers, type PackedUser, type ProjectDocument } from '@zelmora/project-schema/test-support'
 import { type LivePage, type LivePageOptions, openLivePage } from '@zelmora/widgets/test-support'
+import type { Page } from 'playwright-core'
 
 /** Everyone's password is the name. */
 const PEOPLE = [
@@ -14,6 +15,18 @@ export const ROLES = [
   { id: 'viewer', name: 'Viewer', permissions: ['view'] },
   { id: 'operator', name: 'Operator', permissions: ['view', 'operate', 'setpoint', 'ack'] },
 ] satisfies ProjectDocument['roles']
+
+export function packedPeople(): Promise<PackedUser[]> {
+  const people = PEOPLE.map((person) => ({ ...person, password: person.username }))
+  return hashUsers(people, (password) => hash(password, ARGON2_PARAMS))
+}
+
+/** Fills in the sign-in form that is shown. */
+export async function enter(page: Page, name: string): Promise<void> {
+  await page.getByLabel('Username').fill(name)
+  await page.getByLabel('Password').fill(name)
+  await page.keyboard.press('Enter')
+}
 
 export interface OperatorWindow extends LivePage {
   /** Everyone of the station, for another package. */
@@ -30,22 +43,12 @@ export async function openWindow(
   project: ProjectDocument | null,
   options: Omit<LivePageOptions, 'users' | 'user'> = {},
 ): Promise<OperatorWindow> {
-  const people = PEOPLE.map((person) => ({ ...person, password: person.username }))
-  const users = await hashUsers(people, (password) => hash(password, ARGON2_PARAMS))
+  const users = await packedPeople()
   const entry = new URL('../test/pages/operator-window.tsx', import.meta.url)
   const live = await openLivePage(entry, project && { roles: ROLES, ...project }, {
     ...options,
     users,
     user: null,
   })
-  const { page } = live
-  return {
-    ...live,
-    users,
-    async enter(name) {
-      await page.getByLabel('Username').fill(name)
-      await page.getByLabel('Password').fill(name)
-      await page.keyboard.press('Enter')
-    },
-  }
+  return { ...live, users, enter: (name) => enter(live.page, name) }
 }

@@ -84,26 +84,3 @@ test('later ones need an engineer, who does not stay signed in for them, and can
   await page.getByRole('dialog').last().getByRole('button', { name: 'Roll back' }).click()
   await expect.poll(running).toBe('First')
 })
-
-test('an engine that dies in mid-deploy leaves a window that can be used', async () => {
-  const { page, engine, users, disconnect } = await openWindow(null)
-  await page.getByTestId('first-run').waitFor()
-  await drop(page, { 'plant.zmproj': plant('Plant', users) })
-  const { handle } = engine
-  const isDeploying = new Promise<void>((resolve) => {
-    engine.handle = async (session, request) => {
-      if ((request as { method: string }).method !== 'project.deploy')
-        return handle.call(engine, session, request)
-      resolve()
-      return new Promise(() => {})
-    }
-  })
-  await page.getByTestId('deploy-confirm').click()
-  await isDeploying
-  await page.keyboard.press('Escape')
-  expect(await page.getByTestId('deploy-confirm').textContent()).toBe('Deploying…')
-  await disconnect()
-  await page.getByText('Deploy failed').waitFor()
-  await page.getByTestId('deploy-cancel').click()
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
-})
