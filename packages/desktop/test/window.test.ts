@@ -183,3 +183,12 @@ function bound(page: TestWindow) {
   const { handlers, newWindows, events, messages, window, folder } = page
   return { run: (code: string) => page.run(code), handlers, newWindows, events, messages, window, folder }
 }
+
+test('the browser keeps no passwords', async () => {
+  const { window, folder } = await open()
+  await window.close()
+  const kept = JSON.parse(readFileSync(join(folder, 'profile', 'Default', 'Preferences'), 'utf8'))
+  // By then the browser has added its own.
+  expect(kept.browser).toBeDefined()
+  expect([kept.credentials_enable_service, kept.profile.password_manager_enabled]).toEqual([false, false])
+})

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { DevtoolsPipe } from './devtools-pipe.ts'
@@ -35,6 +35,9 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
 ]
 
+/** The next user of a panel must not find the passwords of the one before. */
+const PREFERENCES = { credentials_enable_service: false, profile: { password_manager_enabled: false } }
+
 /** An installed browser that can show the window, or nothing. */
 export function findBrowser(named = process.env.ZM_BROWSER): string | undefined {
   if (named) return named
@@ -66,6 +69,7 @@ const CLOSE_LIMIT_MS = 3000
 
 /** Starts a browser of the application's own on the profile folder. */
 export function launchBrowser(program: string, profile: string, args: string[]): Browser {
+  prepareProfile(profile)
   const child = spawn(
     program,
     [
@@ -97,6 +101,15 @@ export function launchBrowser(program: string, profile: string, args: string[]):
       clearTimeout(limit)
     },
   }
+}
+
+/** The browser takes over what it finds at its first start, and writes the file itself from then on. */
+function prepareProfile(profile: string): void {
+  const folder = join(profile, 'Default')
+  const file = join(folder, 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, JSON.stringify(PREFERENCES))
 }
 
 function keepTail(stream: Readable | null): () => string {
