@@ -2,7 +2,9 @@ import { packageOf, screen, signer } from '@zelmora/engine/test-support'
 import {
   type PackedUser,
   type ProjectDocument,
+  packFiles,
   packKit,
+  projectPackageFiles,
   sealPasswords,
 } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
@@ -83,4 +85,26 @@ test('later ones need an engineer, who does not stay signed in for them, and can
   await page.getByRole('button', { name: 'Roll back' }).click()
   await page.getByRole('dialog').last().getByRole('button', { name: 'Roll back' }).click()
   await expect.poll(running).toBe('First')
+})
+
+test('what keeps a package from being deployed stands in sight', async () => {
+  const { page, users } = await openWindow(null)
+  await page.getByTestId('first-run').waitFor()
+  const warned = Array.from({ length: 9 }, (_, index) => ({ ...screen(`s${index}`), layoutId: 'gone' }))
+  const broken = {
+    id: 'plant',
+    name: 'Plant',
+    screens: warned as ProjectDocument['screens'],
+    dbQueries: [{ id: 'q', name: 'Q', databaseId: 'gone', sql: 'select 1' }],
+  }
+  await drop(page, { 'broken.zmproj': packageOf(broken, users) })
+  const problems = page.getByTestId('deploy-problems').getByRole('listitem')
+  expect(await problems.first().textContent()).toContain('error: ')
+  expect(await problems.count()).toBe(8)
+  expect(await page.getByTestId('deploy-confirm').isDisabled()).toBe(true)
+
+  const files = projectPackageFiles({ id: 'plant', name: 'Plant', ...SCREENS, roles: ROLES }, users)
+  await drop(page, { 'unsigned.zmproj': packFiles(files, null) })
+  await page.getByText('The station does not take this package: it is not signed.').waitFor()
+  expect(await page.getByTestId('deploy-confirm').isDisabled()).toBe(true)
 })

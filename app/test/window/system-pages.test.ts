@@ -56,7 +56,12 @@ const station: ProjectDocument = {
       verifyReadback: false,
     },
   ],
-  reports: [{ id: 'shift', name: 'Shift', period: 'lastHour', blocks: [{ type: 'alarmSummary' }] }],
+  reports: ['Shift', 'Daily'].map((name) => ({
+    id: name.toLowerCase(),
+    name,
+    period: 'lastHour',
+    blocks: [{ type: 'alarmSummary' }],
+  })),
   screens: [screen('main')] as ProjectDocument['screens'],
 }
 const lead = { username: 'lena', roles: ['shift'], password: unknownPassword }
@@ -196,4 +201,23 @@ test('choosing what a page shows keeps its user signed in, and leaving it open d
   await expect.poll(reads).toEqual(['by somebody', 'by itself'])
   await page.getByLabel('Period').selectOption('Last hour')
   await expect.poll(reads).toEqual(['by somebody', 'by itself', 'by somebody', 'by itself'])
+})
+
+test('a report that comes late does not stand under the name of another', async () => {
+  const { page, engine } = await openLivePage(PAGES, station)
+  const { handle } = engine
+  let answer = () => {}
+  const isWanted = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  engine.handle = async (session, request) => {
+    if ((request as { method: string }).method === 'reports.run') await isWanted
+    return handle.call(engine, session, request)
+  }
+  await show(page, 'reports')
+  await button(page, 'Run report').click()
+  await page.getByText('Daily').click()
+  answer()
+  await button(page, 'Run report').waitFor()
+  expect(await page.locator('iframe').count()).toBe(0)
 })
