@@ -81,7 +81,9 @@ export function History() {
         <td title={row.tag}>
           <span className="zm-mono">{row.tag}</span>
         </td>
-        <td className="num">{alarmValueText(row.value)}</td>
+        <td className="num" title={alarmValueText(row.value)}>
+          {alarmValueText(row.value)}
+        </td>
         <td className="user" title={row.user}>
           {row.user}
         </td>
