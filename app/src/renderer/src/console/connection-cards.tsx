@@ -10,7 +10,7 @@ import { usePoll } from '../page-context.ts'
 import { SOURCE_LABEL } from '../station-texts.ts'
 import { Card, Pairs, StatusDot, type Tone } from './card.tsx'
 
-export function connectionTone(status: DriverStatus): Tone {
+function connectionTone(status: DriverStatus): Tone {
   if (status === 'connected') return 'ok'
   return status === 'connecting' ? 'warn' : 'err'
 }

@@ -265,7 +265,7 @@ function stationFacts({ version, shellVersion, shellRuntimeVersion, ...app }: Ap
   ]
 }
 
-export function engineFacts(engine: EngineInfo): Pair[] {
+function engineFacts(engine: EngineInfo): Pair[] {
   const minutes = Math.round(engine.uptimeMs / 60_000)
   return [
     { label: 'Engine', value: `${engine.version} · up ${minutes} min` },

@@ -80,14 +80,14 @@ export function LongTable<Row>(props: LongTableProps<Row>) {
   )
 }
 
-export interface RowsInView {
+interface RowsInView {
   first: number
   /** After the last one. */
   end: number
 }
 
 /** In whole steps, so that few movements draw anew. Measures in pixels. */
-export function rowsInView(scrollTop: number, height: number, rowHeight: number): RowsInView {
+function rowsInView(scrollTop: number, height: number, rowHeight: number): RowsInView {
   const step = SPARE_ROWS / 2
   const top = Math.floor(scrollTop / rowHeight / step) * step
   return {

@@ -139,7 +139,7 @@ const CHARACTERS_PER_LINE = 80
 const CHARACTERS_PER_GAP = 2
 
 /** The frame's content cannot be asked. Rather too long than cut off. */
-export function previewHeight({ sections }: ReportOutput['data']): number {
+function previewHeight({ sections }: ReportOutput['data']): number {
   return sections.reduce((height, section) => height + sectionHeight(section), HEAD_AND_FOOT_PX)
 }
 
