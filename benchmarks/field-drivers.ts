@@ -70,7 +70,7 @@ async function measureModbus(script: string): Promise<void> {
       dataType: 'uint16',
     }),
   )
-  const bare = await bareModbus(port)
+  const bareRegisters = await readBare(port)
   const params = { host: '127.0.0.1', port, maxRegistersPerRead: BLOCK }
   const connection = Connection.parse({ id: 'plc', name: 'PLC', driver: 'modbus-tcp', params })
   const driver = new DriverProc({ ...connection, pollMs: POLL_PAUSE_MS }, items, script)
@@ -88,27 +88,38 @@ async function measureModbus(script: string): Promise<void> {
   const polls = ((await readsOf(driver)) - readsBefore) / (REGISTERS / BLOCK)
   const polledMs = performance.now() - startedAt - polls * POLL_PAUSE_MS
   const perSecond = (1000 * REGISTERS * polls) / polledMs
-  print('Modbus registers a second (aim: 0.67)', perSecond, bare.registersPerSecond)
+  print('Modbus registers a second (aim: 0.67)', perSecond, bareRegisters)
 
+  // In turns, so that both meet the same machine. The bare ones go to a device that has nothing else to do.
+  const idle = await start('serveModbus')
+  const master = new ModbusRTU()
+  await master.connectTCP('127.0.0.1', { port: idle.port })
   const times: number[] = []
-  for (let value = 0; value < 500; value += 1) {
+  const bareTimes: number[] = []
+  for (let value = 0; value < 1000; value += 1) {
+    await pause(1)
+    const bareSentAt = performance.now()
+    await master.writeRegister(0, value)
+    bareTimes.push(performance.now() - bareSentAt)
+    await pause(1)
     const sentAt = performance.now()
     const [result] = await driver.write([{ ...items[0]!, value }])
     if (!result?.ok) throw new Error(result?.error)
     times.push(performance.now() - sentAt)
-    await pause(1)
   }
-  const expected = 3 * bare.writeMs + bare.blockMs
   print(
-    'milliseconds of a write during a poll, against three and a block read (aim: 1)',
+    'milliseconds of a write during a poll, against three bare ones and a block read (aim: 1)',
     median(times),
-    expected,
+    3 * median(bareTimes) + (1000 * BLOCK) / bareRegisters,
   )
+  master.close(() => {})
+  idle.child.disconnect()
   await driver.stop()
   child.disconnect()
 }
 
-async function bareModbus(port: number) {
+/** Answers the registers a second. */
+async function readBare(port: number): Promise<number> {
   const master = new ModbusRTU()
   await master.connectTCP('127.0.0.1', { port })
   const readAll = async () => {
@@ -122,15 +133,8 @@ async function bareModbus(port: number) {
     polls += 1
   }
   const seconds = (performance.now() - startedAt) / 1000
-  const writes: number[] = []
-  for (let value = 0; value < 500; value += 1) {
-    const sentAt = performance.now()
-    await master.writeRegister(0, value)
-    writes.push(performance.now() - sentAt)
-  }
   master.close(() => {})
-  const registersPerSecond = (polls * REGISTERS) / seconds
-  return { registersPerSecond, writeMs: median(writes), blockMs: (1000 * BLOCK) / registersPerSecond }
+  return (polls * REGISTERS) / seconds
 }
 
 /** Blocks that the driver has read. */

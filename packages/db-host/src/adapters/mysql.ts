@@ -17,13 +17,13 @@ import { mysqlReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig
 
-export function mysqlSsl({ caCert, tls }: DbServerConfig): mysql.SslOptions | undefined {
+function mysqlSsl({ caCert, tls }: DbServerConfig): mysql.SslOptions | undefined {
   if (tls === 'off') return undefined
   if (tls === 'on') return { rejectUnauthorized: false }
   return { rejectUnauthorized: true, verifyIdentity: true, ...(caCert && { ca: caCert }) }
 }
 
-export function mysqlConfig(config: Config): mysql.ConnectionOptions {
+function mysqlConfig(config: Config): mysql.ConnectionOptions {
   const { connectTimeoutMs, database, host, password = '', port = 3306, user } = config
   const ssl = mysqlSsl(config)
   return {

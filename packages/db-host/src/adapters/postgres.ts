@@ -15,13 +15,13 @@ import { pgReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig
 
-export function pgSsl({ caCert, tls }: DbServerConfig): pg.ClientConfig['ssl'] {
+function pgSsl({ caCert, tls }: DbServerConfig): pg.ClientConfig['ssl'] {
   if (tls === 'off') return false
   if (tls === 'on') return { rejectUnauthorized: false }
   return { rejectUnauthorized: true, ...(caCert && { ca: caCert }) }
 }
 
-export function pgConfig(config: Config): pg.ClientConfig {
+function pgConfig(config: Config): pg.ClientConfig {
   const { connectTimeoutMs, database, host, password = '', port = 5432, user } = config
   return {
     host,

@@ -18,7 +18,7 @@ import { mssqlReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig
 
-export function mssqlTls({ caCert, tls }: DbServerConfig): sql.IOptions {
+function mssqlTls({ caCert, tls }: DbServerConfig): sql.IOptions {
   return {
     encrypt: tls !== 'off',
     trustServerCertificate: tls === 'on',
