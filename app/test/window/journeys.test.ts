@@ -5,8 +5,8 @@ import { element, memoryTag, packageOf, screen, signer } from '@zelmora/engine/t
 import { type PackedUser, type ProjectDocument, packKit } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { buildApplication, DesktopApp } from '../test-support/desktop-app.ts'
-import { enter, packedPeople, ROLES } from '../test-support/open-window.ts'
+import { buildApplication, DesktopApp } from '../../test-support/desktop-app.ts'
+import { enter, packedPeople, ROLES } from '../../test-support/open-window.ts'
 
 /** The application as it is built, in its own window on its own engine, from the first kit to a kiosk. */
 
