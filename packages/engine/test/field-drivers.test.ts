@@ -56,7 +56,7 @@ test('a station reads and writes a device, and gets over the death of the driver
 
 test('a write without an answer in time has failed, and its answer changes nothing later', async () => {
   const { device, port } = await startDevice()
-  const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port } })
+  const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port, timeoutMs: 20_000 } })
   const item = { id: 'Speed', address: 'hr:0', dataType: 'uint16' } as const
   const driver = new DriverProc(connection, [item], driverHostPath)
   const write = (timeoutMs?: number) => driver.write([{ ...item, value: 5 }], timeoutMs)
@@ -65,11 +65,9 @@ test('a write without an answer in time has failed, and its answer changes nothi
   driver.start()
   await eventually(() => expect(driver.status).toBe('connected'))
   let answer = () => {}
-  device.gate = () =>
-    new Promise((resolve) => {
-      answer = resolve
-    })
-  expect(await write(2000)).toEqual(failed('write timeout'))
+  device.gate = ([functionCode]) =>
+    functionCode === 6 ? new Promise((resolve) => (answer = resolve)) : undefined
+  expect(await write(3000)).toEqual(failed('write timeout'))
   device.gate = () => undefined
   answer()
   await expect(driver.browse('')).rejects.toThrow('driver does not support browse')
