@@ -1,6 +1,7 @@
 import type { EngineInitOptions } from '@zelmora/plugin-api'
 import type { Log } from './base/log.ts'
 import type { DriverFactory } from './connections/driver-process.ts'
+import type { Opener } from './projects/opener/project-opener.ts'
 
 export const ENGINE_VERSION = '1.1.0'
 
@@ -15,4 +16,6 @@ export interface EngineOptions extends EngineInitOptions {
   confirmStaleMs?: number | undefined
   /** Makes the supervisors of field connections: driver processes unless a test plays the devices. */
   driverFactory?: DriverFactory | undefined
+  /** Opens packages and kits: each in a process of its own, unless a test has no time for that. */
+  opener?: Opener | undefined
 }

@@ -13,7 +13,7 @@ import { DatabaseManager } from './project-databases/database-manager.ts'
 import { ActivationLock } from './projects/activation-lock.ts'
 import { Deployer } from './projects/deploy-package.ts'
 import { ProjectLoader } from './projects/load-project.ts'
-import { ProjectOpener } from './projects/opener/project-opener.ts'
+import { type Opener, ProjectOpener } from './projects/opener/project-opener.ts'
 import type { ProjectState } from './projects/project-state.ts'
 import { StoredDeployments } from './projects/stored-deployments.ts'
 import { RecipeLoads } from './recipes/recipe-load.ts'
@@ -71,7 +71,7 @@ export class EngineParts extends StationGround {
   readonly databases: DatabaseManager = new DatabaseManager(databaseHost(this))
   readonly selfTest: StationSelfTest = new StationSelfTest(this)
 
-  readonly opener: ProjectOpener = new ProjectOpener(this)
+  readonly opener: Opener = this.options.opener ?? new ProjectOpener(this)
   readonly activation: ActivationLock = new ActivationLock(this)
   readonly loader: ProjectLoader = new ProjectLoader(this)
   readonly deployments: StoredDeployments = new StoredDeployments(this)

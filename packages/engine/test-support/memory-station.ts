@@ -17,6 +17,7 @@ import { ScriptHost } from '../src/scripts/project-sandboxes.ts'
 import type { Session } from '../src/sessions/session.ts'
 import { systemTags } from '../src/tags/system-tags.ts'
 import { openMemoryDb } from './memory-db.ts'
+import { openFilesHere } from './open-files-here.ts'
 import { runningState } from './test-project.ts'
 
 export interface MemoryStationOptions extends Partial<EngineOptions> {
@@ -53,7 +54,12 @@ export function memoryStation({
     recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, audit),
     close: () => db.close(),
   }
-  const parts: EngineParts = new EngineParts({ options: { dataDir: '', ...options }, clock, log, stores })
+  const parts: EngineParts = new EngineParts({
+    options: { dataDir: '', opener: openFilesHere, ...options },
+    clock,
+    log,
+    stores,
+  })
   parts.keys.secrets = new SecretStore({ dir: '', memory: true, log: log.log })
   if (!scripts) parts.scripts.prepare = async () => new ScriptHost({})
   return parts

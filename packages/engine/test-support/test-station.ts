@@ -8,6 +8,7 @@ import { Engine } from '../src/engine.ts'
 import type { EngineOptions } from '../src/engine-options.ts'
 import type { Session } from '../src/sessions/session.ts'
 import { Client } from './client.ts'
+import { openFilesHere } from './open-files-here.ts'
 import { PlayedDevice } from './played-device.ts'
 import { TestClock } from './test-clock.ts'
 
@@ -40,6 +41,7 @@ export class TestStation {
           this.devices.push(device)
           return device
         },
+        opener: openFilesHere,
         log: (level, line) => this.lines.push(`${level}: ${line}`),
         tickMs: 10,
         ...this.#options,

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import { SECRETS_MESSAGES } from '@zelmora/project-schema'
 import { packKit, sealPasswords, seededRandom } from '@zelmora/project-schema/test-support'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Engine } from '../src/engine.ts'
 import { startWsServer } from '../src/host/websocket-server.ts'
@@ -23,8 +23,6 @@ const kit = packKit({
   sites: [{ site: 'A', config: {} }],
   secretsText: passwordsFile,
 })
-// Hundreds of files are opened, each in a process of its own.
-vi.setConfig({ testTimeout: 300_000 })
 
 let engine: Engine
 let client: TestClient

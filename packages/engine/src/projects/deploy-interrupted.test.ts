@@ -2,15 +2,12 @@ import { once } from 'node:events'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { packKit, sealPasswords } from '@zelmora/project-schema/test-support'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { bundleForNode, startChild } from '../../test-support/killed-processes/typescript-child.ts'
 import { watchWrites } from '../../test-support/killed-processes/watched-writes.ts'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { packageOf, signer, unknownPassword } from '../../test-support/test-project.ts'
 import { startTestStation, type TestStation } from '../../test-support/test-station.ts'
-
-// Many deploys and starts, each of which opens a package in a process of its own.
-vi.setConfig({ testTimeout: 300_000 })
 
 const unlockCode = '0123456789ABCDEFGHJK'
 

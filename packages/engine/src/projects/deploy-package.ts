@@ -16,7 +16,7 @@ import { type InspectionParts, inspectionOf } from './inspect-package.ts'
 import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
 import type { FileKind, OpenedFile } from './opener/open-file.ts'
-import type { ProjectOpener } from './opener/project-opener.ts'
+import type { Opener } from './opener/project-opener.ts'
 import { rememberDigests } from './project-differences.ts'
 import { type StoredDeployments, syncCounts } from './stored-deployments.ts'
 
@@ -27,7 +27,7 @@ export interface DeployerParts extends InspectionParts, KitParts {
   stores: { db: Database; audit: Pick<AuditLog, 'log'> }
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
-  opener: Pick<ProjectOpener, 'open'>
+  opener: Pick<Opener, 'open'>
   deployments: Pick<StoredDeployments, 'endDeploySession' | 'promoteDeployment' | 'pruneDeployments'>
   sessions: Pick<ClientSessions, 'isFresh' | 'sessionUser'>
 }

@@ -32,7 +32,7 @@ import { HISTORIAN_ERROR, SYSTEM_ALARM_CLASS, systemTags } from '../tags/system-
 import type { EarlierTags, TagDB } from '../tags/tag-database.ts'
 import type { HeldOutputs } from '../writes/held-outputs.ts'
 import type { ActivationLock } from './activation-lock.ts'
-import type { ProjectOpener } from './opener/project-opener.ts'
+import type { Opener } from './opener/project-opener.ts'
 import { type PreparedProject, prepareProject } from './prepare-project.ts'
 import type { ProjectState } from './project-state.ts'
 import { readSite, siteFileCandidates } from './site-file.ts'
@@ -50,7 +50,7 @@ export interface ProjectLoaderParts {
     recipes: Pick<RecipeService, 'configure'>
   }
   activation: Pick<ActivationLock, 'activate'>
-  opener: Pick<ProjectOpener, 'open' | 'stop'>
+  opener: Opener
   tags: Pick<TagDB, 'announce' | 'configure' | 'prepare' | 'replace' | 'set'>
   screens: Pick<RenderedElements, 'clear'>
   holds: Pick<HeldOutputs, 'forgetRemovedTags' | 'reapply' | 'releaseEverything'>
@@ -119,6 +119,7 @@ export class ProjectLoader {
   /** For callers that hold the activation. Answers what became of the accounts, when the package brought users. */
   async loadProjectNow(project: Project, options: LoadOptions): Promise<AccountChanges | undefined> {
     const { events, log, sessions, state } = this.#parts
+    this.#assertNotStopped()
     const previous = { ...state }
     const wasFresh = sessions.isFresh()
     const swap: Swap = { begun: false }

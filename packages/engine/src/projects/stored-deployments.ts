@@ -17,7 +17,7 @@ import type { ActivationLock } from './activation-lock.ts'
 import { DEPLOYMENTS_DIR, deploymentPath, STAGING_SUFFIX } from './deployment-files.ts'
 import type { ProjectLoader } from './load-project.ts'
 import type { OpenedFile } from './opener/open-file.ts'
-import type { ProjectOpener } from './opener/project-opener.ts'
+import type { Opener } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
 
 export interface StoredDeploymentsParts {
@@ -27,7 +27,7 @@ export interface StoredDeploymentsParts {
   state: Pick<ProjectState, 'project'>
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
-  opener: Pick<ProjectOpener, 'open'>
+  opener: Pick<Opener, 'open'>
   sessions: Pick<ClientSessions, 'sessionUser' | 'signOut'>
 }
 

@@ -1,11 +1,29 @@
 import { projectPackageFiles, zipFiles } from '@zelmora/project-schema/test-support'
 import { describe, expect, test } from 'vitest'
-import { engineer, packageOf } from '../../../test-support/test-project.ts'
+import { openFilesHere } from '../../../test-support/open-files-here.ts'
+import { engineer, memoryTag, packageOf } from '../../../test-support/test-project.ts'
 import { ProjectOpener } from './project-opener.ts'
 
 const inspection = { for: 'inspection', kind: 'any' } as const
+const lines: string[] = []
 const opener = (limits: { memoryMb?: number; timeMs?: number } = {}) =>
-  new ProjectOpener({ log: { sink() {} } }, { memoryMb: 200, timeMs: 60_000, ...limits })
+  new ProjectOpener(
+    { log: { sink: (_level, line) => lines.push(line) } },
+    { memoryMb: 200, timeMs: 60_000, ...limits },
+  )
+
+test('files that are opened at the same time come out whole, and nothing is said of them', async () => {
+  // More than one message holds.
+  const tags = Array.from({ length: 3000 }, (_, index) => memoryTag(`Tag${index}`, { description: 'Level' }))
+  const bytes = packageOf({ tags })
+  const request = { for: 'deploy', kind: 'any', received: '/nowhere/received' } as const
+  const files = opener()
+  const opened = await Promise.all([1, 2, 3].map(() => files.open(request, bytes)))
+  const expected = await openFilesHere.open(request, bytes)
+  expect(expected.project?.tags).toHaveLength(3000)
+  for (const file of opened) expect(file).toEqual(expected)
+  expect(lines).toEqual([])
+})
 
 describe('a small file that fills the memory of whoever reads it is refused', () => {
   const files = projectPackageFiles({ id: 'plant', name: 'Plant' }, [engineer])

@@ -6,6 +6,7 @@ import type { SystemLog } from '../../base/system-log.ts'
 import type { OpenedDocument, OpenedFile, OpenRequest } from './open-file.ts'
 
 /** `opened` holds the project with empty lists; what belongs in them follows. */
+/** What the rest of the engine needs of it. */
 export type OpenerMessage =
   | { t: 'opened'; opened: OpenedFile | OpenedDocument }
   | { t: 'items'; list: keyof Project; json: string }
@@ -14,6 +15,9 @@ export type OpenerMessage =
 
 /** A project document of 100 MB needs this much. */
 const LIMITS = { memoryMb: 1024, timeMs: 120_000 }
+
+/** What the rest of the engine needs of it. */
+export type Opener = Pick<ProjectOpener, 'open' | 'stop'>
 
 const ENGINE_STOPS = 'the engine stops'
 const TOO_MUCH = 'The file cannot be opened: it is too large or made to exhaust the station'
@@ -71,6 +75,8 @@ export class ProjectOpener {
       })
       child.on('error', reject)
       child.on('exit', (code, signal) => {
+        // Whoever has the result ends the process.
+        if (!this.#running.has(child)) return
         const fail = () => reject(this.#endedEarly(signal ?? String(code)))
         // Its last messages may still be on their way.
         if (child.connected) child.once('disconnect', fail)
