@@ -1,4 +1,5 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import fs from 'node:fs'
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -8,26 +9,27 @@ import { finishOrDropSave, saveProjectFolder } from './save-project-folder.ts'
 /** What a save asks of the disk passes here: a test sees each call before it happens, and may let it fail. */
 const disk = vi.hoisted(() => ({ beforeCall: (_call: string, _path: string): void => {} }))
 
+/** Done at once: of thousands of calls, each would otherwise wait for a thread of a busy machine. */
 vi.mock('node:fs/promises', async (importOriginal) => {
   const real = await importOriginal<typeof import('node:fs/promises')>()
   const watched = <Call extends 'lstat' | 'mkdir' | 'readFile' | 'rename' | 'rm'>(call: Call) =>
     (async (path: string, ...rest: unknown[]) => {
       disk.beforeCall(call, path)
-      return (real[call] as (...args: unknown[]) => unknown)(path, ...rest)
+      return (fs[`${call}Sync`] as (...args: unknown[]) => unknown)(path, ...rest)
     }) as unknown as (typeof real)[Call]
   const open = async (path: string, flags: string) => {
     disk.beforeCall('open', path)
-    const file = await real.open(path, flags)
+    const file = fs.openSync(path, flags)
     return {
       writeFile: async (content: string | Uint8Array) => {
         // A write that is cut off leaves part of the file.
-        await file.writeFile(content.slice(0, content.length / 2))
+        fs.writeFileSync(file, content.slice(0, content.length / 2))
         disk.beforeCall('write', path)
-        await file.writeFile(content.slice(content.length / 2))
+        fs.writeFileSync(file, content.slice(content.length / 2))
       },
       // No test cuts the power, and real flushes would take most of its time.
       sync: async () => disk.beforeCall('sync', path),
-      close: () => file.close(),
+      close: async () => fs.closeSync(file),
     }
   }
   return {
@@ -67,11 +69,12 @@ const asset = (id: string, data?: string) => ({
 const query = (id: string) => ({ id, name: id, databaseId: 'd', sql: `SELECT '${id}'` })
 const withRecipe = { recipeTypes: [{ id: 'r', name: 'R', fields: [{ id: 'f', tag: 't', label: 'F' }] }] }
 
-async function filesIn(folder: string): Promise<Record<string, string>> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+function filesIn(folder: string): Record<string, string> {
+  const entries = fs.readdirSync(folder, { recursive: true, withFileTypes: true })
   const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name))
-  const contents = files.sort().map(async (path) => [relative(folder, path), await readFile(path, 'utf8')])
-  return Object.fromEntries(await Promise.all(contents))
+  return Object.fromEntries(
+    files.sort().map((path) => [relative(folder, path), fs.readFileSync(path, 'utf8')]),
+  )
 }
 
 /** Ends the process, so to speak, at one of the coming calls: this call and all later ones fail. */
@@ -98,15 +101,15 @@ test('a save that ends at any point leaves the old version or the new one, never
     dbQueries: [query('q'), query('q2')],
   })
   await saveProjectFolder(join(dir, 'old'), before)
-  await cp(join(dir, 'old'), join(dir, 'new'), { recursive: true })
+  fs.cpSync(join(dir, 'old'), join(dir, 'new'), { recursive: true })
   await saveProjectFolder(join(dir, 'new'), after)
-  const oldFiles = await filesIn(join(dir, 'old'))
-  const newFiles = await filesIn(join(dir, 'new'))
+  const oldFiles = filesIn(join(dir, 'old'))
+  const newFiles = filesIn(join(dir, 'new'))
 
   const outcomes: string[] = []
   for (let call = 1; ; call += 1) {
     const folder = join(dir, `ended-${call}`)
-    await cp(join(dir, 'old'), folder, { recursive: true })
+    fs.cpSync(join(dir, 'old'), folder, { recursive: true })
     const end = endAtCall(call)
     const saved = await saveProjectFolder(folder, after).then(
       () => true,
@@ -119,7 +122,7 @@ test('a save that ends at any point leaves the old version or the new one, never
     disk.beforeCall = () => {}
     await finishOrDropSave(folder)
 
-    const files = await filesIn(folder)
+    const files = filesIn(folder)
     const outcome = files['project.json'] === newFiles['project.json'] ? 'new' : 'old'
     expect(files, `ended at call ${call}`).toEqual(outcome === 'new' ? newFiles : oldFiles)
     if (saved) expect(outcome).toBe('new')
@@ -157,7 +160,7 @@ test('files of removed items disappear from managed folders, and no other file i
   await saveProjectFolder(dir, first)
   await writeFile(join(dir, 'notes.txt'), 'mine')
   await saveProjectFolder(dir, project('P', { assets: [logo, asset('unloaded')] }))
-  const names = Object.keys(await filesIn(dir))
+  const names = Object.keys(filesIn(dir))
   expect(names).toEqual(
     expect.arrayContaining(['notes.txt', 'db-queries/q.sql', 'assets/logo.png', 'assets/old.png']),
   )
@@ -207,7 +210,7 @@ test('a plan that leads out of the folder, or is none, is dropped', async () => 
   }
   await mkdir(join(folder, '.zm-save/plan.json'), { recursive: true })
   expect(await finishOrDropSave(folder)).toBe('dropped')
-  expect(await filesIn(dir)).toEqual({ 'documents/a': 'mine' })
+  expect(filesIn(dir)).toEqual({ 'documents/a': 'mine' })
   expect(await finishOrDropSave(folder)).toBe('none')
 })
 
@@ -226,7 +229,7 @@ test('a journal with a link in place of a folder is dropped, and takes no file f
     await writeFile(join(journal, 'plan.json'), JSON.stringify(plan))
     expect(await finishOrDropSave(folder), link).toBe('dropped')
   }
-  expect(await filesIn(dir)).toEqual({
+  expect(filesIn(dir)).toEqual({
     'neighbour/alarms/classes.json': 'mine',
     'neighbour/screens/main.json': 'mine',
   })
@@ -244,7 +247,7 @@ test('a journal that another program took over is left to it', async () => {
 
 test('a folder that cannot be written keeps its version, and the next save has its turn', async () => {
   await saveProjectFolder(dir, project('Old'))
-  const before = await filesIn(dir)
+  const before = filesIn(dir)
   disk.beforeCall = (call, path) => {
     if (call !== 'open' || !path.endsWith('order.json')) return
     disk.beforeCall = () => {}
@@ -266,7 +269,7 @@ test('a folder that cannot be written keeps its version, and the next save has i
   })
   await next
   expect(order.slice(0, 2)).toEqual(['refused', 'staged'])
-  const after = await filesIn(dir)
+  const after = filesIn(dir)
   expect(Object.keys(after)).toEqual(Object.keys(before))
   expect(after['project.json']).toContain('"Next"')
 })
@@ -280,7 +283,7 @@ test('a swap that fails is finished by the next save', async () => {
   )
   disk.beforeCall = () => {}
   expect(await finishOrDropSave(dir)).toBe('finished')
-  expect(Object.keys(await filesIn(dir))).toContain('order.json')
+  expect(Object.keys(filesIn(dir))).toContain('order.json')
 })
 
 test('on Windows a folder that is held for a moment is tried again', async () => {
