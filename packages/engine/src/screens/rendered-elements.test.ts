@@ -51,3 +51,21 @@ test('finds elements as any layout of the screen draws them', () => {
   screens.clear()
   expect(screens.resolvedElement('main', 'p1/start')?.bindings).toEqual({ value: { tag: 'South.Run' } })
 })
+
+test('of screens that draw very much only some are remembered', () => {
+  const master = Array.from({ length: 500 }, (_, index) => element(`e${index}`, 'core.rect'))
+  const instances = Array.from({ length: 100 }, (_, index) =>
+    element(`i${index}`, 'core.component', { component: 'large' }),
+  )
+  const ids = ['a', 'b', 'c', 'd', 'e']
+  const large = testProject({
+    components: [{ id: 'large', name: 'Large', width: 10, height: 10, elements: master }],
+    screens: ids.map((id) => screen(id, instances)),
+  })
+  const state = { project: large, site: { values: {}, issues: [] } }
+  const screens = new RenderedElements({ state, tags: { list: () => [] }, log: { log: () => {} } })
+  const drawn = ids.map((id) => screens.resolvedScreen(id))
+  expect(drawn.map((elements) => elements?.size)).toEqual(ids.map(() => 50_000))
+  expect(screens.resolvedScreen('e')).toBe(drawn[4])
+  expect(screens.resolvedScreen('a')).not.toBe(drawn[0])
+})

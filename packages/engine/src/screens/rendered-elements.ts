@@ -20,7 +20,8 @@ export interface RenderedElementsParts {
 
 type ElementMap = ReadonlyMap<string, ResolvedElement>
 
-const CACHED_SCREENS = 256
+/** Of all screens that are remembered: some hundred bytes each. */
+const MOST_ELEMENTS = 200_000
 const NO_ROWS: ReadonlySet<string> = new Set()
 
 /**
@@ -30,6 +31,7 @@ const NO_ROWS: ReadonlySet<string> = new Set()
 export class RenderedElements {
   readonly #parts: RenderedElementsParts
   readonly #screens = new Map<string, ElementMap>()
+  #elementCount = 0
   readonly #tableRows = new WeakMap<ResolvedElement, ReadonlySet<string>>()
 
   constructor(parts: RenderedElementsParts) {
@@ -42,7 +44,8 @@ export class RenderedElements {
     const known = this.#screens.get(screenId)
     if (known) return known
     const elements = this.#resolve(screen)
-    if (this.#screens.size > CACHED_SCREENS) this.#screens.clear()
+    if (this.#elementCount + elements.size > MOST_ELEMENTS) this.clear()
+    this.#elementCount += elements.size
     this.#screens.set(screenId, elements)
     return elements
   }
@@ -66,6 +69,7 @@ export class RenderedElements {
   /** Another project, or other site values, draw other elements. */
   clear(): void {
     this.#screens.clear()
+    this.#elementCount = 0
   }
 
   #resolve(screen: Screen): ElementMap {

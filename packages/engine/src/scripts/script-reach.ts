@@ -1,4 +1,13 @@
-import { EVENT_NAMES, type Permission, type Script } from '@zelmora/project-schema'
+import {
+  allElements,
+  componentsUsed,
+  type Element,
+  EVENT_NAMES,
+  type Permission,
+  type Project,
+  type Screen,
+  type Script,
+} from '@zelmora/project-schema'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import { coversArea, type Session } from '../sessions/session.ts'
@@ -62,8 +71,9 @@ export class ScriptReaches {
       if (known) known.push(place)
       else places.set(scriptId, [place])
     }
-    const { screens, tags } = this.#parts.state.project ?? { screens: [], tags: [] }
-    for (const { id, area, permission } of screens) {
+    const { project } = this.#parts.state
+    if (!project) return places
+    for (const { id, area, permission } of screensWithScripts(project)) {
       for (const element of this.#parts.screens.resolvedScreen(id)?.values() ?? []) {
         for (const action of EVENT_NAMES.flatMap((name) => element.events[name] ?? [])) {
           if (action.type === 'script')
@@ -71,7 +81,7 @@ export class ScriptReaches {
         }
       }
     }
-    for (const tag of tags) {
+    for (const tag of project.tags) {
       for (const { enabled, loopIn, area } of tag.alarms) {
         if (enabled && loopIn?.type === 'script')
           add(loopIn.scriptId, { alarm: true, area: area ?? tag.area })
@@ -79,4 +89,21 @@ export class ScriptReaches {
     }
     return places
   }
+}
+
+/** To work out what every screen of a large project draws would hold up the engine for seconds. */
+function screensWithScripts(project: Project): Screen[] {
+  const owners = new Set<object>()
+  allElements(project, ({ events }, owner) => {
+    if (startsScript(events)) owners.add(owner)
+  })
+  const masters = new Set(project.components.filter((master) => owners.has(master)).map(({ id }) => id))
+  return project.screens.filter(
+    (screen) =>
+      owners.has(screen) || [...componentsUsed(project, screen.elements)].some((id) => masters.has(id)),
+  )
+}
+
+function startsScript(events: Element['events']): boolean {
+  return EVENT_NAMES.some((name) => events[name]?.some(({ type }) => type === 'script'))
 }
