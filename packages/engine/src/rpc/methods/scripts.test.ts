@@ -1,7 +1,7 @@
 import type { ScriptRunResult, ScriptStats, ScriptTestResult, UiPatch } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { action, screenWith, script, scriptStation } from '../../../test-support/script-station.ts'
-import { memoryTag } from '../../../test-support/test-project.ts'
+import { element, memoryTag, screen } from '../../../test-support/test-project.ts'
 import type { Session } from '../../sessions/session.ts'
 import { scriptMethods } from './scripts.ts'
 
@@ -49,10 +49,16 @@ beforeEach(async () => {
       script('far', action, ''),
       script('unused', action, ''),
       script('locked', action, ''),
+      script('inside', action, ''),
       script('alarmed', action, ''),
       script('alarmed-north', action, ''),
     ],
+    components: [
+      screenWith('pump', ['inside']),
+      screen('line', [element('p', 'core.component', { component: 'pump' })]),
+    ],
     screens: [
+      screen('south', [element('l', 'core.component', { component: 'line' })]),
       screenWith('main', [...Object.keys(scripts), 'off', 'start']),
       screenWith('far', ['far'], north),
       screenWith('locked', ['locked'], {}, { permission: 'audit.view' }),
@@ -96,6 +102,7 @@ test('a panel starts the action scripts that one of its buttons or alarms starts
   }
   expect(station.rows).toEqual([])
   expect(run(engineer, 'far').ok).toBe(true)
+  expect(run(operator, 'inside').ok).toBe(true)
   expect(run(operator, 'alarmed').ok).toBe(true)
   expect(run(operator, 'off')).toMatchObject({ ok: false, error: 'Script off not found or disabled' })
 })
