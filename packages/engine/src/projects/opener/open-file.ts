@@ -44,6 +44,11 @@ export type OpenRequest =
   /** The text of a project document. */
   | { for: 'preview' }
 
+/** What the station has run before is no stranger's file: whatever it takes, its project must come back. */
+export function isOwnPackage(request: OpenRequest): boolean {
+  return request.for === 'resume' || request.for === 'rollback'
+}
+
 export interface OpenedFile {
   /** What there is to say of the file wherever it is opened. */
   facts: Omit<Inspect, 'diff' | 'kit' | 'sameAsCurrent'>

@@ -2,7 +2,13 @@ import { writeFileSync } from 'node:fs'
 import { buffer } from 'node:stream/consumers'
 import type { Project } from '@zelmora/project-schema'
 import { messageOf } from '../../base/errors.ts'
-import { type OpenedDocument, type OpenedFile, type OpenRequest, openFile } from './open-file.ts'
+import {
+  isOwnPackage,
+  type OpenedDocument,
+  type OpenedFile,
+  type OpenRequest,
+  openFile,
+} from './open-file.ts'
 import type { OpenerMessage } from './project-opener.ts'
 
 /** The entry of the process that opens one file and ends. Its first message asks; the bytes come on the standard input. */
@@ -12,8 +18,7 @@ const MESSAGE_LENGTH = 250_000
 
 process.on('disconnect', () => process.exit())
 process.once('message', async (request: OpenRequest) => {
-  // What the station ran before is no stranger's file, and a station short of memory must still get its project back.
-  if (request.for !== 'resume' && request.for !== 'rollback') offerItsMemory()
+  if (!isOwnPackage(request)) offerItsMemory()
   const bytes = await buffer(process.stdin)
   try {
     report(openFile(request, bytes))

@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { projectPackageFiles, zipFiles } from '@zelmora/project-schema/test-support'
 import { describe, expect, test } from 'vitest'
 import { openFilesHere } from '../../../test-support/open-files-here.ts'
+import { temporaryFolder } from '../../../test-support/temporary-folder.ts'
 import { engineer, memoryTag, packageOf } from '../../../test-support/test-project.ts'
 import { ProjectOpener } from './project-opener.ts'
 
@@ -38,9 +41,12 @@ describe('a small file that fills the memory of whoever reads it is refused', ()
   })
 })
 
-test('a file that takes too long is refused', async () => {
-  const opening = opener({ timeMs: 1 }).open(inspection, packageOf())
-  await expect(opening).rejects.toMatchObject({ code: 'not_deployable' })
+test('a file that takes too long is refused, but a slow machine gets its own project back', async () => {
+  const impatient = opener({ timeMs: 1 })
+  await expect(impatient.open(inspection, packageOf())).rejects.toMatchObject({ code: 'not_deployable' })
+  const path = join(temporaryFolder(), 'stored.zmproj')
+  writeFileSync(path, packageOf())
+  await expect(impatient.open({ for: 'resume', path })).resolves.toMatchObject({ project: { name: 'Plant' } })
 })
 
 test('an engine that stops waits for no file', async () => {

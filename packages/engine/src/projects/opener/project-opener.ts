@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Project } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
-import type { OpenedDocument, OpenedFile, OpenRequest } from './open-file.ts'
+import { isOwnPackage, type OpenedDocument, type OpenedFile, type OpenRequest } from './open-file.ts'
 
 /** `opened` holds the project with empty lists; what belongs in them follows. */
 /** What the rest of the engine needs of it. */
@@ -49,7 +49,9 @@ export class ProjectOpener {
       stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
     })
     this.#running.add(child)
-    const timer = setTimeout(() => child.kill('SIGKILL'), this.#limits.timeMs)
+    const timer = isOwnPackage(request)
+      ? undefined
+      : setTimeout(() => child.kill('SIGKILL'), this.#limits.timeMs)
     try {
       const result = this.#resultOf(child)
       // A process that ends early does not take everything; its end tells the failure.
