@@ -29,6 +29,8 @@ export class HeldOutputNotes {
   readonly #db: Database
   readonly #log: Pick<SystemLog, 'log'>
   readonly #tags: Set<string>
+  /** Of notes that nobody needs any more, but the disk could not let go. */
+  readonly #obsolete = new Set<string>()
 
   constructor({ log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } }) {
     this.#db = stores.db
@@ -57,6 +59,7 @@ export class HeldOutputNotes {
    * operator from working the machine.
    */
   add({ tag, holdId, safeValue, user, station, source }: HeldOutputNote): void {
+    this.#obsolete.delete(tag)
     const insert = this.#db.prepare(`
       INSERT OR REPLACE INTO held_outputs (tag, hold_id, safe_value, user, station, source)
       VALUES (?, ?, ?, ?, ?, ?)`)
@@ -74,9 +77,17 @@ export class HeldOutputNotes {
     try {
       this.#db.prepare('DELETE FROM held_outputs WHERE tag = ?').run(tag)
       this.#tags.delete(tag)
+      this.#obsolete.delete(tag)
     } catch (error) {
-      const consequence = 'the next start may write its safe value once more'
+      if (this.#obsolete.has(tag)) return
+      this.#obsolete.add(tag)
+      const consequence = 'until it is removed, a start writes its safe value once more'
       this.#log.log('warn', `${tag}: held output still noted: ${messageOf(error)}; ${consequence}`)
     }
+  }
+
+  /** Tries again what a full disk has kept. */
+  removeObsolete(): void {
+    for (const tag of this.#obsolete) this.remove(tag)
   }
 }

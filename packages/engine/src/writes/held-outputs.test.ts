@@ -253,6 +253,20 @@ test('an output is noted from before it goes on until its safe value has been ta
   expect(isNoted()).toBe(false)
 })
 
+test('a note that a full disk has kept goes once there is room', async () => {
+  const { holds, stores } = station
+  await start(eva, 'Motor')
+  stores.db.pragma('query_only = ON')
+  holds.release(eva.id, { tag: 'Motor' })
+  await settle()
+  holds.returnLeftOn()
+  expect(station.lines.filter(([, line]) => line.includes('still noted'))).toHaveLength(1)
+  expect(nextRun().lines).toHaveLength(1)
+  stores.db.pragma('query_only = OFF')
+  holds.returnLeftOn()
+  expect(nextRun().lines).toEqual([])
+})
+
 test('what was left on goes off when its device is there, and is noted until then', async () => {
   await start(eva, 'Motor', { safeValue: false })
   await start(eva, 'Pump')

@@ -204,6 +204,7 @@ export class HeldOutputs {
 
   /** Called twice a second: what an earlier run left on goes off as soon as its device can be reached. */
   returnLeftOn(): void {
+    this.#notes.removeObsolete()
     if (this.#closed) return
     for (const [tag, ending] of this.#leftOn) {
       if (this.#isInHand(tag) || this.#driverStatus(tag) !== 'connected') continue
