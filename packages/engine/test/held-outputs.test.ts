@@ -4,7 +4,7 @@ import type { Engine } from '../src/engine.ts'
 import { eventually } from '../test-support/eventually.ts'
 import type { PlayedDevice } from '../test-support/played-device.ts'
 import { plant } from '../test-support/small-plant.ts'
-import { engineer, packageOf } from '../test-support/test-project.ts'
+import { engineer, memoryTag, packageOf } from '../test-support/test-project.ts'
 import { startTestStation, type TestClient, TestStation } from '../test-support/test-station.ts'
 
 const packageBytes = packageOf(plant, [engineer, { username: 'eva', roles: ['admin'] }])
@@ -70,11 +70,20 @@ test('an output that the device does not switch off raises an alarm until it doe
   expect(device.written.at(-1)).toEqual(['Valve', false])
 })
 
-test('the alarm is there in the next project too', async () => {
+test('the alarm is there in the next project too, unless the tag is no output any more', async () => {
   await holdBoth()
   device.respond = () => 'write timeout'
   await engine.deployPackage(packageBytes, 'cli')
   expect(heldAlarm(engine)).toMatchObject({ active: true })
+
+  const calculated = memoryTag('Valve', {
+    dataType: 'bool',
+    access: 'R',
+    source: { type: 'expression', expr: 'true' },
+  })
+  const tags = plant.tags!.map((tag) => (tag.name === 'Valve' ? calculated : tag))
+  await engine.deployPackage(packageOf({ ...plant, tags }), 'cli')
+  expect(heldAlarm(engine)).toMatchObject({ active: false })
 })
 
 test('a device that never answers does not keep the engine from stopping, and the next start tells of it', async () => {

@@ -198,7 +198,11 @@ export class HeldOutputs {
 
   /** The next project stays. Until then the one before may come back, with the outputs that it could not switch off. */
   forgetRemovedTags(): void {
-    for (const tag of this.#failed) if (!this.#parts.tags.definition(tag)) this.#forgetFailed(tag)
+    for (const tag of this.#failed) {
+      const source = this.#parts.tags.definition(tag)?.source
+      // Nobody could ever write it, and so end the alarm.
+      if (!source || source.type === 'expression') this.#forgetFailed(tag)
+    }
     this.#reportFailed()
   }
 
