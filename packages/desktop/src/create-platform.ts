@@ -10,7 +10,7 @@ import type { AppWindow, DesktopPlatform, MenuItem, PlatformInfo, UtilityProcess
 import { PortRelay } from './processes/port-relay.ts'
 import { ForkedProcess } from './processes/utility-process.ts'
 import { openInSystem, SystemLoginItem, userDataFolder } from './system/desktop-services.ts'
-import { SystemKeychain } from './system/keychain.ts'
+import { SystemKeychain, systemEntry } from './system/keychain.ts'
 import { SingleInstance } from './system/single-instance.ts'
 
 const ROLE_KEYS: Partial<Record<NonNullable<MenuItem['role']>, KeyPattern[]>> = {
@@ -156,9 +156,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
       const failure = await openInSystem(url)
       if (failure) throw new Error(failure)
     },
-    get keychain() {
-      return new SystemKeychain(appName)
-    },
+    keychain: new SystemKeychain(() => systemEntry(appName)),
     loginItem: new SystemLoginItem(() => appName, build.execPath),
   }
   return platform

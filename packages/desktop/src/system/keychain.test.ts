@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { type KeychainEntry, SystemKeychain } from './keychain.ts'
 
 /** A keychain in memory that can be locked. */
@@ -14,8 +14,12 @@ function keychain() {
       state.secret = secret
     },
   }
-  return { state, chain: new SystemKeychain('Test', () => entry) }
+  return { state, chain: new SystemKeychain(() => entry) }
 }
+
+afterEach(() => {
+  vi.useRealTimers()
+})
 
 test('what it encrypted opens with the same keychain only', async () => {
   const { state, chain } = keychain()
@@ -35,9 +39,27 @@ test('what it encrypted opens with the same keychain only', async () => {
 })
 
 test('is not available where the system has none', async () => {
-  const chain = new SystemKeychain('Test', () => {
+  const chain = new SystemKeychain(() => {
     throw new Error('PlatformFailure')
   })
   expect(await chain.available()).toBe(false)
   expect(await keychain().chain.available()).toBe(true)
+})
+
+test('counts as locked while a question to unlock it stands open, and asks only once', async () => {
+  vi.useFakeTimers()
+  let asked = 0
+  const chain = new SystemKeychain(() => ({
+    getSecret() {
+      asked += 1
+      return new Promise(() => {})
+    },
+    setSecret: async () => {},
+  }))
+  for (let time = 0; time < 2; time += 1) {
+    const refused = expect(chain.decrypt(Buffer.alloc(40))).rejects.toThrow('The keychain is locked')
+    await vi.advanceTimersByTimeAsync(10_000)
+    await refused
+  }
+  expect(asked).toBe(1)
 })

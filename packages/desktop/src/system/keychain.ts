@@ -10,8 +10,8 @@ const TAG_BYTES = 16
 
 /** The part of the system's keychain that is used: one secret under the application's name. */
 export interface KeychainEntry {
-  getSecret(signal?: AbortSignal): Promise<ArrayLike<number> | null>
-  setSecret(secret: Uint8Array, signal?: AbortSignal): Promise<void>
+  getSecret(): Promise<ArrayLike<number> | null>
+  setSecret(secret: Uint8Array): Promise<void>
 }
 
 /**
@@ -20,8 +20,13 @@ export interface KeychainEntry {
  */
 export class SystemKeychain implements Keychain {
   readonly #openEntry: () => KeychainEntry
+  /**
+   * One at a time: a request to a locked keychain occupies a thread for as long as the question to unlock it stands
+   * open, and Node has only a few.
+   */
+  #reading: Promise<ArrayLike<number> | null> | undefined
 
-  constructor(appName: string, openEntry: () => KeychainEntry = () => systemEntry(appName)) {
+  constructor(openEntry: () => KeychainEntry) {
     this.#openEntry = openEntry
   }
 
@@ -52,18 +57,35 @@ export class SystemKeychain implements Keychain {
   }
 
   async #readKey(): Promise<Buffer | undefined> {
-    const secret = await this.#openEntry().getSecret(AbortSignal.timeout(UNLOCK_LIMIT_MS))
+    this.#reading ??= this.#openEntry()
+      .getSecret()
+      .finally(() => {
+        this.#reading = undefined
+      })
+    const secret = await unlessLocked(this.#reading)
     return secret ? Buffer.from(secret as ArrayLike<number> & Iterable<number>) : undefined
   }
 
   async #makeKey(): Promise<Buffer> {
     const key = randomBytes(KEY_BYTES)
-    await this.#openEntry().setSecret(key, AbortSignal.timeout(UNLOCK_LIMIT_MS))
+    await unlessLocked(this.#openEntry().setSecret(key))
     return key
   }
 }
 
-function systemEntry(appName: string): KeychainEntry {
+async function unlessLocked<Result>(request: Promise<Result>): Promise<Result> {
+  let limit: NodeJS.Timeout | undefined
+  const late = new Promise<never>((_resolve, reject) => {
+    limit = setTimeout(() => reject(new Error('The keychain is locked')), UNLOCK_LIMIT_MS)
+  })
+  try {
+    return await Promise.race([request, late])
+  } finally {
+    clearTimeout(limit)
+  }
+}
+
+export function systemEntry(appName: string): KeychainEntry {
   // Its other store on Linux forgets everything at a restart of the machine.
   return new AsyncEntry(appName, 'data key', { linux: { store: 'secret-service' } })
 }
