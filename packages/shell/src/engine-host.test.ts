@@ -147,7 +147,7 @@ test('a missing engine is a failure that can be tried again', async () => {
 
 test('windows get a port once the engine is ready, and learn when it failed', async () => {
   host.start()
-  const connected = host.connect(window)
+  const connected = Promise.all([host.connect(window), host.connect(window)])
   await initialised()
   expect(ports).toEqual([])
   current().says({ type: 'ready' })
@@ -228,13 +228,15 @@ describe('recovery', () => {
     expect(sent).toEqual([])
   })
 
-  test('refuses while a killed engine still holds its files', async () => {
+  test('refuses while a killed engine still holds its files, and no longer', async () => {
     await startReady()
     await failFatally()
     const result = host.recover('startFresh')
     await vi.advanceTimersByTimeAsync(7000)
     expect(await result).toMatchObject({ ok: false })
     expect(processes).toHaveLength(1)
+    current().exits(137)
+    expect(await host.recover('startFresh')).toMatchObject({ ok: true })
   })
 
   test('takes an older backup each time until an engine runs', async () => {

@@ -68,6 +68,8 @@ export class EngineHost {
   readonly #options: EngineHostOptions
   readonly #calls = new Map<number, Deferred<unknown>>()
   readonly #windows = new Set<AppWindow>()
+  /** The start that a window waits for. However often it asks meanwhile, it gets one port. */
+  readonly #awaited = new Map<AppWindow, Promise<void>>()
   #run: EngineRun | undefined
   #ready: Promise<void> = new Promise(() => {})
   #state: EngineHealth['state'] = 'starting'
@@ -78,8 +80,8 @@ export class EngineHost {
   #pauseMs = FIRST_PAUSE_MS
   #lastCall = 0
   #lastRestored: string | undefined
-  /** Whether the process that failed has let go of its files. */
-  #failedRunGone: Promise<boolean> = Promise.resolve(true)
+  /** The process that failed, while it may still hold its files. */
+  #failed: { stopped: Promise<unknown>; gone: Promise<void> } | undefined
   #recovering = false
   #quitting = false
   #stopped: Promise<unknown> | undefined
@@ -162,11 +164,16 @@ export class EngineHost {
       window.send('engine:fatal', await this.status())
       return
     }
+    const ready = this.#ready
+    if (this.#awaited.get(window) === ready) return
+    this.#awaited.set(window, ready)
     try {
-      await this.#ready
+      await ready
     } catch {
       // All windows are told.
       return
+    } finally {
+      if (this.#awaited.get(window) === ready) this.#awaited.delete(window)
     }
     if (!this.#run || window.destroyed) return
     const message: HostToEngineMessage = { type: 'connect', station: 'local', clientId: window.id }
@@ -208,7 +215,7 @@ export class EngineHost {
     if (this.#state !== 'fatal' || this.#recovering) return { ok: false, message: ENGINE_RUNS }
     this.#recovering = true
     try {
-      if (!(await this.#failedRunGone)) throw new Error('The failed engine has not ended yet. Try again.')
+      if (!(await this.#hasLetGo())) throw new Error('The failed engine has not ended yet. Try again.')
       if (this.#quitting) throw new Error('The application is closing.')
       const message = await this.#repair(action)
       this.logLine('warn', message ? `recovery: ${action} (${message})` : `recovery: ${action}`)
@@ -228,8 +235,16 @@ export class EngineHost {
     const run = this.#run
     this.#stopped ??= run
       ? stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.#options.onLog?.('warn', message))
-      : this.#failedRunGone
+      : Promise.resolve(this.#failed?.stopped)
     return this.#stopped
+  }
+
+  async #hasLetGo(): Promise<boolean> {
+    if (!this.#failed) return true
+    const { gone, stopped } = this.#failed
+    await stopped
+    const isGone = gone.then(() => true)
+    return (await within(GONE_LIMIT_MS, isGone)) === true
   }
 
   async #repair(action: RecoveryAction): Promise<string | undefined> {
@@ -259,6 +274,8 @@ export class EngineHost {
   async #initialise(run: EngineRun, driverHostPath: string, dbHostPath: string): Promise<void> {
     const { previewMode, station, sitePath, siteDirs } = this.#options
     const dataKey = await this.#dataKey()
+    // It may have ended meanwhile, and what follows it may be at the same files.
+    if (run !== this.#run) return
     try {
       await completeRecovery(this.dataDir)
     } catch (error) {
@@ -353,20 +370,14 @@ export class EngineHost {
     this.#error = error
     this.#since = Date.now()
     this.logLine('error', `engine fatal: ${error}`)
-    this.#failedRunGone = run ? this.#end(run) : Promise.resolve(true)
+    this.#failed = run && { gone: run.gone, stopped: this.#end(run) }
     void this.status().then((health) => this.broadcast('engine:fatal', health))
   }
 
-  async #end(run: EngineRun): Promise<boolean> {
+  #end(run: EngineRun): Promise<unknown> {
     run.isStopping = true
     if (run === this.#run) this.#forgetRun()
-    await stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.logLine('warn', message))
-    return (
-      (await within(
-        GONE_LIMIT_MS,
-        run.gone.then(() => true),
-      )) === true
-    )
+    return stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.logLine('warn', message))
   }
 
   /** Nobody answers what it was asked. */
