@@ -41,10 +41,14 @@ test('frames arrive whole and in order, however long they are', () => {
   expect(delivered[2] === long).toBe(true)
 })
 
-test('an end that takes nothing any more is given up once much waits for it, one long frame is not', () => {
-  const { left, stuck } = joined()
-  left.send('x'.repeat(100 * MIB))
+test('nothing is lost behind a long frame, but an end that takes nothing any more is given up', () => {
+  const { left, delivered, move, stuck } = joined()
+  left.send('x'.repeat(80 * MIB))
+  left.send('behind it')
+  move()
+  expect(delivered.at(-1)).toBe('behind it')
   expect(stuck()).toBe(0)
-  left.send('one more')
-  expect(stuck()).toBe(1)
+  const frame = 'x'.repeat(MIB)
+  for (let count = 0; count < 80; count += 1) left.send(frame)
+  expect(stuck()).toBeGreaterThan(0)
 })

@@ -2,7 +2,7 @@
 const PART_LENGTH = 2 ** 20
 /** Sent before the other end confirmed what it has. */
 const MAX_UNCONFIRMED = 8 * PART_LENGTH
-/** More waits only for an end that hangs. */
+/** More waits only for an end that hangs. Of a long frame its last part counts, since it may take its time. */
 const MAX_WAITING = 64 * PART_LENGTH
 
 interface FrameLinkOptions {
@@ -64,7 +64,7 @@ export class FrameLink {
 
   #queue(text: string): void {
     this.#waiting.push(text)
-    this.#waitingLength += text.length
+    this.#waitingLength += countedLength(text)
   }
 
   #flush(): void {
@@ -72,10 +72,14 @@ export class FrameLink {
       const text = this.#waiting.shift()
       if (text === undefined) return
       this.#unconfirmed += text.length
-      this.#waitingLength -= text.length
+      this.#waitingLength -= countedLength(text)
       this.#options.post(text)
     }
   }
+}
+
+function countedLength(text: string): number {
+  return text[0] === '.' ? text.length : 0
 }
 
 /** Half a character would not survive the way. */

@@ -16,6 +16,7 @@ export interface PageBridge {
   send(channel: string, payload?: unknown): void
   /** Answers what ends the subscription. */
   on(channel: string, listener: (payload: unknown) => void): () => void
+  /** Browsers do not tell that the other end of a port has closed: each end says so with a last message, `null`. */
   onPort(channel: string, listener: (port: MessagePort) => void): void
 }
 
@@ -76,19 +77,22 @@ export function openPageBridge(): PageBridge | undefined {
     const { port1, port2 } = new MessageChannel()
     const frames = openLink(link, (frame) => port1.postMessage(JSON.parse(frame)))
     ports.set(link, port1)
-    port1.onmessage = ({ data }) => frames.send(JSON.stringify(data))
-    port1.addEventListener('close', () => {
-      if (closePort(link)) tell({ type: 'portClosed', link })
-    })
+    port1.onmessage = ({ data }) => {
+      if (data !== null) {
+        frames.send(JSON.stringify(data))
+        return
+      }
+      closePort(link)
+      tell({ type: 'portClosed', link })
+    }
     return port2
   }
 
-  function closePort(link: number): boolean {
+  function closePort(link: number): void {
     links.delete(link)
-    // Not every browser tells the other end of a port that it has closed.
     ports.get(link)?.postMessage(null)
     ports.get(link)?.close()
-    return ports.delete(link)
+    ports.delete(link)
   }
 
   guardPage(guard, (index) => tell({ type: 'accelerator', index }))

@@ -25,7 +25,7 @@ const host = {
   /** An engine that answers every request with its method's name. */
   sendPort(source: 'host' | 'stranger' = 'host') {
     const { port1, port2 } = new MessageChannel()
-    port1.onmessage = ({ data }) => port1.postMessage({ id: data.id, result: data.method })
+    port1.onmessage = ({ data }) => data && port1.postMessage({ id: data.id, result: data.method })
     if (source === 'host') window.postMessage('zm-engine-port', '*', [port2])
     else dispatchEvent(new MessageEvent('message', { data: 'zm-engine-port', ports: [port2] }))
     return port1
