@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { PageGuard } from '../page/page-messages.ts'
 import type { AppWindow, WindowOptions } from '../platform.ts'
 import { chooseFileInPage, receiveDownloads } from './dialogs.ts'
@@ -53,7 +54,7 @@ export class BrowserWindow implements AppWindow {
   readonly #server: PageServer
   readonly #events = new EventEmitter()
   #kiosk: boolean
-  #closing = false
+  readonly #closing = new AbortController()
   #open: Promise<OpenWindow>
   #shown: OpenWindow | undefined
   /** The application's own page that was last asked for. */
@@ -150,7 +151,7 @@ export class BrowserWindow implements AppWindow {
 
   /** Ends the browser, however far it has come. */
   async close(): Promise<void> {
-    this.#closing = true
+    this.#closing.abort()
     const open = await this.#open.catch(() => undefined)
     await open?.browser.close()
   }
@@ -179,7 +180,9 @@ export class BrowserWindow implements AppWindow {
       const open = await withinLimit(this.#attach(browser), browser)
       this.#shown = open
       void browser.ended.then((how) => this.#browserEnded(how, performance.now() - started))
-      await this.#applyKiosk()
+      await this.#applyKiosk().catch(() => {
+        // It has just ended, and opens again by the line before.
+      })
       return open
     } catch (error) {
       await browser.close()
@@ -318,7 +321,7 @@ export class BrowserWindow implements AppWindow {
     this.#shown = undefined
     this.loading = false
     const closedByUser = how === 0 && !this.#kiosk
-    if (this.#closing || closedByUser) {
+    if (this.#closing.signal.aborted || closedByUser) {
       this.destroyed = true
       this.#events.emit('closed')
       return
@@ -329,8 +332,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #reopen(): Promise<OpenWindow> {
-    await new Promise((resolve) => setTimeout(resolve, this.#pause))
-    if (this.#closing) throw new Error('The application is closing')
+    await pause(this.#pause, undefined, { signal: this.#closing.signal })
     const open = await this.#openBrowser()
     if (this.#url) await this.#navigate(open, this.#url)
     return open

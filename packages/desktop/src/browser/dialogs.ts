@@ -118,6 +118,7 @@ export async function receiveDownloads(
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
   const names = new Map<unknown, string>()
+  let last = Promise.resolve()
   pipe.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) => {
     names.set(guid, String(suggestedFilename))
   })
@@ -125,7 +126,9 @@ export async function receiveDownloads(
     if (state === 'inProgress') return
     const name = names.get(guid)
     names.delete(guid)
-    if (state === 'completed' && name) void deliver(join(folder, String(guid)), name)
+    if (state !== 'completed' || !name) return
+    // One after the other: a place that is free for one must not be given to the next.
+    last = last.then(() => deliver(join(folder, String(guid)), name))
   })
   await pipe.send('Browser.setDownloadBehavior', {
     behavior: 'allowAndName',
@@ -140,7 +143,9 @@ export async function receiveDownloads(
     } catch (error) {
       console.error(`The download ${name} could not be saved:`, error)
     } finally {
-      await rm(file, { force: true })
+      await rm(file, { force: true }).catch(() => {
+        // It goes with the folder, at the next start.
+      })
     }
   }
 }
