@@ -32,7 +32,7 @@ export function readCommandLine(argv: readonly string[], env: Environment): Comm
     updateUrl: env.ZM_UPDATE_URL,
     sitePath: siteArgument(argv) ?? env.ZM_SITE,
     userData: env.ZM_USER_DATA || undefined,
-    dataDir: env.ZM_DATA_DIR,
+    dataDir: env.ZM_DATA_DIR || undefined,
     devAddress: env.ZM_DEV_PAGES || undefined,
     platform: {
       url: env.ZM_PLATFORM_URL || undefined,
