@@ -6,17 +6,21 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { hasBrowser, hasScreen } from './start-window.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const stampFile = join(root, 'node_modules', '.installed-lock')
 
-/** What the tests need of the system: the Debian package, how to tell that it is there, and what is amiss without it. */
+/** The Debian package, how to tell that it is there, and what is amiss without it. */
+const COMPILER_PACKAGES = ['python3', 'make', 'g++'].map((name) => ({
+  name,
+  present: () => onPath(name),
+  without: 'SQLite can only be installed where it has a ready-made build',
+}))
+
+/** What the tests need of the system. */
 const SYSTEM_PACKAGES = [
-  ...['python3', 'make'].map((name) => ({
-    name,
-    present: () => onPath(name),
-    without: 'SQLite can only be installed where it has a ready-made build',
-  })),
+  ...COMPILER_PACKAGES,
   {
     name: 'postgresql',
     present: () => existsSync('/usr/lib/postgresql') || onPath('initdb'),
@@ -47,6 +51,7 @@ const SYSTEM_PACKAGES = [
   { name: 'chromium', present: () => onPath('chromium'), without: 'no screen is tested in a browser' },
   { name: 'xvfb', present: () => onPath('Xvfb'), without: 'no real window is tested' },
   { name: 'openbox', present: () => onPath('openbox'), without: 'no window has a frame or gets the keys' },
+  { name: 'procps', present: () => onPath('pgrep'), without: 'nobody looks for processes that stay behind' },
   { name: 'xdotool', present: () => onPath('xdotool'), without: 'nobody presses a key on the real window' },
   { name: 'zenity', present: () => onPath('zenity'), without: 'no save dialog opens' },
   { name: 'zbar-tools', present: () => onPath('zbarimg'), without: 'no foreign reader tries the QR codes' },
@@ -54,10 +59,11 @@ const SYSTEM_PACKAGES = [
 
 /** What the window needs where there is a screen. */
 const WINDOW_PACKAGES = [
+  { name: 'chromium', present: hasBrowser, without: 'the station runs without a window' },
   {
-    name: 'chromium',
-    present: () => ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge'].some(onPath),
-    without: 'the station runs without a window',
+    name: 'chromium-sandbox',
+    present: () => existsSync('/usr/lib/chromium/chrome-sandbox') || (hasBrowser() && !onPath('chromium')),
+    without: 'the window opens only where the system lets every user isolate processes',
   },
   { name: 'zenity', present: () => onPath('zenity'), without: 'files are saved without asking where' },
   { name: 'xdg-utils', present: () => onPath('xdg-open'), without: 'no folder and no link can be opened' },
@@ -84,20 +90,23 @@ function installPackages() {
   const env = Object.fromEntries(
     Object.entries(process.env).filter(([name]) => !/^npm_(command|lifecycle|package)/.test(name)),
   )
-  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    env: { ...env, JOBS: process.env.JOBS ?? String(availableParallelism()) },
-  })
-  if (result.status !== 0) fail('npm ci failed.')
+  const install = () =>
+    spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+      cwd: root,
+      stdio: 'inherit',
+      shell: process.platform === 'win32',
+      env: { ...env, JOBS: process.env.JOBS ?? String(availableParallelism()) },
+    }).status === 0
+  // A machine that only runs the station gets compilers when it cannot do without.
+  if (!install() && !(installSystemPackages(COMPILER_PACKAGES) && install())) fail('npm ci failed.')
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, lock)
 }
 
+/** Whether it installed any. */
 function installSystemPackages(packages) {
   const missing = packages.filter((item) => !item.present())
-  if (missing.length === 0) return
+  if (missing.length === 0) return false
   const names = missing.map((item) => item.name)
   const prefix = process.getuid?.() === 0 ? [] : ['sudo', '-n']
   const mayInstall =
@@ -119,6 +128,7 @@ function installSystemPackages(packages) {
   for (const item of absent) console.log(`Missing: ${item.name}. Without it ${item.without}.`)
   if (packages === SYSTEM_PACKAGES && absent.length > 0 && process.env.CI === 'true')
     fail('In CI every test must run.')
+  return absent.length < missing.length
 }
 
 function fail(message) {
@@ -128,6 +138,5 @@ function fail(message) {
 
 checkNode()
 if (process.argv.includes('--for-tests')) installSystemPackages(SYSTEM_PACKAGES)
-const hasScreen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY
-if (process.argv.includes('--for-window') && hasScreen) installSystemPackages(WINDOW_PACKAGES)
+if (process.argv.includes('--for-window') && hasScreen()) installSystemPackages(WINDOW_PACKAGES)
 installPackages()

@@ -8,12 +8,16 @@ import { fileURLToPath } from 'node:url'
 const dist = join(dirname(fileURLToPath(import.meta.url)), '..', 'dist')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 
+export const hasScreen = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
+export const hasBrowser = () =>
+  Boolean(process.env.ZM_BROWSER) ||
+  BROWSERS.some((name) => spawnSync('sh', ['-c', `command -v ${name}`]).status === 0)
+
 export function reasonForNoWindow() {
-  const { DISPLAY, WAYLAND_DISPLAY, ZM_BROWSER } = process.env
   if (process.platform !== 'linux') return undefined
-  if (!DISPLAY && !WAYLAND_DISPLAY) return 'there is no screen'
-  const found = ZM_BROWSER || BROWSERS.some((name) => spawnSync('which', [name]).status === 0)
-  return found ? undefined : 'no browser is installed (Chromium, Chrome or Edge)'
+  if (!hasScreen()) return 'there is no screen'
+  return hasBrowser() ? undefined : 'no browser is installed (Chromium, Chrome or Edge)'
 }
 
 /** Leaves the project in the data folder, for the window's own engine. */
@@ -22,13 +26,20 @@ export async function deployOnce(args) {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const ended = once(engine, 'exit')
+  let isWanted = true
+  const giveUp = () => {
+    isWanted = false
+    engine.kill()
+  }
+  process.once('SIGTERM', giveUp)
   engine.stdout.on('data', (text) => {
     // It listens once the project runs.
     if (String(text).includes(' listening ')) engine.kill()
     else process.stdout.write(text)
   })
   const [code] = await ended
-  if (code) process.exit(code)
+  process.off('SIGTERM', giveUp)
+  if (code || !isWanted) process.exit(code)
 }
 
 export async function startWindow(dataFolder) {
