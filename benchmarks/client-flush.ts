@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { ClientEvents, startWsServer } from '@zelmora/engine'
+import { ClientEvents, startWsServer, systemClock } from '@zelmora/engine'
 import type { Vqt } from '@zelmora/plugin-api'
 import { WebSocket } from 'ws'
 import { compareTimes } from './measure.ts'
@@ -13,6 +13,8 @@ const values = new Map<string, Vqt>()
 type Session = Parameters<ClientEvents['send']>[0]
 const sessions: Session[] = []
 const events = new ClientEvents({
+  clock: systemClock,
+  state: {},
   sessions: { all: () => sessions },
   tags: { get: (name) => values.get(name) },
   stores: { alarms: { active: () => [] } },

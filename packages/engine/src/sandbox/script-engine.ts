@@ -88,7 +88,8 @@ async function makeInstance(): Promise<ScriptEngineInstance> {
   }
   const library = await newQuickJSWASMModuleFromVariant(
     newVariant(variant, {
-      wasmMemory: memory,
+      // What the library wants is a type of the browser's, which differs with the browser.
+      wasmMemory: memory as never,
       emscriptenModule: {
         async instantiateWasm(imports, onSuccess) {
           const functions = imports[clock.module]!
