@@ -12,13 +12,13 @@ test.each<[string, Record<string, unknown>, string]>([
   ],
   [
     'hist.query',
-    { tags: ['T'], from: 0, to: YEAR, maxPoints: 1e9 },
-    'Too many points of all tags: 1000000000 asked for, at most 2000000 allowed',
+    { tags: ['T', 'U'], from: 0, to: YEAR, maxPoints: 1e9 },
+    'Too many points of all tags: 2000000000 asked for, at most 2000000 allowed',
   ],
   [
     'hist.query',
-    { tags: names(2000), from: 0, to: YEAR },
-    'Too many points of all tags: 3000000 asked for, at most 2000000 allowed',
+    { tags: names(1001), from: 0, to: YEAR, maxPoints: 1 },
+    'Too many tags: 1001 asked for, at most 1000 allowed',
   ],
   ['audit.query', { limit: 1e9 }, 'Too many rows: 1000000000 asked for, at most 10000 allowed'],
   ['alarms.history', { limit: -1 }, 'Parameter "limit" must not be negative'],

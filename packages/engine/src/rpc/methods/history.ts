@@ -11,6 +11,8 @@ export interface HistoryMethodsParts {
   }
 }
 
+/** Over a year each of them takes some ten milliseconds, and more than that many no chart can show. */
+const MOST_SERIES = 1000
 /** Of all series of one request together. */
 const MOST_POINTS = 2_000_000
 
@@ -23,6 +25,7 @@ export const historyMethods = (parts: HistoryMethodsParts) =>
         const { from, to } = params
         const tags = listOf(params, 'tags').map(textOf)
         const maxPoints = numberIf(params.maxPoints) ?? DEFAULT_POINTS
+        requireAtMost(MOST_SERIES, tags.length, 'tags')
         requireAtMost(MOST_POINTS, tags.length * maxPoints, 'points of all tags')
         return parts.stores.historian.query(tags, numberOf(from), numberOf(to), maxPoints)
       },
