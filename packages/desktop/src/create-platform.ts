@@ -37,6 +37,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   let relaunch: { program: string | undefined } | undefined
   let lastWindowId = 0
   const dialogsEnd = new AbortController()
+  const keychain = new SystemKeychain(() => systemEntry(appName))
 
   const info: PlatformInfo = {
     ...build,
@@ -73,6 +74,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
         : [process.execPath, process.argv.slice(1)]
       spawn(program, args, { detached: true, stdio: 'ignore' }).unref()
     }
+    if (keychain.isAsking) process.kill(process.pid, 'SIGKILL')
     process.exit(exitCode)
   }
 
@@ -156,7 +158,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
       const failure = await openInSystem(url)
       if (failure) throw new Error(failure)
     },
-    keychain: new SystemKeychain(() => systemEntry(appName)),
+    keychain,
     loginItem: new SystemLoginItem(() => appName, build.execPath),
   }
   return platform

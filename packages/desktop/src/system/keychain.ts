@@ -19,12 +19,10 @@ export interface KeychainEntry {
  * never does, so that a keychain that was exchanged is noticed.
  */
 export class SystemKeychain implements Keychain {
+  /** A request to a locked keychain stays open for as long as the question to unlock it. Node cannot exit before. */
+  isAsking = false
   readonly #openEntry: () => KeychainEntry
-  /**
-   * One at a time: a request to a locked keychain occupies a thread for as long as the question to unlock it stands
-   * open, and Node has only a few.
-   */
-  #reading: Promise<ArrayLike<number> | null> | undefined
+  #lastRequest: Promise<unknown> = Promise.resolve()
 
   constructor(openEntry: () => KeychainEntry) {
     this.#openEntry = openEntry
@@ -40,14 +38,14 @@ export class SystemKeychain implements Keychain {
   }
 
   async encrypt(text: string): Promise<Uint8Array> {
-    const key = (await this.#readKey()) ?? (await this.#makeKey())
+    const key = await this.#request(async (entry) => (await readKey(entry)) ?? makeKey(entry))
     const nonce = randomBytes(NONCE_BYTES)
     const cipher = createCipheriv('aes-256-gcm', key, nonce)
     return Buffer.concat([nonce, cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()])
   }
 
   async decrypt(data: Uint8Array): Promise<string> {
-    const key = await this.#readKey()
+    const key = await this.#request(readKey)
     if (!key) throw new Error('The keychain does not hold the key of this data')
     const decipher = createDecipheriv('aes-256-gcm', key, data.subarray(0, NONCE_BYTES), {
       authTagLength: TAG_BYTES,
@@ -56,21 +54,30 @@ export class SystemKeychain implements Keychain {
     return Buffer.concat([text, decipher.final()]).toString('utf8')
   }
 
-  async #readKey(): Promise<Buffer | undefined> {
-    this.#reading ??= this.#openEntry()
-      .getSecret()
-      .finally(() => {
-        this.#reading = undefined
-      })
-    const secret = await unlessLocked(this.#reading)
-    return secret ? Buffer.from(secret as ArrayLike<number> & Iterable<number>) : undefined
+  /** One after the other: each that stays open occupies one of the few threads that Node has for files, too. */
+  #request<Result>(run: (entry: KeychainEntry) => Promise<Result>): Promise<Result> {
+    const result = this.#lastRequest.then(async () => {
+      this.isAsking = true
+      try {
+        return await run(this.#openEntry())
+      } finally {
+        this.isAsking = false
+      }
+    })
+    this.#lastRequest = result.catch(() => {})
+    return unlessLocked(result)
   }
+}
 
-  async #makeKey(): Promise<Buffer> {
-    const key = randomBytes(KEY_BYTES)
-    await unlessLocked(this.#openEntry().setSecret(key))
-    return key
-  }
+async function readKey(entry: KeychainEntry): Promise<Uint8Array | undefined> {
+  const secret = await entry.getSecret()
+  return secret ? Uint8Array.from(secret) : undefined
+}
+
+async function makeKey(entry: KeychainEntry): Promise<Uint8Array> {
+  const key = randomBytes(KEY_BYTES)
+  await entry.setSecret(key)
+  return key
 }
 
 async function unlessLocked<Result>(request: Promise<Result>): Promise<Result> {
