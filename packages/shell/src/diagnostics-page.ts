@@ -38,7 +38,7 @@ h2 { font-size: 14px }
 table { border-collapse: collapse }
 td { padding: 4px 0; vertical-align: top; overflow-wrap: anywhere }
 td:first-child { width: 120px; color: #6b6e75 }
-pre { max-height: 260px; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; font: 12px/1.5 monospace }
+pre { display: flex; flex-direction: column-reverse; max-height: 260px; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; font: 12px/1.5 monospace }
 a { display: inline-block; padding: 12px 24px; border-radius: 6px; background: #26282c; color: #fff; text-decoration: none }
 </style>
 <main>

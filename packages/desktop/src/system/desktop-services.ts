@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import type { LoginItem } from '../platform.ts'
 
 /** Some openers stay until the window they opened closes. One that still runs by then has found its program. */
-const OPENER_LIMIT_MS = 3000
+const OPENER_LIMIT_MS = 10_000
 
 /** Opens a path or address in the program that the system has for it. Answers what went wrong, or an empty text. */
 export function openInSystem(target: string): Promise<string> {
