@@ -75,7 +75,7 @@ export function Shell({ client }: { client: EngineClient }) {
         <DeployCtx value={deploy.api}>
           <div className="zm-shell" inert={overlay.kind === 'login' || isConsoleOver}>
             {view === 'first-run' && (
-              <FirstRun kiosk={kiosk?.enabled || info?.kiosk || false} hostname={info?.hostname} />
+              <FirstRun kiosk={kiosk?.enabled ?? info?.kiosk ?? false} hostname={info?.hostname} />
             )}
             {view === 'login' && <SystemLogin />}
             {view === 'console' && <StationConsole fullScreen {...ends} />}
