@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '@zelmora/desktop'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FileAnnouncer } from './file-announcer.ts'
 import { IncomingSlot } from './incoming-files.ts'
-import { FileAnnouncer } from './main-window.ts'
 
 let folder: string
 beforeEach(() => {

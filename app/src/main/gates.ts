@@ -1,6 +1,6 @@
 import type { AppWindow } from '@zelmora/desktop'
 import { isRecord } from '@zelmora/project-schema'
-import type { EngineHost } from '@zelmora/shell'
+import { type EngineHost, within } from '@zelmora/shell'
 import { externalLinkRoute, fileDialogRoute, incomingRoute } from './kiosk-routes.ts'
 import type { PolicyInForce } from './policy-in-force.ts'
 
@@ -94,12 +94,7 @@ export class Gates {
 
   async #stationState(): Promise<Record<string, unknown>> {
     if (!(await this.#engine.becomesReady())) return {}
-    let limit: NodeJS.Timeout | undefined
-    const late = new Promise((resolve) => {
-      limit = setTimeout(resolve, ANSWER_LIMIT_MS)
-    })
-    const state = await Promise.race([this.#engine.call('stationState'), late]).catch(() => {})
-    clearTimeout(limit)
+    const state = await within(ANSWER_LIMIT_MS, this.#engine.call('stationState')).catch(() => {})
     return isRecord(state) ? state : {}
   }
 }

@@ -61,7 +61,7 @@ export async function readPasswordsFile(file: string): Promise<SecretsFile> {
 }
 
 /** The passwords file beside a kit that names its release, whatever a browser made of the file's own name. */
-export async function findSecretsFor(kitFile: string, releaseId: string): Promise<SecretsFile | undefined> {
+async function findSecretsFor(kitFile: string, releaseId: string): Promise<SecretsFile | undefined> {
   if (!releaseId) return undefined
   const folder = path.dirname(kitFile)
   const names = await readdir(folder).catch(() => [])

@@ -1,6 +1,4 @@
 import { readFileSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
-import { basename } from 'node:path'
 import type { AppWindow, DesktopPlatform } from '@zelmora/desktop'
 import {
   type BootedWindows,
@@ -10,7 +8,6 @@ import {
   type EngineHost,
   watchRendererBoot,
 } from '@zelmora/shell'
-import type { IncomingAnnouncement } from '../shared/host-api.ts'
 
 const PAGE_ORIGIN = 'https://runtime.internal'
 
@@ -76,46 +73,4 @@ export function createMainWindow(options: MainWindowOptions): AppWindow {
     platform.quit(1)
   })
   return window
-}
-
-/** The one file that the system handed over and nobody has taken yet. */
-interface PendingFile {
-  put(file: string): void
-  peek(): string | undefined
-  take(): string | undefined
-}
-
-/** Tells the window of files that the system hands over. It gets their name and size; the bytes it has to ask for. */
-export class FileAnnouncer {
-  readonly #pending: PendingFile
-  readonly #window: () => AppWindow | undefined
-  readonly #log: (message: string) => void
-
-  constructor(pending: PendingFile, window: () => AppWindow | undefined, log: (message: string) => void) {
-    this.#pending = pending
-    this.#window = window
-    this.#log = log
-  }
-
-  receive(file: string): void {
-    this.#pending.put(file)
-    this.#log(`file received from the system: ${basename(file)}`)
-    void this.announce()
-  }
-
-  /** While a page loads, the end of its load announces. */
-  async announce(): Promise<void> {
-    const file = this.#pending.peek()
-    const window = this.#window()
-    if (!file || !window || window.destroyed || window.loading) return
-    let size: number
-    try {
-      size = (await stat(file)).size
-    } catch {
-      if (this.#pending.peek() === file) this.#pending.take()
-      return
-    }
-    window.send('pkg:incoming', { name: basename(file), size } satisfies IncomingAnnouncement)
-    window.focus()
-  }
 }

@@ -13,7 +13,7 @@ import type { EngineHost } from '@zelmora/shell'
 import type { AppliedAutoStart, AppliedPolicy } from '../shared/host-api.ts'
 
 const CACHE_FILE = 'runtime-policy.json'
-export const CONSOLE_MENU_LABEL = 'Station console…'
+const CONSOLE_MENU_LABEL = 'Station console…'
 const OS = runtimeOsOf(process.platform)
 
 interface PolicyOptions {
@@ -111,7 +111,7 @@ export class PolicyInForce {
 }
 
 /** The policy that was last applied on this machine. */
-export function readCachedPolicy(dataDir: string): RuntimePolicyResult | undefined {
+function readCachedPolicy(dataDir: string): RuntimePolicyResult | undefined {
   try {
     const cached: unknown = JSON.parse(readFileSync(join(dataDir, CACHE_FILE), 'utf8'))
     return isWhole(cached) && cached.effective.os === OS ? cached : undefined

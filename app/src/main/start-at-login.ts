@@ -4,7 +4,7 @@ import type { LoginItem } from '@zelmora/desktop'
 import type { PolicyLayer, RuntimeOs } from '@zelmora/project-schema'
 import type { AppliedAutoStart } from '../shared/host-api.ts'
 
-export const FROM_LOGIN_ARG = '--from-login'
+const FROM_LOGIN_ARG = '--from-login'
 const XDG_FILE = 'zelmora-runtime.desktop'
 /** Tells the application's own entry from one that somebody made by hand. */
 const MANAGED = 'X-Zelmora-Managed=true'

@@ -12,8 +12,9 @@ import type {
 } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
 import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
+import { within } from './within.ts'
 
-export const ENGINE_STOP_CAP_MS = 5000
+const ENGINE_STOP_CAP_MS = 5000
 /** After a kill, the process must be seen to be gone before anyone else touches its files. */
 const GONE_LIMIT_MS = 2000
 const CRASH_LIMIT = 3
@@ -446,19 +447,6 @@ function deferred<Result>(): Deferred<Result> {
     settle = { resolve, reject }
   })
   return { promise, ...settle }
-}
-
-/** The result, or nothing when it takes longer. */
-async function within<Result>(limitMs: number, result: Promise<Result>): Promise<Result | undefined> {
-  let limit: NodeJS.Timeout | undefined
-  const late = new Promise<undefined>((resolve) => {
-    limit = setTimeout(resolve, limitMs, undefined)
-  })
-  try {
-    return await Promise.race([result, late])
-  } finally {
-    clearTimeout(limit)
-  }
 }
 
 function messageOf(error: unknown): string {

@@ -170,7 +170,7 @@ function isSigned(content: Buffer, signature: Buffer, publicKeys: readonly strin
 }
 
 /** Reads the few lines that matter of a manifest in YAML: the version and the list of files. */
-export function parseManifest(text: string): Update {
+function parseManifest(text: string): Update {
   const version = /^version: *['"]?([^\s'"]+)/m.exec(text)?.[1]
   const list = /^files:[^\n]*\n((?:[ -][^\n]*(?:\n|$))*)/m.exec(text)?.[1] ?? ''
   const files = list.split(/^ *- /m).map((entry) => {
