@@ -1,0 +1,64 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { ageOf, readValue } from './plant.ts'
+import type { Station } from './station.ts'
+
+/** The historian writes once a second; what it had not written dies with the engine. */
+const UNWRITTEN_SECONDS = 10
+
+export interface Finding {
+  what: string
+  count: number
+  missing: unknown[]
+}
+
+/** Looks for everything that the operators were told, in the files of a station that has ended and in its databases. */
+export async function lookForAll(station: Station): Promise<Finding[]> {
+  const { databases, witness } = station
+  const rows = new Map<string, Set<number>>()
+  for (const { name, values } of databases) rows.set(name, new Set(await values()))
+  const audited = auditedWrites(station.dataDir)
+  const recorded = recordedValues(station.dataDir)
+  const ofFirstTag = [...witness.readings].filter((value) => readValue(value).number === 0)
+  const lasting = [...witness.readings].filter((value) => !diedWithEngine(station, readValue(value).second))
+  return [
+    finding('acknowledged writes in the audit trail', witness.writes.keys(), audited),
+    finding('batches in the first database', witness.batches, rows.get('batches')!),
+    finding('readings in the second database', ofFirstTag, rows.get('readings')!),
+    finding('readings in the historian', lasting, recorded),
+  ]
+}
+
+function finding<Item>(what: string, expected: Iterable<Item>, found: ReadonlySet<Item>): Finding {
+  const all = [...expected]
+  return { what, count: all.length, missing: all.filter((item) => !found.has(item)) }
+}
+
+function diedWithEngine({ engineDeaths }: Station, second: number): boolean {
+  return engineDeaths.some((death) => {
+    const before = ageOf(second) - ageOf(death)
+    return before >= 0 && before <= UNWRITTEN_SECONDS
+  })
+}
+
+function auditedWrites(dataDir: string): Set<string> {
+  const file = new Database(join(dataDir, 'runtime.db'), { readonly: true })
+  const sql = "SELECT meta ->> 'cid' FROM audit WHERE action = 'tag.write'"
+  const ids = new Set(file.prepare<[], string>(sql).pluck().all())
+  file.close()
+  return ids
+}
+
+function recordedValues(dataDir: string): Set<number> {
+  const folder = join(dataDir, 'historian')
+  const values = new Set<number>()
+  for (const name of readdirSync(folder).filter((name) => name.endsWith('.db'))) {
+    const file = new Database(join(folder, name), { readonly: true })
+    for (const value of file.prepare<[], number>('SELECT v FROM samples WHERE q = 192').pluck().iterate()) {
+      values.add(value)
+    }
+    file.close()
+  }
+  return values
+}

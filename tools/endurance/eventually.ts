@@ -1,0 +1,13 @@
+import { setTimeout as pause } from 'node:timers/promises'
+
+/** As long as a busy machine needs. */
+const LIMIT_MS = 90_000
+
+/** Waits until it is so; fails with `what` when that takes too long. */
+export async function eventually(what: string, isSo: () => boolean | Promise<boolean>): Promise<void> {
+  const started = performance.now()
+  while (!(await isSo())) {
+    if (performance.now() - started > LIMIT_MS) throw new Error(`Waited in vain until ${what}`)
+    await pause(250)
+  }
+}

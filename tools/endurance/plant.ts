@@ -1,0 +1,175 @@
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+
+type Tag = NonNullable<ProjectDocument['tags']>[number]
+
+export interface PlantSize {
+  /** Half of them come over Modbus, half over OPC UA. */
+  tags: number
+  /** The first of them are recorded, and shown on the screen. */
+  shown: number
+}
+
+export const DEVICES = ['modbus', 'opcua'] as const
+export type DeviceName = (typeof DEVICES)[number]
+
+/** Of each device: what operators hold and pulse, and what they set. */
+export const OUTPUTS = 10
+export const SETPOINTS = 10
+
+export const tagName = (number: number) => `T${number}`
+export const deviceOf = (number: number): DeviceName => DEVICES[number % 2]!
+export const outputName = (device: DeviceName, index: number) => `${device}.Out${index}`
+export const setpointName = (device: DeviceName, index: number) => `${device}.Set${index}`
+
+const DAY = 100_000
+
+/** Counted anew after a little more than a day. */
+export const thisSecond = () => Math.floor(Date.now() / 1000) % DAY
+
+/** A value of the plant tells whose it is, and in which second the device had it. */
+export const plantValue = (number: number, second: number) => number * DAY + second
+
+export function readValue(value: number): { number: number; second: number } {
+  return { number: Math.floor(value / DAY), second: value % DAY }
+}
+
+/** In seconds. */
+export function ageOf(second: number): number {
+  return (thisSecond() - second + DAY) % DAY
+}
+
+/** Everything that a station does at once. Whoever connects may do all of it. */
+export function plantProject(
+  { shown, tags }: PlantSize,
+  ports: Record<DeviceName, number>,
+  databases: NonNullable<ProjectDocument['databases']>,
+): ProjectDocument {
+  return {
+    id: 'endurance',
+    name: 'Endurance',
+    settings: { startScreen: 'main', anonymousRole: 'admin' },
+    connections: [
+      {
+        id: 'modbus',
+        name: 'Controller',
+        driver: 'modbus-tcp',
+        pollMs: 1000,
+        params: { host: '127.0.0.1', port: ports.modbus },
+      },
+      {
+        id: 'opcua',
+        name: 'Server',
+        driver: 'opcua',
+        params: { endpointUrl: `opc.tcp://127.0.0.1:${ports.opcua}` },
+      },
+    ],
+    alarmClasses: [{ id: 'high', name: 'High', kind: 'alarm', priority: 1, color: '#d32f2f' }],
+    tags: [
+      ...Array.from({ length: tags }, (_, number) => plantTag(number, number < shown)),
+      ...DEVICES.flatMap(outputTags),
+      memoryTag('Batch'),
+      memoryTag('Echo'),
+      memoryTag('Beat'),
+      { ...memoryTag('Lag'), access: 'R', source: { type: 'expression', expr: 'tag("T0") - tag("T1")' } },
+    ],
+    scripts: [
+      {
+        id: 'echo',
+        name: 'Echo',
+        trigger: { type: 'tagChange', tags: ['Batch'] },
+        code: "tags.write('Echo', tags.read('Batch'))",
+      },
+      {
+        id: 'beat',
+        name: 'Beat',
+        trigger: { type: 'interval', ms: 1000 },
+        code: "tags.write('Beat', tags.read('Beat') + 1)",
+      },
+    ],
+    databases,
+    dbLoggers: [
+      {
+        id: 'batches',
+        name: 'Batches',
+        databaseId: 'batches',
+        table: 'batches',
+        columns: [
+          { column: 'logged', source: 'timestamp' },
+          { column: 'value', source: 'value', tag: 'Batch' },
+        ],
+        mode: { type: 'trigger', tag: 'Batch', edge: 'change' },
+      },
+      {
+        id: 'readings',
+        name: 'Readings',
+        databaseId: 'readings',
+        table: 'readings',
+        columns: [
+          { column: 'logged', source: 'timestamp' },
+          { column: 'value', source: 'value', tag: tagName(0) },
+        ],
+        mode: { type: 'onChange', minIntervalMs: 0 },
+      },
+    ],
+    screens: [
+      {
+        id: 'main',
+        name: 'Main',
+        width: 1920,
+        height: 1080,
+        elements: Array.from({ length: shown }, (_, number) => ({
+          id: tagName(number),
+          type: 'core.value',
+          x: (number % 25) * 76,
+          y: Math.floor(number / 25) * 52,
+          w: 74,
+          h: 50,
+          props: { compact: true, valueFormat: '0' },
+          bindings: { value: { tag: tagName(number) } },
+        })),
+      },
+    ],
+  }
+}
+
+function memoryTag(name: string): Tag {
+  return { name, dataType: 'float64', access: 'RW', source: { type: 'memory', initial: 0 } }
+}
+
+function plantTag(number: number, isRecorded: boolean): Tag {
+  const device = deviceOf(number)
+  const place = Math.floor(number / 2)
+  return {
+    name: tagName(number),
+    dataType: 'uint32',
+    access: 'R',
+    source: {
+      type: 'device',
+      connectionId: device,
+      address: device === 'modbus' ? `ir:${2 * place}` : `ns=1;s=${tagName(number)}`,
+    },
+    historian: { enabled: isRecorded },
+    alarms: isRecorded
+      ? [{ id: 'quality', type: 'quality', classId: 'high', message: `${tagName(number)} has no value` }]
+      : [],
+  }
+}
+
+function outputTags(device: DeviceName): Tag[] {
+  const tag = (name: string, index: number, dataType: 'bool' | 'uint16', area: string) => ({
+    name,
+    dataType,
+    access: 'RW' as const,
+    source: {
+      type: 'device' as const,
+      connectionId: device,
+      address: device === 'modbus' ? `${area}:${index}` : `ns=1;s=${name}`,
+    },
+  })
+  return [
+    ...Array.from({ length: OUTPUTS }, (_, index) => tag(outputName(device, index), index, 'bool', 'coil')),
+    ...Array.from({ length: SETPOINTS }, (_, index) =>
+      tag(setpointName(device, index), index, 'uint16', 'hr'),
+    ),
+  ]
+}

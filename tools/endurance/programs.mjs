@@ -1,0 +1,28 @@
+// Builds the programs that an endurance run needs: the product's engine, and the devices.
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { buildProduct } from '../build-product.mjs'
+import { bundle } from '../bundle.mjs'
+
+const here = import.meta.dirname
+
+/** Below node_modules, so that what is not bundled is found. */
+export function buildPrograms() {
+  const cache = join(here, '..', '..', 'node_modules', '.cache')
+  mkdirSync(cache, { recursive: true })
+  const folder = mkdtempSync(join(cache, 'endurance-'))
+  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
+  buildProduct(folder)
+  const device = join(folder, 'device.js')
+  bundle({ entryPoints: [join(here, 'device.ts')], outfile: device })
+  return {
+    folder,
+    programs: {
+      engine: join(folder, 'engine', 'headless.js'),
+      device,
+      clock: pathToFileURL(join(here, 'stepped-clock.mjs')).href,
+      window: pathToFileURL(join(here, '..', '..', 'app', 'test', 'pages', 'operator-window.tsx')),
+    },
+  }
+}

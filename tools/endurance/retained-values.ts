@@ -1,0 +1,27 @@
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+
+/** What was written to a device. It keeps that when it loses power. */
+export class RetainedValues {
+  readonly #file: string
+  readonly #values: Record<string, number>
+
+  constructor(file: string) {
+    this.#file = file
+    this.#values = readRetained(file)
+  }
+
+  get(name: string): number {
+    return this.#values[name] ?? 0
+  }
+
+  /** On the disk before the device answers. */
+  set(name: string, value: number): void {
+    this.#values[name] = value
+    writeFileSync(`${this.#file}.new`, JSON.stringify(this.#values))
+    renameSync(`${this.#file}.new`, this.#file)
+  }
+}
+
+export function readRetained(file: string): Record<string, number> {
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+}

@@ -1,0 +1,254 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { unknownPassword } from '@zelmora/engine/test-support'
+import { newSigner, packProject, seededRandom } from '@zelmora/project-schema/test-support'
+import { EngineLink } from './engine-link.ts'
+import { eventually } from './eventually.ts'
+import { type LogDatabase, logFiles, startLogServers } from './log-databases.ts'
+import { Operator } from './operator.ts'
+import {
+  DEVICES,
+  type DeviceName,
+  OUTPUTS,
+  outputName,
+  type PlantSize,
+  plantProject,
+  thisSecond,
+} from './plant.ts'
+import { Program } from './program.ts'
+import { readRetained } from './retained-values.ts'
+import { SmallDisk } from './small-disk.ts'
+import { OperatorWindow } from './window.ts'
+import { Witness } from './witness.ts'
+
+const OPERATORS = 5
+const TOKEN = 'endurance'
+
+export interface StationSettings {
+  seed: number
+  size: PlantSize
+  /** The built programs. */
+  programs: { engine: string; device: string; clock: string; window: URL }
+  /** Real database servers, or files of the station. */
+  databases: 'servers' | 'files'
+  /** Whether the station's data lies on a disk that can be filled. */
+  smallDisk: boolean
+}
+
+/** The whole plant: devices, databases, the built engine, its operators and its window. */
+export class Station {
+  readonly folder = mkdtempSync(join(tmpdir(), 'endurance-'))
+  readonly dataDir = join(this.folder, 'data')
+  readonly witness = new Witness()
+  readonly settings: StationSettings
+  /** The seconds in which the engine was killed. */
+  readonly engineDeaths: number[] = []
+  readonly operators: Operator[] = []
+  readonly #closers: (() => unknown)[] = []
+  disk: SmallDisk | undefined
+  databases!: LogDatabase[]
+  devices!: Record<DeviceName, Program>
+  engine!: Program
+  window!: OperatorWindow
+  #address = ''
+
+  private constructor(settings: StationSettings) {
+    this.settings = settings
+  }
+
+  static async start(settings: StationSettings): Promise<Station> {
+    const station = new Station(settings)
+    try {
+      await station.#start()
+      return station
+    } catch (error) {
+      await station.end()
+      throw error
+    }
+  }
+
+  async #start(): Promise<void> {
+    const { programs, size, smallDisk } = this.settings
+    mkdirSync(this.dataDir)
+    if (smallDisk) this.disk = SmallDisk.mount(this.dataDir)
+    this.#closers.push(() => this.disk?.unmount())
+    this.databases = this.settings.databases === 'files' ? logFiles(this.dataDir) : await startLogServers()
+    for (const { server } of this.databases) this.#closers.push(() => server?.stop())
+
+    const ports = { modbus: await freePort(), opcua: await freePort() }
+    const startDevice = async (name: DeviceName) => {
+      const certificates = join(this.folder, 'certificates')
+      const args = [
+        programs.device,
+        name,
+        String(ports[name]),
+        String(size.tags),
+        this.#retained(name),
+        certificates,
+      ]
+      const device = new Program({ args, ready: /^ready/, logFile: this.#file(`${name}.log`) })
+      this.#closers.push(() => device.kill())
+      await device.start()
+      return device
+    }
+    this.devices = { modbus: await startDevice('modbus'), opcua: await startDevice('opcua') }
+
+    await this.#startEngine(this.#packProject(ports))
+    this.window = await OperatorWindow.open(this.#address, programs.window)
+    this.#closers.push(() => this.window.close())
+    this.#callOperators()
+  }
+
+  #packProject(ports: Record<DeviceName, number>): string {
+    const definitions = this.databases.map(({ definition }) => definition)
+    const engineer = { username: 'eve', roles: ['admin'], password: unknownPassword }
+    const project = plantProject(this.settings.size, ports, definitions)
+    const file = this.#file('project.zmproj')
+    writeFileSync(file, packProject(project, [engineer], newSigner()))
+    return file
+  }
+
+  async #startEngine(project: string): Promise<void> {
+    const { clock, engine } = this.settings.programs
+    this.stepClock(0)
+    const port = String(await freePort())
+    const options = { args: ['--data', this.dataDir, '--port', port, '--token', TOKEN] }
+    const settings = {
+      env: { NODE_OPTIONS: `--import=${clock}`, STEPPED_CLOCK: this.#file('clock') },
+      ready: /listening on/,
+      logFile: this.#file('engine.log'),
+    }
+    this.#address = `ws://127.0.0.1:${port}/?token=${TOKEN}`
+    // Only the first start brings the project.
+    const first = new Program({ ...settings, args: [engine, ...options.args, '--project', project] })
+    this.#closers.push(() => first.kill())
+    await first.start()
+    const link = await EngineLink.open(this.#address)
+    for (const { name, server } of this.databases) {
+      if (server)
+        await link.call('secrets.set', { ref: `database:${name}`, value: server.connection.password })
+    }
+    link.close()
+    await first.stop()
+    this.engine = new Program({ ...settings, args: [engine, ...options.args] })
+    this.#closers.push(() => this.engine.kill())
+    await this.engine.start()
+  }
+
+  #callOperators(): void {
+    const { seed, size } = this.settings
+    const numbers = Array.from({ length: size.shown }, (_, number) => number)
+    for (let index = 0; index < OPERATORS; index += 1) {
+      const operator = new Operator({
+        address: this.#address,
+        random: seededRandom(seed + index),
+        witness: this.witness,
+        watched: numbers.filter((number) => number % OPERATORS === index),
+        pauseMs: 150,
+      })
+      this.operators.push(operator)
+      this.#closers.push(() => operator.leave())
+    }
+  }
+
+  async killEngine(): Promise<void> {
+    this.engineDeaths.push(thisSecond())
+    await this.engine.kill()
+  }
+
+  async restartEngine(): Promise<void> {
+    await this.engine.start()
+    await this.window.engineRestarted()
+  }
+
+  /** Moves the wall clock of the station's processes to so many milliseconds from the true one. */
+  stepClock(offsetMs: number): void {
+    writeFileSync(this.#file('clock.new'), String(offsetMs))
+    renameSync(this.#file('clock.new'), this.#file('clock'))
+  }
+
+  /** The outputs that are on, as the devices have them. */
+  outputsOn(): string[] {
+    return DEVICES.flatMap((device) => {
+      const retained = readRetained(this.#retained(device))
+      const outputs = Array.from({ length: OUTPUTS }, (_, index) => outputName(device, index))
+      return outputs.filter((name) => retained[name] === 1)
+    })
+  }
+
+  /** After whatever happened: everything is there again, and nothing is left on. */
+  async settle(): Promise<void> {
+    await eventually('every value on the screen is good and new', async () => {
+      const values = await this.window.values()
+      return values.length === this.settings.size.shown && values.every(({ age = Infinity }) => age <= 10)
+    })
+    const link = await EngineLink.open(this.#address)
+    await eventually('the databases have all rows', async () => {
+      const states = await link.call('databases.status')
+      return states.every(
+        ({ loggers, status }) => status === 'connected' && loggers.every(({ queue }) => queue === 0),
+      )
+    })
+    link.close()
+    await Promise.all(this.operators.map((operator) => operator.rest()))
+    await eventually('no output is on without a holder', () => this.outputsOn().length === 0)
+    for (const operator of this.operators) operator.goOn()
+  }
+
+  async verifyAudit(): Promise<boolean> {
+    const link = await EngineLink.open(this.#address)
+    const { ok } = await link.call('audit.verify')
+    link.close()
+    return ok
+  }
+
+  /** What the screen and the engine show now. */
+  async keepEvidence(): Promise<void> {
+    await this.window.screenshot(this.#file('window.png'))
+    const link = await EngineLink.open(this.#address)
+    const states = {
+      outputsOn: this.outputsOn(),
+      connections: await link.call('connections.status'),
+      databases: await link.call('databases.status'),
+      log: await link.call('syslog.list', {}),
+    }
+    writeFileSync(this.#file('states.json'), JSON.stringify(states, undefined, 2))
+    link.close()
+  }
+
+  /** The last one started ends first. One that fails keeps none from ending. */
+  async end(): Promise<void> {
+    const errors: unknown[] = []
+    for (const close of this.#closers.splice(0).reverse()) {
+      try {
+        await close()
+      } catch (error) {
+        errors.push(error)
+      }
+    }
+    if (errors.length > 0) throw new AggregateError(errors, 'The plant did not end cleanly')
+  }
+
+  removeFolder(): void {
+    rmSync(this.folder, { recursive: true, force: true })
+  }
+
+  #file(name: string): string {
+    return join(this.folder, name)
+  }
+
+  #retained(device: DeviceName): string {
+    return this.#file(`${device}.json`)
+  }
+}
+
+function freePort(): Promise<number> {
+  return new Promise((resolve) => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = server.address() as { port: number }
+      server.close(() => resolve(port))
+    })
+  })
+}
