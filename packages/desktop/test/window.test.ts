@@ -46,6 +46,19 @@ test('a page asks, is answered, and cannot reach the channel itself', async () =
   )
 })
 
+test('each end of a port hears that the other has closed', async () => {
+  const { run, messages, window } = bound(await open())
+  const peer = { receive: () => {}, close: vi.fn() }
+  window.openPort('port', peer)
+  await run('port.postMessage(null)')
+  await eventually(() => expect(peer.close).toHaveBeenCalledOnce())
+
+  const end = window.openPort('port', peer)
+  await run(`port.onmessage = ({ data }) => host.send('heard', data)`)
+  end!.close()
+  await eventually(() => expect(messages).toEqual([['heard', null]]))
+})
+
 test('the page stays where it is, and no other window opens', async () => {
   const { run, newWindows, events } = bound(await open())
   const loads = () => events.filter(([event]) => event === 'load-start')
