@@ -1,4 +1,4 @@
-import type { EngineEvent, RpcRequest, UiPatch, Vqt } from '@zelmora/plugin-api'
+import type { ConnectionState, EngineEvent, RpcRequest, UiPatch, Vqt } from '@zelmora/plugin-api'
 import { expect, test, vi } from 'vitest'
 import { settled, WindowTestClock } from '../../test-support/window-test-clock.ts'
 import { EngineClient } from './engine-client.ts'
@@ -144,11 +144,14 @@ test('trusts no value of an engine that is silent for five seconds, and asks aga
   client.watch('A', nothing)
   await clock.pass(16)
   await clock.pass(4000)
-  event({ event: 'connections', data: [] })
+  const plc = { id: 'plc', diag: { status: 'connected' } } as ConnectionState
+  event({ event: 'connections', data: [plc] })
   await clock.pass(4000)
   expect(client.values.get('A')?.q).toBe('good')
+  expect(client.connections).toEqual([plc])
   await clock.pass(1000)
   expect(client.values.get('A')).toMatchObject({ v: 1, q: 'bad', sub: 'CommFailure' })
+  expect(client.connections[0]?.diag.status).toBe('connecting')
   event({ event: 'connections', data: [] })
   await settled()
   expect(client.values.get('A')?.q).toBe('good')

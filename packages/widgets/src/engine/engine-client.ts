@@ -230,8 +230,18 @@ export class EngineClient {
     this.#waiting.clear()
     for (const { reject } of waiting) reject(disconnected())
     this.ui.forget()
-    this.#tags.distrust()
+    this.#distrustValues()
     this.#tell('disconnected', undefined)
+  }
+
+  /** Nothing that the engine told last is known to hold any more. */
+  #distrustValues(): void {
+    this.#tags.distrust()
+    this.connections = this.connections.map((connection) => ({
+      ...connection,
+      diag: { ...connection.diag, status: 'connecting' },
+    }))
+    this.#tell('connections', this.connections)
   }
 
   #hearSignOfLife(): void {
@@ -248,7 +258,7 @@ export class EngineClient {
       this.#missedSigns += 1
       if (this.#missedSigns === SILENT_SIGNS && this.#state === 'alive') {
         this.#state = 'silent'
-        this.#tags.distrust()
+        this.#distrustValues()
       }
       this.#watchForSilence()
     })
