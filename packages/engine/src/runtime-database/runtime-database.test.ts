@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
@@ -59,6 +61,22 @@ test('keeps other programs out, and starts beside one that was there first', () 
   other.close()
   expect(metaGet(beside, 'currentDeployment')).toBe('a.zmproj')
   beside.close()
+})
+
+test('waits at its start for a program that has locked the file, but not later', async () => {
+  openRuntimeDb(dataDir).close()
+  const program = `
+    const { parentPort, workerData } = require('node:worker_threads')
+    const db = new (require('better-sqlite3'))(workerData)
+    db.pragma('locking_mode = EXCLUSIVE')
+    db.exec('BEGIN EXCLUSIVE')
+    parentPort.postMessage('locked')
+    setTimeout(() => db.close(), 300)`
+  const other = new Worker(program, { eval: true, workerData: runtimeDbPath(dataDir) })
+  await once(other, 'message')
+  const db = openRuntimeDb(dataDir)
+  expect(db.pragma('busy_timeout', { simple: true })).toBe(50)
+  db.close()
 })
 
 test('an audit trail from the first schema still verifies', () => {

@@ -83,6 +83,8 @@ export const RUNTIME_DB_MIGRATIONS: readonly Migration[] = [
 
 /** How long the engine waits for a program that has locked one of its files, in ms. Everything else waits with it. */
 export const LOCK_WAIT_MS = 50
+/** At its start nothing waits with it yet, and without its database it could not run at all. */
+const START_LOCK_WAIT_MS = 5000
 
 export const RUNTIME_DB_VERSION = RUNTIME_DB_MIGRATIONS.length
 
@@ -120,6 +122,7 @@ export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL
     const integrity = db.pragma('quick_check(1)', { simple: true })
     if (integrity !== 'ok') throw new Error(`runtime.db integrity check failed: ${integrity}`)
     prepareRuntimeDb(db)
+    db.pragma(`busy_timeout = ${LOCK_WAIT_MS}`)
     return db
   } catch (error) {
     // A recovery moves the file away next, which an open handle would prevent on some systems.
@@ -134,8 +137,8 @@ export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL
  * up with.
  */
 function openAlone(path: string): Database.Database {
-  const open = (lockingMode: 'EXCLUSIVE' | 'NORMAL') => {
-    const db = new Database(path, { timeout: LOCK_WAIT_MS })
+  const open = (lockingMode: 'EXCLUSIVE' | 'NORMAL', timeout: number) => {
+    const db = new Database(path, { timeout })
     try {
       db.pragma(`locking_mode = ${lockingMode}`)
       db.pragma('journal_mode = WAL')
@@ -146,10 +149,10 @@ function openAlone(path: string): Database.Database {
     }
   }
   try {
-    return open('EXCLUSIVE')
+    return open('EXCLUSIVE', LOCK_WAIT_MS)
   } catch (error) {
     if (!(error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY')) throw error
-    return open('NORMAL')
+    return open('NORMAL', START_LOCK_WAIT_MS)
   }
 }
 
