@@ -22,6 +22,7 @@ export class TestStation {
   readonly lines: string[] = []
   /** Called before a device is made: what it throws keeps the connection from starting. */
   beforeDevice: (connection: Connection) => void = () => {}
+  /** There from the first start on. */
   engine!: Engine
   readonly #options: Partial<EngineOptions>
 
@@ -55,7 +56,7 @@ export class TestStation {
 
   /** Stops the engine and removes its data folder. */
   async close(): Promise<void> {
-    await this.engine.stop()
+    await this.engine?.stop()
     rmSync(this.dataDir, { recursive: true, force: true })
   }
 

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { bundleForNode } from '../test-support/killed-processes/typescript-child.ts'
 import { plant } from '../test-support/small-plant.ts'
 import { engineer, packageOf } from '../test-support/test-project.ts'
-import { TestStation } from '../test-support/test-station.ts'
+import { startTestStation, TestStation } from '../test-support/test-station.ts'
 
 let station: TestStation
 beforeEach(() => {
@@ -38,7 +38,8 @@ test('a second engine on the folder of a running one does not start', async () =
 })
 
 test('a station comes back on a full disk, and needs no change for it', async () => {
-  const engine = await station.start()
+  // Where the engine runs from its sources, the process that opens packages is built at its first use.
+  const { dataDir, engine } = await startTestStation({ opener: undefined })
   await engine.deployPackage(packageOf({ name: 'Tanks' }, [engineer]), 'cli')
   await engine.stop()
   const file = bundleForNode('start-engine')
@@ -49,7 +50,7 @@ test('a station comes back on a full disk, and needs no change for it', async ()
     `${limits}; exec "$0" "$@"`,
     process.execPath,
     file,
-    station.dataDir,
+    dataDir,
   ])
   expect(stdout).toContain('runs Tanks')
 })

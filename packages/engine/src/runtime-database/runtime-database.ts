@@ -151,7 +151,8 @@ function openAlone(path: string): Database.Database {
   try {
     return open('EXCLUSIVE', LOCK_WAIT_MS)
   } catch (error) {
-    if (!(error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY')) throw error
+    // There are several codes for it, as when the other program has just begun to read the file.
+    if (!(error instanceof Database.SqliteError && error.code.startsWith('SQLITE_BUSY'))) throw error
     return open('NORMAL', START_LOCK_WAIT_MS)
   }
 }
