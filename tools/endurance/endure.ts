@@ -6,7 +6,7 @@ import { ScreenWatch } from './screen-watch.ts'
 import { Station, type StationSettings } from './station.ts'
 
 /** In seconds: no older value may look good on the screen. */
-const OLDEST_GOOD = 30
+const OLDEST_GOOD = 20
 
 export interface EnduranceSettings extends StationSettings {
   report(line: string): void

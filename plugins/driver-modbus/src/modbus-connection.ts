@@ -26,7 +26,7 @@ interface PolledBlock extends ReadBlock<PolledItem> {
 }
 
 /** How much longer than a round of polling values may stand when the device stops answering. */
-const STALE_MS = 10_000
+const STALE_MS = 5000
 /** Some links die without closing. */
 const DEAD_LINK_MS = 30_000
 const DEAD_LINK_POLLS = 3
