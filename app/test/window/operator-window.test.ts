@@ -41,6 +41,16 @@ test('an operator signs in, sees the plant and sets a value', async () => {
   await page.keyboard.press('Enter')
   await expect.poll(() => tag('Speed')).toBe(42)
   expect([...engine.parts.sessions.all()].map(({ user }) => user)).toEqual(['olga'])
+
+  // Half an entry must not stand in front of what somebody else opens.
+  await page.locator('[data-el="speed"].clickable').click()
+  await page.getByRole('dialog', { name: 'Speed' }).waitFor()
+  await page.evaluate(() => window.played.handOver({ name: 'new.zmdeploy', data: '' }))
+  await sheet(page).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await sheet(page).waitFor({ state: 'detached' })
+  expect(await page.evaluate(() => document.activeElement?.closest('[inert]'))).toBeNull()
 })
 
 test('a console left alone closes with the sign-in of its engineer, and stays closed for the next one', async () => {

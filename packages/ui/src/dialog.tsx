@@ -1,6 +1,13 @@
 import X from 'lucide-react/icons/x'
 import { Dialog as RadixDialog } from 'radix-ui'
-import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react'
+import {
+  type ComponentProps,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { classes } from './classes.ts'
 
 export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
@@ -16,6 +23,13 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
 const BESIDE = '.zm-toasts, [data-osk-panel]'
 /** Fields in which Escape has a meaning of its own. */
 const OWN_ESCAPE = '[data-own-escape]'
+
+const openDialogs = new Set<() => void>()
+
+/** For what opens over the whole window: nothing that was asked before may stand in front of it. */
+export function closeDialogs(): void {
+  for (const close of [...openDialogs]) close()
+}
 
 export function Dialog({
   open,
@@ -34,6 +48,16 @@ export function Dialog({
     if (!open) return
     const focused = document.activeElement
     opener.current = focused === document.body ? null : focused
+  }, [open])
+
+  const close = useEffectEvent(() => onOpenChange(false))
+  useEffect(() => {
+    if (!open) return
+    const closeThis = () => close()
+    openDialogs.add(closeThis)
+    return () => {
+      openDialogs.delete(closeThis)
+    }
   }, [open])
 
   const returnFocus = (event: Event) => {

@@ -1,5 +1,5 @@
 import type { DeployResult, Inspect, SessionInfo, SiteInfo } from '@zelmora/plugin-api'
-import { toast } from '@zelmora/ui'
+import { closeDialogs, toast } from '@zelmora/ui'
 import { type EngineClient, EngineError, withLegacyFrame } from '@zelmora/widgets'
 import type { DeployApi } from './deploy/deploy-dialog.tsx'
 import { DeploySignIn } from './deploy/deploy-state.ts'
@@ -48,7 +48,7 @@ export class ShellControl {
   }
 
   readonly step = (event: ShellEvent): void => {
-    const { session } = this.state
+    const { session, overlay } = this.state
     const [state, ...tasks] = shellStep(this.state, event)
     this.state = state
     if (state.session !== session) {
@@ -57,6 +57,7 @@ export class ShellControl {
       setNoticeAudience(can(state, 'engineer'))
       if (state.session?.user !== session?.user) this.#deploySignIn.reset()
     }
+    if (state.overlay !== overlay && state.overlay.kind !== 'none') closeDialogs()
     this.#tell()
     for (const task of tasks) this.#carryOut(task)
   }

@@ -1,4 +1,4 @@
-import { ZelmoraLogo } from '@zelmora/ui'
+import { useFocusReturn, ZelmoraLogo } from '@zelmora/ui'
 import { LoginFormView } from '@zelmora/widgets'
 import { type MouseEvent, useEffect, useRef } from 'react'
 import './shell.css'
@@ -35,6 +35,7 @@ export interface LoginSheetProps {
 
 /** The sign-in over whatever the window shows. */
 export function LoginSheet({ reason, onClose }: LoginSheetProps) {
+  useFocusReturn()
   const close = useRef(onClose)
   useEffect(() => {
     close.current = onClose

@@ -6,7 +6,7 @@ import {
   type Screen,
   type VarValues,
 } from '@zelmora/project-schema'
-import { classes } from '@zelmora/ui'
+import { classes, useFocusReturn } from '@zelmora/ui'
 import X from 'lucide-react/icons/x'
 import { type PointerEvent, useId, useRef } from 'react'
 import { type PopupApi, PopupContext } from '../screen/popup-context.ts'
@@ -44,6 +44,7 @@ export function PopupWindow(props: PopupWindowProps) {
   const { popup, screen, project, vars, onNavigate, onSystemAction, api, onMove, onFocus, layer, inert } =
     props
   const { params, modal, x, y } = popup
+  useFocusReturn()
   const titleId = useId()
   const title = fillTemplate(screen.popup?.title ?? screen.name, { vars, params })
   const chrome = popupChrome(screen.popup)
