@@ -48,6 +48,7 @@ export function NumberInput(props: NumberInputProps) {
     edit.load(shown)
     return edit
   })
+  const hasJustFocus = useRef(false)
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new value replaces what is typed, also when it looks the same
   useLayoutEffect(() => {
@@ -91,6 +92,7 @@ export function NumberInput(props: NumberInputProps) {
         autoComplete="off"
         spellCheck={false}
         data-own-escape
+        data-osk="numeric"
         data-testid={props['data-testid']}
         aria-label={props['aria-label']}
         disabled={disabled}
@@ -99,6 +101,14 @@ export function NumberInput(props: NumberInputProps) {
         onChange={(event) => {
           edit.type(event.currentTarget.value)
           redraw()
+        }}
+        onFocus={() => {
+          hasJustFocus.current = true
+        }}
+        // The press that enters the box selects its number: a panel has no keys for that, and the next digit replaces it.
+        onClick={({ currentTarget: box }) => {
+          if (hasJustFocus.current && box.selectionStart === box.selectionEnd) box.select()
+          hasJustFocus.current = false
         }}
         onBlur={commit}
         onKeyDown={onKeyDown}
