@@ -73,12 +73,14 @@ export function History() {
         <td className="symbol">
           <AlarmShape {...alarmClassOf(project, row.classId)} priority={row.priority} size={16} />
         </td>
-        <td>{fmtDateTime(row.ts)}</td>
-        <td>
+        <td className="time">{fmtDateTime(row.ts)}</td>
+        <td className="event">
           <span className={classes('zm-chip', EVENT_TONES[row.event])}>{row.event}</span>
         </td>
-        <td title={messageOf(row)}>{messageOf(row)}</td>
-        <td title={row.tag}>
+        <td className="message" title={messageOf(row)}>
+          {messageOf(row)}
+        </td>
+        <td className="tag" title={row.tag}>
           <span className="zm-mono">{row.tag}</span>
         </td>
         <td className="num" title={alarmValueText(row.value)}>
@@ -112,14 +114,14 @@ export function History() {
           draw={draw}
           head={
             <>
-              <th />
-              <th>Time</th>
-              <th>Event</th>
-              <th>Message</th>
-              <th>Tag</th>
-              <th className="num">Value</th>
+              <th className="symbol" />
+              <th className="time">Time</th>
+              <th className="event">Event</th>
+              <th className="message">Message</th>
+              <th className="tag">Tag</th>
+              <th className="value num">Value</th>
               <th className="user">User</th>
-              <th>Comment</th>
+              <th className="note">Comment</th>
             </>
           }
         />
