@@ -48,9 +48,9 @@ const pumpsScreen: z.input<typeof Screen> = {
     screenTitle([40, 28, 900, 30], '${SITE_NAME}: pumps'),
     screenSubtitle([40, 58, 900, 20], 'Run commands need manual level control'),
     backButton([1360, 32, 200, 48], { constraints: { h: 'right', v: 'top' } }),
-    pumpCard(1, [40, 128, 750, 560], 'Left in the pump hall'),
-    pumpCard(2, [810, 128, 750, 560], 'Right in the pump hall', { visible: WITH_SECOND_PUMP }),
-    element('group', 'service', [40, 736, 1000, 84], {
+    pumpCard(1, [40, 144, 750, 560], 'Left in the pump hall'),
+    pumpCard(2, [810, 144, 750, 560], 'Right in the pump hall', { visible: WITH_SECOND_PUMP }),
+    element('group', 'service', [40, 800, 1000, 84], {
       name: 'Service',
       constraints: { h: 'left', v: 'bottom' },
       layout: { mode: 'row', gap: 20, padding: 0, wrap: false, columns: 2, align: 'center' },
