@@ -13,6 +13,8 @@ const OUTSIDE = {
     const name = DEVICES[random(DEVICES.length)]!
     await station.devices[name].kill()
     await untilMarked(station, name)
+    // Sometimes for longer than the engine tries to switch an output off.
+    if (random(3) === 0) await pause(40_000)
     await station.devices[name].start()
   },
   async 'a device falls silent'(station, random) {

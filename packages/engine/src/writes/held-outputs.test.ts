@@ -332,6 +332,25 @@ test('a safe value that does not get through is tried eight times and raises the
   expect(alarm()).toBe(false)
 })
 
+test('an output goes off when its device comes back after the last attempt', async () => {
+  await start(eva, 'Motor')
+  station.device.report('error')
+  station.device.respond = () => 'no route'
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(30_000)
+  station.holds.returnLeftOn()
+  const [{ length }, told] = [motor(), station.held.length]
+  station.device.respond = () => undefined
+  station.device.report('connected')
+  station.holds.returnLeftOn()
+  await settle()
+  expect([motor().slice(length), alarm()]).toEqual([[false], false])
+  expect(station.rows.at(-1)).toMatchObject({ comment: 'release of eva (release)' })
+  station.holds.returnLeftOn()
+  await settle()
+  expect([motor().length, station.held.length]).toEqual([length + 1, told])
+})
+
 test('a second hold takes over the first, and returns the output when it is refused itself', async () => {
   await start(eva, 'Motor')
   await start(eva, 'Motor')

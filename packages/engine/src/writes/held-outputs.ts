@@ -24,6 +24,9 @@ const STOP_WAIT_MS = 2000
 /** The heartbeats are checked twice a second; a check this long after the last one comes from a blocked engine. */
 const LATE_CHECK_MS = 1000
 
+/** The first session of an engine is 1. */
+const NO_SESSION = 0
+
 export interface HeldOutputsParts {
   options: Pick<EngineOptions, 'holdHeartbeatMs'>
   clock: Clock
@@ -75,8 +78,8 @@ export class HeldOutputs {
   readonly #ending = new Map<Ending, Promise<void>>()
   /** Every output that somebody still has to switch off, so that also the next run of the engine can do it. */
   readonly #notes: HeldOutputNotes
-  /** What an earlier run left on, by tag. Their tags are among the failed ones. */
-  readonly #leftOn = new Map<string, Ending>()
+  /** The ends that could not be written, by tag: an earlier run's, and those given up. Their tags are among the failed ones. */
+  readonly #leftOn = new Map<string, { ending: Ending; reason: ReleaseReason }>()
   /** The last write of each tag: a safe value never overtakes the on value that it ends. */
   readonly #lastWrites = new Map<string, Promise<unknown>>()
   /** Tags whose safe value could not be written. */
@@ -91,7 +94,7 @@ export class HeldOutputs {
     this.#parts = parts
     this.#notes = new HeldOutputNotes(parts)
     for (const note of this.#notes.all()) {
-      this.#leftOn.set(note.tag, endingOf(note))
+      this.#leftOn.set(note.tag, { ending: endingOf(note), reason: 'restart' })
       this.#failed.add(note.tag)
       parts.log.log(
         'warn',
@@ -184,7 +187,7 @@ export class HeldOutputs {
     await Promise.race([allEnded, timeIsUp])
     clearTimeout(timer)
     for (const hold of this.#ending.keys()) {
-      this.#addFailed(hold.request.tag)
+      this.#addFailed(hold, reason)
       this.#logLost(hold, reason, 1, 'no answer while the engine stops')
     }
     return holds.length
@@ -206,13 +209,13 @@ export class HeldOutputs {
     this.#reportFailed()
   }
 
-  /** Called twice a second: what an earlier run left on goes off as soon as its device can be reached. */
+  /** Called twice a second: what was left on goes off as soon as its device can be reached. */
   returnLeftOn(): void {
     this.#notes.removeObsolete()
     if (this.#closed) return
-    for (const [tag, ending] of this.#leftOn) {
+    for (const [tag, { ending, reason }] of this.#leftOn) {
       if (this.#isInHand(tag) || this.#driverStatus(tag) !== 'connected') continue
-      void this.#return(ending, 'restart').then(() => {
+      void this.#return(ending, reason).then(() => {
         // A device that was there for all attempts is not asked again; one that was not may come back.
         if (!this.#closed && this.#driverStatus(tag) === 'connected') this.#leftOn.delete(tag)
       })
@@ -395,7 +398,7 @@ export class HeldOutputs {
       const wait = RELEASE_RETRY_MS[attempt - 1]
       const givesUp =
         wait === undefined || refused || this.#closed || reason === 'unload' || reason === 'stop'
-      if (givesUp || attempt > 1) this.#addFailed(tag)
+      if (givesUp || attempt > 1) this.#addFailed(hold, reason)
       if (givesUp) {
         this.#logLost(hold, reason, attempt, failure)
         return
@@ -404,7 +407,7 @@ export class HeldOutputs {
       await this.#pause(wait)
 
       if (this.#closed) {
-        this.#addFailed(tag)
+        this.#addFailed(hold, reason)
         log.log(
           'error',
           `${tag}: safe-value retry stopped (project unloaded / engine stopping) after ${attempt} failed attempt(s)`,
@@ -476,9 +479,12 @@ export class HeldOutputs {
     )
   }
 
-  #addFailed(tag: string): void {
+  #addFailed(ending: Ending, reason: ReleaseReason): void {
+    const { tag } = ending.request
     if (this.#failed.has(tag)) return
     this.#failed.add(tag)
+    // Its client is told only once.
+    this.#leftOn.set(tag, { ending: { ...ending, sessionId: NO_SESSION }, reason })
     this.#reportFailed()
   }
 
@@ -490,6 +496,6 @@ export class HeldOutputs {
 }
 
 function endingOf({ tag, holdId, safeValue, user, station, source }: HeldOutputNote): Ending {
-  // Its session went with the engine. The first one of this run is 1.
-  return { holdId, kind: 'hold', sessionId: 0, safeValue, request: { tag, actor: { user, station }, source } }
+  const request = { tag, actor: { user, station }, source }
+  return { holdId, kind: 'hold', sessionId: NO_SESSION, safeValue, request }
 }
