@@ -1,0 +1,93 @@
+import { buildHost, packageOf } from '@zelmora/engine/test-support'
+import { type QuietDevice, quietPlant, recordHistory, wordyProject } from './demo-plant.ts'
+import { kit } from './fresh-station.ts'
+import {
+  at,
+  button,
+  fileHandedOver,
+  inConsole,
+  inSystem,
+  type PicturedStation,
+  type Scene,
+  signedIn,
+} from './scene.ts'
+
+const devices: QuietDevice[] = []
+
+const notices: Scene = async ({ page }) => {
+  await page.locator('.hmi-stage').first().waitFor()
+  await page.evaluate(() => {
+    const desc =
+      'The file /media/usb/Abwasserpumpstation-Langenfeld-Süd/alarm-history.csv could not be written.'
+    for (const kind of ['ok', 'info', 'warn', 'err']) {
+      window.played.tell('notice', { kind, title: `A message of the kind “${kind}”`, desc })
+    }
+  })
+}
+
+/** A bad day with long names: much does not work, and every list is full. */
+export const busyStation: PicturedStation = {
+  project: wordyProject('3.3.0'),
+  async options() {
+    const dbHostPath = await buildHost('db-host')
+    return { engineOptions: { ...quietPlant(devices).engineOptions, dbHostPath } }
+  },
+  async prepare(window) {
+    const { engine, users } = window
+    // So that there is something to go back to.
+    await engine.deployPackage(packageOf(wordyProject('3.4.0'), users), 'eve')
+    recordHistory(window)
+    const [controller, waterServer] = devices.slice(-2)
+    controller!.show({ 'WetWell.Level': 8650, 'Pump1.Fault': true, 'Discharge.Pressure': 8.1 })
+    waterServer!.report('backoff', 'BadCertificateUntrusted: opc.tcp://10.20.4.12:4840 is not trusted')
+    const alarms = () => engine.parts.stores.alarms.active()
+    while (!alarms().some(({ tag }) => tag === 'WetWell.Level'))
+      await new Promise((next) => setTimeout(next, 100))
+  },
+  scenes: {
+    overview: async ({ page }) => page.locator('[data-el] canvas').first().waitFor(),
+    operator: signedIn('olga'),
+    alarms: signedIn('eve', at('Alarms')),
+    'alarms-touch': signedIn('eve', at('Alarms')),
+    alarm: signedIn('eve', at('Alarms', 'WetWell.Level')),
+    shelve: signedIn('eve', at('Alarms', 'Shelve')),
+    'shelve-touch': signedIn('eve', async (window) => {
+      await at('Alarms', 'Shelve')(window)
+      await window.page.getByRole('dialog').getByRole('textbox').click()
+    }),
+    'alarm-history': at('Alarms', 'History'),
+    'alarm-performance': at('Alarms', 'Performance'),
+    trends: at('Trends'),
+    recipe: signedIn('eve', async (window) => {
+      await at('Recipes')(window)
+      const { page } = window
+      await page.locator('.zm-side-list button').first().click()
+      await button(page, 'Load to process').click()
+      await page.locator('.result').first().waitFor()
+    }),
+    report: signedIn('eve', async (window) => {
+      await at('Reports', 'Run report')(window)
+      await window.page.frameLocator('iframe').getByText('Process values').waitFor()
+    }),
+    'console-whole': inSystem(),
+    password: inSystem('Set…'),
+    query: inSystem('Run'),
+    'roll-back': inSystem('Roll back'),
+    audit: inConsole('Audit'),
+    notices: inConsole('Notifications', notices),
+    toasts: notices,
+    deploy: signedIn('eve', fileHandedOver('demo-pump-station-3.5.0.zmdeploy', kit)),
+    'users-locked': async (window) => {
+      const { page } = window
+      await button(page, 'Sign in').click()
+      await page.getByLabel('Username').fill('olga')
+      for (let attempt = 0; attempt < 5; attempt++) {
+        await page.getByLabel('Password').fill('wrong')
+        await page.keyboard.press('Enter')
+        await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('[type=password]')!.value)
+      }
+      await page.keyboard.press('Escape')
+      await inConsole('Users')(window)
+    },
+  },
+}

@@ -1,0 +1,73 @@
+import { demoProject } from '@zelmora/project-schema/demo'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { quietPlant, recordHistory } from './demo-plant.ts'
+import { at, button, inConsole, inSystem, type PicturedStation, type Scene, signedIn } from './scene.ts'
+
+const storm =
+  (then: Scene): Scene =>
+  async (window) => {
+    await at('Recipes', 'Storm')(window)
+    await then(window)
+  }
+
+/** A quiet day at the demo plant: short names, empty lists. */
+export const calmStation: PicturedStation = {
+  project: demoProject() as ProjectDocument,
+  options: () => quietPlant(),
+  prepare: recordHistory,
+  scenes: {
+    overview: async ({ page }) => page.locator('[data-el] canvas').first().waitFor(),
+    pumps: at('Pumps'),
+    water: at('Water quality'),
+    operator: signedIn('olga'),
+    faceplate: signedIn('olga', async ({ page }) => page.locator('[data-el^="pump-1"]').first().click()),
+    keypad: signedIn('olga', async ({ page }) => {
+      await page.getByText('Start level').click()
+      await page.keyboard.type('140')
+    }),
+    'keypad-touch': signedIn('olga', async ({ page }) => page.getByText('Start level').click()),
+    confirmation: signedIn('olga', at('Pumps', 'Reset faults')),
+    'user-menu': signedIn('eve', async ({ page }) => page.locator('.hmi-user .badge').click()),
+    'sign-in': async ({ page }) => button(page, 'Sign in').click(),
+    'sign-in-refused': async ({ page, enter }) => {
+      await button(page, 'Sign in').click()
+      await enter('nobody')
+      await page.getByText('Invalid username or password').waitFor()
+    },
+    'sign-in-touch': async ({ page }) => {
+      await button(page, 'Sign in').click()
+      await page.getByLabel('Username').click()
+    },
+    alarms: signedIn('olga', at('Alarms')),
+    'alarms-shelved': at('Alarms', 'Shelved & suppressed'),
+    trends: at('Trends'),
+    recipes: signedIn('eve', at('Recipes')),
+    'recipes-viewer': at('Recipes'),
+    recipe: signedIn(
+      'eve',
+      storm(async ({ page }) => {
+        await page.locator('.fields input').first().fill('61')
+        await button(page, 'Compare to process').click()
+        await button(page, 'Compare version 1').click()
+        await page.locator('.result').first().waitFor()
+      }),
+    ),
+    'recipe-touch': signedIn(
+      'eve',
+      storm(async ({ page }) => page.locator('.fields input').first().click()),
+    ),
+    'recipe-rename': signedIn('eve', at('Recipes', 'Storm', 'Rename')),
+    'recipe-versions': signedIn('eve', at('Recipes', 'Storm', 'Versions')),
+    reports: signedIn('eve', at('Reports')),
+    report: signedIn('eve', async (window) => {
+      await at('Reports', 'Run report')(window)
+      await window.page.frameLocator('iframe').getByText('Process values').waitFor()
+    }),
+    audit: signedIn('eve', at('Audit')),
+    console: inSystem(),
+    'console-whole': inSystem(),
+    'console-touch': inSystem(),
+    users: inConsole('Users'),
+    notices: inConsole('Notifications'),
+  },
+}
