@@ -53,7 +53,8 @@ export class DesktopApp {
     const portFile = join(this.userData, 'Window', 'DevToolsActivePort')
     rmSync(portFile, { force: true })
     this.start(...args)
-    const [port] = await eventually(() => readFileSync(portFile, 'utf8').split('\n'))
+    // The browser makes the file before it writes the port and its path into it.
+    const [, port] = await eventually(() => /^(\d+)\n\S/.exec(readFileSync(portFile, 'utf8'))!)
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     return eventually(() => {
       const page = browser.contexts()[0]?.pages()[0]
