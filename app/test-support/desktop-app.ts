@@ -54,7 +54,7 @@ export class DesktopApp {
     rmSync(portFile, { force: true })
     this.start(...args)
     // The browser makes the file before it writes the port and its path into it.
-    const [, port] = await eventually(() => /^(\d+)\n\S/.exec(readFileSync(portFile, 'utf8'))!)
+    const port = await eventually(() => /^(\d+)\n\S/.exec(readFileSync(portFile, 'utf8'))![1])
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     return eventually(() => {
       const page = browser.contexts()[0]?.pages()[0]
