@@ -43,9 +43,10 @@ const STYLE = `
   table { width: 100%; border-collapse: collapse; font-variant-numeric: tabular-nums; }
   th { padding: 1mm 2mm; font-size: 8.5pt; font-weight: 600; text-align: left; color: #5c6570;
     border-bottom: 0.75pt solid #8a929b; }
-  td { padding: 1mm 2mm; border-bottom: 0.5pt solid #dfe3e7; overflow-wrap: anywhere; }
+  td { padding: 1mm 2mm; border-bottom: 0.5pt solid #dfe3e7; }
+  td.long { overflow-wrap: anywhere; }
   tr { break-inside: avoid; }
-  td.number { text-align: right; white-space: nowrap; }
+  .number { text-align: right; white-space: nowrap; }
   td.none { color: #5c6570; }
   footer { margin-top: 8mm; font-size: 8pt; color: #5c6570; }
 `
@@ -75,7 +76,10 @@ ${report.sections.map(sectionHtml).join('\n')}
 }
 
 function sectionHtml({ title, columns, rows }: ReportSection): string {
-  const headings = columns.map((column) => `<th>${escaped(column)}</th>`).join('')
+  const isNumber = (column: number) => rows.some((row) => typeof row[column] === 'number')
+  const headings = columns
+    .map((heading, column) => `<th${isNumber(column) ? ' class="number"' : ''}>${escaped(heading)}</th>`)
+    .join('')
   const body = rows.map((row) => `<tr>${row.map(cellHtml).join('')}</tr>`)
   if (rows.length === 0)
     body.push(`<tr><td class="none" colspan="${columns.length}">No data in period</td></tr>`)
@@ -88,9 +92,13 @@ ${body.join('\n')}
 </table>`
 }
 
+/** Only these are broken: were all of them, one long value would leave no room for the names beside it. */
+const LONG_WORD = /\S{18}/
+
 function cellHtml(cell: ReportCell): string {
   if (typeof cell === 'number') return `<td class="number">${cell}</td>`
-  return `<td>${cell === null ? '–' : escaped(cell)}</td>`
+  if (cell === null) return '<td>–</td>'
+  return `<td${LONG_WORD.test(cell) ? ' class="long"' : ''}>${escaped(cell)}</td>`
 }
 
 function escaped(text: string): string {

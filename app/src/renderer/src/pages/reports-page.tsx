@@ -134,25 +134,40 @@ const SECTION_PX = 80
 const LINE_PX = 20
 const ROW_PADDING_PX = 9
 /** Of the sheet's text, when it fills the whole width. */
-const CHARACTERS_PER_LINE = 80
+const CHARACTERS_PER_LINE = 76
 /** What the padding of a cell takes. */
 const CHARACTERS_PER_GAP = 2
+/** Longer words are broken. */
+const CHARACTERS_PER_WORD = 17
+/** A line that ends with a whole word is not full. */
+const WRAPPING = 1.25
 
 /** The frame's content cannot be asked. Rather too long than cut off. */
-function previewHeight({ sections }: ReportOutput['data']): number {
+export function previewHeight({ sections }: ReportOutput['data']): number {
   return sections.reduce((height, section) => height + sectionHeight(section), HEAD_AND_FOOT_PX)
 }
 
-/** A table gives each column a share of the width by its longest cell. */
+/** As browsers lay out a table: a column gets the room of its longest word, and of the rest more the more it lacks. */
 function sectionHeight({ columns, rows }: ReportOutput['data']['sections'][number]): number {
-  const lengths = [columns, ...rows].map((cells) => cells.map((cell) => String(cell ?? '').length))
-  const longest = columns.map((_, column) => Math.max(1, ...lengths.map((cells) => cells[column] ?? 0)))
-  const total = longest.reduce((sum, length) => sum + length, 0)
-  const available = CHARACTERS_PER_LINE - CHARACTERS_PER_GAP * columns.length
-  const linesOf = (cells: number[]) =>
-    Math.max(
-      ...cells.map((length, column) => Math.ceil((length * total) / (longest[column]! * available))),
-      1,
-    )
-  return lengths.reduce((height, cells) => height + ROW_PADDING_PX + LINE_PX * linesOf(cells), SECTION_PX)
+  const lines = [columns, ...rows].map((cells) => cells.map((cell) => String(cell ?? '')))
+  const needs = columns.map((_, column) => {
+    const texts = lines.map((cells) => cells[column] ?? '')
+    const words = texts.flatMap((text) => text.split(/\s+/)).map(({ length }) => length)
+    const least = Math.max(1, ...words.filter((length) => length <= CHARACTERS_PER_WORD))
+    return { least, lacks: Math.max(...texts.map(({ length }) => length), least) - least }
+  })
+  const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0)
+  const taken = sum(needs.map(({ least }) => least + CHARACTERS_PER_GAP))
+  const free = Math.max(0, CHARACTERS_PER_LINE - taken) / Math.max(1, sum(needs.map(({ lacks }) => lacks)))
+  const widths = needs.map(({ least, lacks }) => least + lacks * Math.min(1, free))
+  const linesOf = ({ length }: string, width: number) =>
+    length <= width ? 1 : Math.ceil((length * WRAPPING) / width)
+  return sum([
+    SECTION_PX,
+    ...lines.map(
+      (cells) =>
+        ROW_PADDING_PX +
+        LINE_PX * Math.max(1, ...cells.map((cell, column) => linesOf(cell, widths[column]!))),
+    ),
+  ])
 }
