@@ -118,7 +118,13 @@ export function wordyProject(version: string): ProjectDocument {
       },
     ],
     databases: [
-      { id: 'log', name: `Plant history${LONG}`, kind: 'sqlite', params: { file: 'log.db' } },
+      {
+        id: 'log',
+        name: `Plant history${LONG}`,
+        kind: 'sqlite',
+        access: 'readwrite',
+        params: { file: 'log.db' },
+      },
       {
         id: 'orders',
         name: 'Orders',
