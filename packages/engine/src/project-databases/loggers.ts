@@ -110,14 +110,7 @@ export class Loggers {
       }
       this.#reportOrphans(outbox)
     } catch (error) {
-      this.#onceAMinute(`${loggerId} lost`, () => {
-        const message = clip(messageOf(error), 300)
-        host.event(
-          'error',
-          `Logger ${name}: could not queue a row: ${message}`,
-          `Logger ${name}: queue error`,
-        )
-      })
+      this.#reportQueue(`Logger ${name}`, error)
     }
     void logger.delivery?.drain()
   }
@@ -125,9 +118,17 @@ export class Loggers {
   #writeWaiting(): void {
     try {
       this.#parts.outbox?.writeWaiting()
-    } catch {
-      // There is still no room, which was told when the first row failed.
+    } catch (error) {
+      this.#reportQueue('Loggers', error)
     }
+  }
+
+  /** On a full disk every row fails. */
+  #reportQueue(who: string, error: unknown): void {
+    this.#onceAMinute(`${who} failed`, () => {
+      const message = clip(messageOf(error), 300)
+      this.#parts.host.event('error', `${who}: could not queue a row: ${message}`, `${who}: queue error`)
+    })
   }
 
   #reportOrphans(outbox: Outbox): void {
