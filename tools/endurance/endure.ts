@@ -25,7 +25,7 @@ export async function endure(settings: EnduranceSettings): Promise<Outcome> {
   const station = await Station.start(settings)
   const broken: string[] = []
   const figures: Outcome['figures'] = []
-  const memory = new MemoryRecord()
+  const memory = new MemoryRecord(station.window)
   const screen = new ScreenWatch(station.window)
   try {
     await station.settle()
@@ -53,9 +53,9 @@ export async function endure(settings: EnduranceSettings): Promise<Outcome> {
   figures.push(['oldest value that looked good, in seconds', screen.oldest])
   if (screen.oldest > OLDEST_GOOD) broken.push(`a value of ${screen.oldest} s ago looked good`)
   for (const fault of new Set([...station.window.errors, ...station.witness.mixedUp])) broken.push(fault)
-  for (const { isFlat, kind, megabytes } of memory.thirds()) {
-    figures.push([`memory of the ${kind} in each third, in MB`, megabytes.join(', ')])
-    if (!isFlat) broken.push(`the ${kind} grow: ${megabytes.join(', ')} MB`)
+  for (const { isFlat, megabytes, name } of memory.thirds()) {
+    figures.push([`memory of the ${name} in each third, in MB`, megabytes.join(', ')])
+    if (!isFlat) broken.push(`memory of the ${name} grows: ${megabytes.join(', ')} MB`)
   }
   if (broken.length === 0) station.removeFolder()
   else settings.report(`The logs are in ${station.folder}`)

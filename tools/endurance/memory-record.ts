@@ -1,38 +1,48 @@
 import { descendants } from './processes.ts'
+import type { OperatorWindow } from './window.ts'
 
-/** What the station consists of: how many processes of each kind, and how to tell them. */
-const KINDS = {
-  engine: { count: 1, command: 'headless.js' },
-  'driver hosts': { count: 2, command: 'driver-host.cjs' },
-  'database hosts': { count: 2, command: 'db-host.cjs' },
-  window: { count: 1, command: '--type=renderer' },
-} as const
-
-export type ProcessKind = keyof typeof KINDS
+/** The station's processes: how many of each kind there are, and how to tell them. */
+const PROCESSES = [
+  { name: 'engine', count: 1, command: 'headless.js' },
+  { name: 'driver hosts', count: 2, command: 'driver-host.cjs' },
+  { name: 'database hosts', count: 2, command: 'db-host.cjs' },
+]
 
 const SAMPLE_MS = 5000
 /** Of a run of less than five minutes, memory tells only that processes have started. */
 const FEWEST_SAMPLES = 60
-/** How much a process may grow from the second third of the run to the last. */
-const GROWTH = { share: 1.15, megabytes: 15 }
+/** What may be needed in the last third of the run, against the second. */
+const MOST_GROWTH = 1.2
 
-/** The memory of the station's processes over a run. */
+/** The memory of the station over a run, in megabytes. */
 export class MemoryRecord {
-  readonly #samples = new Map<ProcessKind, number[]>()
+  readonly #window: Pick<OperatorWindow, 'megabytes'>
+  readonly #samples = new Map<string, number[]>()
   readonly #timer = setInterval(() => this.#sample().catch(() => {}), SAMPLE_MS)
+
+  constructor(window: Pick<OperatorWindow, 'megabytes'>) {
+    this.#window = window
+  }
 
   async #sample(): Promise<void> {
     const running = await descendants()
-    for (const [kind, { command, count }] of Object.entries(KINDS) as [
-      ProcessKind,
-      (typeof KINDS)[ProcessKind],
-    ][]) {
+    for (const { command, count, name } of PROCESSES) {
       const own = running.filter((process) => process.command.includes(command))
-      // Some are just starting again.
-      if (own.length < count) continue
-      const sum = own.reduce((megabytes, process) => megabytes + process.megabytes, 0)
-      this.#samples.set(kind, [...(this.#samples.get(kind) ?? []), sum])
+      // Otherwise some are just starting again.
+      if (own.length === count)
+        this.#note(
+          name,
+          own.reduce((sum, { megabytes }) => sum + megabytes, 0),
+        )
     }
+    // The browser's processes take as much as they like; what the page holds is ours.
+    this.#note('page', await this.#window.megabytes())
+  }
+
+  #note(name: string, megabytes: number): void {
+    const samples = this.#samples.get(name) ?? []
+    this.#samples.set(name, samples)
+    samples.push(megabytes)
   }
 
   stop(): void {
@@ -40,15 +50,15 @@ export class MemoryRecord {
   }
 
   /** In each third of the run, by the lower quartile: what a process still needs after it has cleared away. */
-  thirds(): { kind: ProcessKind; megabytes: number[]; isFlat: boolean }[] {
+  thirds(): { name: string; megabytes: number[]; isFlat: boolean }[] {
     const lasting = [...this.#samples].filter(([, samples]) => samples.length >= FEWEST_SAMPLES)
-    return lasting.map(([kind, samples]) => {
+    return lasting.map(([name, samples]) => {
       const third = Math.ceil(samples.length / 3)
       const megabytes = [0, 1, 2].map((index) =>
         lowerQuartile(samples.slice(index * third, (index + 1) * third)),
       )
       const [, second = 0, last = 0] = megabytes
-      return { kind, megabytes, isFlat: last <= second * GROWTH.share + GROWTH.megabytes }
+      return { name, megabytes, isFlat: last <= second * MOST_GROWTH }
     })
   }
 }

@@ -22,6 +22,8 @@ export class Program {
   constructor(settings: ProgramSettings) {
     this.#settings = settings
     this.#log = createWriteStream(settings.logFile, { flags: 'a' })
+    // Also when somebody interrupts the run.
+    process.on('exit', () => this.#child?.kill('SIGKILL'))
   }
 
   async start(): Promise<void> {

@@ -7,9 +7,11 @@ const MEGABYTES = 400
 /** A disk in memory that can be filled. Only an administrator can make one. */
 export class SmallDisk {
   readonly #folder: string
+  #isMounted = true
 
   private constructor(folder: string) {
     this.#folder = folder
+    process.on('exit', () => this.unmount())
   }
 
   /** `undefined` where that is not possible. */
@@ -42,7 +44,8 @@ export class SmallDisk {
   }
 
   unmount(): void {
-    execFileSync('umount', ['-l', this.#folder], { stdio: 'ignore' })
+    if (this.#isMounted) execFileSync('umount', ['-l', this.#folder], { stdio: 'ignore' })
+    this.#isMounted = false
   }
 }
 

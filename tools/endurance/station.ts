@@ -79,15 +79,8 @@ export class Station {
 
     const ports = { modbus: await freePort(), opcua: await freePort() }
     const startDevice = async (name: DeviceName) => {
-      const certificates = join(this.folder, 'certificates')
-      const args = [
-        programs.device,
-        name,
-        String(ports[name]),
-        String(size.tags),
-        this.#retained(name),
-        certificates,
-      ]
+      const settings = [name, String(ports[name]), String(size.tags), this.#retained(name)]
+      const args = [programs.device, ...settings, this.#file('certificates')]
       const device = new Program({ args, ready: /^ready/, logFile: this.#file(`${name}.log`) })
       this.#closers.push(() => device.kill())
       await device.start()
@@ -114,7 +107,7 @@ export class Station {
     const { clock, engine } = this.settings.programs
     this.stepClock(0)
     const port = String(await freePort())
-    const options = { args: ['--data', this.dataDir, '--port', port, '--token', TOKEN] }
+    const args = [engine, '--data', this.dataDir, '--port', port, '--token', TOKEN]
     const settings = {
       env: { NODE_OPTIONS: `--import=${clock}`, STEPPED_CLOCK: this.#file('clock') },
       ready: /listening on/,
@@ -122,17 +115,17 @@ export class Station {
     }
     this.#address = `ws://127.0.0.1:${port}/?token=${TOKEN}`
     // Only the first start brings the project.
-    const first = new Program({ ...settings, args: [engine, ...options.args, '--project', project] })
+    const first = new Program({ ...settings, args: [...args, '--project', project] })
     this.#closers.push(() => first.kill())
     await first.start()
     const link = await EngineLink.open(this.#address)
     for (const { name, server } of this.databases) {
-      if (server)
-        await link.call('secrets.set', { ref: `database:${name}`, value: server.connection.password })
+      const value = server?.connection.password
+      if (value) await link.call('secrets.set', { ref: `database:${name}`, value })
     }
     link.close()
     await first.stop()
-    this.engine = new Program({ ...settings, args: [engine, ...options.args] })
+    this.engine = new Program({ ...settings, args })
     this.#closers.push(() => this.engine.kill())
     await this.engine.start()
   }

@@ -60,6 +60,18 @@ export class OperatorWindow {
     })
   }
 
+  /** What the page still holds after it has cleared away. */
+  async megabytes(): Promise<number> {
+    const tools = await this.#page.context().newCDPSession(this.#page)
+    try {
+      await tools.send('HeapProfiler.collectGarbage')
+      const { usedSize } = await tools.send('Runtime.getHeapUsage')
+      return usedSize / 2 ** 20
+    } finally {
+      await tools.detach()
+    }
+  }
+
   screenshot(path: string): Promise<unknown> {
     return this.#page.screenshot({ path })
   }
