@@ -218,12 +218,14 @@ test('a journal with a link in place of a folder is dropped, and takes no file f
   const neighbour = join(dir, 'neighbour')
   const folder = join(dir, 'project')
   const journal = join(folder, '.zm-save')
-  const plan = { v: 1, dirs: ['screens'], drop: [], files: ['alarms/classes.json'] }
+  const plan = { v: 1, dirs: ['screens'], drop: [], files: ['alarms/classes.json', 'drawings/old/a.svg'] }
   await mkdir(join(neighbour, 'screens'), { recursive: true })
   await mkdir(join(neighbour, 'alarms'))
+  await mkdir(join(neighbour, 'drawings/old'), { recursive: true })
   await writeFile(join(neighbour, 'screens/main.json'), 'mine')
   await writeFile(join(neighbour, 'alarms/classes.json'), 'mine')
-  for (const link of ['new', 'old', 'new/screens', 'new/alarms']) {
+  await writeFile(join(neighbour, 'drawings/old/a.svg'), 'mine')
+  for (const link of ['new', 'old', 'new/screens', 'new/alarms', 'new/drawings']) {
     await mkdir(join(journal, link, '..'), { recursive: true })
     await symlink(join(neighbour, link.slice('new/'.length)), join(journal, link))
     await writeFile(join(journal, 'plan.json'), JSON.stringify(plan))
@@ -231,6 +233,7 @@ test('a journal with a link in place of a folder is dropped, and takes no file f
   }
   expect(filesIn(dir)).toEqual({
     'neighbour/alarms/classes.json': 'mine',
+    'neighbour/drawings/old/a.svg': 'mine',
     'neighbour/screens/main.json': 'mine',
   })
 })

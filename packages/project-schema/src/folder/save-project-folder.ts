@@ -215,8 +215,11 @@ async function readPlan(journal: string): Promise<Plan | null> {
 
 /** Whether a link in the journal would have files moved here that belong to another folder. */
 async function leadsElsewhere(journal: string, { dirs, files }: Plan): Promise<boolean> {
-  const staged = [...dirs, ...foldersOf(files)].map((folder) => join('new', folder))
-  for (const folder of ['', 'new', 'old', ...staged]) {
+  const folders = new Set(['', 'old'])
+  for (const path of [...dirs, ...foldersOf(files)]) {
+    for (let folder = join('new', path); folder !== '.'; folder = dirname(folder)) folders.add(folder)
+  }
+  for (const folder of folders) {
     const entry = await entryAt(join(journal, folder))
     if (entry?.isSymbolicLink()) return true
   }
