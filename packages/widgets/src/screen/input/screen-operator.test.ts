@@ -1,5 +1,5 @@
 import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { EngineClient } from '../../engine/engine-client.ts'
 import { clearSetpointFace, publishSetpointFace } from '../../widgets/shared/setpoint-faces.ts'
 import { sessionRights } from '../../writes/write-refusals.ts'
@@ -41,6 +41,10 @@ const project = Project.parse({
         element('two', { click: [write('Free', 1), write('Run', true)] }),
         element('toggle', { click: [{ type: 'toggle', tag: 'Run' }, write('Free', 3)] }),
         element('locked', { click: [{ type: 'momentary', tag: 'Locked' }], press: [write('Locked', true)] }),
+        element('jogAndGo', {
+          press: [write('Run', true), { type: 'navigate', screenId: 'b' }],
+          release: [write('Run', false)],
+        }),
         element('setpoint', { click: [{ type: 'setpoint', tag: 'Free' }] }),
         setpoint('wide', 100),
         setpoint('narrow', 50),
@@ -154,6 +158,20 @@ test('a press that is refused for two reasons says so once', async () => {
   const { operator, log } = operate()
   operator.handle({ type: 'press', pointer: 1, target: 'locked' })
   expect(log).toEqual(['warn: Not permitted: Locked is read-only'])
+})
+
+test('a fault in the press actions keeps no output on', async () => {
+  const { operator, screen, settled, log } = operate()
+  const fault = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => fault.mockRestore())
+  screen.navigate = () => {
+    throw new Error('cannot be drawn')
+  }
+  operator.handle({ type: 'press', pointer: 1, target: 'jogAndGo' })
+  operator.handle({ type: 'up', pointer: 1, inside: true })
+  await settled()
+  expect(log).toEqual(['Run = true', 'Run = false'])
+  expect(fault).toHaveBeenCalledOnce()
 })
 
 test.each([

@@ -125,12 +125,16 @@ export class ScreenOperator {
     for (const id of ids) this.#runReleaseActions(id)
   }
 
-  /** After the press actions, which may still be waiting for a device: "off" must not overtake "on". */
+  /**
+   * After the press actions, which may still be waiting for a device: "off" must not overtake "on". A fault in
+   * one of them must not leave "on" standing.
+   */
   #runReleaseActions(id: string): void {
     const press = this.#presses.get(id)
     this.#presses.delete(id)
     const actions = press?.element.events.release
-    if (press && actions?.length) void press.started.then(() => this.#runner.run(press.element, actions))
+    if (!press || !actions?.length) return
+    void press.started.catch(console.error).then(() => this.#runner.run(press.element, actions))
   }
 
   #click({ el, bTag }: PlannedElement): void {
