@@ -76,6 +76,9 @@ test('the page stays where it is, and no other window opens', async () => {
   await run(
     `document.querySelector('a').dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true }))`,
   )
+  const dropFile = `const drop = new DragEvent('drop', { bubbles: true, cancelable: true })
+    return document.body.dispatchEvent(drop)`
+  expect(await run(dropFile), 'the browser opens what is dropped').toBe(false)
   await eventually(() => expect(browserWindows()).toEqual(['Test page']))
   expect(await run('return location.href')).toBe('https://application.internal/')
   expect(loads()).toHaveLength(1)
