@@ -1,4 +1,4 @@
-import type { TableRowsResult } from '@zelmora/plugin-api'
+import type { RequestOptions, TableRowsResult } from '@zelmora/plugin-api'
 import { expect, test } from 'vitest'
 import { settled, WindowTestClock } from '../../../test-support/window-test-clock.ts'
 import { EngineError } from '../../engine/engine-client.ts'
@@ -65,7 +65,9 @@ test('the rows are asked for again after each answer, also after a failure', asy
     new EngineError('unknown_method', 'no'),
     result,
   ]
-  const call = async () => {
+  const counted: boolean[] = []
+  const call = async (_method: string, _params: object, { background }: RequestOptions) => {
+    counted.push(!background)
     const answer = answers.shift()!
     if (answer instanceof EngineError) throw answer
     return answer
@@ -80,6 +82,8 @@ test('the rows are asked for again after each answer, also after a failure', asy
   expect(states).toEqual(['ok', 'forbidden'])
   await clock.pass(10_000)
   expect(states).toEqual(['ok', 'forbidden', 'unsupported'])
+  // A screen left open must not keep its user signed in.
+  expect(counted).toEqual([true, false, false])
 })
 
 test('an ended poll tells nothing more', async () => {

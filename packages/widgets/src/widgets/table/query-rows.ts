@@ -146,11 +146,15 @@ export function startQueryPoll(
 ): () => void {
   let isEnded = false
   let cancel = () => {}
+  // Only the first question is somebody's activity: a screen left open must not keep its user signed in.
+  let background = false
   const ask = async () => {
     let state: QueryState
     let nextMs = ownMs
     try {
-      const result = await call('db.tableRows', { screenId, elementId })
+      const asked = call('db.tableRows', { screenId, elementId }, { background })
+      background = true
+      const result = await asked
       state = stateOf(result)
       nextMs = result.refreshMs ?? ownMs
     } catch (failure) {

@@ -146,7 +146,7 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
         const to = Date.now()
         const maxPoints = Math.max(LEAST_POINTS, Math.round(view.width))
         client
-          .call('hist.query', { tags, from: to - spanMs, to, maxPoints })
+          .call('hist.query', { tags, from: to - spanMs, to, maxPoints }, { background: true })
           .then((recorded) => {
             if (isEnded) return
             data.record(recorded)
