@@ -79,6 +79,55 @@ test('a faceplate takes no input until it knows which machine it is for', async 
   expect(tag('P101.Run')).toBe(false)
 })
 
+test('what was begun for one machine ends when the faceplate turns to another', async () => {
+  const speed = (name: string) => memoryTag(`${name}.Speed`, { max: 100 })
+  const value = { tag: '{pump}.Speed' }
+  const { page, engine, tag } = await openLivePage(
+    new URL('pages/screens.tsx', import.meta.url),
+    plant(
+      [
+        screen('main', [faceplate('face', 'unit', { params: [{ name: 'pump', tag: 'Selected' }] })], {
+          width: 400,
+          height: 200,
+        }),
+        screen(
+          'unit',
+          [
+            element('typed', 'core.numericInput', { w: 200, h: 64, bindings: { value } }),
+            element('dragged', 'core.slider', { y: 100, w: 200, h: 60, bindings: { value } }),
+          ],
+          { width: 400, height: 200, params: [{ name: 'pump', type: 'string', default: 'P101' }] },
+        ),
+      ],
+      { tags: [memoryTag('Selected', { dataType: 'string' }), speed('P101'), speed('P102')] },
+    ),
+  )
+  const select = (v: string) => engine.parts.tags.set('Selected', { v, q: 'good', ts: Date.now() })
+  const typed = page.locator('[data-el="typed"] input')
+  select('P101')
+  await expect.poll(() => typed.isEnabled()).toBe(true)
+  await typed.fill('80')
+  select('P102')
+  await expect.poll(() => typed.inputValue()).toBe('0')
+  await page.keyboard.press('Enter')
+
+  const dragged = page.locator('[data-el="dragged"] input')
+  const { x, y, width, height } = (await dragged.boundingBox())!
+  await page.mouse.move(x + 12, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await expect.poll(() => dragged.inputValue()).not.toBe('0')
+  select('P101')
+  await expect.poll(() => dragged.inputValue()).toBe('0')
+  await page.mouse.up()
+
+  // The engine takes writes in their order.
+  await typed.fill('7')
+  await typed.press('Enter')
+  await expect.poll(() => tag('P101.Speed')).toBe(7)
+  expect(tag('P102.Speed')).toBe(0)
+})
+
 test('faceplates end where they would contain themselves, and six deep', async () => {
   const chain = Array.from({ length: 9 }, (_, level) =>
     screen(`s${level}`, [faceplate('next', `s${level + 1}`)]),

@@ -387,6 +387,15 @@ it('takes over a new plan: equal elements stay as drawn, animations keep their l
   expect([state('value') === before, state('bar').el.w]).toEqual([true, 3])
 })
 
+it('shows nothing of one machine on the next that the parameters name', () => {
+  const elements = [animated('pump', 'w', "tag('{pump}') + 1")]
+  const { live, state } = shown({ elements, params: { pump: 'A' } }, { A: 1 })
+  expect(state('pump').el.w).toBe(2)
+  live.replan(planOf({ elements, params: { pump: 'B' } }, live.plan))
+  live.update()
+  expect(state('pump').el.w).toBe(BOX.w)
+})
+
 it('scales text by element, groups passing on the scale around them', () => {
   const { elements, css } = planOf({
     elements: [

@@ -61,9 +61,14 @@ export class LiveScreen {
     }
   }
 
-  /** For a new plan of the same screen: animations keep their last good values. */
+  /** For a new plan of the same screen: animations that stay keep their last good values. */
   replan(plan: ScreenPlan): void {
     const before = this.#states
+    for (const { id, el } of plan.elements) {
+      const known = this.#plan.byId.get(id)
+      // With other parameters it stands for another machine, of which nothing is known yet.
+      if (known && !sameContent(known.el.animations, el.animations)) before.set(id, GONE)
+    }
     // Pictures stand in what was painted already.
     if (plan.assetUrl !== this.#plan.assetUrl) {
       for (const [id, { dyn }] of before) before.set(id, { shown: false, dyn })
