@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { reading } from '../../test-support/played-device.ts'
 import { deviceTag, element, memoryTag, plc, screen } from '../../test-support/test-project.ts'
 import { writeStation } from '../../test-support/write-station.ts'
@@ -349,6 +349,25 @@ test('an output goes off when its device comes back after the last attempt', asy
   station.holds.returnLeftOn()
   await settle()
   expect([motor().length, station.held.length]).toEqual([length + 1, told])
+})
+
+test('a device that was away during the last attempts is asked once more', async () => {
+  const ticks = setInterval(() => station.holds.returnLeftOn(), 500)
+  onTestFinished(() => clearInterval(ticks))
+  station.device.report('connected')
+  await start(eva, 'Motor')
+  station.device.respond = () => 'no route'
+  station.holds.release(eva.id, { tag: 'Motor' })
+  // The second round of attempts has begun.
+  await passes(20_000)
+  station.device.report('error')
+  await passes(10_000)
+  station.device.report('connected')
+  await passes(10_000)
+  expect(alarm()).toBe('Motor')
+  station.device.respond = () => undefined
+  await passes(10_000)
+  expect(alarm()).toBe(false)
 })
 
 test('a second hold takes over the first, and returns the output when it is refused itself', async () => {

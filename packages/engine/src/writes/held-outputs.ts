@@ -55,6 +55,14 @@ type Ending = Pick<Hold, 'holdId' | 'kind' | 'sessionId' | 'safeValue'> & {
   request: Pick<WriteRequest, 'tag' | 'actor' | 'source'>
 }
 
+/** An output that nobody could switch off yet. */
+interface LeftOn {
+  ending: Ending
+  reason: ReleaseReason
+  /** Its device could not be reached at some time during the latest attempts. */
+  wasAway?: boolean
+}
+
 interface Hold extends HoldStart {
   holdId: string
   /** The start in wall time, which clients are told, and in monotonic time, by which the hold ends. */
@@ -79,7 +87,7 @@ export class HeldOutputs {
   /** Every output that somebody still has to switch off, so that also the next run of the engine can do it. */
   readonly #notes: HeldOutputNotes
   /** The ends that could not be written, by tag: an earlier run's, and those given up. Their tags are among the failed ones. */
-  readonly #leftOn = new Map<string, { ending: Ending; reason: ReleaseReason }>()
+  readonly #leftOn = new Map<string, LeftOn>()
   /** The last write of each tag: a safe value never overtakes the on value that it ends. */
   readonly #lastWrites = new Map<string, Promise<unknown>>()
   /** Tags whose safe value could not be written. */
@@ -213,11 +221,14 @@ export class HeldOutputs {
   returnLeftOn(): void {
     this.#notes.removeObsolete()
     if (this.#closed) return
-    for (const [tag, { ending, reason }] of this.#leftOn) {
-      if (this.#isInHand(tag) || this.#driverStatus(tag) !== 'connected') continue
-      void this.#return(ending, reason).then(() => {
-        // A device that was there for all attempts is not asked again; one that was not may come back.
-        if (!this.#closed && this.#driverStatus(tag) === 'connected') this.#leftOn.delete(tag)
+    for (const [tag, left] of this.#leftOn) {
+      const isAway = () => this.#driverStatus(tag) !== 'connected'
+      if (isAway()) left.wasAway = true
+      if (isAway() || this.#isInHand(tag)) continue
+      left.wasAway = false
+      void this.#return(left.ending, left.reason).then(() => {
+        // A device that was there for all attempts is not asked again; one that was not may take the value now.
+        if (!this.#closed && !left.wasAway && !isAway()) this.#leftOn.delete(tag)
       })
     }
   }
