@@ -1,4 +1,5 @@
 import type { DbHostReport, DbHostRequest } from '@zelmora/plugin-api'
+import { messageOf } from '@zelmora/project-schema'
 import { adapterFor } from './adapters/index.ts'
 import { DbHost } from './db-host.ts'
 
@@ -10,14 +11,13 @@ function send(report: DbHostReport, sent?: () => void): void {
   else sent?.()
 }
 
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const logError = (msg: string, sent?: () => void) => send({ t: 'log', level: 'error', msg }, sent)
 
-process.on('uncaughtException', (error) => logError(`uncaught: ${textOf(error)}`, () => process.exit(70)))
-process.on('unhandledRejection', (reason) => logError(`unhandled rejection: ${textOf(reason)}`))
+process.on('uncaughtException', (error) => logError(`uncaught: ${messageOf(error)}`, () => process.exit(70)))
+process.on('unhandledRejection', (reason) => logError(`unhandled rejection: ${messageOf(reason)}`))
 process.on('disconnect', () => process.exit(0))
 
 const host = new DbHost({ adapterFor, send, exit: (code) => process.exit(code) })
 process.on('message', (request) => {
-  host.receive(request as DbHostRequest).catch((error) => logError(`db-host: ${textOf(error)}`))
+  host.receive(request as DbHostRequest).catch((error) => logError(`db-host: ${messageOf(error)}`))
 })

@@ -9,7 +9,7 @@ import type {
   DriverValue,
   LogLevel,
 } from '@zelmora/plugin-api'
-import type { Connection } from '@zelmora/project-schema'
+import { type Connection, messageOf } from '@zelmora/project-schema'
 import { causeOf } from './failure-cause.ts'
 
 export interface DriverHostParts {
@@ -170,7 +170,7 @@ export class DriverHost {
       if (!this.#connection?.browse) throw new Error('driver does not support browse')
       send({ t: 'browseResult', reqId, nodes: await this.#connection.browse(nodeId) })
     } catch (error) {
-      send({ t: 'browseResult', reqId, error: error instanceof Error ? error.message : String(error) })
+      send({ t: 'browseResult', reqId, error: messageOf(error) })
     }
   }
 

@@ -10,7 +10,7 @@ import type {
   RecoveryAction,
   RecoveryResult,
 } from '@zelmora/plugin-api'
-import type { Permission } from '@zelmora/project-schema'
+import { messageOf, type Permission } from '@zelmora/project-schema'
 import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
 import { within } from './within.ts'
 
@@ -447,8 +447,4 @@ function deferred<Result>(): Deferred<Result> {
     settle = { resolve, reject }
   })
   return { promise, ...settle }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

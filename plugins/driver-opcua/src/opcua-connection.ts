@@ -9,6 +9,7 @@ import type {
   DriverWriteItem,
   DriverWriteResult,
 } from '@zelmora/plugin-api'
+import { messageOf } from '@zelmora/project-schema'
 import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
 import { OpcUaClient, type OpcUaSettings } from './opcua-client.ts'
 import { OpcUaSubscription } from './opcua-subscription.ts'
@@ -205,8 +206,4 @@ function handshakeFailed(endpointUrl: string): string {
   const endpoint = parseEndpoint(endpointUrl)
   const server = endpoint ? `${endpoint.host}:${endpoint.port}` : 'the server'
   return `HandshakeFailed: ${server} accepts TCP connections but the OPC UA connection did not open; check the endpoint URL and the security settings`
-}
-
-function messageOf(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure)
 }

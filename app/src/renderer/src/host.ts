@@ -1,3 +1,4 @@
+import { messageOf } from '@zelmora/project-schema'
 import { toast } from '@zelmora/ui'
 import type { SystemApi } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'
@@ -15,7 +16,7 @@ const CHANNEL_PREFIX = /^Error invoking remote method '[^']*': (Error: )?/
 
 /** The text to show for a failed call of the host. */
 export function ipcError(failure: unknown): string {
-  const message = failure instanceof Error ? failure.message : String(failure)
+  const message = messageOf(failure)
   return message.replace(CHANNEL_PREFIX, '')
 }
 

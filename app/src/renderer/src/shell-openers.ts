@@ -1,4 +1,4 @@
-import { CONSOLE_DEFAULTS, resolveConsole } from '@zelmora/project-schema'
+import { CONSOLE_DEFAULTS, messageOf, resolveConsole } from '@zelmora/project-schema'
 import { cornerTapDetector, hotkeyMatches, parseHotkey } from '@zelmora/widgets'
 import { useEffect } from 'react'
 import type { AppliedPolicy } from '../../shared/host-api.ts'
@@ -83,6 +83,6 @@ async function takeDropped(files: File[], step: StepShell): Promise<void> {
     const file = await readDropped(files)
     step({ type: 'file', name: file.name, file })
   } catch (failure) {
-    notify('err', 'Could not open the file', failure instanceof Error ? failure.message : String(failure))
+    notify('err', 'Could not open the file', messageOf(failure))
   }
 }

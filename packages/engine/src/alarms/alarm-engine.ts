@@ -7,7 +7,7 @@ import type {
   AlarmKpis,
   Vqt,
 } from '@zelmora/plugin-api'
-import type { AlarmClass, AlarmDef, Tag } from '@zelmora/project-schema'
+import { type AlarmClass, type AlarmDef, messageOf, type Tag } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 import { atOnce, inSlices } from '../base/slices.ts'
@@ -385,7 +385,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       const first = transitions[0]!
       this.#log(
         'error',
-        `alarm journal: ${error instanceof Error ? error.message : error}; ` +
+        `alarm journal: ${messageOf(error)}; ` +
           `${transitions.length} event(s) not stored, the first ${first.event} ${first.key}`,
       )
     }
@@ -420,7 +420,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     try {
       emit()
     } catch (error) {
-      this.#log('error', `alarm listener: ${error instanceof Error ? error.message : error}`)
+      this.#log('error', `alarm listener: ${messageOf(error)}`)
     }
   }
 }

@@ -1,4 +1,4 @@
-import { messageOf } from '../base/errors.ts'
+import { messageOf } from '@zelmora/project-schema'
 import type { SystemLog } from '../base/system-log.ts'
 import type { AuditEntry, AuditLog } from './audit-log.ts'
 

@@ -22,8 +22,3 @@ export class SecretError extends CodedError<'invalid' | 'secrets_unavailable'> {
 
 /** A call to a project database that failed. */
 export class DbCallError extends CodedError<DbErrorCode> {}
-
-/** What there is to say about anything that was thrown. */
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
-}

@@ -1,5 +1,5 @@
+import { messageOf } from '@zelmora/project-schema'
 import type { Clock } from './clock.ts'
-import { messageOf } from './errors.ts'
 import type { SystemLog } from './system-log.ts'
 
 const QUIET_MS = 60_000

@@ -4,11 +4,12 @@ import {
   connectionSecretRef,
   connectionVarProblems,
   effectiveVars,
+  messageOf,
   type Project,
   type Tag,
 } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
-import { messageOf, RpcError } from '../base/errors.ts'
+import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { causeCode } from '../sessions/redaction.ts'

@@ -1,5 +1,5 @@
 import type { Quality, Series, TagValue, Vqt } from '@zelmora/plugin-api'
-import type { Tag, TagHistorian } from '@zelmora/project-schema'
+import { messageOf, type Tag, type TagHistorian } from '@zelmora/project-schema'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
 import { type HistorianSample, hasMonthFile, MonthFiles, monthKey, monthSpan } from './month-files.ts'
 import { pruneMonths, type RetentionAction } from './retention.ts'
@@ -199,7 +199,7 @@ export class Historian {
       buffered: this.#buffer.length,
       lost: lost + surplus,
       failures: failures + 1,
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
       since: since ?? this.#now(),
     }
     if (ok) this.onHealth?.(this.#status)

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostDataKey, SealIdentity, SecretsStatus } from '@zelmora/plugin-api'
-import { connectionSecretRef, isSecretRef, secretValueProblem } from '@zelmora/project-schema'
+import { connectionSecretRef, isSecretRef, messageOf, secretValueProblem } from '@zelmora/project-schema'
 import {
   generateSigningKey,
   keepAsBackup,
@@ -10,7 +10,7 @@ import {
 } from '@zelmora/project-schema/node'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
-import { messageOf, RpcError, SecretError } from '../base/errors.ts'
+import { RpcError, SecretError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { Drivers } from '../connections/driver-wiring.ts'
 import type { EngineOptions } from '../engine-options.ts'

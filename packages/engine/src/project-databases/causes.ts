@@ -1,5 +1,5 @@
-import { DB_ERROR_CODES, type DbErrorCode } from '@zelmora/project-schema'
-import { DbCallError, messageOf } from '../base/errors.ts'
+import { DB_ERROR_CODES, type DbErrorCode, messageOf } from '@zelmora/project-schema'
+import { DbCallError } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 
 /** What is told of any failure of a database call: a known code, and a message of a bearable length. */

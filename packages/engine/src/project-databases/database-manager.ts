@@ -14,11 +14,12 @@ import {
   type Database,
   type DbQuery,
   loggerCreateTableSql,
+  messageOf,
   type Project,
   recipeCreateTableSql,
   type SqlValue,
 } from '@zelmora/project-schema'
-import { DbCallError, messageOf } from '../base/errors.ts'
+import { DbCallError } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 import { failureOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'

@@ -7,10 +7,10 @@ import {
   dbTimestamp,
   loggerInsertSql,
   loggerRowsPerStatement,
+  messageOf,
   type SqlValue,
 } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
-import { messageOf } from '../base/errors.ts'
 import { codeOf, failureOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'
 import type { DatabaseProcess } from './database-process.ts'

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ProjectSummary, SiteInfo } from '@zelmora/plugin-api'
 import {
+  messageOf,
   noSiteConfig,
   type PackageCredentials,
   type Project,
@@ -13,7 +14,7 @@ import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
-import { messageOf, RpcError } from '../base/errors.ts'
+import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import { broadcastConnections } from '../connections/connection-states.ts'

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import {
+  messageOf,
   noSiteConfig,
   type Project,
   parseSiteConfig,
@@ -8,7 +9,6 @@ import {
   SITE_FILE_MAX_BYTES,
   type SiteConfig,
 } from '@zelmora/project-schema'
-import { messageOf } from '../base/errors.ts'
 import type { EngineOptions } from '../engine-options.ts'
 
 export type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'sitePath'>

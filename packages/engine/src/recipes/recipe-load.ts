@@ -1,5 +1,6 @@
 import type { RecipeLoadResult } from '@zelmora/plugin-api'
-import { DbCallError, messageOf, RpcError } from '../base/errors.ts'
+import { messageOf } from '@zelmora/project-schema'
+import { DbCallError, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { coversArea, type Session, type SessionActor } from '../sessions/session.ts'

@@ -8,9 +8,8 @@ import type {
   RecipeRecord,
   TagValue,
 } from '@zelmora/plugin-api'
-import { ownValue, type RecipeType } from '@zelmora/project-schema'
+import { messageOf, ownValue, type RecipeType } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
-import { messageOf } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
 
 /** What a device needs to show a new value before it is read back. */

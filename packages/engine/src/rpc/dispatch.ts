@@ -1,6 +1,7 @@
 import type { FailureCode, RpcRequest } from '@zelmora/plugin-api'
+import { messageOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
-import { AuthError, messageOf, RpcError } from '../base/errors.ts'
+import { AuthError, RpcError } from '../base/errors.ts'
 import type { Session } from '../sessions/session.ts'
 import type { MethodTable } from './method-table.ts'
 import { recordOf } from './params.ts'

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { messageOf } from '@zelmora/project-schema'
 import { flushFile, moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
-import { messageOf } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
 
 /** The folder of the copies, in the data folder. */

@@ -1,5 +1,5 @@
+import { messageOf } from '@zelmora/project-schema'
 import type { QuickJSDeferredPromise, QuickJSHandle } from 'quickjs-emscripten-core'
-import { messageOf } from '../base/errors.ts'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import { DATABASE_ARGUMENT_JS } from './preludes.ts'
 import type { Sandbox } from './sandbox.ts'

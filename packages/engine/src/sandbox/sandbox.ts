@@ -1,6 +1,6 @@
 import type { ScriptRunResult, ScriptUiAction } from '@zelmora/plugin-api'
+import { messageOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
-import { messageOf } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 import { DatabaseCalls } from './database-calls.ts'
 import type { ScriptHostApi, ScriptLogLevel, ScriptRunContext } from './host-operations.ts'

@@ -1,7 +1,6 @@
 import type { ScriptUiAction } from '@zelmora/plugin-api'
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord, messageOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
-import { messageOf } from '../base/errors.ts'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import { LOCK_JS, UI_JS } from './preludes.ts'
 import type { Effects, Sandbox } from './sandbox.ts'

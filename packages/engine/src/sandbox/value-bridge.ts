@@ -1,5 +1,5 @@
+import { messageOf } from '@zelmora/project-schema'
 import { Lifetime, type QuickJSContext, type QuickJSHandle } from 'quickjs-emscripten-core'
-import { messageOf } from '../base/errors.ts'
 import { BRIDGE_JS } from './preludes.ts'
 import type { ScriptEngineInstance } from './script-engine.ts'
 import { LOOK_EVERY } from './watchful-engine.ts'

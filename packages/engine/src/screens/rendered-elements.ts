@@ -1,5 +1,6 @@
 import {
   effectiveVars,
+  messageOf,
   type ResolvedElement,
   resolveScreen,
   type Screen,
@@ -7,7 +8,6 @@ import {
   screenForLookup,
   tableRowTags,
 } from '@zelmora/project-schema'
-import { messageOf } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { TagDB } from '../tags/tag-database.ts'

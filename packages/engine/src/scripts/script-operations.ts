@@ -1,6 +1,7 @@
+import { messageOf } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
-import { DbCallError, messageOf } from '../base/errors.ts'
+import { DbCallError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptOverrides } from '../overrides/script-overrides.ts'

@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
+import { messageOf } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
-import { messageOf } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 import type { WriteSource } from './write-request.ts'

@@ -3,6 +3,7 @@ import {
   type ConfirmMode,
   effectiveConfirm,
   isSystemTag,
+  messageOf,
   operatorRightsRefusal,
   type Permission,
   type ResolvedElement,
@@ -12,7 +13,6 @@ import {
   writeRefusedByRisk,
 } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
-import { messageOf } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'

@@ -1,4 +1,5 @@
 import { canonicalJson, isRecord, ownValue } from '../basics/json.ts'
+import { messageOf } from '../basics/message-of.ts'
 import type { ProjectProblem } from '../basics/project-problem.ts'
 import type { Project } from '../records/project.ts'
 import type { ParamValue, Variable } from '../records/vocabulary.ts'
@@ -182,10 +183,6 @@ export function jsonErrorAt(text: string, error: unknown): string {
   if (position === undefined) return ''
   const lines = text.slice(0, Number(position)).split('\n')
   return `line ${lines.length}, column ${lines.at(-1)!.length + 1}`
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
 
 /** The result while a station has no site file: a variable that must differ per site then needs a default. */

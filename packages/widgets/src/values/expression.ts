@@ -1,4 +1,4 @@
-import type { Binding } from '@zelmora/project-schema'
+import { type Binding, messageOf } from '@zelmora/project-schema'
 
 /**
  * The language of the expressions in bindings, conditions and animations: literals, tag reads, arithmetic, comparisons,
@@ -59,10 +59,6 @@ function compiledOnce(source: string): CompiledExpression | string {
     cache.set(source, compiled)
   }
   return compiled
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
 
 const TAG_READ = /tag\s*\(\s*["']([^"']+)["']\s*\)/g

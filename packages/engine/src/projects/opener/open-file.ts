@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Inspect, KitStation } from '@zelmora/plugin-api'
 import {
+  messageOf,
   type PackageCredentials,
   type Project,
   type ProjectProblem,
@@ -20,7 +21,6 @@ import {
   sha256,
   writeDurably,
 } from '@zelmora/project-schema/node'
-import { messageOf } from '../../base/errors.ts'
 import { atOnce } from '../../base/slices.ts'
 import {
   credentialProblems,

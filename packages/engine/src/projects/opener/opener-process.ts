@@ -1,7 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { buffer } from 'node:stream/consumers'
-import type { Project } from '@zelmora/project-schema'
-import { messageOf } from '../../base/errors.ts'
+import { messageOf, type Project } from '@zelmora/project-schema'
 import {
   isOwnPackage,
   type OpenedDocument,
