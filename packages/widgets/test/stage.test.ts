@@ -119,3 +119,56 @@ test('a popup opens only for those who may see it', async () => {
     })
     .toEqual(['secret 1'])
 })
+
+test('a screen that only takes another size is not opened again, and keeps what is held', async () => {
+  const opened = { screenOpen: [{ type: 'write', tag: 'Valve', value: true }], click: [] }
+  const right = { events: opened, constraints: { h: 'right', v: 'top' } }
+  const screens = [
+    screen(
+      'main',
+      [
+        press('Hold', 0, 0, { type: 'momentary', tag: 'Mixer' }),
+        element('edge', 'core.text', { x: 700, w: 100, h: 48, props: { text: 'Edge' }, ...right }),
+      ],
+      { width: 800, height: 450, scaleMode: 'none' },
+    ),
+  ]
+  const { page, tag, devices } = await openLivePage(
+    new URL('pages/stage.tsx', import.meta.url),
+    { ...plant, screens },
+    { viewport: { width: 800, height: 450 } },
+  )
+  await expect.poll(() => devices[0]!.written).toEqual([['Valve', true]])
+  await page.getByText('Hold', { exact: true }).hover()
+  await page.mouse.down()
+  await expect.poll(() => tag('Mixer')).toBe(true)
+  await page.setViewportSize({ width: 1000, height: 450 })
+  await expect.poll(async () => (await page.locator('[data-el="edge"]').boundingBox())!.x).toBe(900)
+  expect(await page.locator('.held').count()).toBe(1)
+  await page.mouse.up()
+  await expect.poll(() => tag('Mixer')).toBe(false)
+  // Whatever the new size had begun would have reached the engine before.
+  expect(devices[0]!.written).toHaveLength(1)
+})
+
+test('a script leads the window to another screen, also from one with a faceplate', async () => {
+  const faceplate = element('face', 'core.faceplate', { w: 300, h: 200, props: { screenId: 'unit' } })
+  const screens = [
+    screen('main', [faceplate], { width: 800, height: 450 }),
+    screen('unit', [press('Unit', 0, 0)], { width: 300, height: 200 }),
+    screen('second', [press('Arrived', 0, 0)], { width: 800, height: 450 }),
+  ]
+  const { page, engine } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
+    ...plant,
+    screens,
+  })
+  await page.getByText('Unit').waitFor()
+  engine.parts.events.broadcast('uiAction', {
+    id: 'one',
+    type: 'navigate',
+    screenId: 'second',
+    scriptId: 's',
+    cid: 'c',
+  })
+  await page.getByText('Arrived').waitFor()
+})
