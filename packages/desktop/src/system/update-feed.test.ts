@@ -80,6 +80,7 @@ test.each([
   ['1.9.0', '1.10.0', true],
   ['1.1.0', '2.0.0', true],
   ['1.1.0', '1.2.0-beta.1', false],
+  ['1.2.0-beta.1', '1.2.0', true],
 ])('a station with %s takes %s: %s', (current, version, taken) => {
   expect(isNewer(version, current)).toBe(taken)
 })

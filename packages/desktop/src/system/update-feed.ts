@@ -191,7 +191,8 @@ export function isNewer(version: string, current: string): boolean {
   const numbers = (text: string) => text.split(/[.+-]/, 3).map(Number)
   const [offered, running] = [numbers(version), numbers(current)]
   const index = offered.findIndex((number, position) => number !== running[position])
-  return index >= 0 && offered[index]! > running[index]!
+  // A trial comes before the version that it tries out.
+  return index < 0 ? current.includes('-') : offered[index]! > running[index]!
 }
 
 async function sha512Of(file: string): Promise<string> {
