@@ -200,6 +200,8 @@ export const overviewScreen: z.input<typeof Screen> = {
       name: 'Small operator panel',
       width: 800,
       height: 480,
+      // Below this width the small texts of the large layout can't be read from where an operator stands.
+      match: { maxW: 1100, priority: 1 },
       frames: Object.fromEntries(elements.map(smallPanelFrame)),
     },
   ],
