@@ -1,6 +1,6 @@
 import type { AppWindow } from '@zelmora/desktop'
-import { isRecord } from '@zelmora/project-schema'
-import { type EngineHost, within } from '@zelmora/shell'
+import { isRecord, within } from '@zelmora/project-schema'
+import type { EngineHost } from '@zelmora/shell'
 import { externalLinkRoute, fileDialogRoute, incomingRoute } from './kiosk-routes.ts'
 import type { PolicyInForce } from './policy-in-force.ts'
 

@@ -1,4 +1,6 @@
-import { machineTime, timeLeft, within } from './call-time.ts'
+import { within } from '@zelmora/project-schema'
+import { machineTime } from '@zelmora/project-schema/node'
+import { timeLeft } from './call-time.ts'
 import { DbFailure } from './failures.ts'
 
 /** How a driver's connections are made and ended. */

@@ -1,6 +1,6 @@
 import type { DbAdapter, DbHostReport, DbHostRequest, DbRuntimeConfig } from '@zelmora/plugin-api'
+import { machineTime } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { machineTime } from './call-time.ts'
 import { DbHost } from './db-host.ts'
 import { DbFailure } from './failures.ts'
 

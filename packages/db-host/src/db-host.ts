@@ -1,5 +1,7 @@
 import type { DbAdapter, DbAnswers, DbHostReport, DbHostRequest, DbRuntimeConfig } from '@zelmora/plugin-api'
-import { machineTime, timeLeft, within } from './call-time.ts'
+import { GrowingPause, within } from '@zelmora/project-schema'
+import { machineTime } from '@zelmora/project-schema/node'
+import { timeLeft } from './call-time.ts'
 import { cut, DbFailure, isLost, toFailure } from './failures.ts'
 
 export interface DbHostParts {
@@ -8,8 +10,6 @@ export interface DbHostParts {
   exit(code: number): void
 }
 
-const FIRST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 30_000
 /** What an adapter has for its attempt beside the driver's own limit. */
 const CONNECT_GRACE_MS = 5000
 /** A batch that is under way at a stop would else be written again later. The engine waits 2 s. */
@@ -29,7 +29,7 @@ export class DbHost {
   #cause: string | undefined
   #attempt: Promise<void> | undefined
   #reconnect: NodeJS.Timeout | undefined
-  #pauseMs = FIRST_PAUSE_MS
+  readonly #pause = new GrowingPause()
   #stopping = false
   readonly #writing = new Set<Promise<void>>()
   readonly #counts = { pending: 0, ok: 0, errors: 0 }
@@ -165,7 +165,7 @@ export class DbHost {
     }
     this.#adapter = adapter
     if (this.#stopping) return
-    this.#pauseMs = FIRST_PAUSE_MS
+    this.#pause.reset()
     this.#setStatus('connected')
   }
 
@@ -178,8 +178,7 @@ export class DbHost {
   #scheduleReconnect(): void {
     // A test may have begun to connect already.
     if (this.#status !== 'backoff' || this.#reconnect || this.#stopping) return
-    this.#reconnect = setTimeout(() => this.#connect(), this.#pauseMs)
-    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
+    this.#reconnect = setTimeout(() => this.#connect(), this.#pause.take())
   }
 
   async #stop(): Promise<void> {

@@ -1,5 +1,6 @@
 import type { DbAdapter, DbRuntimeConfig, DbServerConfig, DbStatement } from '@zelmora/plugin-api'
 import type { SqlValue } from '@zelmora/project-schema'
+import { machineTime } from '@zelmora/project-schema/node'
 import {
   type DatabaseServer,
   hasMariadb,
@@ -10,7 +11,6 @@ import {
 } from '@zelmora/project-schema/test-support'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { adapterFor } from '../src/adapters/index.ts'
-import { machineTime } from '../src/call-time.ts'
 import { toFailure } from '../src/failures.ts'
 
 const servers = [

@@ -9,7 +9,8 @@ import type {
   DriverValue,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { type Connection, messageOf } from '@zelmora/project-schema'
+import { type Connection, GrowingPause, messageOf } from '@zelmora/project-schema'
+import { machineTime } from '@zelmora/project-schema/node'
 import { causeOf } from './failure-cause.ts'
 
 export interface DriverHostParts {
@@ -20,8 +21,6 @@ export interface DriverHostParts {
 }
 
 const FLUSH_MS = 50
-const FIRST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 30_000
 /** The engine gives up on a write after 5 s: what has not begun by then must not happen any more. */
 const WRITE_MUST_START_MS = 4500
 /** A device that hangs must not keep the next connection from starting. */
@@ -41,7 +40,7 @@ export class DriverHost {
   #status: DriverStatus = 'stopped'
   #lastCause = 'DriverError: the driver gave no cause'
   #reconnect: NodeJS.Timeout | undefined
-  #pauseMs = FIRST_PAUSE_MS
+  readonly #pause = new GrowingPause()
   #stopping = false
 
   constructor(parts: DriverHostParts) {
@@ -87,7 +86,7 @@ export class DriverHost {
       await connection.setItems(items, conn.pollMs)
       if (this.#context !== context) return
       await connection.connect()
-      if (this.#context === context) this.#pauseMs = FIRST_PAUSE_MS
+      if (this.#context === context) this.#pause.reset()
     } catch (error) {
       const ts = Date.now()
       context.onValues(items.map(({ id }) => ({ id, v: null, q: 'bad', ts, sub: 'CommFailure' })))
@@ -132,13 +131,13 @@ export class DriverHost {
 
   #scheduleReconnect(): void {
     if (this.#reconnect || this.#stopping) return
-    this.#sendStatus('backoff', `retrying in ${Math.round(this.#pauseMs / 1000)} s: ${this.#lastCause}`)
+    const pauseMs = this.#pause.take()
+    this.#sendStatus('backoff', `retrying in ${Math.round(pauseMs / 1000)} s: ${this.#lastCause}`)
     this.#reconnect = setTimeout(async () => {
       await this.#disconnect()
       this.#reconnect = undefined
       await this.#start()
-    }, this.#pauseMs)
-    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
+    }, pauseMs)
   }
 
   #flush(): void {
@@ -154,8 +153,7 @@ export class DriverHost {
   }
 
   async #write({ items, reqId, startBefore }: DriverRequest & { t: 'write' }): Promise<void> {
-    const msLeft =
-      startBefore === undefined ? WRITE_MUST_START_MS : startBefore - Number(process.hrtime.bigint()) / 1e6
+    const msLeft = startBefore === undefined ? WRITE_MUST_START_MS : startBefore - machineTime()
     const error = 'connection not available'
     const results =
       this.#connection && this.#status === 'connected'

@@ -10,16 +10,13 @@ import type {
   RecoveryAction,
   RecoveryResult,
 } from '@zelmora/plugin-api'
-import { messageOf, type Permission } from '@zelmora/project-schema'
+import { GrowingPause, messageOf, type Permission, within } from '@zelmora/project-schema'
 import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
-import { within } from './within.ts'
 
 const ENGINE_STOP_CAP_MS = 5000
 /** After a kill, the process must be seen to be gone before anyone else touches its files. */
 const GONE_LIMIT_MS = 2000
 const CRASH_LIMIT = 3
-const FIRST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 30_000
 const LOG_LINES = 200
 const PERMISSION_LIMIT_MS = 3000
 const READY_LIMIT_MS = 10_000
@@ -78,7 +75,7 @@ export class EngineHost {
   #since = Date.now()
   #restarts = 0
   #earlyExits = 0
-  #pauseMs = FIRST_PAUSE_MS
+  readonly #pause = new GrowingPause()
   #lastCall = 0
   #lastRestored: string | undefined
   /** The process that failed, while it may still hold its files. */
@@ -316,7 +313,7 @@ export class EngineHost {
     switch (message.type) {
       case 'ready':
         run.isReady = true
-        this.#pauseMs = FIRST_PAUSE_MS
+        this.#pause.reset()
         this.#earlyExits = 0
         this.#lastRestored = undefined
         this.#state = 'ready'
@@ -352,11 +349,11 @@ export class EngineHost {
         return
       }
     }
-    this.logLine('error', `engine exited (${code}); restarting in ${this.#pauseMs} ms`)
+    const pauseMs = this.#pause.take()
+    this.logLine('error', `engine exited (${code}); restarting in ${pauseMs} ms`)
     setTimeout(() => {
       if (!this.#quitting) this.#restart()
-    }, this.#pauseMs)
-    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
+    }, pauseMs)
   }
 
   #restart(): void {

@@ -9,7 +9,7 @@ import type {
   DriverWriteItem,
   DriverWriteResult,
 } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
+import { GrowingPause, messageOf } from '@zelmora/project-schema'
 import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
 import { OpcUaClient, type OpcUaSettings } from './opcua-client.ts'
 import { OpcUaSubscription } from './opcua-subscription.ts'
@@ -125,7 +125,7 @@ export class OpcUaConnection implements DriverConnection {
   }
 
   async #openWithRetries(): Promise<OpcUaClient> {
-    let pauseMs = FIRST_PAUSE_MS
+    const growing = new GrowingPause(FIRST_PAUSE_MS, LONGEST_PAUSE_MS)
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await this.#open()
@@ -137,8 +137,7 @@ export class OpcUaConnection implements DriverConnection {
         if (!cause.startsWith('ConnectFailed: ')) this.#lastCause = cause
       }
       void this.#reportBackoff()
-      await pause(pauseMs, undefined, { signal: this.#closing.signal })
-      pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)
+      await pause(growing.take(), undefined, { signal: this.#closing.signal })
     }
   }
 

@@ -8,8 +8,9 @@ import type {
   DbStatement,
 } from '@zelmora/plugin-api'
 import { dbParamFor } from '@zelmora/project-schema'
+import { machineTime } from '@zelmora/project-schema/node'
 import mysql from 'mysql2'
-import { machineTime, timeLeft } from '../call-time.ts'
+import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, mysqlClassify, toFailure } from '../failures.ts'
 import { jsonText, ResultBuilder, shortFloat } from '../query-result.ts'

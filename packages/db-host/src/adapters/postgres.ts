@@ -6,8 +6,9 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
+import { machineTime } from '@zelmora/project-schema/node'
 import pg from 'pg'
-import { machineTime, timeLeft } from '../call-time.ts'
+import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, pgClassify, toFailure } from '../failures.ts'
 import { bigintText, jsonText, ResultBuilder } from '../query-result.ts'

@@ -9,8 +9,9 @@ import type {
   DbStatement,
 } from '@zelmora/plugin-api'
 import type { SqlValue } from '@zelmora/project-schema'
+import { machineTime } from '@zelmora/project-schema/node'
 import sql from 'mssql'
-import { machineTime, timeLeft } from '../call-time.ts'
+import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, mssqlClassify, toFailure } from '../failures.ts'
 import { bigintText, ResultBuilder, shortFloat } from '../query-result.ts'

@@ -14,10 +14,5 @@ export const systemClock: Clock = {
   monotonic: () => performance.now(),
 }
 
-/** Ms on the machine's monotonic clock, which all processes share. */
-export function machineTime(): number {
-  return Number(process.hrtime.bigint()) / 1e6
-}
-
 /** Node runs a timer with a longer delay at once. */
 export const LONGEST_TIMER_MS = 2 ** 31 - 1

@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import type { LogLevel } from '@zelmora/plugin-api'
+import { GrowingPause, within } from '@zelmora/project-schema'
 import { type Clock, systemClock } from './clock.ts'
-import { within } from './within.ts'
 
 /** Besides its own messages every child says "ready" and "log"; an answer repeats the `reqId` of its request. */
 export interface ChildMessage {
@@ -41,8 +41,6 @@ const LONGEST_SILENCE_MS = 10_000
 /** A heartbeat that is later than this tells of a busy or sleeping engine, which has not read its messages either. */
 const LATE_HEARTBEAT_MS = 1000
 const STOP_TIMEOUT_MS = 2000
-const FIRST_PAUSE_MS = 1000
-const LONGEST_PAUSE_MS = 30_000
 
 /** Runs a script as a child process, starts it again when it ends or hangs, and matches answers to requests. */
 export class SupervisedChild<FromChild extends ChildMessage> {
@@ -59,7 +57,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
   #heardAt = 0
   #heartbeat: NodeJS.Timeout | undefined
   #restart: NodeJS.Timeout | undefined
-  #pauseMs = FIRST_PAUSE_MS
+  readonly #pause = new GrowingPause()
   #requests = 0
   #restarts = 0
 
@@ -108,7 +106,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
 
   /** The child does its work: the next restart need not wait long. */
   resetPause(): void {
-    this.#pauseMs = FIRST_PAUSE_MS
+    this.#pause.reset()
   }
 
   /** Lost when no child runs. */
@@ -190,15 +188,14 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     this.#restart = setTimeout(() => {
       this.#restarts += 1
       this.#launch()
-    }, this.#pauseMs)
-    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS)
+    }, this.#pause.take())
     this.#owner.exited(this.#hung ? { reason: 'hung' } : { reason: 'exited', how })
   }
 
   async #end(child: ChildProcess): Promise<void> {
     clearInterval(this.#heartbeat)
     this.send({ t: 'stop' })
-    await within(STOP_TIMEOUT_MS, this.#exit, undefined)
+    await within(STOP_TIMEOUT_MS, this.#exit)
     if (child === this.#child) {
       child.kill('SIGKILL')
       this.#forget('stopped')

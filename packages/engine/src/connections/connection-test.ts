@@ -1,7 +1,6 @@
 import type { ConnectionTestResult, DriverItem, Vqt } from '@zelmora/plugin-api'
-import type { Connection } from '@zelmora/project-schema'
+import { type Connection, within } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
-import { within } from '../base/within.ts'
 import type { DriverProcess } from './driver-process.ts'
 import { createDriver, type StationSettingsParts } from './station-settings.ts'
 
@@ -28,11 +27,11 @@ export async function testConnection(
   try {
     driver.start()
     const noAnswer = `No answer within ${Math.round(timeoutMs / 1000)} s`
-    const error = await within(timeoutMs, connected, noAnswer)
+    const error = await within(timeoutMs, connected, () => noAnswer)
     const connectMs = Math.round(clock.monotonic() - startedAt)
     if (error !== undefined) return { ok: false, connectMs, error }
 
-    const value = await within(PROBE_TIMEOUT_MS, probed, undefined)
+    const value = await within(PROBE_TIMEOUT_MS, probed)
     driver.refreshDiag()
     await new Promise((resolve) => setTimeout(resolve, FIGURES_MS))
     return { ok: true, connectMs, latencyMs: driver.diag.avgLatencyMs, note: noteOn(value) }

@@ -13,7 +13,7 @@ import type {
   LogLevel,
 } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
-import { machineTime } from '../base/clock.ts'
+import { machineTime } from '@zelmora/project-schema/node'
 import { type ChildExit, SupervisedChild } from '../base/supervised-child.ts'
 
 export interface DriverEvents {

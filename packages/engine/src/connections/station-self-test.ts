@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import type { SelfTest } from '@zelmora/plugin-api'
-import { Connection, messageOf } from '@zelmora/project-schema'
+import { Connection, messageOf, within } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { argon2Hasher, type Hasher } from '../accounts/sign-in.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
-import { within } from '../base/within.ts'
 import { createDriver, driverHostPath, type StationSettingsParts } from './station-settings.ts'
 
 export interface StationSelfTestParts extends StationSettingsParts {
@@ -98,7 +97,7 @@ export async function checkDriverHost(
     const ready = new Promise<boolean>((resolve) => driver.on('ready', () => resolve(true)))
     try {
       driver.start()
-      if (await within(timeoutMs, ready, false)) return true
+      if (await within(timeoutMs, ready)) return true
     } finally {
       await driver.stop()
     }

@@ -12,7 +12,7 @@ import type {
   DbStatus,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { machineTime } from '../base/clock.ts'
+import { machineTime } from '@zelmora/project-schema/node'
 import { DbCallError } from '../base/errors.ts'
 import { type ChildExit, SupervisedChild } from '../base/supervised-child.ts'
 

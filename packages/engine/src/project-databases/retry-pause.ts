@@ -1,13 +1,11 @@
+import { GrowingPause } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 
-const FIRST_MS = 1000
-const LONGEST_MS = 30_000
-
-/** The growing pauses between attempts that fail. */
+/** Tells when what failed may be tried again. */
 export class RetryPause {
   readonly #clock: Pick<Clock, 'monotonic'>
+  readonly #growing = new GrowingPause()
   #until = Number.NEGATIVE_INFINITY
-  #nextMs = FIRST_MS
 
   constructor(clock: Pick<Clock, 'monotonic'>) {
     this.#clock = clock
@@ -18,15 +16,15 @@ export class RetryPause {
   }
 
   /** Begins the next pause, of `ms` when given. Answers whether it is the first. */
-  fail(ms = this.#nextMs): boolean {
-    const isFirst = this.#nextMs === FIRST_MS
-    this.#until = this.#clock.monotonic() + ms
-    this.#nextMs = Math.min(this.#nextMs * 2, LONGEST_MS)
+  fail(ms?: number): boolean {
+    const isFirst = this.#until === Number.NEGATIVE_INFINITY
+    const usualMs = this.#growing.take()
+    this.#until = this.#clock.monotonic() + (ms ?? usualMs)
     return isFirst
   }
 
   reset(): void {
     this.#until = Number.NEGATIVE_INFINITY
-    this.#nextMs = FIRST_MS
+    this.#growing.reset()
   }
 }
