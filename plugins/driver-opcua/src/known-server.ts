@@ -11,11 +11,19 @@ const CHANGED =
  */
 export async function checkKnownServer(file: string, certificate: Buffer): Promise<void> {
   const fingerprint = createHash('sha256').update(certificate).digest('hex')
-  await mkdir(dirname(file), { recursive: true })
+  // A power cut may have left the file empty.
+  const known = await readIfThere(file)
+  if (known === '') {
+    await mkdir(dirname(file), { recursive: true })
+    await writeFile(file, fingerprint)
+  } else if (known !== fingerprint) throw new Error(CHANGED)
+}
+
+async function readIfThere(file: string): Promise<string> {
   try {
-    await writeFile(file, fingerprint, { flag: 'wx' })
+    return (await readFile(file, 'utf8')).trim()
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    if ((await readFile(file, 'utf8')).trim() !== fingerprint) throw new Error(CHANGED)
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return ''
   }
 }

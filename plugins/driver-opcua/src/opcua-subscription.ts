@@ -31,6 +31,7 @@ export class OpcUaSubscription {
   readonly #watch: NodeJS.Timeout
   #heardAt = performance.now()
   #ended = false
+  #endCause: string | undefined
   /** The items of which the server has reported anything, while those that it lacks are looked for. */
   #reported: Set<string> | undefined = new Set()
 
@@ -66,6 +67,7 @@ export class OpcUaSubscription {
         await created.#monitor(part, settings.samplingIntervalMs)
       }
       await created.#reportUnreadable(client, items)
+      if (created.#endCause) throw new Error(created.#endCause)
       return created
     } catch (error) {
       created.#end()
@@ -128,6 +130,7 @@ export class OpcUaSubscription {
   #end(cause?: string): void {
     if (this.#ended) return
     this.#ended = true
+    this.#endCause = cause
     clearInterval(this.#watch)
     if (cause) this.#events.onEnded(cause)
   }

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
-import { DataType, StatusCodes } from 'node-opcua-client'
+import { ClientMonitoredItemGroup, type ClientSubscription, DataType, StatusCodes } from 'node-opcua-client'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { OpcUaClient } from '../src/opcua-client.ts'
 import { OpcUaConnection } from '../src/opcua-connection.ts'
 import { Cable } from '../test-support/cable.ts'
 import { startTestServer, type TestServer } from '../test-support/test-server.ts'
@@ -15,6 +16,7 @@ let cable: Cable
 let port: number
 let values: Map<string, DriverValue>
 let statuses: string[]
+let connections: OpcUaConnection[]
 
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 30_000, interval: 10 })
 const item = (name: string, dataType: TagType = 'float64'): DriverItem => ({
@@ -46,7 +48,7 @@ function connectionTo(params: object = {}): OpcUaConnection {
     ...params,
   }
   const connection = new OpcUaConnection(settings, context)
-  onTestFinished(() => connection.disconnect())
+  connections.push(connection)
   return connection
 }
 
@@ -68,12 +70,15 @@ afterAll(async () => {
 beforeEach(async () => {
   values = new Map()
   statuses = []
+  connections = []
   server.signIns.length = 0
   cable = new Cable(server.port)
   port = await cable.open()
 })
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers()
+  // Without a link they could not end their sessions, of which the server takes few.
+  await Promise.all(connections.map((connection) => connection.disconnect()))
   cable.cut()
 })
 
@@ -173,6 +178,17 @@ test('a server that falls silent is given up, though its link stays open', async
   cable.cut()
 })
 
+test('a subscription that ends before the first values are read leaves no connection without news', async () => {
+  const monitored = vi.spyOn(ClientMonitoredItemGroup, 'create')
+  const read = vi.spyOn(OpcUaClient.prototype, 'read')
+  onTestFinished(() => void [monitored, read].map((spy) => spy.mockRestore()))
+  read.mockImplementationOnce(async function (this: OpcUaClient, nodeIds) {
+    await (monitored.mock.calls[0]![0] as ClientSubscription).terminate()
+    return this.read(nodeIds)
+  })
+  await expect(connect(['Double'])).rejects.toThrow('SubscriptionEnded: ')
+})
+
 test('another server at the same address gets no password', async () => {
   const secure = {
     securityMode: 'SignAndEncrypt',
@@ -190,7 +206,7 @@ test('another server at the same address gets no password', async () => {
     'BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one',
   )
   expect(server.signIns).toHaveLength(2)
-  rmSync(file)
+  writeFileSync(file, '')
   await connect([], secure)
   expect(server.signIns).toHaveLength(3)
 })
