@@ -1,6 +1,7 @@
 /** What needs Node: its cryptography, its file system, or the script parser that only engineers' checks use. */
 
 export * from './basics/durable-files.ts'
+export * from './basics/host-process.ts'
 export * from './basics/machine-time.ts'
 export * from './basics/private-files.ts'
 export * from './checks/expression-tags.ts'
