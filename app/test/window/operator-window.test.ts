@@ -85,6 +85,27 @@ test('a console left alone closes with the sign-in of its engineer, and stays cl
   expect(await sheet(page).count()).toBe(0)
 })
 
+test('screens that a script changes keep nobody signed in', async () => {
+  const { screens, ...settings } = station()
+  const second = screen('second', [
+    element('jog', 'core.value', { w: 200, h: 80, bindings: { value: { tag: 'Jog' } } }),
+  ])
+  const { page, engine } = await openWindow({
+    ...settings,
+    screens: [...screens!, second] as ProjectDocument['screens'],
+  })
+  await page.locator('[data-el="speed"]').waitFor()
+  // Until the browser counts nobody as active.
+  await page.waitForFunction(() => !navigator.userActivation.isActive)
+  const requests = vi.spyOn(engine, 'handle')
+  const action = { type: 'navigate', screenId: 'second', scriptId: 'tour', cid: 'tour' } as const
+  engine.parts.events.broadcast('uiAction', { id: 'tour', ...action })
+  // Asking the page anything would count as somebody's action.
+  const subscribed = () => requests.mock.calls.filter(([, { method }]) => method === 'tags.subscribe')
+  await expect.poll(subscribed).toHaveLength(1)
+  expect(subscribed()[0]![1].background).toBe(true)
+})
+
 test('what is held lets go when the sign-in covers it, and a cancelled sign-in signs nobody in', async () => {
   const { page, tag, engine, enter } = await openWindow(station({ anonymousRole: 'operator' }))
   await page.locator('[data-el="jog"]').hover()

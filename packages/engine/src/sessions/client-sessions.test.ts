@@ -251,6 +251,14 @@ describe('inactivity', () => {
     if (userAfter === null) expect(lastRow()[0]).toBe('auth.timeout')
   })
 
+  test('a sign-in lasts its whole time, whoever asked for it', async () => {
+    const session = attach()
+    clock.pass(60 * MINUTE)
+    sessions.signIn(session, { username: 'bob', displayName: 'Bob' })
+    pass(5 * MINUTE)
+    expect(session.user).toBe('bob')
+  })
+
   test('a clock that is set neither ends a sign-in nor prolongs it', async () => {
     const session = attach()
     await signIn(session, 'bob')

@@ -1,5 +1,5 @@
 import type { SessionInfo, StationUser } from '@zelmora/plugin-api'
-import { ALL_PERMISSIONS } from '@zelmora/project-schema'
+import { ALL_PERMISSIONS, coversArea } from '@zelmora/project-schema'
 import type { Auth } from '../accounts/accounts.ts'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -10,13 +10,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientEvents } from './client-events.ts'
-import {
-  type CallerRights,
-  coversArea,
-  type Session,
-  type SessionActor,
-  type SessionLink,
-} from './session.ts'
+import type { CallerRights, Session, SessionActor, SessionLink } from './session.ts'
 
 /** The value of the project setting `anonymousRole` that, like its absence, gives no role. */
 const NO_ANONYMOUS_ROLE = 'none'
@@ -115,6 +109,9 @@ export class ClientSessions {
     }
     session.user = account.username
     session.displayName = account.displayName
+    // However the sign-in came, its time begins now.
+    session.lastActivity = this.#parts.clock.now()
+    session.idleSince = this.#parts.clock.monotonic()
     this.refreshSessionPerms(session)
   }
 

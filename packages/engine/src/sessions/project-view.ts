@@ -1,6 +1,7 @@
 import type { SiteInfo } from '@zelmora/plugin-api'
 import {
   type Connection,
+  coversArea,
   type Database,
   PROJECT_LIST_ENTRIES,
   type PROJECT_LISTS,
@@ -8,7 +9,7 @@ import {
   type RecipeType,
 } from '@zelmora/project-schema'
 import { redactProjectSecrets } from './redaction.ts'
-import { coversArea, type Session } from './session.ts'
+import type { Session } from './session.ts'
 
 /**
  * What a session reads of the project and the site's values. Engineers read everything; everyone else what the screens

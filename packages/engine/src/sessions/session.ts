@@ -57,8 +57,3 @@ export interface SessionActor {
 /** Live rights of a session, or why it has none any more. */
 export type CallerRights =
   { perms: ReadonlySet<Permission>; areas: ReadonlySet<string>; error?: undefined } | { error: string }
-
-/** An item without an area is open to everyone who holds the permission that the action needs. */
-export function coversArea(areas: ReadonlySet<string>, area: string | undefined): boolean {
-  return !area || areas.has('*') || areas.has(area)
-}

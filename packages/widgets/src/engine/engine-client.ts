@@ -59,6 +59,12 @@ const SEEN_ACTIONS = 256
 /** These change what scripts may have changed on the screens. */
 const UI_RESNAPSHOT: ReadonlySet<MethodName> = new Set(['project.get', 'project.loadDirect'])
 
+/**
+ * False where nobody has touched, clicked or typed in the last seconds: a panel whose script leads from screen to screen
+ * signs its user out all the same.
+ */
+const someoneActs = (): boolean => globalThis.navigator?.userActivation?.isActive ?? true
+
 /** The window's one connection to the engine: its requests, and the latest of what the engine tells. */
 export class EngineClient {
   alarms: readonly ActiveAlarm[] = []
@@ -176,7 +182,8 @@ export class EngineClient {
     this.#nextId += 1
     const result = new Promise<unknown>((resolve, reject) => {
       this.#waiting.set(id, { resolve, reject })
-      this.#transport.send({ id, method, ...(params && { params }), ...options })
+      const byItself = options?.background || !someoneActs()
+      this.#transport.send({ id, method, ...(params && { params }), ...(byItself && { background: true }) })
     })
     if (UI_RESNAPSHOT.has(method)) {
       result.then(
