@@ -32,6 +32,6 @@ export function fmtLocalDateTime(timestamp: number, withOffset = false): string 
   return `${local} ${minutesEast < 0 ? '-' : '+'}${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`
 }
 
-function twoDigits(value: number): string {
+export function twoDigits(value: number): string {
   return String(value).padStart(2, '0')
 }

@@ -1,6 +1,7 @@
 import { typesWith } from './element-types.ts'
 import type { Element } from './records/elements.ts'
 import type { Project } from './records/project.ts'
+import { coversArea } from './records/roles.ts'
 import type { ConfirmMode, RiskClass, Tag } from './records/tags.ts'
 import type { Permission } from './records/vocabulary.ts'
 
@@ -78,7 +79,7 @@ export function writePermissionFor(tag: WrittenTag): Permission {
 }
 
 export function inWriteArea({ areas }: OperatorRights, area: string | undefined): boolean {
-  return !areas || !area || areas.has('*') || areas.has(area)
+  return !areas || coversArea(areas, area)
 }
 
 /** Why the operator may not write the tag, or `undefined`. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bareCell, literalCell, quotedCell } from './csv-export.ts'
+import { bareCell, csvCell, literalCell } from './csv-export.ts'
 
 /** The columns that spreadsheets make of a line: they know doubled quotes only. */
 function columns(line: string): number {
@@ -26,14 +26,14 @@ const NASTY = [
 
 test.each(NASTY)('%j stays one column, whoever reads it', (text) => {
   expect(JSON.parse(literalCell(text))).toBe(text)
-  for (const cell of [literalCell, bareCell, quotedCell]) {
+  for (const cell of [literalCell, bareCell, csvCell]) {
     const line = `${cell(text)},end`
     expect([columns(line), bareCell(text).includes('\n')]).toEqual([2, false])
   }
 })
 
 test('texts stay readable, numbers stay numbers, and formulas become texts', () => {
-  expect([literalCell('a "b" c'), quotedCell('5"'), bareCell('LT-101')]).toEqual([
+  expect([literalCell('a "b" c'), csvCell('5"'), bareCell('LT-101')]).toEqual([
     '"a \\"b\\" c"',
     '"5"""',
     'LT-101',

@@ -1,11 +1,9 @@
+import { beginsFormula, quotedCell } from '@zelmora/project-schema'
 import { CSV_FILTERS, saveOrTell } from './host.ts'
-
-/** A spreadsheet would run it. */
-const FORMULA_START = /^[=+\-@\t\r]/
 
 /** With an apostrophe before what a spreadsheet would take for a formula. */
 function harmless(text: string): string {
-  return FORMULA_START.test(text) && Number.isNaN(Number(text)) ? `'${text}` : text
+  return beginsFormula(text) && Number.isNaN(Number(text)) ? `'${text}` : text
 }
 
 /** Where a reader that knows only doubled quotes would go on past the end of the cell. */
@@ -24,9 +22,9 @@ export function bareCell(text: string): string {
 }
 
 /** With doubled quotes where it needs them. */
-export function quotedCell(text: string): string {
+export function csvCell(text: string): string {
   const safe = harmless(text)
-  return /[",\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe
+  return /[",\r\n]/.test(safe) ? quotedCell(safe) : safe
 }
 
 /** Answers the path; `null` when nothing was saved, which the operator then knows. */

@@ -1,3 +1,5 @@
+import { quotedCell } from '@zelmora/project-schema'
+
 /** The cells of one line. A quoted cell cannot go on in the next line. */
 export function parseCsvLine(line: string): string[] {
   const cells: string[] = []
@@ -24,8 +26,4 @@ export function parseCsvLine(line: string): string[] {
 
 export function csvCell(text: string): string {
   return /[",\n]/.test(text) ? quotedCell(text) : text
-}
-
-export function quotedCell(text: string): string {
-  return `"${text.replaceAll('"', '""')}"`
 }

@@ -1,5 +1,3 @@
-const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/
-
 /** The first `max` characters followed by "…", or the text itself when it is no longer than that. */
 export function clip(text: string, max = 200): string {
   return text.length > max ? `${text.slice(0, max)}…` : text
@@ -8,10 +6,4 @@ export function clip(text: string, max = 200): string {
 /** Reads an optional text from a request: anything but a text with characters in it counts as not given. */
 export function optStr(value: unknown, max = 200): string | undefined {
   return typeof value === 'string' && value !== '' ? clip(value, max) : undefined
-}
-
-/** The value of a plain decimal text, blanks around it ignored; any other text, "0x10" and "1,5" too, is not a number. */
-export function decimalNumber(text: string): number {
-  const trimmed = text.trim()
-  return DECIMAL.test(trimmed) ? Number(trimmed) : Number.NaN
 }

@@ -1,5 +1,6 @@
 import {
   checkScriptValue,
+  coversArea,
   type Element,
   refuseKey,
   type Screen,
@@ -17,7 +18,6 @@ import type {
 } from '../sandbox/host-operations.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
-import { coversArea } from '../sessions/session.ts'
 import { type LayerName, UI_LIMITS, UiLimitError, type UiOverrides } from './ui-overrides.ts'
 
 export interface ScriptWidgetCallParts {

@@ -1,9 +1,9 @@
 import type { TableRowsResult } from '@zelmora/plugin-api'
-import { screenById } from '@zelmora/project-schema'
+import { coversArea, screenById } from '@zelmora/project-schema'
 import { RpcError } from '../base/errors.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
-import { coversArea, type Session } from '../sessions/session.ts'
+import type { Session } from '../sessions/session.ts'
 import type { DatabaseManager } from './database-manager.ts'
 
 export interface TableRowsParts {

@@ -1,6 +1,7 @@
 import type { AuditMeta, CompareResult, DbCell, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
 import {
   type DbKind,
+  decimalNumber,
   ownValue,
   quoteIdent,
   type RecipeStore,
@@ -9,7 +10,6 @@ import {
 } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { DbCallError } from '../base/errors.ts'
-import { decimalNumber } from '../base/text.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
 import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {

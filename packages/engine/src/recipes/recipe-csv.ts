@@ -1,7 +1,6 @@
 import type { RecipeRecord } from '@zelmora/plugin-api'
-import { ownValue, type RecipeType } from '@zelmora/project-schema'
+import { decimalNumber, ownValue, type RecipeType } from '@zelmora/project-schema'
 import { csvCell, parseCsvLine } from '../base/csv.ts'
-import { decimalNumber } from '../base/text.ts'
 
 /** One line per record; a value that the record lacks is an empty cell. */
 export function recipesToCsv(type: RecipeType, records: readonly RecipeRecord[]): string {

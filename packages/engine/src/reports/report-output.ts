@@ -1,6 +1,6 @@
 import type { ReportCell, ReportData, ReportSection } from '@zelmora/plugin-api'
-import { csvCell, quotedCell } from '../base/csv.ts'
-import { decimalNumber } from '../base/text.ts'
+import { beginsFormula, decimalNumber, quotedCell } from '@zelmora/project-schema'
+import { csvCell } from '../base/csv.ts'
 import { fmtZoned, timeLabel } from './zoned-time.ts'
 
 export function reportToCsv(report: ReportData): string {
@@ -26,7 +26,7 @@ export function reportToCsv(report: ReportData): string {
  */
 function reportCell(cell: ReportCell): string {
   if (typeof cell !== 'string') return String(cell ?? '')
-  const formula = /^[=+\-@\t\r]/.test(cell) && Number.isNaN(decimalNumber(cell))
+  const formula = beginsFormula(cell) && Number.isNaN(decimalNumber(cell))
   const text = formula ? `'${cell}` : cell
   return text.includes('\r') ? quotedCell(text) : csvCell(text)
 }

@@ -96,6 +96,4 @@ export function timeLabel(from: number, to: number, zone: string): string {
   return `Local time (UTC${start === end ? start : `${start} → UTC${end}`})`
 }
 
-function twoDigits(value: number): string {
-  return String(value).padStart(2, '0')
-}
+import { twoDigits } from '@zelmora/project-schema'

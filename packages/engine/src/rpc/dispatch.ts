@@ -1,10 +1,9 @@
 import type { FailureCode, RpcRequest } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { AuthError, RpcError } from '../base/errors.ts'
 import type { Session } from '../sessions/session.ts'
 import type { MethodTable } from './method-table.ts'
-import { recordOf } from './params.ts'
 
 export interface DispatcherParts {
   clock: Clock

@@ -1,4 +1,3 @@
-import { isRecord } from '@zelmora/project-schema'
 import { RpcError } from '../base/errors.ts'
 
 /** More than any client needs; much more would stop the engine. */
@@ -32,11 +31,6 @@ export function numberOf(value: unknown): number {
 export function numberIf(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : numberOf(value)
   return Number.isFinite(number) ? number : undefined
-}
-
-/** Empty for anything but a record. */
-export function recordOf(value: unknown): Params {
-  return isRecord(value) ? value : {}
 }
 
 /** A list that the method cannot do without. */

@@ -1,5 +1,5 @@
 import type { ScriptUiAction } from '@zelmora/plugin-api'
-import { isRecord, messageOf } from '@zelmora/project-schema'
+import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import { LOCK_JS, UI_JS } from './preludes.ts'
@@ -228,8 +228,4 @@ function recipeLoad(box: Sandbox, bridge: ValueBridge): HostOperation {
  */
 function claimStack(frames = 2000): number {
   return frames === 0 ? 0 : 1 + claimStack(frames - 1)
-}
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {}
 }

@@ -1,6 +1,7 @@
 import {
   allElements,
   componentsUsed,
+  coversArea,
   type Element,
   EVENT_NAMES,
   type Permission,
@@ -10,7 +11,7 @@ import {
 } from '@zelmora/project-schema'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
-import { coversArea, type Session } from '../sessions/session.ts'
+import type { Session } from '../sessions/session.ts'
 
 /** One place that starts a script: an element event on a screen, or the Loop-In of an alarm. */
 export type ScriptReach =

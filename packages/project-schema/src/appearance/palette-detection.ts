@@ -1,4 +1,4 @@
-import { isRecord, ownValue } from '../basics/json.ts'
+import { isRecord, ownValue, recordOf } from '../basics/json.ts'
 import type { PaletteRef } from '../records/station-settings.ts'
 import {
   DEFAULT_PALETTE_ID,
@@ -64,8 +64,4 @@ function linksEverySlot(slots: Record<string, unknown>): boolean {
 
 function isUnset(slots: Record<string, unknown>): boolean {
   return Object.values(slots).every((color) => !color)
-}
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {}
 }

@@ -8,6 +8,11 @@ import type { PaletteTheme } from './palettes.ts'
 /** A colour written as "token:<name>" is that colour token's, wherever a colour may stand. */
 const TOKEN_PREFIX = 'token:'
 
+/** The token that a colour refers to, if any. */
+export function tokenNameOf(color: string): string | undefined {
+  return color.startsWith(TOKEN_PREFIX) ? color.slice(TOKEN_PREFIX.length) : undefined
+}
+
 /** The state colours and the properties of the window's stylesheet that they set. */
 export const STATE_CSS_VARS: readonly (readonly [slot: keyof StateColors, properties: readonly string[]])[] =
   [
@@ -45,7 +50,8 @@ export function tokenCssVars(styles: StyleTokens | undefined, theme?: PaletteThe
   const themeStates = theme && styles.themeStates?.[theme]
   for (const [slot, properties] of STATE_CSS_VARS) {
     const state = styles.states[slot] || themeStates?.[slot]
-    const color = state?.startsWith(TOKEN_PREFIX) ? colors.get(state.slice(TOKEN_PREFIX.length)) : state
+    const token = tokenNameOf(state ?? '')
+    const color = token === undefined ? state : colors.get(token)
     if (color) for (const property of properties) variables[property] = color
   }
 
@@ -65,7 +71,8 @@ export function applyTokens<Value>(value: Value, colors: ReadonlyMap<string, str
 
 function withColors(value: unknown, colors: ReadonlyMap<string, string>): unknown {
   if (typeof value === 'string') {
-    return value.startsWith(TOKEN_PREFIX) ? (colors.get(value.slice(TOKEN_PREFIX.length)) ?? value) : value
+    const token = tokenNameOf(value)
+    return token === undefined ? value : (colors.get(token) ?? value)
   }
   if (Array.isArray(value)) return mapList(value, (item) => withColors(item, colors))
   if (isRecord(value)) return mapValues(value, (member) => withColors(member, colors))

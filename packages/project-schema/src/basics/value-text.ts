@@ -8,3 +8,15 @@ export function numberFromText(text: string): number | undefined {
   const value = Number(trimmed)
   return Number.isFinite(value) ? value : undefined
 }
+
+/** A number that projects hold as a number or as text. */
+export function finiteNumber(value: unknown): number | undefined {
+  if (typeof value === 'string') return numberFromText(value)
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+/** The value of a plain decimal text, blanks around it ignored; any other text, "0x10" and "1,5" too, is not a number. */
+export function decimalNumber(text: string): number {
+  const trimmed = text.trim()
+  return DECIMAL.test(trimmed) ? Number(trimmed) : Number.NaN
+}

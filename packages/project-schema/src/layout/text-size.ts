@@ -1,6 +1,6 @@
 import { withFields } from '../basics/keep-identity.ts'
 import { clamp, roundDecimals, roundHalfUp } from '../basics/rounding.ts'
-import { numberFromText } from '../basics/value-text.ts'
+import { finiteNumber } from '../basics/value-text.ts'
 import { assetById } from '../project-index.ts'
 import type { Element, ElementOverride } from '../records/elements.ts'
 import type { Asset, StyleTokens } from '../records/styles-and-assets.ts'
@@ -70,10 +70,10 @@ export type MeasureText = (line: string, font: TextFont) => Size
 /** The props of older text elements win over the text style. */
 export function textFont(element: Pick<Element, 'props' | 'text'>, scale = 1): TextFont {
   const { props, text } = element
-  const size = (numberFromProp(props.size ?? text?.fontSize) || DEFAULT_FONT_SIZE) * scale
+  const size = (finiteNumber(props.size ?? text?.fontSize) || DEFAULT_FONT_SIZE) * scale
   const font: TextFont = {
     size,
-    weight: numberFromProp(props.weight ?? text?.fontWeight) || DEFAULT_FONT_WEIGHT,
+    weight: finiteNumber(props.weight ?? text?.fontWeight) || DEFAULT_FONT_WEIGHT,
   }
   if (text?.fontFamily) font.family = text.fontFamily
   const spacing = text?.letterSpacing
@@ -81,11 +81,6 @@ export function textFont(element: Pick<Element, 'props' | 'text'>, scale = 1): T
   else if (spacing)
     font.letterSpacingPx = spacing.unit === 'px' ? spacing.value * scale : (spacing.value / 100) * size
   return font
-}
-
-function numberFromProp(value: unknown): number | undefined {
-  if (typeof value === 'string') return numberFromText(value)
-  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
 /** The size of a line where no real font can be measured: the average width of a character, wider for bold text. */

@@ -1,6 +1,6 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
-import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+import { type JsonRecord, withChanges } from './untyped-document.ts'
 
 /** As they were then: a later default changes no document that was saved before it. */
 const DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL']

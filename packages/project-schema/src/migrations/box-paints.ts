@@ -1,7 +1,7 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { isNonePaint, solidPaint } from './solid-paints.ts'
-import { type JsonRecord, numberOf, recordOf, withChanges } from './untyped-document.ts'
+import { type JsonRecord, numberOf, withChanges } from './untyped-document.ts'
 
 /** The boxes whose paint moves into their `style`, with the look that they had when nothing said otherwise. */
 const BOX_DEFAULTS: ReadonlyMap<unknown, { fill: string; radius: number }> = new Map([

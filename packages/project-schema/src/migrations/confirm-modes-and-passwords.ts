@@ -1,6 +1,6 @@
 import { detectPalette } from '../appearance/palette-detection.ts'
-import { isRecord } from '../basics/json.ts'
-import { type JsonRecord, mapRecords, recordOf, withChanges } from './untyped-document.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
+import { type JsonRecord, mapRecords, withChanges } from './untyped-document.ts'
 
 /** To 1.5: a tag that asked for a confirmation says when, and the project names its colour palette. */
 export function migrate14to15(project: JsonRecord): JsonRecord {

@@ -1,3 +1,4 @@
+import { recordOf } from '../basics/json.ts'
 import {
   asInput,
   conflictsOf,
@@ -9,7 +10,7 @@ import {
 } from '../channel-drivers.ts'
 import type { DriverConflictRecord } from '../records/animations.ts'
 import { convertElements } from './rewrite-elements.ts'
-import { type JsonRecord, recordOf, textOf, withChanges } from './untyped-document.ts'
+import { type JsonRecord, textOf, withChanges } from './untyped-document.ts'
 
 /** To 1.10: each behaviour channel of an element has at most one driver. */
 export function migrate19to20(project: JsonRecord): JsonRecord {

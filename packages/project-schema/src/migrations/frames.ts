@@ -1,6 +1,6 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
-import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+import { type JsonRecord, withChanges } from './untyped-document.ts'
 
 const FRAME_TYPES: unknown[] = ['core.panel', 'core.frame']
 

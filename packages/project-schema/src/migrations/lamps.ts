@@ -1,6 +1,6 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
-import { changedFields, type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+import { changedFields, type JsonRecord, withChanges } from './untyped-document.ts'
 
 const LAMP_OFF = 'var(--hmi-text-dim)'
 const LAMP_ON = 'var(--hmi-equip-on)'

@@ -1,6 +1,6 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { convertElements } from './rewrite-elements.ts'
-import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+import { type JsonRecord, withChanges } from './untyped-document.ts'
 
 /** How the one level widget looks like each of the older ones. */
 const LEVEL_PROPS: ReadonlyMap<unknown, JsonRecord> = new Map([

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { roundDecimals } from '../basics/rounding.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import {
@@ -6,7 +6,6 @@ import {
   changedFields,
   isFiniteNumber,
   type JsonRecord,
-  recordOf,
   type Size,
   textOf,
   withChanges,

@@ -1,14 +1,7 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { solidPaint } from './solid-paints.ts'
-import {
-  boxSize,
-  isFiniteNumber,
-  type JsonRecord,
-  recordOf,
-  type Size,
-  withChanges,
-} from './untyped-document.ts'
+import { boxSize, isFiniteNumber, type JsonRecord, type Size, withChanges } from './untyped-document.ts'
 
 const LINE_SIZE: Size = { w: 200, h: 24 }
 const TRIANGLE_SIZE: Size = { w: 140, h: 120 }

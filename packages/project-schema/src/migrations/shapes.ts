@@ -1,7 +1,7 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { solidPaint } from './solid-paints.ts'
-import { isFiniteNumber, type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+import { isFiniteNumber, type JsonRecord, withChanges } from './untyped-document.ts'
 
 const SHAPE_KIND: ReadonlyMap<unknown, string> = new Map([
   ['core.rect', 'rectangle'],

@@ -1,3 +1,4 @@
+import { recordOf } from '../basics/json.ts'
 import { clamp, roundHalfUp } from '../basics/rounding.ts'
 import { stableHash } from '../basics/stable-hash.ts'
 import { compareVersions, RUNTIME_1_4 } from '../basics/versions.ts'
@@ -9,7 +10,6 @@ import {
   type JsonRecord,
   mapRecords,
   numberOf,
-  recordOf,
   recordsOf,
   textOf,
   withChanges,

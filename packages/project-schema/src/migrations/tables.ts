@@ -1,5 +1,6 @@
+import { recordOf } from '../basics/json.ts'
 import { convertElements } from './rewrite-elements.ts'
-import { type JsonRecord, recordOf, withChanges } from './untyped-document.ts'
+import { type JsonRecord, withChanges } from './untyped-document.ts'
 
 /** To 1.19: tables show a search field unless told otherwise; those stored before did not have one. */
 export function migrate28to29(project: JsonRecord): JsonRecord {

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord, recordOf } from '../basics/json.ts'
 import { mapList } from '../basics/keep-identity.ts'
 import { numberFromText } from '../basics/value-text.ts'
 
@@ -7,11 +7,6 @@ import { numberFromText } from '../basics/value-text.ts'
  * hand back everything else as the very value they got.
  */
 export type JsonRecord = Record<string, unknown>
-
-/** The value when it is a record, else an empty one. */
-export function recordOf(value: unknown): JsonRecord {
-  return isRecord(value) ? value : {}
-}
 
 /** A copy of the record with these fields set, `undefined` removing one; the record itself when nothing differs. */
 export function withChanges(record: JsonRecord, changes: JsonRecord): JsonRecord {

@@ -49,6 +49,10 @@ export type ImagePaint = z.infer<typeof ImagePaint>
 export const Paint = z.discriminatedUnion('type', [SolidPaint, GradientPaint, ImagePaint])
 export type Paint = z.infer<typeof Paint>
 
+export function solidPaint(color: string): Paint {
+  return { type: 'solid', color, opacity: 1, visible: true }
+}
+
 export const ShadowEffect = z.object({
   type: z.enum(['dropShadow', 'innerShadow']),
   x: z.number().default(0),

@@ -40,3 +40,8 @@ export function rolePermissions(project: { roles: Role[] }, roleIds: readonly st
   const roles = new Map(projectRoles(project).map((role) => [role.id, role]))
   return [...new Set(roleIds.flatMap((id) => roles.get(id)?.permissions ?? []))]
 }
+
+/** What lies in no area is open to everyone who holds the permission that the action needs. */
+export function coversArea(areas: ReadonlySet<string>, area: string | undefined): boolean {
+  return !area || areas.has('*') || areas.has(area)
+}

@@ -1,6 +1,6 @@
 import { ownValue } from '../basics/json.ts'
 import type { Element } from '../records/elements.ts'
-import type { ElementStyle, Paint, TextStyle } from '../records/paint-and-text-style.ts'
+import { type ElementStyle, type Paint, solidPaint, type TextStyle } from '../records/paint-and-text-style.ts'
 import type { ScriptKeyDef } from './script-keys.ts'
 import { DENY, ELEMENT_KEYS, NEVER_SCRIPTABLE, scriptableDef, scriptableProps } from './scriptable-table.ts'
 
@@ -241,8 +241,4 @@ function styleWith(
 
 function isSet(fields: object): boolean {
   return Object.keys(fields).length > 0
-}
-
-function solidPaint(color: string): Paint {
-  return { type: 'solid', color, opacity: 1, visible: true }
 }

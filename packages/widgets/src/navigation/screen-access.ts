@@ -1,4 +1,4 @@
-import type { Permission, Project, Screen } from '@zelmora/project-schema'
+import { coversArea, type Permission, type Project, type Screen } from '@zelmora/project-schema'
 
 export type NavDecision =
   | { ok: true; screen: Screen }
@@ -20,19 +20,11 @@ export function navDecide(
   const screen = project.screens.find(({ id }) => id === screenId)
   if (!screen) return { ok: false, reason: 'unknown' }
   if (screen.kind === 'popup' || screen.kind === 'layout') return { ok: false, reason: screen.kind }
-  if (permissions.includes(screen.permission ?? 'view') && coversArea(screen, permissions, areas)) {
+  const isInArea = !areas || permissions.includes('engineer') || coversArea(new Set(areas), screen.area)
+  if (permissions.includes(screen.permission ?? 'view') && isInArea) {
     return { ok: true, screen }
   }
   return { ok: false, reason: signedIn ? 'forbidden' : 'login' }
-}
-
-function coversArea(
-  { area }: Screen,
-  permissions: readonly Permission[],
-  areas?: readonly string[],
-): boolean {
-  if (!area || !areas || permissions.includes('engineer')) return true
-  return areas.includes('*') || areas.includes(area)
 }
 
 export type NavButtonTarget =

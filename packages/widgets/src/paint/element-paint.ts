@@ -7,11 +7,11 @@ import {
   type ResolvedElement,
   roundDecimals,
   type Size,
+  solidPaint,
 } from '@zelmora/project-schema'
 import type { Css } from './css.ts'
 import { effectsCss, fillsCss, type PaintEnv, radiusCss } from './fills-and-effects.ts'
 import { type StrokeLayer, strokeLayers } from './strokes.ts'
-import { solidPaint } from './text-style.ts'
 
 /** The look of an element's box, the properties of older projects folded in. */
 

@@ -1,5 +1,13 @@
-import type { BlurEffect, Effect, GradientPaint, Paint, Sides4 } from '@zelmora/project-schema'
-import { roundDecimals, sides4 } from '@zelmora/project-schema'
+import {
+  type BlurEffect,
+  type Effect,
+  type GradientPaint,
+  type Paint,
+  roundDecimals,
+  type Sides4,
+  sides4,
+  tokenNameOf,
+} from '@zelmora/project-schema'
 import type { Css } from './css.ts'
 
 /** Paints, effects and corner radii of the project as style declarations. */
@@ -14,10 +22,9 @@ export interface EffectValues {
   backdropFilter?: string
 }
 
-const TOKEN_PREFIX = 'token:'
-
 export function cssColor(color: string): string {
-  return color.startsWith(TOKEN_PREFIX) ? `var(--tok-${color.slice(TOKEN_PREFIX.length)})` : color
+  const token = tokenNameOf(color)
+  return token === undefined ? color : `var(--tok-${token})`
 }
 
 export function withAlpha(color: string, opacity: number): string {

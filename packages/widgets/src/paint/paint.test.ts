@@ -3,12 +3,13 @@ import {
   type GradientPaint,
   type Paint,
   ElementStyle as Style,
+  solidPaint,
 } from '@zelmora/project-schema'
 import { describe, expect, it } from 'vitest'
 import { boxStyle, contentScaleOf, effectiveStyle } from './element-paint.ts'
 import { effectsCss, fillsCss, radiusCss, withAlpha } from './fills-and-effects.ts'
 import { roundedRectPath, strokeLayers } from './strokes.ts'
-import { effectiveText, fontStack, SANS_STACK, scaleTextStyle, solidPaint, textCss } from './text-style.ts'
+import { effectiveText, fontStack, SANS_STACK, scaleTextStyle, textCss } from './text-style.ts'
 
 const styleOf = (style: unknown): ElementStyle => Style.parse(style)
 const RED = { type: 'solid', color: 'red' }

@@ -3,6 +3,7 @@ import {
   numberFromText,
   type Paint,
   scaledPx,
+  solidPaint,
   type TextStyle,
 } from '@zelmora/project-schema'
 import type { WidgetCtx } from '../widget-context.ts'
@@ -169,8 +170,4 @@ function isSet(value: unknown): boolean {
 
 function numberOf(value: unknown): number | undefined {
   return typeof value === 'string' ? numberFromText(value) : Number(value)
-}
-
-export function solidPaint(color: string): Paint {
-  return { type: 'solid', color, opacity: 1, visible: true }
 }

@@ -1,10 +1,16 @@
 import type { Vqt } from '@zelmora/plugin-api'
-import { type Binding, elementType, type Permission, type ResolvedElement } from '@zelmora/project-schema'
+import {
+  type Binding,
+  elementType,
+  type Permission,
+  type ResolvedElement,
+  solidPaint,
+} from '@zelmora/project-schema'
 import type { ScreenOverrides } from '../engine/override-table.ts'
 import type { Css } from '../paint/css.ts'
 import { boxStyle, contentScaleOf, effectiveStyle } from '../paint/element-paint.ts'
 import type { StrokeLayer } from '../paint/strokes.ts'
-import { solidPaint, textInherit } from '../paint/text-style.ts'
+import { textInherit } from '../paint/text-style.ts'
 import { evalExpr, inputTags, type ReadTag } from '../values/expression.ts'
 import { type MarkedQuality, truthy, valueOn, worstMark } from '../values/value-format.ts'
 import type { AlarmBadge } from '../widget-context.ts'

@@ -1,3 +1,4 @@
+import { twoDigits } from '@zelmora/project-schema'
 import { ClockIcon } from 'lucide-react'
 import { useNow } from '../engine/engine-hooks.ts'
 import { safeLocale } from '../values/value-format.ts'
@@ -160,7 +161,7 @@ function clockParts(now: Date, timeZone?: string) {
     month: part('month'),
     day: part('day'),
     hour24: part('hour'),
-    hour12: String(hour % 12 || 12).padStart(2, '0'),
+    hour12: twoDigits(hour % 12 || 12),
     minute: part('minute'),
     second: part('second'),
     dayPeriod: hour < 12 ? 'AM' : 'PM',

@@ -1,4 +1,4 @@
-import { clamp, roundDecimals } from '@zelmora/project-schema'
+import { clamp, finiteNumber, roundDecimals } from '@zelmora/project-schema'
 import { SplineIcon } from 'lucide-react'
 import { memo } from 'react'
 import { num } from '../values/value-format.ts'
@@ -7,7 +7,6 @@ import { dynStroke, ownColor } from './shared/colors.ts'
 import { DESIGN_PREVIEW, PIPE_COLOR_PROPS, type WidgetDef } from './shared/definition.ts'
 import { dnum } from './shared/design-preview.ts'
 import { useMovingPart } from './shared/moving-parts.ts'
-import { finiteNumber } from './shared/numbers.ts'
 import { type Point, parsePoints } from './shared/points.ts'
 
 const THICKNESS = 16

@@ -1,6 +1,5 @@
-import type { ResolvedElement } from '@zelmora/project-schema'
+import { type ResolvedElement, solidPaint } from '@zelmora/project-schema'
 import { effectiveStyle, SHAPE_PAINT } from '../paint/element-paint.ts'
-import { solidPaint } from '../paint/text-style.ts'
 
 const SELF_PAINTED_SHAPES: readonly string[] = Object.keys(SHAPE_PAINT)
 

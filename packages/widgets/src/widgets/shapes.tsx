@@ -1,10 +1,9 @@
-import { clamp, type Paint, roundHalfUp, sides4 } from '@zelmora/project-schema'
+import { clamp, finiteNumber, type Paint, roundHalfUp, sides4 } from '@zelmora/project-schema'
 import { HexagonIcon, SquareIcon } from 'lucide-react'
 import { SHAPE_PAINT, type ShapeDefaults, shapeStyle } from '../paint/element-paint.ts'
 import { isVisible, withAlpha } from '../paint/fills-and-effects.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { P, VISIBLE, type WidgetDef } from './shared/definition.ts'
-import { finiteNumber } from './shared/numbers.ts'
 import { type Point, parsePoints } from './shared/points.ts'
 
 export const shape: WidgetDef = {

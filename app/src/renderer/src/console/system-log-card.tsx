@@ -2,7 +2,7 @@ import type { LogEntry } from '@zelmora/plugin-api'
 import { Button, EmptyState, Input, Select } from '@zelmora/ui'
 import Download from 'lucide-react/icons/download'
 import { useMemo, useState } from 'react'
-import { quotedCell, saveCsv } from '../csv-export.ts'
+import { csvCell, saveCsv } from '../csv-export.ts'
 import { engNotice } from '../notices.ts'
 import { fmtDateTime, usePoll } from '../page-context.ts'
 import { Card } from './card.tsx'
@@ -65,7 +65,7 @@ export function filterLog(entries: readonly LogEntry[], filter: LogFilter): LogE
 
 export function logCsv(entries: readonly LogEntry[]): string {
   const lines = entries.map(({ ts, source, level, msg }) =>
-    [new Date(ts).toISOString(), source, level, quotedCell(msg)].join(),
+    [new Date(ts).toISOString(), source, level, csvCell(msg)].join(),
   )
   return ['time,source,level,message', ...lines].join('\n')
 }

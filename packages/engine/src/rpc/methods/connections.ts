@@ -3,6 +3,7 @@ import {
   connectionVarProblems,
   connectionWithVars,
   effectiveVars,
+  recordOf,
   type VarValues,
 } from '@zelmora/project-schema'
 import type { AuditLog } from '../../audit/audit-log.ts'
@@ -21,7 +22,7 @@ import type { ProjectState } from '../../projects/project-state.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
 import type { Methods } from '../method-table.ts'
-import { numberIf, type Params, recordOf, textIf, textOf } from '../params.ts'
+import { numberIf, type Params, textIf, textOf } from '../params.ts'
 
 export interface ConnectionMethodsParts extends ConnectionStatesParts, ConnectionTestParts {
   state: Pick<ProjectState, 'project' | 'running' | 'site'>

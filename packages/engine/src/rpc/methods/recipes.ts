@@ -1,4 +1,4 @@
-import type { Permission } from '@zelmora/project-schema'
+import { type Permission, recordOf } from '@zelmora/project-schema'
 import type { RecipeLoads } from '../../recipes/recipe-load.ts'
 import type { RecipeService } from '../../recipes/recipe-service.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
@@ -7,7 +7,7 @@ import type { Session } from '../../sessions/session.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
 import { newCorrelationId } from '../../writes/audit-meta.ts'
 import type { Method, Methods } from '../method-table.ts'
-import { numberIf, type Params, recordOf, textIf } from '../params.ts'
+import { numberIf, type Params, textIf } from '../params.ts'
 
 export interface RecipeMethodsParts {
   stores: { recipes: RecipeService }

@@ -5,7 +5,14 @@ import type {
   ReleaseReason,
   TagView,
 } from '@zelmora/plugin-api'
-import { clamp, momentaryParams, roundHalfUp, type Tag, tagConfirmMode } from '@zelmora/project-schema'
+import {
+  clamp,
+  momentaryParams,
+  recordOf,
+  roundHalfUp,
+  type Tag,
+  tagConfirmMode,
+} from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import { optStr } from '../../base/text.ts'
 import type { ClientEvents } from '../../sessions/client-events.ts'
@@ -19,7 +26,7 @@ import { clickActionOf, startHold } from '../../writes/start-hold.ts'
 import type { WritePath } from '../../writes/write-path.ts'
 import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
 import type { Methods } from '../method-table.ts'
-import { listOf, numberOf, type Params, recordOf, requireAtMost, textIf, textOf } from '../params.ts'
+import { listOf, numberOf, type Params, requireAtMost, textIf, textOf } from '../params.ts'
 
 export interface TagMethodsParts {
   tags: TagDB

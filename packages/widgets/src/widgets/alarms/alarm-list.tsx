@@ -1,5 +1,5 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { fmtLocalTime } from '@zelmora/project-schema'
+import { finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
@@ -9,7 +9,6 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import type { WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
-import { finiteNumber } from '../shared/numbers.ts'
 import { L } from '../shared/texts.ts'
 import {
   ALARM_FILTER_PROPS,

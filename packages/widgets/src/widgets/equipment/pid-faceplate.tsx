@@ -1,4 +1,4 @@
-import { clamp } from '@zelmora/project-schema'
+import { clamp, finiteNumber } from '@zelmora/project-schema'
 import { ActivityIcon } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import { fs } from '../../paint/text-style.ts'
@@ -9,7 +9,6 @@ import { estTextWidth, fitScale } from '../level/scale.ts'
 import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../shared/definition.ts'
 import { designPreview, previewOn } from '../shared/design-preview.ts'
 import { ControlBox } from '../shared/frames.tsx'
-import { finiteNumber } from '../shared/numbers.ts'
 import { labelOf, sampleNumber } from './common.tsx'
 import './pid-faceplate.css'
 

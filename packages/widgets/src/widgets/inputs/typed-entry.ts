@@ -1,4 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
+import { decimalNumber } from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
 import type { KeypadLimits } from '../../widget-context.ts'
 
@@ -108,12 +109,9 @@ export class TypedEntry {
   }
 }
 
-const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
-
 /** The number that a text spells with a point; nothing for a comma, which could also group thousands. */
 export function typedNumber(text: string): number | undefined {
-  const trimmed = text.trim()
-  const value = DECIMAL.test(trimmed) ? Number(trimmed) : Number.NaN
+  const value = decimalNumber(text)
   return Number.isFinite(value) ? value : undefined
 }
 

@@ -1,3 +1,4 @@
+import { finiteNumber } from '@zelmora/project-schema'
 import { ChartColumnIcon } from 'lucide-react'
 import { fmtValue, num } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -14,7 +15,7 @@ import {
 } from '../shared/definition.ts'
 import { dnum } from '../shared/design-preview.ts'
 import { QualityBox } from '../shared/frames.tsx'
-import { finiteNumber, units } from '../shared/numbers.ts'
+import { units } from '../shared/numbers.ts'
 import { L } from '../shared/texts.ts'
 import { LevelGraphic, type Look, type Opening } from './graphics.tsx'
 import { levelColors, levelEnds, levelFillColor, levelFraction, levelReading, levelScale } from './scale.ts'

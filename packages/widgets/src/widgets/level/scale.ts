@@ -1,7 +1,6 @@
-import { clamp, scaledPx, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber, scaledPx, type Tag } from '@zelmora/project-schema'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { ownColor } from '../shared/colors.ts'
-import { finiteNumber } from '../shared/numbers.ts'
 
 /** A number on its scale: where it stands, which colour it has, and how much room its texts need. */
 

@@ -1,6 +1,6 @@
-import type { Tag } from '@zelmora/project-schema'
+import { finiteNumber, type Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { choiceValue, finiteNumber, isChosen, plainNumber, setpointLimits, setpointUnits } from './numbers.ts'
+import { choiceValue, isChosen, plainNumber, setpointLimits, setpointUnits } from './numbers.ts'
 
 test.each([
   ['string', '0042', '0042'],

@@ -1,13 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { numberFromText, type Tag } from '@zelmora/project-schema'
+import { finiteNumber, type Tag } from '@zelmora/project-schema'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
-
-/** The number of a property, which projects hold as a number or as text. */
-export function finiteNumber(value: unknown): number | undefined {
-  if (typeof value === 'string') return numberFromText(value)
-  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
-}
 
 /** A value as text without the noise of its binary form: 0.45, not 0.44999998807907104. */
 export function plainNumber(value: number, tag: Pick<Tag, 'dataType'> | undefined): string {

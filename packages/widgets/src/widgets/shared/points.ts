@@ -1,5 +1,4 @@
-import { isRecord } from '@zelmora/project-schema'
-import { finiteNumber } from './numbers.ts'
+import { finiteNumber, isRecord } from '@zelmora/project-schema'
 
 export interface Point {
   x: number

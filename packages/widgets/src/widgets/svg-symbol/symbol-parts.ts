@@ -1,5 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { isRecord, numberFromText, roundDecimals } from '@zelmora/project-schema'
+import { finiteNumber, isRecord, roundDecimals } from '@zelmora/project-schema'
 import { cssColor } from '../../paint/fills-and-effects.ts'
 import { loadsFromElsewhere } from './safe-picture.ts'
 
@@ -85,11 +85,6 @@ function partVisible(value: unknown): boolean | undefined {
   return word === '' ? undefined : !['false', '0', 'off', 'no'].includes(word)
 }
 
-function degrees(value: unknown): number | undefined {
-  if (typeof value === 'string') return numberFromText(value)
-  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
-}
-
 export type ReadTag = (name: string) => TagValue | undefined
 
 /** On the editor's canvas, parts only take their colours. */
@@ -108,7 +103,7 @@ export function resolveSymbolParts(
       ...part,
       visible: partVisible(valueOfTag(tags.visible)),
       text: text === undefined ? undefined : String(text),
-      rotate: degrees(valueOfTag(tags.rotate)),
+      rotate: finiteNumber(valueOfTag(tags.rotate)),
     }
   })
 }

@@ -1,3 +1,4 @@
+import { beginsFormula, quotedCell, twoDigits } from '@zelmora/project-schema'
 import { toast } from '@zelmora/ui'
 import type { SystemApi } from '../../system-api.ts'
 import { failureOf } from '../../writes/write-intents.ts'
@@ -5,15 +6,13 @@ import { failureOf } from '../../writes/write-intents.ts'
 /** Without it spreadsheets take UTF-8 for another encoding. */
 const BYTE_ORDER_MARK = '\uFEFF'
 
-/** A spreadsheet would run it. */
-const FORMULA_START = /^[=+\-@\t\r]/
 /** With the separators of any language. */
 const NEGATIVE_NUMBER = /^-\d[\d.,'’\u00a0\u202f]*(e[+-]?\d+)?$/i
 
 export function csvCell(text: string): string {
-  const isFormula = FORMULA_START.test(text) && !NEGATIVE_NUMBER.test(text)
+  const isFormula = beginsFormula(text) && !NEGATIVE_NUMBER.test(text)
   const safe = isFormula ? `'${text}` : text
-  return /[",;\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe
+  return /[",;\r\n]/.test(safe) ? quotedCell(safe) : safe
 }
 
 export function tableCsv(headers: readonly string[], rows: readonly (readonly string[])[]): string {
@@ -29,7 +28,7 @@ export function csvFileName(screenId: string, elementId: string, at: Date): stri
     at.getHours(),
     at.getMinutes(),
     at.getSeconds(),
-  ].map((part) => String(part).padStart(2, '0'))
+  ].map(twoDigits)
   const name = `${screenId || 'screen'}-${elementId || 'table'}-${year}${month}${day}-${hours}${minutes}${seconds}.csv`
   return name.replace(/[^A-Za-z0-9._-]/g, '_')
 }

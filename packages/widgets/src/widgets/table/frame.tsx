@@ -1,3 +1,4 @@
+import { finiteNumber } from '@zelmora/project-schema'
 import { Input } from '@zelmora/ui'
 import { DownloadIcon } from 'lucide-react'
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
@@ -5,7 +6,6 @@ import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { ControlBox } from '../shared/frames.tsx'
-import { finiteNumber } from '../shared/numbers.ts'
 import { saveCsv } from './csv.ts'
 import { type TableSort, type TableWindow, tableWindow, toggleSort } from './order.ts'
 

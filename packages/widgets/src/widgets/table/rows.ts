@@ -1,5 +1,6 @@
 import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
 import {
+  finiteNumber,
   fmtLocalDateTime,
   fmtLocalTime,
   isOperatorWritable,
@@ -16,7 +17,7 @@ import { fmtValue, formatNumber, type QualityMark, qualityMark } from '../../val
 import type { WidgetCtx } from '../../widget-context.ts'
 import { alarmClassLook } from '../alarms/alarm-rows.ts'
 import { designSample } from '../shared/design-preview.ts'
-import { finiteNumber, setpointLimits, setpointUnits } from '../shared/numbers.ts'
+import { setpointLimits, setpointUnits } from '../shared/numbers.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
 import type { SortValue, TableSort } from './order.ts'
 
