@@ -19,7 +19,7 @@ const PG_ESCAPE = /^[\s;]*(copy|do)\b|\b(lo_(?:creat|create|from_bytes|import|pu
 
 /** The same, what stops or changes the server itself, and blocks of code and settings that let the session write again. */
 const MYSQL_ESCAPE =
-  /^[\s;]*(?:\w*\s*:)?\s*(begin|case|for|if|loop|repeat|while|shutdown|kill|purge|reset|flush|change|start|stop|execute|set\s+(?:global|persist|@@global))\b|\binto\s+(outfile|dumpfile)\b|\b((?:tx|transaction)_read_only)\s*:?=/i
+  /^[\s;]*(?:\w*\s*:)?\s*(begin|case|for|if|loop|repeat|while|shutdown|kill|purge|reset|flush|change|start|stop|execute)\b|^[\s;]*set\b.*?\b(global|persist(?:_only)?)\b|\binto\s+(outfile|dumpfile)\b|\b((?:tx|transaction)_read_only)\s*:?=/is
 
 /** Why PostgreSQL may not run a text as a query, though its transaction would allow it, or `null`. */
 export function pgReadOnlyProblem(sql: string): string | null {
@@ -32,6 +32,6 @@ export function mysqlReadOnlyProblem(sql: string): string | null {
 }
 
 function problem(found: RegExpExecArray | null): string | null {
-  const word = found && (found[1] ?? found[2] ?? found[3])
-  return word ? `A read-only query cannot contain ${word.replace(/\s+/g, ' ').toUpperCase()}` : null
+  const word = found?.slice(1).find(Boolean)
+  return word ? `A read-only query cannot contain ${word.toUpperCase()}` : null
 }
