@@ -1,17 +1,16 @@
 import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { BackupFile } from '@zelmora/plugin-api'
-import { moveDurably } from '@zelmora/project-schema/node'
+import { BACKUP_DIR, BACKUP_NAME, moveDurably, RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
 
 /** The main file goes first: without it, the others mean nothing to the engine. */
-const DB_FILES = ['runtime.db', 'runtime.db-wal', 'runtime.db-shm']
+const DB_FILES = [RUNTIME_DB_FILE, 'runtime.db-wal', 'runtime.db-shm']
 /** A whole copy that only has to take its place. */
 const RESTORING = 'runtime.db.restoring'
-const BACKUP_NAME = /^runtime-\d{8}-\d{6}(-\d+)?\.db$/
 
 /** The engine's copies of its runtime database, newest first. */
 export async function listBackupInfo(dataDir: string): Promise<BackupFile[]> {
-  const folder = join(dataDir, 'backups')
+  const folder = join(dataDir, BACKUP_DIR)
   const entries = await readdir(folder).catch(() => [])
   // Compared by character code: of one second's copies, the one without a number is the newest.
   const names = entries
@@ -48,7 +47,7 @@ export async function restoreBackup(dataDir: string, olderThan?: string): Promis
     await rm(restoring, { force: true })
     throw error
   }
-  moveDurably(restoring, join(dataDir, 'runtime.db'))
+  moveDurably(restoring, join(dataDir, RUNTIME_DB_FILE))
   return backup.name
 }
 
@@ -61,12 +60,12 @@ export async function startFresh(dataDir: string): Promise<void> {
 /** Ends what a power cut interrupted, before an engine takes a missing database for an empty station. */
 export async function completeRecovery(dataDir: string): Promise<void> {
   const files = await readdir(dataDir)
-  if (files.includes('runtime.db')) {
+  if (files.includes(RUNTIME_DB_FILE)) {
     await rm(join(dataDir, RESTORING), { force: true })
     return
   }
   await quarantineRuntimeDb(dataDir)
-  if (files.includes(RESTORING)) moveDurably(join(dataDir, RESTORING), join(dataDir, 'runtime.db'))
+  if (files.includes(RESTORING)) moveDurably(join(dataDir, RESTORING), join(dataDir, RUNTIME_DB_FILE))
 }
 
 /** Moves the database's files into a folder of their own. All of them or, after a failure, none. */

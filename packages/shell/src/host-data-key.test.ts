@@ -2,14 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Keychain } from '@zelmora/desktop'
+import { FILE_KEY_WARNING, KEYCHAIN_UNAVAILABLE } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import {
-  FILE_KEY_WARNING,
-  KEYCHAIN_UNAVAILABLE,
-  loadDataKey,
-  resetDataKey,
-  secretBoxFor,
-} from './host-data-key.ts'
+import { loadDataKey, resetDataKey, secretBoxFor } from './host-data-key.ts'
 
 let dataDir: string
 let keychain: Keychain & { state: 'open' | 'locked' | 'none' }

@@ -1,20 +1,21 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import type { Keychain } from '@zelmora/desktop'
 import type { HostDataKey } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
-import { copyDurably, moveDurably, writePrivateFile } from '@zelmora/project-schema/node'
+import {
+  copyDurably,
+  DATA_KEY_BYTES,
+  FILE_KEY_WARNING,
+  KEYCHAIN_UNAVAILABLE,
+  moveDurably,
+  SEAL_FILE,
+  sealedUnderAKey,
+  writePrivateFile,
+} from '@zelmora/project-schema/node'
 
 export const DATA_KEY_FILE = 'data-key.json'
-export const KEYCHAIN_UNAVAILABLE =
-  "The OS keychain could not unlock this station's keys. Passwords are not available until it does. " +
-  'Reset only if the keychain was replaced.'
-export const FILE_KEY_WARNING = 'No OS keychain: the private key is protected only by file permissions.'
-
-const SEAL_FILE = 'seal-key.json'
-const SECRETS_FILE = 'secrets.json'
-const KEY_BYTES = 32
 
 export type SecretBoxKind = 'os-keychain' | 'file (0600)'
 
@@ -106,7 +107,7 @@ export async function resetDataKey<Result>(
 }
 
 async function createDataKey(dataDir: string, box: SecretBox): Promise<DataKeyState> {
-  const key = randomBytes(KEY_BYTES).toString('base64')
+  const key = randomBytes(DATA_KEY_BYTES).toString('base64')
   const wrapped = box.kind === 'os-keychain' ? await box.encrypt(key) : key
   mkdirSync(dataDir, { recursive: true })
   writePrivateFile(
@@ -122,35 +123,13 @@ async function createDataKey(dataDir: string, box: SecretBox): Promise<DataKeySt
   }
 }
 
-/** Whether the engine's files can only be read with a data key that exists already. */
-function sealedUnderAKey(dataDir: string): boolean {
-  return [SEAL_FILE, SECRETS_FILE].some((name) => isSealed(join(dataDir, name)))
-}
-
-function isSealed(file: string): boolean {
-  let text: string
-  try {
-    text = readFileSync(file, 'utf8')
-  } catch (error) {
-    // What cannot be read now may well be sealed.
-    return !isMissing(error)
-  }
-  try {
-    const content: unknown = JSON.parse(text)
-    if (!isRecord(content)) return false
-    return basename(file) === SEAL_FILE ? Boolean(content.wrapped) : content.v === 2
-  } catch {
-    return false
-  }
-}
-
 function unavailable(storage: SecretBoxKind, reason?: string): DataKeyState {
   const warning = reason ? `${reason} ${KEYCHAIN_UNAVAILABLE}` : KEYCHAIN_UNAVAILABLE
   return { state: 'key_unavailable', storage, warning }
 }
 
 function isKey(text: string): boolean {
-  return Buffer.from(text, 'base64').length === KEY_BYTES
+  return Buffer.from(text, 'base64').length === DATA_KEY_BYTES
 }
 
 function copyIfThere(file: string, copy: string): boolean {

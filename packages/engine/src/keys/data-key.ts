@@ -1,21 +1,19 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import type { HostDataKey, KeyState } from '@zelmora/plugin-api'
-import { isRecord } from '@zelmora/project-schema'
-import { keepAsBackup, writePrivateFile } from '@zelmora/project-schema/node'
+import {
+  DATA_KEY_BYTES,
+  FILE_KEY_WARNING,
+  KEYCHAIN_UNAVAILABLE,
+  keepAsBackup,
+  sealedUnderAKey,
+  writePrivateFile,
+} from '@zelmora/project-schema/node'
 
 export const DATA_KEY_FILE = 'data.key'
-export const SEAL_FILE = 'seal-key.json'
-export const SECRETS_FILE = 'secrets.json'
-
-export const KEYCHAIN_UNAVAILABLE =
-  "The OS keychain could not unlock this station's keys. Passwords are not available until it does. " +
-  'Reset only if the keychain was replaced.'
-export const FILE_KEY_WARNING = 'No OS keychain: the private key is protected only by file permissions.'
 
 const FILE_STORAGE = 'file (0600)'
-const KEY_BYTES = 32
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
@@ -46,7 +44,7 @@ export function resolveDataKey(dataDir: string, host?: HostDataKey): DataKeyStat
 function hostKey({ state, key: text, storage, warning }: HostDataKey): DataKeyState {
   if (state !== 'ok' || !text) return unavailable(storage, warning ?? KEYCHAIN_UNAVAILABLE)
   const key = Buffer.from(text, 'base64')
-  return key.length === KEY_BYTES
+  return key.length === DATA_KEY_BYTES
     ? { state: 'ok', key, storage, warning }
     : unavailable(storage, KEYCHAIN_UNAVAILABLE)
 }
@@ -55,32 +53,21 @@ function fileKey(dataDir: string): DataKeyState {
   const file = join(dataDir, DATA_KEY_FILE)
   if (existsSync(file)) {
     const key = Buffer.from(readFileSync(file, 'utf8').trim(), 'base64')
-    return key.length === KEY_BYTES
+    return key.length === DATA_KEY_BYTES
       ? { state: 'ok', key, storage: FILE_STORAGE, warning: FILE_KEY_WARNING }
       : unavailable(FILE_STORAGE, `data.key is damaged. ${KEYCHAIN_UNAVAILABLE}`)
   }
-  if ([SEAL_FILE, SECRETS_FILE].some((name) => sealedUnderAKey(join(dataDir, name)))) {
+  if (sealedUnderAKey(dataDir)) {
     return unavailable(FILE_STORAGE, `data.key is missing. ${KEYCHAIN_UNAVAILABLE}`)
   }
   mkdirSync(dataDir, { recursive: true })
-  const key = randomBytes(KEY_BYTES)
+  const key = randomBytes(DATA_KEY_BYTES)
   writePrivateFile(file, key.toString('base64'))
   return { state: 'ok', key, storage: FILE_STORAGE, warning: FILE_KEY_WARNING }
 }
 
 function unavailable(storage: string, warning: string): DataKeyState {
   return { state: 'key_unavailable', storage, warning }
-}
-
-/** Whether a key file holds something that only an existing data key opens. */
-export function sealedUnderAKey(file: string): boolean {
-  try {
-    const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    if (!isRecord(content)) return false
-    return basename(file) === SEAL_FILE ? 'wrapped' in content : content.v === 2
-  } catch {
-    return false
-  }
 }
 
 /** Moves the key file aside and makes a new key. The files that the old key sealed must have been moved before. */

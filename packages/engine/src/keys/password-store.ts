@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecretStatus } from '@zelmora/plugin-api'
 import { isRecord, isSecretRef, secretValueProblem } from '@zelmora/project-schema'
-import { writePrivateFile } from '@zelmora/project-schema/node'
+import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE, writePrivateFile } from '@zelmora/project-schema/node'
 import { SecretError } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
-import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE, unwrap, type Wrapped, wrap } from './data-key.ts'
+import { unwrap, type Wrapped, wrap } from './data-key.ts'
 
 /** What each password is sealed for, followed by "|" and its name. Stored files depend on this text. */
 const SEALED_FOR = 'zelmora connection password v2'

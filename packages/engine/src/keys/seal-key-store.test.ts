@@ -1,17 +1,10 @@
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostDataKey } from '@zelmora/plugin-api'
-import { keepAsBackup } from '@zelmora/project-schema/node'
+import { FILE_KEY_WARNING, KEYCHAIN_UNAVAILABLE, keepAsBackup } from '@zelmora/project-schema/node'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
-import {
-  FILE_KEY_WARNING,
-  KEYCHAIN_UNAVAILABLE,
-  resetFileDataKey,
-  resolveDataKey,
-  unwrap,
-  wrap,
-} from './data-key.ts'
+import { resetFileDataKey, resolveDataKey, unwrap, wrap } from './data-key.ts'
 import { SealKeyStore } from './seal-key-store.ts'
 
 let dataDir: string

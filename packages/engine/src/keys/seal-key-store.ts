@@ -3,9 +3,15 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyState, SealIdentity } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
-import { generateSealKeyPair, sealPrivateKey, writePrivateFile } from '@zelmora/project-schema/node'
+import {
+  generateSealKeyPair,
+  KEYCHAIN_UNAVAILABLE,
+  SEAL_FILE,
+  sealPrivateKey,
+  writePrivateFile,
+} from '@zelmora/project-schema/node'
 import type { Log } from '../base/log.ts'
-import { type DataKeyState, KEYCHAIN_UNAVAILABLE, SEAL_FILE, unwrap, type Wrapped, wrap } from './data-key.ts'
+import { type DataKeyState, unwrap, type Wrapped, wrap } from './data-key.ts'
 
 /** What the private key is sealed for. Stored files depend on this text. */
 const WRAPPED_FOR = 'zelmora seal key v1'

@@ -1,11 +1,11 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { KEYCHAIN_UNAVAILABLE } from '@zelmora/project-schema/node'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testProject } from '../../test-support/test-project.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import type { Session } from '../sessions/session.ts'
-import { KEYCHAIN_UNAVAILABLE } from './data-key.ts'
 import { StationKeys, type StationKeysParts } from './station-keys.ts'
 
 const session = {} as Session

@@ -4,8 +4,11 @@ import type { HostDataKey, SealIdentity, SecretsStatus } from '@zelmora/plugin-a
 import { connectionSecretRef, isSecretRef, messageOf, secretValueProblem } from '@zelmora/project-schema'
 import {
   generateSigningKey,
+  KEYCHAIN_UNAVAILABLE,
   keepAsBackup,
   keyFingerprint,
+  SEAL_FILE,
+  SECRETS_FILE,
   writePrivateFile,
 } from '@zelmora/project-schema/node'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -18,14 +21,7 @@ import type { DatabaseManager } from '../project-databases/database-manager.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
-import {
-  type DataKeyState,
-  KEYCHAIN_UNAVAILABLE,
-  resetFileDataKey,
-  resolveDataKey,
-  SEAL_FILE,
-  SECRETS_FILE,
-} from './data-key.ts'
+import { type DataKeyState, resetFileDataKey, resolveDataKey } from './data-key.ts'
 import { SecretStore } from './password-store.ts'
 import { SealKeyStore } from './seal-key-store.ts'
 

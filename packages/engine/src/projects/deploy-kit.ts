@@ -3,14 +3,15 @@ import { dirname, join, resolve } from 'node:path'
 import { SecretsError, SITE_FILE } from '@zelmora/project-schema'
 import {
   inspectSecrets,
+  KEYCHAIN_UNAVAILABLE,
   openSecrets,
   type ReleaseManifest,
   replaceDurably,
+  SECRETS_FILE,
 } from '@zelmora/project-schema/node'
 import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { EngineOptions } from '../engine-options.ts'
-import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE } from '../keys/data-key.ts'
 import type { SecretSnapshot } from '../keys/password-store.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
 import { timeInFileName } from './deployment-files.ts'

@@ -1,16 +1,10 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { BACKUP_DIR } from '@zelmora/project-schema/node'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
-import {
-  BACKUP_DIR,
-  backupDue,
-  backupRuntimeDb,
-  listBackups,
-  rotateBackups,
-  scheduleBackups,
-} from './runtime-backups.ts'
+import { backupDue, backupRuntimeDb, listBackups, rotateBackups, scheduleBackups } from './runtime-backups.ts'
 import { metaGet, metaSet, openRuntimeDb } from './runtime-database.ts'
 
 let dataDir: string

@@ -2,12 +2,10 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '@zelmora/project-schema'
-import { flushFile, moveDurably } from '@zelmora/project-schema/node'
+import { BACKUP_DIR, BACKUP_NAME, flushFile, moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 
-/** The folder of the copies, in the data folder. */
-export const BACKUP_DIR = 'backups'
 export const BACKUP_KEEP = 7
 /** Local time from which on the night's copy is due. */
 export const NIGHTLY_HOUR = 3
@@ -16,8 +14,6 @@ const CHECK_PERIOD_MS = 15 * 60_000
 const PAGES_PER_STEP = 100
 const STEPS_PER_FLUSH = 20
 
-/** "runtime-<date>-<time>.db" in local time, with "-1", "-2" … before the ending for more copies of one second. */
-const BACKUP_NAME = /^runtime-(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)(?:-\d+)?\.db$/
 /** What an interrupted copy leaves behind. */
 const UNFINISHED_NAME = /^runtime-\d{8}-\d{6}(?:-\d+)?\.db\.tmp(?:-journal)?$/
 

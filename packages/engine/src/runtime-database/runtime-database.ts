@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
 import Database from 'better-sqlite3'
 import { type Migration, migrateSchema } from './schema-migration.ts'
 
@@ -109,7 +110,7 @@ const PIN_COLUMNS = {
 }
 
 export function runtimeDbPath(dataDir: string): string {
-  return join(dataDir, 'runtime.db')
+  return join(dataDir, RUNTIME_DB_FILE)
 }
 
 /** Opens the station's database at the newest schema, or fails and leaves the file for a recovery. */
@@ -159,7 +160,7 @@ function openAlone(path: string): Database.Database {
 
 /** Gives an open database, which may live in memory, all tables, columns and indexes of the newest schema. */
 export function prepareRuntimeDb(db: Database.Database): void {
-  migrateSchema(db, 'runtime.db', RUNTIME_DB_MIGRATIONS)
+  migrateSchema(db, RUNTIME_DB_FILE, RUNTIME_DB_MIGRATIONS)
   ensurePinColumns(db)
   db.exec(ADDITIONS)
 }

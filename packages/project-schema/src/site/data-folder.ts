@@ -1,0 +1,45 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isRecord } from '../basics/json.ts'
+
+/** What the engine keeps in a station's data folder, as far as the desktop host has to know it. */
+
+export const RUNTIME_DB_FILE = 'runtime.db'
+/** The folder of the database's copies. */
+export const BACKUP_DIR = 'backups'
+/** "runtime-<date>-<time>.db" in local time, with "-1", "-2" … before the ending for more copies of one second. */
+export const BACKUP_NAME = /^runtime-(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)(?:-\d+)?\.db$/
+
+export const SEAL_FILE = 'seal-key.json'
+export const SECRETS_FILE = 'secrets.json'
+/** Of the data key, which protects both of them. */
+export const DATA_KEY_BYTES = 32
+
+export const KEYCHAIN_UNAVAILABLE =
+  "The OS keychain could not unlock this station's keys. Passwords are not available until it does. " +
+  'Reset only if the keychain was replaced.'
+export const FILE_KEY_WARNING = 'No OS keychain: the private key is protected only by file permissions.'
+
+/** Whether the folder holds something that only an existing data key opens: a new one must not take its place. */
+export function sealedUnderAKey(dataDir: string): boolean {
+  return (
+    holds(join(dataDir, SEAL_FILE), ({ wrapped }) => Boolean(wrapped)) ||
+    holds(join(dataDir, SECRETS_FILE), ({ v }) => v === 2)
+  )
+}
+
+function holds(file: string, isSealed: (content: Record<string, unknown>) => boolean): boolean {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch (error) {
+    // What cannot be read now may well be sealed.
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT'
+  }
+  try {
+    const content: unknown = JSON.parse(text)
+    return isRecord(content) && isSealed(content)
+  } catch {
+    return false
+  }
+}
