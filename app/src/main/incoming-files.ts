@@ -2,20 +2,22 @@ import { constants, statSync } from 'node:fs'
 import { type FileHandle, open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { KIT_SECRETS_MAX_BYTES, peekKitRelease, peekSecretsRelease } from '@zelmora/project-schema'
-import { KIT_MAX_BYTES, type SecretsFile } from '../shared/host-api.ts'
+import type { SecretsFile } from '../shared/host-api.ts'
+import {
+  isKit,
+  isKitOrPackage,
+  isPasswordsFile,
+  KIT_MAX_BYTES,
+  OPEN_THE_KIT,
+  TOO_LARGE,
+} from '../shared/package-files.ts'
 
 /** Packages and kits from the system's file manager, the command line and the open dialog. */
 
 const INCOMING_TTL_MS = 600_000
 
-const OPEN_THE_KIT = 'Open the deploy kit (.zmdeploy).'
 const NOT_A_PACKAGE = 'Open a Zelmora deploy kit (.zmdeploy) or package (.zmproj).'
-const TOO_LARGE = 'That file is too large to be a Zelmora package or deploy kit.'
 const PASSWORDS_TOO_LARGE = 'That passwords file is too large.'
-
-const isKit = (name: string) => /\.zmdeploy$/i.test(name)
-const isKitOrPackage = (name: string) => isKit(name) || /\.zmproj$/i.test(name)
-const isPasswordsFile = (name: string) => /\.zmsecrets$/i.test(name)
 
 /** The packages and kits that a command line names, each once. */
 export function filesFromArgv(

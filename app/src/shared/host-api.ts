@@ -9,9 +9,6 @@ export const PLATFORM_URL = 'https://platform.invalid'
 /** The window message that carries the engine's port to the page. */
 export const ENGINE_PORT_MESSAGE = 'zm-engine-port'
 
-/** The largest package or kit that a station takes. */
-export const KIT_MAX_BYTES = 256 * 2 ** 20
-
 /** A package or kit as the page gets it. */
 export interface IncomingFile {
   name: string

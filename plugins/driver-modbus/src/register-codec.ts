@@ -1,15 +1,13 @@
-import type { ByteOrder, DataType } from '@zelmora/project-schema'
+import {
+  type ByteOrder,
+  type DataType,
+  FLOAT32_MAX,
+  INTEGER_RANGES,
+  isIntegerType,
+} from '@zelmora/project-schema'
 
 /** 16-bit registers, each a number from 0 to 65535. */
 type Words = readonly number[]
-
-const INT_RANGE: Partial<Record<DataType, readonly [min: number, max: number]>> = {
-  int16: [-32_768, 32_767],
-  uint16: [0, 65_535],
-  int32: [-2_147_483_648, 2_147_483_647],
-  uint32: [0, 4_294_967_295],
-}
-const LARGEST_FLOAT32 = 3.4028234663852886e38
 
 /** Holds one value, most significant byte first, between its number and its registers. */
 const value = new DataView(new ArrayBuffer(8))
@@ -57,14 +55,14 @@ export function registerDecoder(dataType: DataType, order: ByteOrder): (words: W
 export function encodeRegisters(number: number, dataType: DataType, order: ByteOrder): number[] {
   const refuse = (reason: string) => new RangeError(`Cannot encode ${number} as ${dataType}: ${reason}`)
   if (!Number.isFinite(number)) throw refuse('not a finite number')
-  const range = INT_RANGE[dataType]
+  const range = isIntegerType(dataType) ? INTEGER_RANGES[dataType] : undefined
   // Half goes up, also below zero.
   const whole = Math.round(number)
   if (range && (whole < range[0] || whole > range[1])) throw refuse(`outside ${range[0]}..${range[1]}`)
   const count = registerCount(dataType)
   if (count === 1 && range) return [whole & 0xffff]
   if (dataType === 'float32') {
-    if (Math.abs(number) > LARGEST_FLOAT32) throw refuse('out of range')
+    if (Math.abs(number) > FLOAT32_MAX) throw refuse('out of range')
     value.setFloat32(0, number)
   } else if (dataType === 'float64') value.setFloat64(0, number)
   else if (range) value.setUint32(0, whole)

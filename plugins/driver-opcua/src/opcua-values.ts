@@ -1,5 +1,5 @@
 import type { DriverValue, TagValue } from '@zelmora/plugin-api'
-import type { DataType as TagType } from '@zelmora/project-schema'
+import { FLOAT32_MAX, INTEGER_RANGES, type DataType as TagType } from '@zelmora/project-schema'
 import { DataType, type DataValue, VariantArrayType, type VariantOptions } from 'node-opcua-client'
 
 /** How a tag is written to a node that does not tell its own type. */
@@ -24,20 +24,18 @@ const UA_BROWSE_TYPE: ReadonlyMap<number, string> = new Map([
   [DataType.String, 'string'],
 ])
 
-const LARGEST_FLOAT = 3.4028234663852886e38
-
 type Range = readonly [min: bigint | number, max: bigint | number]
 
 const RANGES: ReadonlyMap<DataType, Range> = new Map<DataType, Range>([
   [DataType.SByte, [-128, 127]],
   [DataType.Byte, [0, 255]],
-  [DataType.Int16, [-32_768, 32_767]],
-  [DataType.UInt16, [0, 65_535]],
-  [DataType.Int32, [-2_147_483_648, 2_147_483_647]],
-  [DataType.UInt32, [0, 4_294_967_295]],
+  [DataType.Int16, INTEGER_RANGES.int16],
+  [DataType.UInt16, INTEGER_RANGES.uint16],
+  [DataType.Int32, INTEGER_RANGES.int32],
+  [DataType.UInt32, INTEGER_RANGES.uint32],
   [DataType.Int64, [-(2n ** 63n), 2n ** 63n - 1n]],
   [DataType.UInt64, [0, 2n ** 64n - 1n]],
-  [DataType.Float, [-LARGEST_FLOAT, LARGEST_FLOAT]],
+  [DataType.Float, [-FLOAT32_MAX, FLOAT32_MAX]],
 ])
 
 /** What a tag shows of a node. */

@@ -1,6 +1,6 @@
 import type { RuntimePolicyResult } from '@zelmora/project-schema'
 import type { EngineHost } from '@zelmora/shell'
-import { KIT_MAX_BYTES } from '../../shared/host-api.ts'
+import { KIT_MAX_BYTES } from '../../shared/package-files.ts'
 import { inTimeWindow } from '../time-window.ts'
 import type { DesiredRelease, PairedStation, Passwords } from './platform-api.ts'
 import type { RemoteRecord, StoredRelease } from './remote-record.ts'

@@ -1,5 +1,6 @@
 import type { AlarmEvent, AlarmHistoryFilter, AlarmKpis, TagValue } from '@zelmora/plugin-api'
 import type { Database, Statement } from 'better-sqlite3'
+import { LATEST_TIME } from '../base/clock.ts'
 import type { Steps } from '../base/slices.ts'
 import { JournalSearch } from '../runtime-database/journal-search.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
@@ -30,7 +31,6 @@ interface JournalRow {
   comment: string | null
 }
 
-const LATEST_DATE = 8_640_000_000_000_000
 const TEN_MINUTES = 600_000
 const DAY = 86_400_000
 /** More activations than this in ten minutes are more than one operator can follow. */
@@ -114,7 +114,7 @@ export class AlarmJournal {
   history({ from, to, tag, limit }: AlarmHistoryFilter): Steps<AlarmEvent[]> {
     return this.#search.newest({
       from: from ?? 0,
-      to: to ?? LATEST_DATE,
+      to: to ?? LATEST_TIME,
       tag: tag ?? '',
       limit: limit ?? 500,
     })

@@ -1,8 +1,10 @@
 /// <reference lib="es2024.string" />
+
 import { hash as digest } from 'node:crypto'
 import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
+import { LATEST_TIME } from '../base/clock.ts'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
 import { JournalSearch } from '../runtime-database/journal-search.ts'
@@ -15,7 +17,6 @@ const FIELD_SEPARATOR = '\u001f'
 const VERIFY_PAGE = 2000
 /** A row keeps no more of a value: whoever may write a long text could otherwise make the trail too long to read. */
 const LONGEST_VALUE = 10_000
-const LATEST_TIME = 8_640_000_000_000_000
 /** Rows for which the disk has no room: an hour of busy operators. */
 const MOST_WAITING = 10_000
 

@@ -1,21 +1,17 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { clamp, type DataType, numberFromText, roundHalfUp, type Tag } from '@zelmora/project-schema'
+import {
+  clamp,
+  type DataType,
+  FLOAT32_MAX,
+  INTEGER_RANGES,
+  isIntegerType,
+  numberFromText,
+  roundHalfUp,
+  type Tag,
+} from '@zelmora/project-schema'
 import { clip } from '../base/text.ts'
 
 type Converted = Pick<Tag, 'dataType' | 'scaling'>
-
-const INT_RANGES = {
-  int16: [-32_768, 32_767],
-  uint16: [0, 65_535],
-  int32: [-2_147_483_648, 2_147_483_647],
-  uint32: [0, 4_294_967_295],
-} as const
-
-const FLOAT32_MAX = 3.4028234663852886e38
-
-function isIntegerType(dataType: DataType): dataType is keyof typeof INT_RANGES {
-  return Object.hasOwn(INT_RANGES, dataType)
-}
 
 /** The value in the tag's data type, null for none. Throws a text for the operator when it does not fit. */
 export function coerce(tag: Converted, value: unknown): TagValue {
@@ -57,7 +53,7 @@ export function startValueOf(tag: Tag): TagValue {
 export function checkRange(dataType: DataType, value: number, label = 'value'): void {
   if (!Number.isFinite(value)) throw new RangeError(`${label} ${value} is not a finite number`)
   if (isIntegerType(dataType)) {
-    const [low, high] = INT_RANGES[dataType]
+    const [low, high] = INTEGER_RANGES[dataType]
     if (value < low || value > high) {
       throw new RangeError(`${label} ${value} is outside the ${dataType} range ${low}..${high}`)
     }

@@ -74,6 +74,19 @@ export type Permission = z.infer<typeof Permission>
 export const DataType = z.enum(['bool', 'int16', 'uint16', 'int32', 'uint32', 'float32', 'float64', 'string'])
 export type DataType = z.infer<typeof DataType>
 
+/** What a tag of an integer type can hold. */
+export const INTEGER_RANGES = {
+  int16: [-32_768, 32_767],
+  uint16: [0, 65_535],
+  int32: [-2_147_483_648, 2_147_483_647],
+  uint32: [0, 4_294_967_295],
+} as const
+export const FLOAT32_MAX = 3.4028234663852886e38
+
+export function isIntegerType(dataType: DataType): dataType is keyof typeof INTEGER_RANGES {
+  return Object.hasOwn(INTEGER_RANGES, dataType)
+}
+
 /** What a parameter or a variable may hold. */
 export const ParamValue = z.union([z.string(), z.number(), z.boolean()])
 export type ParamValue = z.infer<typeof ParamValue>

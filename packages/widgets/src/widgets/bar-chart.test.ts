@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { barFraction, barLimits, barTags } from './bar-chart.tsx'
+import { barLimits, barTags } from './bar-chart.tsx'
+import { barFraction } from './shared/numbers.ts'
 
 test('each bound and listed tag gets one bar, in this order', () => {
   const bindings = { visible: { tag: 'V' }, a: { tag: 'T' }, b: { expr: '1' } }

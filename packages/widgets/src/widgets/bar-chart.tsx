@@ -1,5 +1,5 @@
 import type { Vqt } from '@zelmora/plugin-api'
-import { clamp, finiteNumber } from '@zelmora/project-schema'
+import { finiteNumber } from '@zelmora/project-schema'
 import { ChartColumnIcon } from 'lucide-react'
 import { useTagsVersion } from '../engine/engine-hooks.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
@@ -7,6 +7,7 @@ import { num, qualityMark } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { VISIBLE, type WidgetDef } from './shared/definition.ts'
 import { designSample } from './shared/design-preview.ts'
+import { barFraction } from './shared/numbers.ts'
 import { penColor } from './shared/pen-colors.ts'
 import { parseTagList } from './shared/tag-lists.ts'
 import { L } from './shared/texts.ts'
@@ -56,10 +57,6 @@ export function barTags({ el, bTag }: Pick<WidgetCtx, 'el' | 'bTag'>): string[] 
 
 export function barLimits(props: Readonly<Record<string, unknown>>): { min: number; max: number } {
   return { min: finiteNumber(props.min) ?? 0, max: finiteNumber(props.max) ?? 100 }
-}
-
-export function barFraction(value: number, min: number, max: number): number {
-  return clamp((value - min) / (max - min || 1), 0, 1)
 }
 
 const UNKNOWN: Pick<Vqt, 'q'> = { q: 'uncertain' }

@@ -9,7 +9,7 @@ import type { WidgetCtx } from '../widget-context.ts'
 import { P, type WidgetDef } from './shared/definition.ts'
 import { ControlBox } from './shared/frames.tsx'
 import { ScreenMenu } from './shared/screen-menu.tsx'
-import { localize } from './shared/texts.ts'
+import { localize, trimmedText } from './shared/texts.ts'
 import './nav-menu.css'
 
 export const navMenu: WidgetDef = {
@@ -97,9 +97,9 @@ export function navItems(
   if (source === 'manual') {
     const rows = Array.isArray(items) ? items.filter(isRecord) : []
     return rows.flatMap((row) => {
-      const screen = listed.find(({ id }) => id === textOf(row.screenId))
+      const screen = listed.find(({ id }) => id === trimmedText(row.screenId))
       return screen
-        ? [{ label: label(textOf(row.label) || screen.name || screen.id), screenId: screen.id }]
+        ? [{ label: label(trimmedText(row.label) || screen.name || screen.id), screenId: screen.id }]
         : []
     })
   }
@@ -108,10 +108,6 @@ export function navItems(
     .filter(({ level }) => picked.length === 0 || picked.includes(level))
     .sort((a, b) => a.level - b.level)
     .map(({ id, name }) => ({ label: label(name), screenId: id }))
-}
-
-function textOf(value: unknown): string {
-  return String(value ?? '').trim()
 }
 
 function navLevelList(raw: unknown): number[] {

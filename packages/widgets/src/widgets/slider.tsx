@@ -7,7 +7,7 @@ import { mayWrite } from '../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { dnum } from './shared/design-preview.ts'
 import { ControlBox, QualityBox } from './shared/frames.tsx'
-import { setpointLimits, units } from './shared/numbers.ts'
+import { barFraction, setpointLimits, units } from './shared/numbers.ts'
 import { L } from './shared/texts.ts'
 import './slider.css'
 
@@ -100,7 +100,7 @@ function Slider(ctx: WidgetCtx) {
 
   const current = mode === 'live' ? num(ctx.b.value) : (dnum(ctx, 'value', limits) ?? min)
   const shown = choice?.value ?? current
-  const filled = shown === undefined ? 0 : clamp((shown - min) / (max - min || 1), 0, 1)
+  const filled = shown === undefined ? 0 : barFraction(shown, min, max)
 
   const write = async (value: number) => {
     if (!tagName) return

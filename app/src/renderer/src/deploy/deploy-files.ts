@@ -6,33 +6,37 @@ import {
   peekSecretsRelease,
   slugify,
 } from '@zelmora/project-schema'
-import { type IncomingFile, KIT_MAX_BYTES, type SecretsFile } from '../../../shared/host-api.ts'
+import type { IncomingFile, SecretsFile } from '../../../shared/host-api.ts'
+import {
+  isKit,
+  isKitOrPackage,
+  isPasswordsFile,
+  KIT_MAX_BYTES,
+  OPEN_THE_KIT,
+  TOO_LARGE,
+} from '../../../shared/package-files.ts'
 
 /** A package or kit for the deploy dialog, wherever it came from. */
 export type OpenedFile = IncomingFile
 
 export type DroppedFile = Pick<File, 'name' | 'size' | 'arrayBuffer' | 'text'>
 
-const isKit = ({ name }: DroppedFile) => /\.zmdeploy$/i.test(name)
-const isKitOrPackage = (file: DroppedFile) => isKit(file) || /\.zmproj$/i.test(file.name)
-const isPasswordsFile = ({ name }: DroppedFile) => /\.zmsecrets$/i.test(name)
-
 /** The one package or kit among the files, with the passwords file of its release. Fails with the text to show. */
 export async function readDropped(files: readonly DroppedFile[]): Promise<OpenedFile> {
-  const [file, ...others] = files.filter(isKitOrPackage)
+  const [file, ...others] = files.filter(({ name }) => isKitOrPackage(name))
   if (!file) {
     throw new Error(
-      files.some(isPasswordsFile)
-        ? 'Open the deploy kit (.zmdeploy).'
+      files.some(({ name }) => isPasswordsFile(name))
+        ? OPEN_THE_KIT
         : 'Drop a Zelmora deploy kit (.zmdeploy) or package (.zmproj).',
     )
   }
   if (others.length > 0) throw new Error('Drop one deploy kit at a time.')
   if (file.size > KIT_MAX_BYTES) {
-    throw new Error('That file is too large to be a Zelmora package or deploy kit.')
+    throw new Error(TOO_LARGE)
   }
   const bytes = new Uint8Array(await file.arrayBuffer())
-  const releaseId = isKit(file) ? peekKitRelease(bytes)?.releaseId : undefined
+  const releaseId = isKit(file.name) ? peekKitRelease(bytes)?.releaseId : undefined
   const secrets = releaseId ? await findSecrets(files, releaseId) : undefined
   return { name: file.name, data: bytesToBase64(bytes), ...(secrets && { secrets }) }
 }
@@ -43,7 +47,7 @@ async function findSecrets(
   releaseId: string,
 ): Promise<SecretsFile | undefined> {
   for (const file of files) {
-    if (!isPasswordsFile(file) || file.size > KIT_SECRETS_MAX_BYTES) continue
+    if (!isPasswordsFile(file.name) || file.size > KIT_SECRETS_MAX_BYTES) continue
     const text = await file.text().catch(() => '')
     if (peekSecretsRelease(text)?.releaseId === releaseId) return { name: file.name, text }
   }

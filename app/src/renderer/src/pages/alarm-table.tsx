@@ -4,8 +4,8 @@ import { Button, classes, Dialog, EmptyState, Field, Input, Select, toast } from
 import {
   AlarmShape,
   failureOf,
+  SHELVE_CHOICES,
   SHELVE_DEFAULT_MINUTES,
-  SHELVE_DURATIONS,
   shelveReady,
   useAlarms,
   useEngine,
@@ -280,8 +280,6 @@ function loopInText(action: NonNullable<AlarmDef['loopIn']>): string {
   return action.type + screen + tag + script
 }
 
-const DURATIONS = SHELVE_DURATIONS.map(({ minutes, label }) => ({ value: String(minutes), label }))
-
 export interface ShelveDialogProps {
   /** The dialog is open while there is one. */
   alarm: ActiveAlarm | undefined
@@ -333,7 +331,7 @@ export function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
     >
       <form id={formId} onSubmit={submit}>
         <Field label="Duration">
-          <Select value={minutes} onChange={setMinutes} options={DURATIONS} />
+          <Select value={minutes} onChange={setMinutes} options={SHELVE_CHOICES} />
         </Field>
         <Field label="Reason (required, recorded in audit trail)" hint="At least 3 characters">
           <Input

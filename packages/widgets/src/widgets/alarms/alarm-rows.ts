@@ -7,6 +7,7 @@ import {
 } from '@zelmora/project-schema'
 import { hornState } from '../alarm-horn.ts'
 import type { PropSpec } from '../shared/definition.ts'
+import { trimmedText } from '../shared/texts.ts'
 
 /** Which alarms a list shows, and when it sounds. */
 
@@ -48,9 +49,9 @@ interface AlarmFilter {
 type Row = Pick<ActiveAlarm, 'priority' | 'classId' | 'active' | 'acked'> & Partial<ActiveAlarm>
 
 export function filterAlarmRows<Alarm extends Row>(rows: readonly Alarm[], filter: AlarmFilter): Alarm[] {
-  const area = propText(filter.filterArea)
-  const priority = propText(filter.filterPriority)
-  const classId = propText(filter.filterClass)
+  const area = trimmedText(filter.filterArea)
+  const priority = trimmedText(filter.filterPriority)
+  const classId = trimmedText(filter.filterClass)
   const states: readonly string[] = selectedAlarmListStates(filter.filterStates) ?? ALARM_LIST_DEFAULT_STATES
   return rows.filter(
     (alarm) =>
@@ -68,10 +69,6 @@ export function bannerAlarms<Alarm extends Row>(rows: readonly Alarm[], filter: 
   return filterAlarmRows(rows, { ...filter, filterStates: undefined }).filter(
     ({ active, acked }) => active || !acked,
   )
-}
-
-function propText(value: unknown): string {
-  return String(value ?? '').trim()
 }
 
 export function isaState({ state, active, acked }: Pick<Row, 'state' | 'active' | 'acked'>): AlarmState {
@@ -127,12 +124,17 @@ export function playAlarmBeep(): void {
   }
 }
 
-export const SHELVE_DURATIONS = [
+const SHELVE_DURATIONS = [
   { minutes: 15, label: '15 minutes' },
   { minutes: 60, label: '1 hour' },
   { minutes: 240, label: '4 hours' },
   { minutes: 480, label: '8 hours (one shift)' },
 ]
+/** The same as choices of a list. */
+export const SHELVE_CHOICES = SHELVE_DURATIONS.map(({ minutes, label }) => ({
+  value: String(minutes),
+  label,
+}))
 export const SHELVE_DEFAULT_MINUTES = 60
 const SHELVE_REASON_MIN = 3
 

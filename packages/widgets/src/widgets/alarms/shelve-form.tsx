@@ -2,7 +2,7 @@ import type { EngineCall } from '@zelmora/plugin-api'
 import { Button, Field, Input, Select, toast } from '@zelmora/ui'
 import { type FormEvent, useState } from 'react'
 import { failureOf } from '../../writes/write-intents.ts'
-import { SHELVE_DEFAULT_MINUTES, SHELVE_DURATIONS, shelveReady } from './alarm-rows.ts'
+import { SHELVE_CHOICES, SHELVE_DEFAULT_MINUTES, shelveReady } from './alarm-rows.ts'
 
 export interface ShelveRequest {
   /** Of the alarm. */
@@ -16,8 +16,6 @@ interface AlarmShelveFormProps {
   /** The alarm is shelved, or the operator has left. */
   onDone(): void
 }
-
-const DURATIONS = SHELVE_DURATIONS.map(({ minutes, label }) => ({ value: String(minutes), label }))
 
 /** Takes one alarm out of service for a while. */
 export function AlarmShelveForm({ call, request: { key, message }, onDone }: AlarmShelveFormProps) {
@@ -42,7 +40,11 @@ export function AlarmShelveForm({ call, request: { key, message }, onDone }: Ala
   return (
     <form className="shelve" onSubmit={submit} aria-label={`Shelve ${message}`}>
       <Field label="Duration" className="duration">
-        <Select value={String(minutes)} onChange={(value) => setMinutes(Number(value))} options={DURATIONS} />
+        <Select
+          value={String(minutes)}
+          onChange={(value) => setMinutes(Number(value))}
+          options={SHELVE_CHOICES}
+        />
       </Field>
       <Field label="Reason" className="reason">
         <Input

@@ -1,4 +1,4 @@
-import { clamp, finiteNumber } from '@zelmora/project-schema'
+import { finiteNumber } from '@zelmora/project-schema'
 import { ActivityIcon } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import { fs } from '../../paint/text-style.ts'
@@ -9,6 +9,7 @@ import { estTextWidth, fitScale } from '../level/scale.ts'
 import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../shared/definition.ts'
 import { designPreview, previewOn } from '../shared/design-preview.ts'
 import { ControlBox } from '../shared/frames.tsx'
+import { barFraction } from '../shared/numbers.ts'
 import { labelOf, sampleNumber } from './common.tsx'
 import './pid-faceplate.css'
 
@@ -90,7 +91,10 @@ function PidFaceplate(ctx: WidgetCtx) {
           {name}
         </span>
         <span className="bar">
-          <span className="fill" style={{ width: `${100 * shareOf(value, range)}%` }} />
+          <span
+            className="fill"
+            style={{ width: `${100 * barFraction(value ?? 0, range.min, range.max)}%` }}
+          />
         </span>
         {hasValues && (
           <span className="value" style={{ fontSize: fittedSize(text, fs(ctx, 12), columns.value) }}>
@@ -136,10 +140,6 @@ function PidFaceplate(ctx: WidgetCtx) {
       </Press>
     </div>
   )
-}
-
-function shareOf(value = 0, { min, max }: Range): number {
-  return clamp((value - min) / (max - min || 1), 0, 1)
 }
 
 /** The narrowest bar of a row. */

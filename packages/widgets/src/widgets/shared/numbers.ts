@@ -1,5 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { finiteNumber, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
 
@@ -53,4 +53,9 @@ export function choiceValue(text: string, tag: Pick<Tag, 'dataType'> | undefined
 export function isChosen(text: string, value: TagValue | undefined): boolean {
   if (typeof value === 'boolean') return choiceValue(text, { dataType: 'bool' }) === value
   return text === String(value ?? '')
+}
+
+/** How much of a bar from `min` to `max` a value fills. */
+export function barFraction(value: number, min: number, max: number): number {
+  return clamp((value - min) / (max - min || 1), 0, 1)
 }

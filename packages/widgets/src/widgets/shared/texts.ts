@@ -35,3 +35,8 @@ export function textFlow(
   const wraps = typeof wrap === 'boolean' ? wrap : text.truncate === false || text.maxLines !== undefined
   return { wrap: wraps, ellipsis: overflow === 'ellipsis' || (overflow !== 'clip' && !wraps) }
 }
+
+/** A property as text without blanks around it. */
+export function trimmedText(value: unknown): string {
+  return String(value ?? '').trim()
+}

@@ -1,6 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { finiteNumber, isRecord, roundDecimals } from '@zelmora/project-schema'
 import { cssColor } from '../../paint/fills-and-effects.ts'
+import { trimmedText } from '../shared/texts.ts'
 import { loadsFromElsewhere } from './safe-picture.ts'
 
 /** The parts of a picture that follow tags. */
@@ -29,10 +30,6 @@ interface ResolvedPart {
   rotate?: number | undefined
 }
 
-function textOf(value: unknown): string {
-  return String(value ?? '').trim()
-}
-
 function records(rows: unknown): Record<string, unknown>[] {
   return Array.isArray(rows) ? rows.filter(isRecord) : []
 }
@@ -40,11 +37,11 @@ function records(rows: unknown): Record<string, unknown>[] {
 export function parsePartLines(rows: unknown): PartLine[] {
   return records(rows)
     .map(({ id, fill, visible, text, rotate }) => ({
-      id: textOf(id),
-      fill: textOf(fill),
-      visible: textOf(visible),
-      text: textOf(text),
-      rotate: textOf(rotate),
+      id: trimmedText(id),
+      fill: trimmedText(fill),
+      visible: trimmedText(visible),
+      text: trimmedText(text),
+      rotate: trimmedText(rotate),
     }))
     .filter(({ id }) => id !== '')
 }
@@ -57,7 +54,7 @@ export function partTagNames(lines: readonly PartLine[]): string[] {
 export function parseValueColors(rows: unknown): ValueColor[] {
   return records(rows).flatMap((row) => {
     const value = numericFill(row.value)
-    const color = textOf(row.color)
+    const color = trimmedText(row.color)
     return value === undefined || color === '' ? [] : [{ value, color }]
   })
 }
