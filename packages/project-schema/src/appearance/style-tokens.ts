@@ -1,7 +1,7 @@
 import { isRecord } from '../basics/json.ts'
 import { mapList, mapValues } from '../basics/keep-identity.ts'
-import { recordsByName } from '../project-index.ts'
 import type { ElementStyle, TextStyle } from '../records/paint-and-text-style.ts'
+import { recordsByName } from '../records/project-index.ts'
 import type { StateColors, StyleTokens } from '../records/styles-and-assets.ts'
 import type { PaletteTheme } from './palettes.ts'
 

@@ -1,4 +1,4 @@
-import { allElements } from '../element-walk.ts'
+import { allElements } from '../elements/element-walk.ts'
 import type { Project } from '../records/project.ts'
 
 type TokenKind = 'color' | 'paint' | 'effect' | 'number' | 'text'

@@ -1,7 +1,7 @@
 import { ownValue } from '../basics/json.ts'
 import type { ProjectProblem } from '../basics/project-problem.ts'
+import { templateNames } from '../expansion/templates.ts'
 import { isSecretRef } from '../passwords/password-names.ts'
-import { recordsByName } from '../project-index.ts'
 import type { RecipeType } from '../records/automation.ts'
 import {
   type Database,
@@ -12,12 +12,12 @@ import {
 } from '../records/databases.ts'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
+import { recordsByName } from '../records/project-index.ts'
 import type { Tag } from '../records/tags.ts'
 import type { DataType, Variable } from '../records/vocabulary.ts'
 import { DATABASE_VAR_KEYS, isLoopbackHost, TLS_OFF_WARNING } from '../sql/database-settings.ts'
 import { sqlNamedParams, sqlPositionalCount, sqlStatementCount } from '../sql/lexer.ts'
 import { TAG_PATTERN_MAX, tagPatternList, tagPatternProblem } from '../tags/tag-patterns.ts'
-import { templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
 
 /** The data types that may carry state labels. */

@@ -1,5 +1,5 @@
 import { isRecord } from '../basics/json.ts'
-import { elementType } from '../element-types.ts'
+import { elementType } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import type { Binding } from '../records/tags.ts'

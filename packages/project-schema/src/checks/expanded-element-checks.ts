@@ -1,14 +1,14 @@
 import type { ProjectProblem } from '../basics/project-problem.ts'
 import { EXPANSION_MAX, expandElements, type ResolvedElement } from '../expansion/expand-elements.ts'
 import type { ParamValues } from '../expansion/instance-inputs.ts'
-import { recordsByName, screenById } from '../project-index.ts'
+import { hasTemplate, templateNames } from '../expansion/templates.ts'
 import type { Action } from '../records/actions.ts'
 import { type Element, EVENT_NAMES } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
+import { recordsByName, screenById } from '../records/project-index.ts'
 import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
 import { projectVarDefaults, type VarValues } from '../site/variables.ts'
-import { hasTemplate, templateNames } from '../templates.ts'
 import { error, warning } from './problems.ts'
 
 /** A screen or a component master. */

@@ -1,7 +1,7 @@
-import { recordsByName } from '../project-index.ts'
+import { fillExpr, templateNames } from '../expansion/templates.ts'
+import { recordsByName } from '../records/project-index.ts'
 import type { Tag } from '../records/tags.ts'
 import type { ParamValue, Variable } from '../records/vocabulary.ts'
-import { fillExpr, templateNames } from '../templates.ts'
 import { jsExpressionSyntaxError } from './script-syntax.ts'
 
 const TAG_READ = /\btags?(?:\.(?:read|quality))?\(\s*['"]([^'"]+)['"]\s*\)/g

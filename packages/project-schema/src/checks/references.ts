@@ -1,6 +1,6 @@
-import { recordsByName } from '../project-index.ts'
+import { hasTemplate } from '../expansion/templates.ts'
 import type { Project } from '../records/project.ts'
-import { hasTemplate } from '../templates.ts'
+import { recordsByName } from '../records/project-index.ts'
 import { elementImages, elementReferences, imageFills } from './element-references.ts'
 import { type DocumentPath, type Reference, type ReferenceKind, ReferenceList, Referrer } from './referrer.ts'
 

@@ -1,4 +1,4 @@
-import { hasTemplate, templateNames } from '../templates.ts'
+import { hasTemplate, templateNames } from '../expansion/templates.ts'
 
 export type ReferenceKind =
   | 'tag'

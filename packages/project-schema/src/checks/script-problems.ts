@@ -1,7 +1,7 @@
 import { ownValue } from '../basics/json.ts'
-import { recordsByName } from '../project-index.ts'
 import type { RecipeType, ReportDef } from '../records/automation.ts'
 import type { Database } from '../records/databases.ts'
+import { recordsByName } from '../records/project-index.ts'
 import type { Tag } from '../records/tags.ts'
 import { parseScriptBody, type SyntaxProblem, type TagCall } from './script-syntax.ts'
 

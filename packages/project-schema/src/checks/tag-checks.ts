@@ -1,7 +1,7 @@
 import type { ProjectProblem } from '../basics/project-problem.ts'
+import { templateNames } from '../expansion/templates.ts'
 import type { Project } from '../records/project.ts'
 import type { AlarmDef, Tag } from '../records/tags.ts'
-import { templateNames } from '../templates.ts'
 import { expressionCycles, expressionTagError, fmtCycle } from './expression-tags.ts'
 import { error } from './problems.ts'
 

@@ -1,6 +1,6 @@
 import { mapList, withFields } from '../basics/keep-identity.ts'
 import { roundHalfUp } from '../basics/rounding.ts'
-import { winningAnim } from '../channel-drivers.ts'
+import { winningAnim } from '../elements/channel-drivers.ts'
 import { autoLayout, autoLayoutContentSize } from '../layout/auto-layout.ts'
 import { isFrameLike, type Size } from '../layout/box.ts'
 import { scaleLayer } from '../layout/proportional-scaling.ts'
@@ -11,14 +11,14 @@ import {
   measuredOnce,
   projectTextScale,
 } from '../layout/text-size.ts'
-import { componentById } from '../project-index.ts'
 import type { Animation } from '../records/animations.ts'
 import type { AutoLayout, Component, Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
+import { componentById } from '../records/project-index.ts'
 import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
-import { type FillContext, fillElement, fillEvents, fillProps } from '../templates.ts'
 import { applyOverrides, instanceParams, mergeOverrides, variantOverrides } from './instance-inputs.ts'
+import { type FillContext, fillElement, fillEvents, fillProps } from './templates.ts'
 
 /**
  * Turns a tree of elements into the flat list that is drawn and verified. Engine and window each make their own list

@@ -5,7 +5,7 @@ import { overrideTextScale } from '../layout/text-size.ts'
 import type { Component, Element, ElementOverride } from '../records/elements.ts'
 import type { ElementStyle } from '../records/paint-and-text-style.ts'
 import type { ParamDef, ParamValue } from '../records/vocabulary.ts'
-import { type FillContext, fillDeep } from '../templates.ts'
+import { type FillContext, fillDeep } from './templates.ts'
 
 /** What an instance gives to its component master: parameter values, a variant and changes to single children. */
 

@@ -1,5 +1,5 @@
 import { roundHalfUp } from '../basics/rounding.ts'
-import { typesWith } from '../element-types.ts'
+import { typesWith } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Screen } from '../records/screens.ts'
 import type { ResolvedElement } from './expand-elements.ts'

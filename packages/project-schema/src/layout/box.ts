@@ -1,5 +1,5 @@
 import { roundHalfUp } from '../basics/rounding.ts'
-import { elementType } from '../element-types.ts'
+import { elementType } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Sides4 } from '../records/paint-and-text-style.ts'
 

@@ -1,6 +1,6 @@
 import { mapList, withFields } from '../basics/keep-identity.ts'
 import { roundHalfUp } from '../basics/rounding.ts'
-import { elementType } from '../element-types.ts'
+import { elementType } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import { type Box, type Size, sameSize } from './box.ts'
 

@@ -1,8 +1,8 @@
 import { withFields } from '../basics/keep-identity.ts'
 import { clamp, roundDecimals, roundHalfUp } from '../basics/rounding.ts'
 import { finiteNumber } from '../basics/value-text.ts'
-import { assetById } from '../project-index.ts'
 import type { Element, ElementOverride } from '../records/elements.ts'
+import { assetById } from '../records/project-index.ts'
 import type { Asset, StyleTokens } from '../records/styles-and-assets.ts'
 import { clampSize, isFrameLike, type Size } from './box.ts'
 

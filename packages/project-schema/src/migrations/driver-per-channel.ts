@@ -7,7 +7,7 @@ import {
   driverFromBinding,
   SPEC,
   winningAnim,
-} from '../channel-drivers.ts'
+} from '../elements/channel-drivers.ts'
 import type { DriverConflictRecord } from '../records/animations.ts'
 import { convertElements } from './rewrite-elements.ts'
 import { type JsonRecord, textOf, withChanges } from './untyped-document.ts'

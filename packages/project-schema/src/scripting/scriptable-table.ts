@@ -1,5 +1,5 @@
 import { ownValue } from '../basics/json.ts'
-import { ELEMENT_TYPES, type ElementType } from '../element-types.ts'
+import { ELEMENT_TYPES, type ElementType } from '../elements/element-types.ts'
 import {
   between,
   bool,

@@ -2,12 +2,12 @@ import { canonicalJson, ownValue } from '../basics/json.ts'
 import { mapList, mapValues, withFields } from '../basics/keep-identity.ts'
 import type { ProjectProblem } from '../basics/project-problem.ts'
 import { numberFromText } from '../basics/value-text.ts'
+import { fillAlarm, fillExpr, fillTemplate } from '../expansion/templates.ts'
 import { Connection } from '../records/connections.ts'
 import type { Project } from '../records/project.ts'
 import type { Tag } from '../records/tags.ts'
 import type { ParamValue, Variable } from '../records/vocabulary.ts'
 import { databaseWithVars } from '../sql/database-settings.ts'
-import { fillAlarm, fillExpr, fillTemplate } from '../templates.ts'
 
 /** Variable names with their values on one station. */
 export type VarValues = Readonly<Record<string, ParamValue>>

@@ -1,8 +1,8 @@
 import { ownValue } from '../basics/json.ts'
 import { numberFromText } from '../basics/value-text.ts'
+import { fillTemplate, hasTemplate } from '../expansion/templates.ts'
 import type { Database } from '../records/databases.ts'
 import type { ParamValue } from '../records/vocabulary.ts'
-import { fillTemplate, hasTemplate } from '../templates.ts'
 
 /** The settings that a database may take from a project variable. */
 export const DATABASE_VAR_KEYS: readonly string[] = ['host', 'port', 'database', 'user', 'file']

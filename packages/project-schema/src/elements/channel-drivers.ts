@@ -1,4 +1,4 @@
-import { isRecord } from './basics/json.ts'
+import { isRecord } from '../basics/json.ts'
 import type {
   AnimationKind,
   ChannelDriver,
@@ -6,8 +6,8 @@ import type {
   DriverConflictRecord,
   DriverInput,
   DriverListRow,
-} from './records/animations.ts'
-import type { Element } from './records/elements.ts'
+} from '../records/animations.ts'
+import type { Element } from '../records/elements.ts'
 
 /**
  * The four behaviour channels of an element, with the binding and the animation kind that can feed each one. Several

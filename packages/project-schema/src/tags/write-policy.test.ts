@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { Project } from './records/project.ts'
-import { Tag } from './records/tags.ts'
-import type { Permission } from './records/vocabulary.ts'
+import { Project } from '../records/project.ts'
+import { Tag } from '../records/tags.ts'
+import type { Permission } from '../records/vocabulary.ts'
 import { confirmDecision, operatorRightsRefusal, unsetConfirmTags } from './write-policy.ts'
 
 const policy = (mode: 'none' | 'riskClasses' | 'custom') => ({ settings: { writePolicy: { mode } } })

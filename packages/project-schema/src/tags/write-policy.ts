@@ -1,9 +1,9 @@
-import { typesWith } from './element-types.ts'
-import type { Element } from './records/elements.ts'
-import type { Project } from './records/project.ts'
-import { coversArea } from './records/roles.ts'
-import type { ConfirmMode, RiskClass, Tag } from './records/tags.ts'
-import type { Permission } from './records/vocabulary.ts'
+import { typesWith } from '../elements/element-types.ts'
+import type { Element } from '../records/elements.ts'
+import type { Project } from '../records/project.ts'
+import { coversArea } from '../records/roles.ts'
+import type { ConfirmMode, RiskClass, Tag } from '../records/tags.ts'
+import type { Permission } from '../records/vocabulary.ts'
 
 /**
  * Whether an operator may write a tag, and whether the write has to be confirmed. The engine decides by these rules

@@ -1,6 +1,6 @@
-import { isRecord, ownValue } from './basics/json.ts'
-import { stringById } from './project-index.ts'
-import type { Project, StringEntry } from './records/project.ts'
+import { isRecord, ownValue } from '../basics/json.ts'
+import type { Project, StringEntry } from '../records/project.ts'
+import { stringById } from '../records/project-index.ts'
 
 /** What the texts of a project are resolved against; a window may have none yet. */
 type TextProject = { settings?: Partial<Project['settings']>; strings?: Project['strings'] } | undefined

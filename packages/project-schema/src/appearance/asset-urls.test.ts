@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { Asset } from '../records/styles-and-assets.ts'
 import { assetResolver } from './asset-urls.ts'
-import type { Asset } from './records/styles-and-assets.ts'
 
 test('an asset without bytes has no address, and the later of two with one id counts', () => {
   const asset = (id: string, data?: string): Asset => ({

@@ -1,11 +1,11 @@
-import { isRecord, ownValue } from './basics/json.ts'
-import { mapList, mapValues, withFields } from './basics/keep-identity.ts'
-import { numberFromText } from './basics/value-text.ts'
-import type { Action } from './records/actions.ts'
-import type { ChannelDriver } from './records/animations.ts'
-import { type Element, EXTRA_EVENTS } from './records/elements.ts'
-import type { AlarmDef, Binding } from './records/tags.ts'
-import type { ParamValue } from './records/vocabulary.ts'
+import { isRecord, ownValue } from '../basics/json.ts'
+import { mapList, mapValues, withFields } from '../basics/keep-identity.ts'
+import { numberFromText } from '../basics/value-text.ts'
+import type { Action } from '../records/actions.ts'
+import type { ChannelDriver } from '../records/animations.ts'
+import { type Element, EXTRA_EVENTS } from '../records/elements.ts'
+import type { AlarmDef, Binding } from '../records/tags.ts'
+import type { ParamValue } from '../records/vocabulary.ts'
 
 /**
  * Texts of a project may hold "${NAME}", the value of a site variable, and "{NAME}", an input of the component master

@@ -1,4 +1,4 @@
-import { isRecord } from './basics/json.ts'
+import { isRecord } from '../basics/json.ts'
 
 /** What an alarm list shows whose filter selects nothing. */
 export const ALARM_LIST_DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL'] as const

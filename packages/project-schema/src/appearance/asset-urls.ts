@@ -1,5 +1,5 @@
-import type { Project } from './records/project.ts'
-import type { Asset } from './records/styles-and-assets.ts'
+import type { Project } from '../records/project.ts'
+import type { Asset } from '../records/styles-and-assets.ts'
 
 type AssetUrls = (id: string) => string | undefined
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { Project } from '../records/project.ts'
 import { allElements, componentsUsed, tagRefsOf } from './element-walk.ts'
-import { Project } from './records/project.ts'
 
 const box = { x: 0, y: 0, w: 10, h: 10 }
 const instance = (component: string) => ({ ...box, id: `of-${component}`, type: 'core.component', component })

@@ -1,9 +1,9 @@
-import { componentById } from './project-index.ts'
-import type { Action } from './records/actions.ts'
-import { type Component, type Element, EVENT_NAMES } from './records/elements.ts'
-import type { Project } from './records/project.ts'
-import type { Screen } from './records/screens.ts'
-import type { Binding } from './records/tags.ts'
+import type { Action } from '../records/actions.ts'
+import { type Component, type Element, EVENT_NAMES } from '../records/elements.ts'
+import type { Project } from '../records/project.ts'
+import { componentById } from '../records/project-index.ts'
+import type { Screen } from '../records/screens.ts'
+import type { Binding } from '../records/tags.ts'
 
 /** Visits every element of every screen, then of every component master, each one before its children. */
 export function allElements(

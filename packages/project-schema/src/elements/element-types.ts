@@ -1,4 +1,4 @@
-import { ownValue } from './basics/json.ts'
+import { ownValue } from '../basics/json.ts'
 import {
   atLeast,
   between,
@@ -8,7 +8,7 @@ import {
   oneOf,
   type ScriptKeys,
   text,
-} from './scripting/script-keys.ts'
+} from '../scripting/script-keys.ts'
 
 /** What the project's rules know of a widget type. How it is drawn is its own business. */
 export interface ElementType {

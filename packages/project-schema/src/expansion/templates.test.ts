@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { Element } from './records/elements.ts'
-import { AlarmDef } from './records/tags.ts'
+import { Element } from '../records/elements.ts'
+import { AlarmDef } from '../records/tags.ts'
 import { fillAlarm, fillDeep, fillElement, fillExpr, fillTemplate, templateNames } from './templates.ts'
 
 test('a text takes variables first, then parameters, and keeps what has no value', () => {

@@ -1,7 +1,7 @@
-import type { Component } from './records/elements.ts'
-import type { StringEntry } from './records/project.ts'
-import type { Screen } from './records/screens.ts'
-import type { Asset } from './records/styles-and-assets.ts'
+import type { Component } from './elements.ts'
+import type { StringEntry } from './project.ts'
+import type { Screen } from './screens.ts'
+import type { Asset } from './styles-and-assets.ts'
 
 /**
  * Finds the records of a project's lists by id or by name. The map of a list is built once, on the first question, and
