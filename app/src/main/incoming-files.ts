@@ -39,7 +39,7 @@ function isRegularFile(file: string): boolean {
 }
 
 /** As it goes to the window, which gets the bytes as base64 text. */
-export interface ReadKit {
+interface ReadKit {
   name: string
   data: Uint8Array
   secrets?: SecretsFile

@@ -9,7 +9,7 @@ import { kioskExportPath } from './kiosk-routes.ts'
 const A4 = { paperWidth: 8.27, paperHeight: 11.69, margin: 0.4, printBackground: true }
 
 /** Where the gate sends a file: to a dialog, or without one to the station's exports folder. */
-export type SaveRoute = 'dialog' | 'exports'
+type SaveRoute = 'dialog' | 'exports'
 
 interface SaveFilesOptions {
   platform: Pick<DesktopPlatform, 'chooseSavePath' | 'printHtml'>

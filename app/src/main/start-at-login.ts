@@ -9,7 +9,7 @@ const XDG_FILE = 'zelmora-runtime.desktop'
 /** Tells the application's own entry from one that somebody made by hand. */
 const MANAGED = 'X-Zelmora-Managed=true'
 
-export type AutoStartPlan =
+type AutoStartPlan =
   | { kind: 'none'; reason: string }
   /** Without content, the entry is removed. */
   | { kind: 'xdg'; file: string; content: string | undefined }

@@ -4,7 +4,7 @@ import { timeLeft } from './call-time.ts'
 import { DbFailure } from './failures.ts'
 
 /** How a driver's connections are made and ended. */
-export interface ConnectionKind<Connection> {
+interface ConnectionKind<Connection> {
   /** `lost` tells of an end that nobody asked for. */
   connect(lost: () => void): Promise<Connection>
   /** Takes leave of the server. */

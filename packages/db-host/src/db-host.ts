@@ -4,7 +4,7 @@ import { machineTime } from '@zelmora/project-schema/node'
 import { timeLeft } from './call-time.ts'
 import { cut, DbFailure, isLost, toFailure } from './failures.ts'
 
-export interface DbHostParts {
+interface DbHostParts {
   adapterFor(config: DbRuntimeConfig): DbAdapter
   send(report: DbHostReport): void
   exit(code: number): void

@@ -20,7 +20,7 @@ export class DbFailure extends Error {
   }
 }
 
-export type Classify = (error: unknown) => DbErrorCode
+type Classify = (error: unknown) => DbErrorCode
 
 export function toFailure(error: unknown, classify: Classify): DbFailure {
   if (error instanceof DbFailure) return error

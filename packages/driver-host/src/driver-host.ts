@@ -13,7 +13,7 @@ import { type Connection, GrowingPause, messageOf } from '@zelmora/project-schem
 import { machineTime } from '@zelmora/project-schema/node'
 import { causeOf } from './failure-cause.ts'
 
-export interface DriverHostParts {
+interface DriverHostParts {
   /** Loads a driver only where it is needed. */
   drivers: ReadonlyMap<string, () => Promise<DriverPlugin>>
   send(report: DriverReport): void

@@ -30,7 +30,7 @@ import { HeldOutputs } from './writes/held-outputs.ts'
 import { WritePath } from './writes/write-path.ts'
 
 /** What a station's parts stand on. */
-export class StationGround {
+class StationGround {
   readonly options: EngineOptions
   readonly clock: Clock
   readonly log: SystemLog

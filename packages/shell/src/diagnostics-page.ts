@@ -2,7 +2,7 @@ import type { EngineHealth } from '@zelmora/plugin-api'
 
 const LOG_LINES = 40
 
-export interface Diagnosis {
+interface Diagnosis {
   appName: string
   reason: string
   engine: EngineHealth

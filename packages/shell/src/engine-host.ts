@@ -50,7 +50,7 @@ interface EngineRun {
 }
 
 /** The engine did not do what it was asked. */
-export class EngineCallError extends Error {
+class EngineCallError extends Error {
   readonly code: string | undefined
 
   constructor(message: string, code?: string) {

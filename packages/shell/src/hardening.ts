@@ -34,7 +34,7 @@ const KIOSK_KEYS: KeyPattern[] = [
   { key: 'r', mod: true, shift: true },
 ]
 
-export interface InputRules {
+interface InputRules {
   kiosk: boolean
   devTools: boolean
 }

@@ -20,7 +20,7 @@ export const DATA_KEY_FILE = 'data-key.json'
 export type SecretBoxKind = 'os-keychain' | 'file (0600)'
 
 /** Encrypts the texts that the main process keeps in files. */
-export interface SecretBox {
+interface SecretBox {
   readonly kind: SecretBoxKind
   encrypt(text: string): Promise<string>
   /** Fails while the keychain is locked, and for what another keychain encrypted. */

@@ -16,7 +16,7 @@ export function Button({ variant = 'secondary', size = 'md', className, ...rest 
 
 export const TooltipProvider = RadixTooltip.Provider
 
-export interface TooltipProps {
+interface TooltipProps {
   content: ReactNode
   shortcut?: string | undefined
   side?: 'top' | 'right' | 'bottom' | 'left' | undefined
@@ -24,7 +24,7 @@ export interface TooltipProps {
   children: ReactElement
 }
 
-export function Tooltip({ content, shortcut, side = 'bottom', children }: TooltipProps) {
+function Tooltip({ content, shortcut, side = 'bottom', children }: TooltipProps) {
   return (
     <RadixTooltip.Root delayDuration={350}>
       <RadixTooltip.Trigger asChild>{children}</RadixTooltip.Trigger>
@@ -38,7 +38,7 @@ export function Tooltip({ content, shortcut, side = 'bottom', children }: Toolti
   )
 }
 
-export interface IconButtonProps extends ComponentProps<'button'> {
+interface IconButtonProps extends ComponentProps<'button'> {
   label: string
   shortcut?: string | undefined
   active?: boolean | undefined
@@ -59,7 +59,7 @@ export function IconButton({ label, shortcut, active, size = 'md', className, ..
   )
 }
 
-export interface SegmentedProps<Value extends string> {
+interface SegmentedProps<Value extends string> {
   value: Value
   onChange(value: NoInfer<Value>): void
   options: readonly { value: NoInfer<Value>; label: ReactNode; title?: string | undefined }[]
@@ -101,7 +101,7 @@ export function Segmented<Value extends string>({
   )
 }
 
-export interface StatusItemProps extends ComponentProps<'button'> {
+interface StatusItemProps extends ComponentProps<'button'> {
   tone?: 'neutral' | 'success' | 'warning' | 'danger' | undefined
   active?: boolean | undefined
 }

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { Button, type ButtonVariant } from './buttons.tsx'
 import { Dialog } from './dialog.tsx'
 
-export type ConfirmChoice = 'cancel' | 'confirm' | 'save'
+type ConfirmChoice = 'cancel' | 'confirm' | 'save'
 
 export interface ConfirmOptions {
   title?: string | undefined
@@ -15,13 +15,13 @@ export interface ConfirmOptions {
   danger?: boolean | undefined
 }
 
-export interface ConfirmButton {
+interface ConfirmButton {
   label: string
   choice: ConfirmChoice
   variant: ButtonVariant
 }
 
-export function confirmButtons(options: ConfirmOptions): ConfirmButton[] {
+function confirmButtons(options: ConfirmOptions): ConfirmButton[] {
   const { cancelLabel = 'Cancel', confirmLabel, saveLabel, danger } = options
   const cancel: ConfirmButton = { label: cancelLabel, choice: 'cancel', variant: 'ghost' }
   if (saveLabel === undefined) {

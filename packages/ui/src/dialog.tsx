@@ -10,7 +10,7 @@ import {
 } from 'react'
 import { classes } from './classes.ts'
 
-export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
+interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   open: boolean
   onOpenChange(open: boolean): void
   title: ReactNode

@@ -2,7 +2,7 @@ import ChevronDown from 'lucide-react/icons/chevron-down'
 import type { ComponentProps, KeyboardEvent, ReactNode } from 'react'
 import { classes } from './classes.ts'
 
-export interface InputProps extends ComponentProps<'input'> {
+interface InputProps extends ComponentProps<'input'> {
   invalid?: boolean | undefined
   mono?: boolean | undefined
 }
@@ -19,7 +19,7 @@ export function Input({ invalid, mono, className, ...rest }: InputProps) {
   )
 }
 
-export interface SelectProps extends Omit<ComponentProps<'select'>, 'value' | 'onChange'> {
+interface SelectProps extends Omit<ComponentProps<'select'>, 'value' | 'onChange'> {
   value: string
   onChange(value: string): void
   options: readonly { value: string; label: string }[]
@@ -56,7 +56,7 @@ function openFirst(event: KeyboardEvent<HTMLSelectElement>): void {
   select.showPicker()
 }
 
-export interface FieldProps extends ComponentProps<'label'> {
+interface FieldProps extends ComponentProps<'label'> {
   label: ReactNode
   hint?: ReactNode
   error?: ReactNode
@@ -73,7 +73,7 @@ export function Field({ label, hint, error, children, className, ...rest }: Fiel
   )
 }
 
-export interface EmptyStateProps extends Omit<ComponentProps<'div'>, 'title'> {
+interface EmptyStateProps extends Omit<ComponentProps<'div'>, 'title'> {
   icon?: ReactNode
   title: ReactNode
   action?: ReactNode

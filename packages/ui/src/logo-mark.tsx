@@ -18,7 +18,7 @@ const CUTS = {
   small: { left: 6, right: 18, top: 6, bottom: 18, bar: 4 },
 }
 
-export interface MarkProps extends ComponentProps<'svg'> {
+interface MarkProps extends ComponentProps<'svg'> {
   variant?: keyof typeof INKS | 'lockup-on-light' | 'lockup-on-dark' | undefined
   /** Pixels. */
   size?: number | undefined

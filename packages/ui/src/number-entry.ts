@@ -1,14 +1,14 @@
-export interface NumberLimits {
+interface NumberLimits {
   min?: number | undefined
   max?: number | undefined
 }
 
-export interface CommitOptions extends NumberLimits {
+interface CommitOptions extends NumberLimits {
   /** An emptied box clears the value. */
   clearable?: boolean | undefined
 }
 
-export type NumberCommit = { kind: 'none' | 'revert' | 'clear' } | { kind: 'set'; value: number }
+type NumberCommit = { kind: 'none' | 'revert' | 'clear' } | { kind: 'set'; value: number }
 
 /** Halves go up: -2.5 becomes -2. */
 export function roundTo(n: number, digits = 3): number {
@@ -102,7 +102,7 @@ export function resolveNumberCommit(
   return Number.isFinite(next) && next !== value ? { kind: 'set', value: next } : { kind: 'revert' }
 }
 
-export interface NumberEdit {
+interface NumberEdit {
   /** As it stands in the box. */
   readonly text: string
   load(text: string): void
@@ -137,7 +137,7 @@ export function numberEdit(): NumberEdit {
   }
 }
 
-export interface ScrubOptions extends NumberLimits {
+interface ScrubOptions extends NumberLimits {
   step?: number | undefined
   shift?: boolean
   alt?: boolean

@@ -10,7 +10,7 @@ import {
 import { classes } from './classes.ts'
 import { numberEdit, roundTo, scrubValue, stepFactor, withinLimits } from './number-entry.ts'
 
-export interface NumberInputProps {
+interface NumberInputProps {
   value?: number | undefined
   onChange(value: number): void
   /** A short label in front of the box; dragging it sideways changes the value. */

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 
 export type Theme = 'light' | 'dark'
-export type ThemePreference = Theme | 'system'
+type ThemePreference = Theme | 'system'
 
 const STORAGE_KEY = 'zm-theme'
 

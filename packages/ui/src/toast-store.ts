@@ -6,7 +6,7 @@ export interface ToastOptions {
   durationMs?: number | undefined
 }
 
-export interface Toast extends Omit<ToastOptions, 'durationMs'> {
+interface Toast extends Omit<ToastOptions, 'durationMs'> {
   id: number
   kind: ToastKind
   title: string

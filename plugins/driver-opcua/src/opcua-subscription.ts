@@ -9,7 +9,7 @@ import {
 import { inParts, type OpcUaClient } from './opcua-client.ts'
 import { tagValue } from './opcua-values.ts'
 
-export interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
+interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
   onRead(): void
   /** How long one request for all values took. */
   onLatency(ms: number): void

@@ -37,7 +37,7 @@ const DesiredRelease = z.object({
 })
 export type DesiredRelease = z.infer<typeof DesiredRelease>
 
-export interface StationIdentity {
+interface StationIdentity {
   name: string
   os: string
   sealKey: string
@@ -49,7 +49,7 @@ export type Passwords =
 /** The platform has answered, and not with what was asked for. */
 export class PlatformRefusal extends Error {}
 
-export interface PlatformAddress {
+interface PlatformAddress {
   fetch: typeof fetch
   /** Without a slash at its end. */
   url: string

@@ -16,7 +16,7 @@ const NO_SEAL_KEY =
   "This station's seal key is not available, so it cannot receive connection passwords. " +
   'Check System > Seal key, then pair.'
 
-export interface RemoteClientOptions extends Omit<ReleaseFlowOptions, 'now'> {
+interface RemoteClientOptions extends Omit<ReleaseFlowOptions, 'now'> {
   fetch?: typeof fetch
   /** Keeps the station's token. */
   keychain: Keychain

@@ -13,7 +13,7 @@ export interface StoredRelease extends RemoteRelease {
 }
 
 /** What the station keeps of its pairing and of the release that it last heard of. */
-export interface RemoteData {
+interface RemoteData {
   serverUrl?: string | undefined
   /** Written by hand: sent with every request. */
   headers?: Record<string, string> | undefined

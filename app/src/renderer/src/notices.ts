@@ -3,7 +3,7 @@ import { dismissToast, type ToastKind, type ToastOptions, toast } from '@zelmora
 
 /** What the window has told since it was opened, and who gets to see it. */
 
-export type NoticeAudience = 'all' | 'engineer'
+type NoticeAudience = 'all' | 'engineer'
 
 export interface Notice {
   /** 1 for the first one, one more for each. */
@@ -62,7 +62,7 @@ export function onNotices(changed: () => void): () => void {
   }
 }
 
-export const DEFAULT_TOAST_POSITION: ToastCorner = 'bottom-right'
+const DEFAULT_TOAST_POSITION: ToastCorner = 'bottom-right'
 
 export function toastCornerOf(settings?: Partial<Project['settings']>): ToastCorner {
   const wanted = settings?.runtime?.toastCorner

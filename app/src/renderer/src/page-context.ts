@@ -29,7 +29,7 @@ export function useRt(): RtCtx {
   return useContext(Rt)
 }
 
-export interface PollOptions<Answer> {
+interface PollOptions<Answer> {
   /** `last` is the answer before, of the same question to the same engine. */
   ask(call: EngineCall, last: Answer | undefined): Promise<Answer>
   /** Milliseconds; without it the question is asked once. */
@@ -42,7 +42,7 @@ export interface PollOptions<Answer> {
   onlyVisible?: boolean | undefined
 }
 
-export interface Poll<Answer> {
+interface Poll<Answer> {
   /** The latest one. A failure, or a question not yet answered, leaves the one before. */
   answer: Answer | undefined
   /** Asks again now, for what somebody has just changed. */

@@ -34,7 +34,7 @@ import { deployGate } from './station-texts.ts'
 /** What lies over the main view. */
 export type Overlay = { kind: 'none' } | LoginOverlay | { kind: 'console' }
 
-export interface LoginOverlay {
+interface LoginOverlay {
   kind: 'login'
   reason?: string | undefined
   /** What the sign-in is for. */
@@ -94,8 +94,8 @@ export type ShellTask =
 /** The next state, and what is to be done in that order. */
 type Step = readonly [ShellState, ...ShellTask[]]
 
-export const THEME_KEY = 'zm-hmi-theme'
-export const LOCALE_KEY = 'zm-hmi-locale'
+const THEME_KEY = 'zm-hmi-theme'
+const LOCALE_KEY = 'zm-hmi-locale'
 
 const NO_OVERLAY: Overlay = { kind: 'none' }
 const NOT_PERMITTED: ShellTask = {
@@ -125,7 +125,7 @@ export function can({ session }: Pick<ShellState, 'session'>, permission: Permis
   return session?.permissions.includes(permission) ?? false
 }
 
-export type ShellView = 'boot' | 'first-run' | 'login' | 'console' | 'empty' | 'hmi'
+type ShellView = 'boot' | 'first-run' | 'login' | 'console' | 'empty' | 'hmi'
 
 export function shellView({
   session,

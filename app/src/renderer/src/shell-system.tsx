@@ -14,7 +14,7 @@ import { can, localeOf, type ShellState, screenIn, themeOf } from './shell-state
 
 /** What the shell gives the project's screens: its system interface, and the stages that show them. */
 
-export interface ShownPlant {
+interface ShownPlant {
   control: ShellControl
   state: ShellState
   /** With the window's theme and language. */

@@ -28,7 +28,7 @@ export function SystemLogin({ project }: { project?: string | undefined }) {
   )
 }
 
-export interface LoginSheetProps {
+interface LoginSheetProps {
   reason?: string | undefined
   onClose(): void
 }

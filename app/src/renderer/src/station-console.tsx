@@ -28,7 +28,7 @@ const TABS: readonly ConsoleTab[] = [
   { id: 'log', label: 'Notifications', needs: 'engineer', page: () => <NoticeList /> },
 ]
 
-export interface StationConsoleProps {
+interface StationConsoleProps {
   /** Without it the console cannot be closed. */
   onClose?: (() => void) | undefined
   /** The whole window instead of a panel over the screens. */
@@ -98,14 +98,14 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
 }
 
 /** These keep Escape for themselves. */
-export const CONSOLE_ESC_OVERLAYS = ['dialog', 'alertdialog', 'listbox', 'menu']
+const CONSOLE_ESC_OVERLAYS = ['dialog', 'alertdialog', 'listbox', 'menu']
   .map((role) => `[role="${role}"]`)
   .join()
 
 type EscapePress = Pick<KeyboardEvent, 'key' | 'defaultPrevented' | 'target'>
 
 /** Whether a key press is meant for the console, and not for something in front of it. */
-export function escClosesConsole({ key, defaultPrevented, target }: EscapePress, panel: unknown): boolean {
+function escClosesConsole({ key, defaultPrevented, target }: EscapePress, panel: unknown): boolean {
   if (key !== 'Escape' || defaultPrevented) return false
   const overlay = (target as Partial<Element> | null)?.closest?.(CONSOLE_ESC_OVERLAYS)
   return !overlay || overlay === panel
@@ -132,7 +132,7 @@ const KIND_MARKS: Record<ToastKind, { Icon: typeof Info; tone: string }> = {
   info: { Icon: Info, tone: 'info' },
 }
 
-export function NoticeList() {
+function NoticeList() {
   const notices = useSyncExternalStore(onNotices, () => noticeLog)
   return (
     <div className="zm-page">

@@ -13,7 +13,7 @@ export const SOURCE_LABEL: Record<PolicyLayer, string> = {
   cli: 'command line',
 }
 
-export const GESTURE_LABEL = 'five taps in a corner'
+const GESTURE_LABEL = 'five taps in a corner'
 
 /** As people on `platform` write it; empty without a hotkey. `platform` is named as Node does. */
 export function formatHotkey(text: string | null | undefined, platform: string): string {

@@ -2,7 +2,7 @@ import { Button, Dialog, Field, Input } from '@zelmora/ui'
 import { type FormEvent, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 
-export interface TextDialogOptions {
+interface TextDialogOptions {
   title: string
   /** What the field holds at first. */
   value?: string | undefined

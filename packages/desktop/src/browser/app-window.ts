@@ -14,7 +14,7 @@ const OPEN_LIMIT_MS = 60_000
 const STEADY_MS = 10_000
 const LONGEST_PAUSE_MS = 30_000
 
-export interface WindowHost {
+interface WindowHost {
   browser: string
   profile: string
   invoke(from: AppWindow, channel: string, payload: unknown): unknown

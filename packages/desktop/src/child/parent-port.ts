@@ -2,7 +2,7 @@ import { FrameLink } from '../page/frame-link.ts'
 import type { MessageFromChild, MessageToChild } from '../processes/child-messages.ts'
 
 /** What a process that the desktop platform started shares with the main process. */
-export interface ParentPort {
+interface ParentPort {
   postMessage(message: unknown): void
   /** `ports` holds the one that came with the message, if any. */
   on(event: 'message', listener: (message: { data: never; ports: ChildPort[] }) => void): void
@@ -11,7 +11,7 @@ export interface ParentPort {
 }
 
 /** One end of a port whose other end is in the window's page. */
-export interface ChildPort {
+interface ChildPort {
   postMessage(frame: unknown): void
   on(event: 'message', listener: (message: { data: unknown }) => void): void
   on(event: 'close', listener: () => void): void

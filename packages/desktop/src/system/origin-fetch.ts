@@ -1,6 +1,6 @@
 const MAX_REDIRECTS = 5
 
-export interface OriginRequest extends RequestInit {
+interface OriginRequest extends RequestInit {
   headers: Record<string, string>
 }
 

@@ -15,7 +15,7 @@ export interface UpdateFeedOptions {
   fetch?: typeof fetch
 }
 
-export interface FeedAddress {
+interface FeedAddress {
   url: string
   /** Sent to the feed's own origin alone. */
   headers?: Record<string, string> | undefined

@@ -36,7 +36,7 @@ interface PackageAccount {
   roles: string[]
 }
 
-export interface AuthOptions {
+interface AuthOptions {
   now?: () => number
   hasher?: Hasher
   log?: Log

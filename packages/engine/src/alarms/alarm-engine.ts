@@ -30,7 +30,7 @@ const MINUTE = 60_000
 const DAY = 86_400_000
 const MAX_SHELVE_MINUTES = 7 * 24 * 60
 
-export interface AlarmEngineOptions {
+interface AlarmEngineOptions {
   /** Evaluates a `suppressWhen` expression. */
   evaluate?: (expression: string) => boolean
   log?: Log

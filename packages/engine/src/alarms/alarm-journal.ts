@@ -6,7 +6,7 @@ import { JournalSearch } from '../runtime-database/journal-search.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
 
 /** A row of `alarm_state`: what survives a restart of the engine. */
-export interface SavedAlarmState {
+interface SavedAlarmState {
   key: string
   acked: 0 | 1
   ackBy: string | null

@@ -13,7 +13,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 import type { AlarmEngine } from './alarm-engine.ts'
 import { type NotifyPayload, notifyAlarmActive } from './webhook.ts'
 
-export interface AlarmReactionsParts {
+interface AlarmReactionsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
   state: Pick<ProjectState, 'project'>

@@ -39,7 +39,7 @@ export const FALLBACK_CLASS: AlarmClass = {
 }
 
 /** A connection that is gone for less than this, in ms, raises no alarm. */
-export const QUALITY_MIN_DELAY_MS = 3000
+const QUALITY_MIN_DELAY_MS = 3000
 
 export function newAlarm(tag: Tag, def: AlarmDef, cls: AlarmClass, order: number): AlarmRuntime {
   return {
@@ -91,7 +91,7 @@ export function formatAlarmMessage(template: string, value: TagValue): string {
 }
 
 /** Something for the operator to see: the alarm stands, or nobody has acknowledged it yet. */
-export function inList(alarm: AlarmRuntime): boolean {
+function inList(alarm: AlarmRuntime): boolean {
   return alarm.active || !alarm.acked
 }
 

@@ -34,7 +34,7 @@ export interface AuditEntry {
   meta?: AuditMeta | undefined
 }
 
-export interface AuditOptions {
+interface AuditOptions {
   /** The row tells of what cannot be undone: where it cannot be written now, `writeWaiting` does it later. */
   mayWait?: boolean
 }
@@ -226,7 +226,7 @@ export class AuditLog {
 }
 
 /** The hash of a row's content, exactly as stored, chained to the hash of the row before it. */
-export function rowHash(prev: string, row: Content): string {
+function rowHash(prev: string, row: Content): string {
   const fields = [
     prev,
     row.ts,

@@ -9,7 +9,7 @@ export interface ChildMessage {
   reqId?: number
 }
 
-export interface ChildSettings {
+interface ChildSettings {
   /** The path of the child's script. */
   script: string
   /** Added to the engine's own environment. */
@@ -22,7 +22,7 @@ export interface ChildSettings {
 /** Why a child that should run does not: "hung" when it was killed for its silence, else `how` it ended by itself. */
 export type ChildExit = { reason: 'hung' } | { reason: 'exited'; how: string }
 
-export interface ChildOwner<FromChild> {
+interface ChildOwner<FromChild> {
   /** The first message of every start. */
   init(): object
   ready?(): void

@@ -22,7 +22,7 @@ import {
   stationSettings,
 } from './station-settings.ts'
 
-export interface DriversParts extends StationSettingsParts {
+interface DriversParts extends StationSettingsParts {
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   tags: Pick<TagDB, 'applyRaw' | 'markBad'>
@@ -30,7 +30,7 @@ export interface DriversParts extends StationSettingsParts {
 }
 
 /** Why an enabled connection has no driver process. */
-export interface NotStarted {
+interface NotStarted {
   status: 'error'
   lastError: string
 }

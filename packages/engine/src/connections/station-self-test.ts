@@ -7,7 +7,7 @@ import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { createDriver, driverHostPath, type StationSettingsParts } from './station-settings.ts'
 
-export interface StationSelfTestParts extends StationSettingsParts {
+interface StationSelfTestParts extends StationSettingsParts {
   clock: Pick<Clock, 'monotonic'>
   log: Pick<SystemLog, 'log'>
   stores: { db: Database }

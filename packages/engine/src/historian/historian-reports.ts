@@ -7,7 +7,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 import type { Historian, HistorianStatus } from './historian.ts'
 import type { RetentionAction } from './retention.ts'
 
-export interface HistorianReportsParts {
+interface HistorianReportsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
   tags: Pick<TagDB, 'set'>

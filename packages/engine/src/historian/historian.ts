@@ -42,7 +42,7 @@ interface RecordedTag {
   anchor: number
 }
 
-export interface HistorianOptions {
+interface HistorianOptions {
   flushMs?: number
   /** Milliseconds since 1970. */
   now?: () => number

@@ -15,7 +15,7 @@ export interface HistorianSample {
 }
 
 /** The good and uncertain samples of a span. */
-export interface SpanFigures {
+interface SpanFigures {
   /** Samples that hold a number. */
   count: number
   min: number | null
@@ -70,7 +70,7 @@ export function monthFileName(key: string): string {
 }
 
 /** The samples of one month. Tag ids are the file's own. */
-export class MonthFile {
+class MonthFile {
   readonly #db: Database.Database
   readonly #tagIds: Map<string, number>
   readonly #insertTag: Database.Statement

@@ -13,7 +13,7 @@ export interface RetentionAction {
   tags: { tag: string; retentionDays: number; rows?: number | undefined }[]
 }
 
-export interface RetentionRules {
+interface RetentionRules {
   /** How long every tag is kept at least. */
   floorDays: number
   /** How long any tag is kept. */

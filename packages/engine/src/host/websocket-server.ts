@@ -11,7 +11,7 @@ import { ClientOutput } from './client-output.ts'
 const MAX_BYTES = 64 * 1024 * 1024
 const UNAUTHORIZED = 4401
 
-export interface WsServerOptions {
+interface WsServerOptions {
   /** 0 or absent: any free port. */
   port?: number | undefined
   host?: string | undefined

@@ -17,7 +17,7 @@ interface SealedPassword extends Wrapped {
   at: string
 }
 
-export interface SecretStoreOptions {
+interface SecretStoreOptions {
   /** The data folder. */
   dir: string
   /** The station's data key, if it can be had. */

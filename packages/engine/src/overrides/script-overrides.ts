@@ -9,7 +9,7 @@ import { ScriptNavigation, type ScriptNavigationParts } from './script-navigatio
 import { type ScriptWidgetCallParts, scriptUi } from './script-widget-calls.ts'
 import { UiOverrides } from './ui-overrides.ts'
 
-export interface ScriptOverridesParts extends ScriptNavigationParts, ScriptWidgetCallParts {
+interface ScriptOverridesParts extends ScriptNavigationParts, ScriptWidgetCallParts {
   clock: Pick<Clock, 'now'>
   sessions: Pick<ClientSessions, 'callerRights' | 'find' | 'sessionUser'>
 }

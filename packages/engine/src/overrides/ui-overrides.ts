@@ -27,7 +27,7 @@ export class UiLimitError extends Error {
 /** The layer that every session sees, or the own one of the session with that id. */
 export type LayerName = 'global' | number
 
-export type Provenance = Pick<OverrideEntry, 'by' | 'cid' | 'actor'>
+type Provenance = Pick<OverrideEntry, 'by' | 'cid' | 'actor'>
 
 type Visible = (screenId: string) => boolean
 type SetEntry = UiPatch['set'][number]

@@ -34,7 +34,7 @@ export interface DatabaseManagerHost {
   makeProcess?: DatabaseProcessFactory | undefined
 }
 
-export interface DatabaseHostParts {
+interface DatabaseHostParts {
   options: Pick<EngineOptions, 'dataDir' | 'station' | 'dbHostPath'>
   clock: Clock
   log: Pick<SystemLog, 'sink' | 'event' | 'log'>

@@ -22,13 +22,13 @@ export interface DatabaseEvents {
   log: [level: LogLevel, message: string]
 }
 
-export interface QueryOptions {
+interface QueryOptions {
   maxRows: number
   maxBytes?: number
   timeoutMs: number
 }
 
-export interface ExecOptions {
+interface ExecOptions {
   timeoutMs: number
   upsert?: boolean | undefined
 }

@@ -3,7 +3,7 @@ import type { DbLogColumn, DbLogger } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { LoggedValue } from './logger-outbox.ts'
 
-export interface CaptureHost {
+interface CaptureHost {
   clock: Clock
   /** The station's label. */
   station: string

@@ -17,7 +17,7 @@ import type { DatabaseProcess } from './database-process.ts'
 import type { LoggedRow, Outbox } from './logger-outbox.ts'
 import { RetryPause } from './retry-pause.ts'
 
-export interface DeliveryParts {
+interface DeliveryParts {
   clock: Clock
   host: Pick<DatabaseManagerHost, 'event'>
   outbox: Outbox

@@ -25,7 +25,7 @@ export interface NewRow {
 }
 
 /** What is known of a logger beside its rows. */
-export interface LoggerRecord {
+interface LoggerRecord {
   dropped: number
   lastOkTs?: number
   lastError?: string

@@ -11,7 +11,7 @@ import { LoggerDelivery } from './logger-delivery.ts'
 import type { Outbox } from './logger-outbox.ts'
 import type { ProjectDatabase } from './project-database.ts'
 
-export interface LoggersParts {
+interface LoggersParts {
   clock: Clock
   host: Pick<DatabaseManagerHost, 'event' | 'station' | 'tag'>
   databases: ReadonlyMap<string, ProjectDatabase>

@@ -7,7 +7,7 @@ import type { DatabaseManagerHost } from './database-host.ts'
 import type { DatabaseProcess } from './database-process.ts'
 import { RetryPause } from './retry-pause.ts'
 
-export interface ProjectDatabaseParts {
+interface ProjectDatabaseParts {
   clock: Clock
   host: Pick<DatabaseManagerHost, 'event' | 'log'>
   /** Absent: the database is disabled, or `refusal` says why it cannot run. */

@@ -3,7 +3,7 @@ import type { DbQuery } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { failureOf } from './causes.ts'
 
-export interface QueryTablesParts {
+interface QueryTablesParts {
   clock: Clock
   /** The values of a query's parameters now. */
   valuesOf(query: DbQuery): Record<string, unknown>

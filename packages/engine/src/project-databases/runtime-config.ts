@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { DbRuntimeConfig } from '@zelmora/plugin-api'
 import { type Database, databaseSecretRef, SQLITE_FILE_RE } from '@zelmora/project-schema'
 
-export interface RuntimeConfigHost {
+interface RuntimeConfigHost {
   readonly dataDir: string
   secret(ref: string): string | undefined
 }

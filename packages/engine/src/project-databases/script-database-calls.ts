@@ -8,7 +8,7 @@ import type { ProjectDatabase } from './project-database.ts'
 import type { ScriptDbCaller, ScriptDbRequest } from './script-request.ts'
 import { scriptWriteEntry, type WriteOutcome } from './script-write-audit.ts'
 
-export interface ScriptCallParts {
+interface ScriptCallParts {
   host: Pick<DatabaseManagerHost, 'audit'>
   /** Fails for one that the project does not have. */
   database(id: string): ProjectDatabase

@@ -16,7 +16,7 @@ export type ActivationLabel = keyof typeof BUSY
 const NOT_FRESH =
   'This station is no longer empty: a release was deployed meanwhile. An engineer signs in to deploy.'
 
-export interface ActivationOptions {
+interface ActivationOptions {
   /** Waits its turn in place of being refused. */
   wait?: boolean
   /** Runs only while the station has neither a project nor an account. */

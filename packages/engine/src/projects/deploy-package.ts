@@ -21,7 +21,7 @@ import type { Opener } from './opener/project-opener.ts'
 import { rememberDigests } from './project-differences.ts'
 import { type StoredDeployments, syncCounts } from './stored-deployments.ts'
 
-export interface DeployerParts extends InspectionParts, KitParts {
+interface DeployerParts extends InspectionParts, KitParts {
   options: KitParts['options'] & Pick<EngineOptions, 'station'>
   log: Pick<SystemLog, 'log'>
   state: InspectionParts['state'] & KitParts['state']
@@ -38,7 +38,7 @@ export interface DeployOptions {
   requireFresh?: boolean | undefined
 }
 
-export interface ClientDeploy extends Pick<KitOptions, 'secrets' | 'unlockCode'> {
+interface ClientDeploy extends Pick<KitOptions, 'secrets' | 'unlockCode'> {
   bytes: Uint8Array
   comment: string | undefined
   /** For a kit. */

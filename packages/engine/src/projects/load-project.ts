@@ -38,7 +38,7 @@ import { type PreparedProject, prepareProject } from './prepare-project.ts'
 import type { ProjectState } from './project-state.ts'
 import { readSite, siteFileCandidates } from './site-file.ts'
 
-export interface ProjectLoaderParts {
+interface ProjectLoaderParts {
   options: Pick<EngineOptions, 'dataDir' | 'previewMode' | 'siteDirs' | 'sitePath'>
   clock: Clock
   log: Pick<SystemLog, 'log'>
@@ -64,7 +64,7 @@ export interface ProjectLoaderParts {
   events: Pick<ClientEvents, 'broadcast' | 'resendAll' | 'send'>
 }
 
-export interface LoadOptions {
+interface LoadOptions {
   /** Who loads, for the audit trail. */
   actor: string
   /** Names the load in log lines and in the audit trail. */
@@ -78,7 +78,7 @@ export interface LoadOptions {
 }
 
 /** What changes on the disk along with the running project. */
-export interface DiskChanges {
+interface DiskChanges {
   /** Comes first, so that the project is loaded with the new site file and passwords. */
   make?(): void
   /** The project runs. This is part of the transaction that changes the accounts. */

@@ -11,7 +11,7 @@ import {
 } from '@zelmora/project-schema'
 import type { EngineOptions } from '../engine-options.ts'
 
-export type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'sitePath'>
+type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'sitePath'>
 
 /** Where the site file may lie; the first that exists is read. */
 export function siteFileCandidates({ dataDir, siteDirs = [], sitePath }: SiteFilePlaces): string[] {

@@ -20,7 +20,7 @@ import type { OpenedFile } from './opener/open-file.ts'
 import type { Opener } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
 
-export interface StoredDeploymentsParts {
+interface StoredDeploymentsParts {
   options: Pick<EngineOptions, 'dataDir'>
   log: Pick<SystemLog, 'log'>
   stores: { db: Database; audit: Pick<AuditLog, 'log'> }

@@ -10,7 +10,7 @@ import type { WriteRequest, WriteResult, WriteSource } from '../writes/write-req
 import type { RecipeService } from './recipe-service.ts'
 import { type RecipeIo, recipeTarget } from './recipe-values.ts'
 
-export interface RecipeLoadsParts {
+interface RecipeLoadsParts {
   stores: { recipes: { keeperOf(typeId: string): Pick<ReturnType<RecipeService['keeperOf']>, 'load'> } }
   state: Pick<ProjectState, 'project'>
   tags: Pick<TagDB, 'get' | 'definition'>
@@ -18,7 +18,7 @@ export interface RecipeLoadsParts {
   log: Pick<SystemLog, 'log'>
 }
 
-export interface RecipeLoadRequest {
+interface RecipeLoadRequest {
   typeId: string
   name: string
   actor: SessionActor

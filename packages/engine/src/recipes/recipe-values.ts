@@ -13,7 +13,7 @@ import type { AuditLog } from '../audit/audit-log.ts'
 import type { Log } from '../base/log.ts'
 
 /** What a device needs to show a new value before it is read back. */
-export const READBACK_DELAY_MS = 1500
+const READBACK_DELAY_MS = 1500
 
 /** The process as recipes see it. */
 export interface RecipeIo {

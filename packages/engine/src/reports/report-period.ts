@@ -2,7 +2,7 @@ import type { ReportDef } from '@zelmora/project-schema'
 import { localTime, zonedTime } from './zoned-time.ts'
 
 /** The periods that end now, in ms. */
-export const ROLLING = {
+const ROLLING = {
   lastHour: 3_600_000,
   last24h: 86_400_000,
   last7d: 7 * 86_400_000,
@@ -10,7 +10,7 @@ export const ROLLING = {
 }
 
 /** Hours of the station's local time. */
-export const DEFAULT_SHIFT_STARTS = [6, 14, 22]
+const DEFAULT_SHIFT_STARTS = [6, 14, 22]
 
 /** What a report covers, in ms since 1970. Days and shifts are those of the zone's calendar. */
 export function reportPeriod(

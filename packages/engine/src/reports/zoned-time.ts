@@ -56,7 +56,7 @@ export function localTime(instant: number, zone: string): LocalTime {
 }
 
 /** Minutes east of UTC at an instant. */
-export function tzOffsetMin(instant: number, zone: string): number {
+function tzOffsetMin(instant: number, zone: string): number {
   return offsetOf(localTime(instant, zone), instant)
 }
 
@@ -76,7 +76,7 @@ export function zonedTime(year: number, month: number, day: number, hour: number
 }
 
 /** An offset in minutes as "+05:30". */
-export function fmtOffset(minutes: number): string {
+function fmtOffset(minutes: number): string {
   const size = Math.abs(minutes)
   return `${minutes < 0 ? '-' : '+'}${twoDigits(Math.floor(size / 60))}:${twoDigits(size % 60)}`
 }

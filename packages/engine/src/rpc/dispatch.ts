@@ -5,7 +5,7 @@ import { AuthError, RpcError } from '../base/errors.ts'
 import type { Session } from '../sessions/session.ts'
 import type { MethodTable } from './method-table.ts'
 
-export interface DispatcherParts {
+interface DispatcherParts {
   clock: Clock
   methods: Pick<MethodTable, 'find'>
 }

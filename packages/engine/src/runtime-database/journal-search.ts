@@ -5,7 +5,7 @@ const DAY = 86_400_000
 /** So many rows are read and sorted, or looked through, in one step of a few milliseconds. */
 const ROWS_PER_STEP = 5000
 
-export interface JournalSpan {
+interface JournalSpan {
   /** Milliseconds since 1970, both inclusive. */
   from: number
   to: number

@@ -6,9 +6,9 @@ import { BACKUP_DIR, BACKUP_NAME, flushFile, moveDurably } from '@zelmora/projec
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 
-export const BACKUP_KEEP = 7
+const BACKUP_KEEP = 7
 /** Local time from which on the night's copy is due. */
-export const NIGHTLY_HOUR = 3
+const NIGHTLY_HOUR = 3
 const STARTUP_MIN_AGE_MS = 3_600_000
 const CHECK_PERIOD_MS = 15 * 60_000
 const PAGES_PER_STEP = 100
@@ -82,7 +82,7 @@ export function rotateBackups(dataDir: string, keep = BACKUP_KEEP, now = Date.no
 }
 
 /** When the newest copy was made that is not from after `latest`, by its name. */
-export function newestBackupTime(dataDir: string, latest = Number.POSITIVE_INFINITY): number | undefined {
+function newestBackupTime(dataDir: string, latest = Number.POSITIVE_INFINITY): number | undefined {
   return listBackups(dataDir)
     .map(backupTime)
     .find((time) => time <= latest)

@@ -165,7 +165,7 @@ export function prepareRuntimeDb(db: Database.Database): void {
   db.exec(ADDITIONS)
 }
 
-export function ensurePinColumns(db: Database.Database): void {
+function ensurePinColumns(db: Database.Database): void {
   const columns = db.pragma('table_info(users)') as { name: string }[]
   const present = new Set(columns.map((column) => column.name))
   for (const [name, type] of Object.entries(PIN_COLUMNS)) {

@@ -53,7 +53,7 @@ export interface ScriptCaller {
 
 export type ScriptLogLevel = 'info' | 'warn' | 'error'
 
-export interface ScriptAlarm {
+interface ScriptAlarm {
   key: string
   message: string
   acked: boolean
@@ -63,7 +63,7 @@ export interface ScriptAlarm {
 
 export type ScriptRecipeAnswer = { ok: true } | { ok: false; error: string }
 
-export interface ScriptProjectInfo {
+interface ScriptProjectInfo {
   name: string
   id: string
   /** How many there are. */
@@ -75,7 +75,7 @@ export interface ScriptProjectInfo {
 /** A value that a script gave a widget; anything but a scalar arrives as a marker that names its type. */
 export type ScriptUiValue = string | number | boolean | undefined | NotScalar
 
-export interface NotScalar {
+interface NotScalar {
   __zmNotScalar: string
 }
 

@@ -12,7 +12,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 
-export interface RenderedElementsParts {
+interface RenderedElementsParts {
   state: Pick<ProjectState, 'project' | 'site'>
   tags: Pick<TagDB, 'list'>
   log: Pick<SystemLog, 'log'>

@@ -7,7 +7,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 import { coerce } from '../tags/value-conversion.ts'
 import { isSteady } from './steady-expressions.ts'
 
-export interface ExpressionTagsParts {
+interface ExpressionTagsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
   tags: Pick<TagDB, 'get' | 'set' | 'setCalculated'>

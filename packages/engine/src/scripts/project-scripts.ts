@@ -13,7 +13,7 @@ import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './scrip
 import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
 import { ScriptTurns } from './script-turns.ts'
 
-export interface ProjectScriptsParts extends ScriptApiParts, ScriptReachesParts {
+interface ProjectScriptsParts extends ScriptApiParts, ScriptReachesParts {
   clock: Clock
   expressions: Pick<ExpressionTags, 'refreshed'>
 }
@@ -35,7 +35,7 @@ interface Trigger {
   waiting?: { event: TagChange; cascade: ReadonlySet<string>; since: number } | undefined
 }
 
-export interface ScriptRunOptions {
+interface ScriptRunOptions {
   /** The scripts that set off one another up to this run, itself included. */
   cascade?: Set<string> | undefined
   caller?: ScriptCaller | undefined

@@ -9,7 +9,7 @@ import type { Session } from '../sessions/session.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 import type { ProjectScripts } from './project-scripts.ts'
 
-export interface RunActionScriptParts {
+interface RunActionScriptParts {
   log: Pick<SystemLog, 'log'>
   state: Pick<ProjectState, 'project'>
   sessions: Pick<ClientSessions, 'sessionUser'>

@@ -14,7 +14,7 @@ import type { RenderedElements } from '../screens/rendered-elements.ts'
 import type { Session } from '../sessions/session.ts'
 
 /** One place that starts a script: an element event on a screen, or the Loop-In of an alarm. */
-export type ScriptReach =
+type ScriptReach =
   | {
       area?: string | undefined
       permission?: Permission | undefined

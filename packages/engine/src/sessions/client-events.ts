@@ -10,7 +10,7 @@ import { TagSubscriptions } from './tag-subscriptions.ts'
 
 type Notice = Omit<EngineNotice, 'audience'>
 
-export interface ClientEventsParts<GlobalChanges = unknown> {
+interface ClientEventsParts<GlobalChanges = unknown> {
   clock: Pick<Clock, 'now'>
   state: Pick<ProjectState, 'project'>
   sessions: Pick<ClientSessions, 'all'>

@@ -16,7 +16,7 @@ import type { CallerRights, Session, SessionActor, SessionLink } from './session
 const NO_ANONYMOUS_ROLE = 'none'
 const DEFAULT_TIMEOUT_MIN = 30
 
-export type SignOutAction = 'auth.logout' | 'auth.timeout' | 'auth.session_ended'
+type SignOutAction = 'auth.logout' | 'auth.timeout' | 'auth.session_ended'
 
 /** What the release of held outputs is told about the end of a sign-in. */
 const RELEASE_REASON = {
@@ -25,7 +25,7 @@ const RELEASE_REASON = {
   'auth.session_ended': 'session_ended',
 } as const satisfies Record<SignOutAction, string>
 
-export interface ClientSessionsParts {
+interface ClientSessionsParts {
   options: Pick<EngineOptions, 'previewMode'>
   clock: Clock
   log: Pick<SystemLog, 'log'>

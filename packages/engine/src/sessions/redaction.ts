@@ -83,7 +83,7 @@ export function scrubNotifyText(text: string, notify: AlarmNotify | undefined): 
  */
 const ADDRESS = /(?<![a-z0-9+.-])([0-9+.-]*)([a-z][a-z0-9+.-]*:\/\/[^\s"'<>]+)/gi
 
-export function redactUrlsIn(text: string): string {
+function redactUrlsIn(text: string): string {
   return text.replace(ADDRESS, (_all, before: string, url: string) => before + redactUrl(url))
 }
 

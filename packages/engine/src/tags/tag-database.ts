@@ -6,7 +6,7 @@ import { atOnce, type Steps } from '../base/slices.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { scaleToEu, startValueOf } from './value-conversion.ts'
 
-export type TagListener = (name: string, value: Vqt, previous: Vqt) => void
+type TagListener = (name: string, value: Vqt, previous: Vqt) => void
 
 interface TagEntry {
   readonly definition: Tag

@@ -50,7 +50,7 @@ export function startValueOf(tag: Tag): TagValue {
   return tag.dataType === 'string' ? '' : 0
 }
 
-export function checkRange(dataType: DataType, value: number, label = 'value'): void {
+function checkRange(dataType: DataType, value: number, label = 'value'): void {
   if (!Number.isFinite(value)) throw new RangeError(`${label} ${value} is not a finite number`)
   if (isIntegerType(dataType)) {
     const [low, high] = INTEGER_RANGES[dataType]

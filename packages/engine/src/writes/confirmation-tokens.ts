@@ -6,7 +6,7 @@ import { jsonText } from './audit-meta.ts'
 import type { WriteRefusal } from './write-request.ts'
 
 export const CONFIRM_TTL_MS = 30_000
-export const CONFIRM_MAX_PER_SESSION = 32
+const CONFIRM_MAX_PER_SESSION = 32
 
 /** What an operator confirmed. */
 interface Confirmation {

@@ -28,7 +28,7 @@ const LATE_CHECK_MS = 1000
 /** The first session of an engine is 1. */
 const NO_SESSION = 0
 
-export interface HeldOutputsParts {
+interface HeldOutputsParts {
   options: Pick<EngineOptions, 'holdHeartbeatMs'>
   clock: Clock
   log: Pick<SystemLog, 'log'>
@@ -40,7 +40,7 @@ export interface HeldOutputsParts {
   writes: Pick<WritePath, 'writeTag' | 'releaseWrite' | 'refuseWrite'>
 }
 
-export interface HoldStart {
+interface HoldStart {
   kind: 'hold' | 'pulse'
   sessionId: number
   /** Writes the on value. */

@@ -7,7 +7,7 @@ import { hasOpenParameter } from './write-checks.ts'
 import type { WritePath } from './write-path.ts'
 import type { WriteRequest, WriteSource } from './write-request.ts'
 
-export interface StartHoldParts {
+interface StartHoldParts {
   sessions: Pick<ClientSessions, 'sessionActor'>
   writes: Pick<WritePath, 'checkWrite' | 'refuseWrite'>
   holds: Pick<HeldOutputs, 'start'>
@@ -21,7 +21,7 @@ export interface HoldRequest extends Pick<WriteRequest, 'tag' | 'source' | 'conf
   maxHoldMs: number | null
 }
 
-export interface StartedHold {
+interface StartedHold {
   holdId: string
   /** Milliseconds since 1970. */
   since: number

@@ -62,7 +62,7 @@ export interface RefusedWrite {
  * "issuing" asks whether the write could be done once it is confirmed. "release" ends a held output: nobody's missing
  * right, and no bad value, may keep an output on.
  */
-export type CheckPurpose = 'write' | 'issuing' | 'release'
+type CheckPurpose = 'write' | 'issuing' | 'release'
 
 /** Decides whether a write may be done now. Asking changes nothing and leaves no trace. */
 export class WriteChecks {

@@ -12,7 +12,7 @@ import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
 
-export interface WritePathParts extends WriteChecksParts {
+interface WritePathParts extends WriteChecksParts {
   tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
@@ -21,7 +21,7 @@ export interface WritePathParts extends WriteChecksParts {
   log: Pick<SystemLog, 'log'>
 }
 
-export type ReleaseInfo = NonNullable<AuditMeta['release']>
+type ReleaseInfo = NonNullable<AuditMeta['release']>
 
 /**
  * The one road on which tags are written, whoever asks. Each attempt is checked at the moment it is made, and leaves

@@ -7,7 +7,7 @@ const NO_ASSETS: AssetUrls = () => undefined
 const resolversOfLists = new WeakMap<readonly Asset[], AssetUrls>()
 
 /** The asset as a data URL, when its bytes are loaded. */
-export function assetDataUrl(asset: Pick<Asset, 'mime' | 'data'> | undefined): string | undefined {
+function assetDataUrl(asset: Pick<Asset, 'mime' | 'data'> | undefined): string | undefined {
   return asset?.data ? `data:${asset.mime};base64,${asset.data}` : undefined
 }
 

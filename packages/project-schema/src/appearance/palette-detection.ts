@@ -27,7 +27,7 @@ export function paletteLinks(): Record<string, string> {
  * Whether a project's styles carry that preset. The styles may come from a document that was not checked yet: older
  * documents are asked before they are brought up to date.
  */
-export function paletteMatches(styles: unknown, id: string | undefined): boolean {
+function paletteMatches(styles: unknown, id: string | undefined): boolean {
   if (!isKnownPalette(id)) return false
   const { states, themeStates, colors } = recordOf(styles)
   const themes = PALETTE_THEMES.map((theme) => [theme, recordOf(recordOf(themeStates)[theme])] as const)

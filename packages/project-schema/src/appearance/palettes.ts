@@ -12,7 +12,7 @@ interface RoleInfo {
   slot?: keyof StateColors
 }
 
-export const PALETTE_ROLE_INFO = {
+const PALETTE_ROLE_INFO = {
   background: { label: 'Background', hint: 'Screen background', slot: 'background' },
   surface: { label: 'Surface', hint: 'Cards and widget bodies', slot: 'surface' },
   panel: { label: 'Panel', hint: 'Raised panels', slot: 'panel' },
@@ -30,7 +30,7 @@ export const PALETTE_ROLE_INFO = {
   info: { label: 'Info', hint: 'Informational messages' },
 } satisfies Record<string, RoleInfo>
 
-export type PaletteRole = keyof typeof PALETTE_ROLE_INFO
+type PaletteRole = keyof typeof PALETTE_ROLE_INFO
 export const PALETTE_ROLES = Object.keys(PALETTE_ROLE_INFO) as PaletteRole[]
 
 /** Which role colours which state slot. */

@@ -14,24 +14,23 @@ export function tokenNameOf(color: string): string | undefined {
 }
 
 /** The state colours and the properties of the window's stylesheet that they set. */
-export const STATE_CSS_VARS: readonly (readonly [slot: keyof StateColors, properties: readonly string[]])[] =
-  [
-    ['running', ['--hmi-equip-on']],
-    ['stopped', ['--hmi-equip']],
-    ['fault', ['--alarm-1']],
-    ['warning', ['--alarm-3', '--warn']],
-    ['background', ['--hmi-bg']],
-    ['surface', ['--hmi-surface']],
-    ['panel', ['--hmi-panel']],
-    ['text', ['--hmi-text']],
-    ['value', ['--hmi-value']],
-    ['border', ['--hmi-line-strong']],
-    ['textMuted', ['--hmi-text-dim']],
-    ['accent', ['--accent']],
-    ['ok', ['--ok']],
-  ]
+const STATE_CSS_VARS: readonly (readonly [slot: keyof StateColors, properties: readonly string[]])[] = [
+  ['running', ['--hmi-equip-on']],
+  ['stopped', ['--hmi-equip']],
+  ['fault', ['--alarm-1']],
+  ['warning', ['--alarm-3', '--warn']],
+  ['background', ['--hmi-bg']],
+  ['surface', ['--hmi-surface']],
+  ['panel', ['--hmi-panel']],
+  ['text', ['--hmi-text']],
+  ['value', ['--hmi-value']],
+  ['border', ['--hmi-line-strong']],
+  ['textMuted', ['--hmi-text-dim']],
+  ['accent', ['--accent']],
+  ['ok', ['--ok']],
+]
 
-export function tokenColor(token: StyleTokens['colors'][number], theme?: PaletteTheme): string {
+function tokenColor(token: StyleTokens['colors'][number], theme?: PaletteTheme): string {
   return (theme && token[theme]) ?? token.value
 }
 

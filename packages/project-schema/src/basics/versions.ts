@@ -2,7 +2,7 @@
 export const SCHEMA_VERSION = '1.20.0'
 
 /** The contract version of this runtime, compared with a project's `minRuntime`. */
-export const RUNTIME_VERSION = '1.1.0'
+const RUNTIME_VERSION = '1.1.0'
 
 /** The lowest `minRuntime` that the migration to schema 1.4 leaves in a document. */
 export const RUNTIME_1_4 = '1.0.0'

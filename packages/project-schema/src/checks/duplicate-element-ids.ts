@@ -3,7 +3,7 @@ import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 
 /** One element that had to give up its id. */
-export interface ElementIdRepair {
+interface ElementIdRepair {
   /** Of the element, in the document. */
   path: string
   /** "screen <name>" or "component <name>". */
@@ -40,12 +40,7 @@ export function repairDuplicateElementIds(project: Project): {
 const STEM_LENGTH = 120
 
 /** Appends its repairs to `out`. `base` is the path of the screen or component that holds the elements. */
-export function repairTree(
-  elements: Element[],
-  base: string,
-  where: string,
-  out: ElementIdRepair[],
-): Element[] {
+function repairTree(elements: Element[], base: string, where: string, out: ElementIdRepair[]): Element[] {
   const taken = new Set<string>()
   walkIds(elements, (id) => taken.add(id))
   const lastNumbers = new Map<string, number>()
@@ -73,7 +68,7 @@ export function repairTree(
 }
 
 /** Every element before its children. */
-export function walkIds(elements: readonly Element[], visit: (id: string) => void): void {
+function walkIds(elements: readonly Element[], visit: (id: string) => void): void {
   for (const { id, children } of elements) {
     visit(id)
     if (children) walkIds(children, visit)

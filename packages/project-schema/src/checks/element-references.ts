@@ -130,7 +130,7 @@ function recordsOf(list: unknown): [number, Record<string, unknown>][] {
   )
 }
 
-export interface ImageFill {
+interface ImageFill {
   assetId: string
   /** Of the field that names the asset, from the searched value on. */
   at: DocumentPath

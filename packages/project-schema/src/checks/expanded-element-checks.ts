@@ -12,7 +12,7 @@ import { projectVarDefaults, type VarValues } from '../site/variables.ts'
 import { error, warning } from './problems.ts'
 
 /** A screen or a component master. */
-export interface ElementOwner {
+interface ElementOwner {
   label: string
   path: string
   elements: Element[]

@@ -6,7 +6,7 @@ import { repairDuplicateElementIds } from './duplicate-element-ids.ts'
 import { error, warning } from './problems.ts'
 import { checkProject } from './project-checks.ts'
 
-export interface ParsedProject {
+interface ParsedProject {
   /** Present when the document follows the schema, whatever the checks say against it. */
   project?: Project
   problems: ProjectProblem[]

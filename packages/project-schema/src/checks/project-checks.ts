@@ -257,7 +257,7 @@ function danglingWarning({ kind, target, path, field, where }: Reference): Proje
 }
 
 /** Whether no other check looks at what the reference names. */
-export function uncheckedRef({ kind, mode, path, field }: Reference): boolean {
+function uncheckedRef({ kind, mode, path, field }: Reference): boolean {
   if (kind === 'variable' || kind === 'component' || kind === 'connection') return false
   if (mode === 'code' || field === 'image fill' || field === 'layout screen') return false
   const [section] = path

@@ -16,7 +16,7 @@ export type ReferenceKind =
 export type DocumentPath = readonly (string | number)[]
 
 /** The edit that removes a reference from the document; "manual" where only a person can tell what to write instead. */
-export type ReferenceDrop =
+type ReferenceDrop =
   | { type: 'deleteKey'; path: DocumentPath; key: string }
   | { type: 'splice'; path: DocumentPath; index: number }
   | { type: 'manual' }

@@ -21,7 +21,7 @@ export interface TagCall {
   line: number
 }
 
-export interface DbCall {
+interface DbCall {
   fn: 'query' | 'execute' | 'batch' | 'status'
   /** Absent when the script works it out. */
   databaseId?: string
@@ -30,7 +30,7 @@ export interface DbCall {
   line: number
 }
 
-export interface ParsedScript {
+interface ParsedScript {
   error: SyntaxProblem | null
   /** Directly in the script's body; 0 after an error. */
   statements: number

@@ -8,7 +8,7 @@ import { DEMO_SCREENS } from './demo-screens.ts'
 import { DEMO_SCRIPTS } from './demo-scripts.ts'
 import { CONTROLLER, DEMO_TAGS, WATER_SERVER } from './demo-tags.ts'
 
-export interface DemoOptions {
+interface DemoOptions {
   /** Where the controller and the OPC UA server are reached. */
   host?: string | undefined
   modbusPort?: number | undefined

@@ -12,7 +12,7 @@ export interface DriverManifest {
   addressHelp: string
 }
 
-export interface DriverInfo {
+interface DriverInfo {
   manifest: DriverManifest
   /** Why an address cannot serve a tag of this type, or `null`. */
   validateAddress(address: string, dataType: DataType): string | null

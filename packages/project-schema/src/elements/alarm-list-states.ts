@@ -4,8 +4,8 @@ import { isRecord } from '../basics/json.ts'
 export const ALARM_LIST_DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL'] as const
 /** A shelved alarm counts as this, whatever its own state. */
 export const ALARM_SHELVED_STATE = 'shelved'
-export const ALARM_LIST_KNOWN_STATES = [...ALARM_LIST_DEFAULT_STATES, ALARM_SHELVED_STATE] as const
-export type AlarmListState = (typeof ALARM_LIST_KNOWN_STATES)[number]
+const ALARM_LIST_KNOWN_STATES = [...ALARM_LIST_DEFAULT_STATES, ALARM_SHELVED_STATE] as const
+type AlarmListState = (typeof ALARM_LIST_KNOWN_STATES)[number]
 
 /** The known states that an alarm list's filter selects, or null when it selects none. */
 export function selectedAlarmListStates(filterStates: unknown): AlarmListState[] | null {

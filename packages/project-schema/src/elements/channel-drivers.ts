@@ -29,7 +29,7 @@ function byChannel(field: 'bindKey' | 'label') {
   return Object.fromEntries(SPEC.map((row) => [row.channel, row[field]])) as Record<DriverChannel, string>
 }
 
-export const BIND_KEY = byChannel('bindKey')
+const BIND_KEY = byChannel('bindKey')
 const CHANNEL_LABEL = byChannel('label')
 
 /** The tag or expression that a value names, the tag first; nothing else of the value is carried on. */
@@ -86,7 +86,7 @@ export function driverFromBinding(input: DriverInput): ChannelDriver {
   return 'tag' in input ? { kind: 'tag', tag: input.tag } : { kind: 'expression', expr: input.expr }
 }
 
-export type VisibilityDecision =
+type VisibilityDecision =
   { source: 'animation'; input: DriverInput } | { source: 'binding'; input: DriverInput } | { source: 'none' }
 
 const ALWAYS_VISIBLE: VisibilityDecision = { source: 'none' }

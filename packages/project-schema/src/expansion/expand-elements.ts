@@ -57,7 +57,7 @@ interface Point {
 }
 
 /** What encloses a list of elements: an instance, a frame or a group. */
-export interface ExpansionScope {
+interface ExpansionScope {
   /** The id of the screen's own element; absent at screen level. */
   root?: string
   /** The path id of the enclosing element; absent at screen level. */
@@ -240,14 +240,14 @@ function sizeOf(master: Component): number {
 export { winningAnim as lastAnim }
 
 /** What an instance hands down to its children: its blink channel, then its visibility channel. */
-export function instanceChannels(instance: Pick<Element, 'animations' | 'bindings'>): Animation[] {
+function instanceChannels(instance: Pick<Element, 'animations' | 'bindings'>): Animation[] {
   const { blink } = instance.bindings
   const blinking =
     winningAnim(instance, 'blink') ?? (blink && { id: 'legacy-blink', kind: 'blink' as const, input: blink })
   return blinking ? [blinking, ...ownHide(instance)] : ownHide(instance)
 }
 
-export function ownHide(element: Pick<Element, 'animations'>): Animation[] {
+function ownHide(element: Pick<Element, 'animations'>): Animation[] {
   const visibility = winningAnim(element, 'visibility')
   return visibility ? [visibility] : []
 }

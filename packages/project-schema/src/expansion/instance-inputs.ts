@@ -45,7 +45,7 @@ export function componentDefaults(component: Component): ParamValues {
   return paramValues(component.params)
 }
 
-export function defaultVariantSelection(component: Component): Record<string, string> {
+function defaultVariantSelection(component: Component): Record<string, string> {
   const axes = component.variantAxes ?? []
   return Object.fromEntries(axes.flatMap(({ name, values: [first] }) => (first ? [[name, first]] : [])))
 }
@@ -95,7 +95,7 @@ function mergeOverride(first: ElementOverride, second: ElementOverride): Element
   return merged
 }
 
-export function mergeStyle(
+function mergeStyle(
   first: ElementStyle | undefined,
   second: ElementStyle | undefined,
 ): ElementStyle | undefined {

@@ -15,7 +15,7 @@ export function popupParams(screen: Pick<Screen, 'params'>, given: ParamValues =
 }
 
 /** The height of a popup's title bar. Every popup is placed as if it had one. */
-export const POPUP_TITLE_H = 40
+const POPUP_TITLE_H = 40
 
 /** How far each floating popup stands from the one below it. */
 const CASCADE = 28
@@ -32,7 +32,7 @@ export function placePopup(
 }
 
 /** Widgets that keep their own clicks inside a clickable instance. */
-export const INNER_CONTROL_TYPES: readonly string[] = typesWith('innerControl')
+const INNER_CONTROL_TYPES: readonly string[] = typesWith('innerControl')
 
 export function isInnerControl(
   element: Pick<Element, 'type' | 'events'> & Pick<ResolvedElement, 'hotspot'>,

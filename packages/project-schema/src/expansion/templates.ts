@@ -21,7 +21,7 @@ export interface FillContext {
 }
 
 /** Shared by all texts that are filled with it. When it is spent, templates stay in the text. */
-export interface FillBudget {
+interface FillBudget {
   characters: number
 }
 
@@ -173,14 +173,14 @@ function matchesAt(sticky: RegExp, text: string, index: number): boolean {
   return sticky.test(text)
 }
 
-export function fillBinding(binding: Binding, context: FillContext): Binding {
+function fillBinding(binding: Binding, context: FillContext): Binding {
   return 'tag' in binding
     ? withFields(binding, { tag: fillTemplate(binding.tag, context) })
     : withFields(binding, { expr: fillExpr(binding.expr, context) })
 }
 
 /** Only what an action writes or hands on takes a value's type: the tag "101" stays a text. */
-export function fillAction(action: Action, context: FillContext): Action {
+function fillAction(action: Action, context: FillContext): Action {
   return mapValues<unknown>(action, (value, key) =>
     typeof value === 'string' && (key === 'tag' || key === 'locale')
       ? fillTemplate(value, context)

@@ -39,7 +39,7 @@ const Plan = z.object({
 })
 type Plan = z.infer<typeof Plan>
 
-export interface SaveOptions {
+interface SaveOptions {
   /** Awaited after "staged", "committed", "swapped:<folder or path>" and "done". */
   onStep?: ((step: string) => Promise<void>) | undefined
 }

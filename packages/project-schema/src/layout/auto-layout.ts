@@ -36,7 +36,7 @@ function directionOf(layout: Partial<AutoLayout>) {
 }
 
 /** The inner space at the top, right, bottom and left. */
-export function layoutPadding(layout: Partial<AutoLayout>): Sides4 {
+function layoutPadding(layout: Partial<AutoLayout>): Sides4 {
   return layout.paddingSides ?? sides4(layout.padding)
 }
 

@@ -4,7 +4,7 @@ import { type Box, isFrameLike, type Size, sameSize, wholePixels } from './box.t
 
 /** How an element follows a container that changes size: it holds its distances, or it stretches or scales. */
 
-export const DEFAULT_CONSTRAINTS: Constraints = { h: 'left', v: 'top' }
+const DEFAULT_CONSTRAINTS: Constraints = { h: 'left', v: 'top' }
 
 /** The new position and size on one axis. */
 export function axis(

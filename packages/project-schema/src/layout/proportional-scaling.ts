@@ -29,7 +29,7 @@ export function scaleLayer(element: Element, factorX: number, factorY: number, s
 }
 
 /** `carried`: the scale is uniform or comes from a plain group above, so that a plain group takes it as it is. */
-export function scaleChild(
+function scaleChild(
   element: Element,
   factorX: number,
   factorY: number,
@@ -55,7 +55,7 @@ function scaledBox({ x, y, w, h }: Box, factorX: number, factorY: number, snap: 
 }
 
 /** The element in a new box (its own where a field is left out), its children scaled with it. */
-export function resizeScaled(element: Element, newBox: Partial<Box>, snap = true): Element {
+function resizeScaled(element: Element, newBox: Partial<Box>, snap = true): Element {
   const { x = element.x, y = element.y, w = element.w, h = element.h } = newBox
   const box = { x, y, w, h }
   if (isPlainGroup(element)) {
@@ -80,7 +80,7 @@ function proportionalSize(group: Size, wanted: Size, snap: boolean): Size {
 }
 
 /** A plain group in exactly this box, its children scaled by the same ratios. */
-export function carryGroup(group: Element, { x, y, w, h }: Box, snap: boolean): Element {
+function carryGroup(group: Element, { x, y, w, h }: Box, snap: boolean): Element {
   const resized = withFields(group, { x, y, w, h })
   if (!group.children || sameSize(group, resized)) return resized
   const [factorX, factorY] = sizeRatios(group, resized)

@@ -15,7 +15,7 @@ const SCORE_TOLERANCE = 1e-9
 const SMALLEST_FIT = 0.05
 
 /** Where the spare space goes: 0 leaves it after the screen, 1 before it. */
-export const ANCHOR_X: Readonly<Record<string, number>> = {
+const ANCHOR_X: Readonly<Record<string, number>> = {
   tl: 0,
   t: 0.5,
   tr: 1,
@@ -26,7 +26,7 @@ export const ANCHOR_X: Readonly<Record<string, number>> = {
   b: 0.5,
   br: 1,
 }
-export const ANCHOR_Y: Readonly<Record<string, number>> = {
+const ANCHOR_Y: Readonly<Record<string, number>> = {
   tl: 0,
   t: 0,
   tr: 0,
@@ -38,7 +38,7 @@ export const ANCHOR_Y: Readonly<Record<string, number>> = {
   br: 1,
 }
 
-export function matchesLayout(match: LayoutMatch | undefined, display: Size): boolean {
+function matchesLayout(match: LayoutMatch | undefined, display: Size): boolean {
   if (!match) return true
   const { minW = 0, maxW = Infinity, minH = 0, maxH = Infinity, minAspect = 0, maxAspect = Infinity } = match
   const aspect = display.h === 0 ? 1 : display.w / display.h
@@ -79,7 +79,7 @@ function misfit(design: { width: number; height: number }, display: Size): numbe
   return Math.abs(Math.log(aspects)) * 4 + Math.abs(Math.log(display.w / design.width))
 }
 
-export interface StageFitResult {
+interface StageFitResult {
   /** From design pixels to window pixels. */
   scaleX: number
   scaleY: number
@@ -95,7 +95,7 @@ export interface StageFitResult {
   scroll?: { x: boolean; y: boolean }
 }
 
-export interface StageFitOptions {
+interface StageFitOptions {
   anchor?: string | undefined
   scroll?: Partial<ScrollOptions> | undefined
 }
@@ -153,7 +153,7 @@ export function stageFit(
 }
 
 /** The top-level elements in the variant's frames; those without one follow their constraints. */
-export function variantElements(screen: Screen, variant: LayoutVariant | undefined): Element[] {
+function variantElements(screen: Screen, variant: LayoutVariant | undefined): Element[] {
   if (!variant) return screen.elements
   const from = sizeOf(screen)
   const to = sizeOf(variant)

@@ -13,9 +13,9 @@ interface Range {
   max: number
 }
 
-export const ELEMENT_TEXT_SCALE: Range = { min: 0.5, max: 4 }
-export const PROJECT_TEXT_SCALE: Range = { min: 0.5, max: 3 }
-export const EFFECTIVE_TEXT_SCALE: Range = { min: 0.5, max: 4 }
+const ELEMENT_TEXT_SCALE: Range = { min: 0.5, max: 4 }
+const PROJECT_TEXT_SCALE: Range = { min: 0.5, max: 3 }
+const EFFECTIVE_TEXT_SCALE: Range = { min: 0.5, max: 4 }
 
 /** The line height of text that sets none, as a multiple of its font size. */
 export const AUTO_LINE_HEIGHT = 1.2
@@ -28,7 +28,7 @@ function setScale(scale: number | undefined): number | undefined {
   return scale !== undefined && Number.isFinite(scale) && scale > 0 ? scale : undefined
 }
 
-export function elementTextScale(element: Pick<Element, 'textScale'> | undefined): number {
+function elementTextScale(element: Pick<Element, 'textScale'> | undefined): number {
   return clamp(setScale(element?.textScale) ?? 1, ELEMENT_TEXT_SCALE.min, ELEMENT_TEXT_SCALE.max)
 }
 
@@ -54,7 +54,7 @@ export function scaledPx(pixels: number, scale: number): number {
   return scale === 1 ? pixels : roundDecimals(pixels * scale, 2)
 }
 
-export interface TextFont {
+interface TextFont {
   /** In pixels, text scale applied. */
   size: number
   weight: number
@@ -110,7 +110,7 @@ export interface HugOptions {
 }
 
 /** The size of the content of a text, or of an element filled with a single image. */
-export function intrinsicSize(element: Element, options: HugOptions = {}): Size | undefined {
+function intrinsicSize(element: Element, options: HugOptions = {}): Size | undefined {
   return element.type === 'core.text' ? textSize(element, options) : imageSize(element, options.assets)
 }
 

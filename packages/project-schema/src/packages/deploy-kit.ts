@@ -38,7 +38,7 @@ interface SiteFile {
 }
 
 /** A station that the release was built for, with its site file. */
-export interface KitSite extends SiteFile {
+interface KitSite extends SiteFile {
   /** The station's label. */
   site: string
 }
@@ -53,7 +53,7 @@ export interface AcceptedDeployKit {
   secretsText?: string
 }
 
-export interface RefusedDeployKit {
+interface RefusedDeployKit {
   ok: false
   reason: string
   /** As far as the kit was read. */

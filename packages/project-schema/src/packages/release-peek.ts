@@ -20,7 +20,7 @@ export const ReleaseHeader = z.object({
   projectName: z.string(),
   projectVersion: z.string(),
 })
-export type KitRelease = Omit<z.infer<typeof ReleaseHeader>, 'format'>
+type KitRelease = Omit<z.infer<typeof ReleaseHeader>, 'format'>
 
 const SecretsHeader = z.object({
   format: z.literal('zmsecrets'),

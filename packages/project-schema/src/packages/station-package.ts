@@ -12,13 +12,13 @@ import { unpackZip } from './zip-reader.ts'
 /** The newest package format that this build reads. */
 export const PACKAGE_FORMAT = 3
 /** The oldest one that a station loads: the first that always brings the station's users. */
-export const STATION_PACKAGE_FORMAT = 3
+const STATION_PACKAGE_FORMAT = 3
 
 const MANIFEST_PATH = 'manifest.json'
 const MIB = 2 ** 20
 
 /** As it stands in the package: anybody may have written it. Members that are not named here are signed, but not read. */
-export interface PackageManifest extends Record<string, unknown> {
+interface PackageManifest extends Record<string, unknown> {
   /** "zmproj" */
   format?: unknown
   formatVersion?: unknown
@@ -52,7 +52,7 @@ interface PackageFiles {
   assets: Map<string, Uint8Array>
 }
 
-export function unzipPackage(bytes: Uint8Array): PackageFiles {
+function unzipPackage(bytes: Uint8Array): PackageFiles {
   const limits = { entryBytes: 256 * MIB, totalBytes: 512 * MIB, tooLarge: 'package is too large' }
   const files = unpackZip(bytes, limits, inflateNatively)
   const decoder = new TextDecoder()
@@ -163,7 +163,7 @@ function readUsersFile(
 }
 
 /** Whether the bytes of every asset are there, and are those that its record speaks of. */
-export function assetIntegrity(project: Project): ProjectProblem[] {
+function assetIntegrity(project: Project): ProjectProblem[] {
   return (project.assets ?? []).flatMap((asset, index): ProjectProblem[] => {
     const path = `assets.${index}`
     const label = `Asset "${asset.name}"`

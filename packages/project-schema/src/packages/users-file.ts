@@ -8,9 +8,9 @@ export const CREDENTIALS_PATH = 'security/credentials.json'
 
 export const USERNAME_RE = /^[A-Za-z0-9_.@-]{2,64}$/
 
-export const PIN_POLICY = { minDigits: 4, maxDigits: 8 }
+const PIN_POLICY = { minDigits: 4, maxDigits: 8 }
 
-export interface Argon2Costs {
+interface Argon2Costs {
   /** KiB */
   memoryCost: number
   timeCost: number
@@ -21,13 +21,13 @@ export interface Argon2Costs {
 export const ARGON2_PARAMS: Argon2Costs = { memoryCost: 19_456, timeCost: 2, parallelism: 1 }
 
 /** The most costly hash that a station takes: every sign-in has to compute it again. */
-export const ARGON2_MAX: Argon2Costs = { memoryCost: 262_144, timeCost: 16, parallelism: 16 }
+const ARGON2_MAX: Argon2Costs = { memoryCost: 262_144, timeCost: 16, parallelism: 16 }
 
 const ARGON2ID_HASH =
   /^\$argon2id\$v=19\$m=(\d{1,7}),t=(\d{1,3}),p=(\d{1,3})\$[A-Za-z0-9+/]{11,64}\$[A-Za-z0-9+/]{22,128}$/
 
 /** The costs written in an Argon2id hash text, or null when the text is none. */
-export function argon2idParams(text: string): Argon2Costs | null {
+function argon2idParams(text: string): Argon2Costs | null {
   const match = ARGON2ID_HASH.exec(text)
   if (!match) return null
   return { memoryCost: Number(match[1]), timeCost: Number(match[2]), parallelism: Number(match[3]) }
@@ -40,16 +40,13 @@ function hasAcceptedCosts(text: string): boolean {
   return names.every((name) => costs[name] >= ARGON2_PARAMS[name] && costs[name] <= ARGON2_MAX[name])
 }
 
-export const Argon2idPhc = z
-  .string()
-  .refine(hasAcceptedCosts, 'Not an argon2id hash with the Zelmora parameters')
+const Argon2idPhc = z.string().refine(hasAcceptedCosts, 'Not an argon2id hash with the Zelmora parameters')
 
 /** Without a password or PIN the account exists, but nobody can sign in to it that way. */
-export const UserCredential = z.strictObject({
+const UserCredential = z.strictObject({
   password: Argon2idPhc.optional(),
   pin: Argon2idPhc.optional(),
 })
-export type UserCredential = z.infer<typeof UserCredential>
 
 export const PackageCredentials = z.strictObject({
   format: z.literal('zmcredentials'),

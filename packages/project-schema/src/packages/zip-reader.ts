@@ -1,7 +1,7 @@
 import { Inflate } from 'fflate'
 
 /** One entry of a ZIP archive; nothing is unpacked before `read`. */
-export interface ZipEntry {
+interface ZipEntry {
   /** A path with "/" between its segments; a folder's ends in "/". */
   name: string
   /** Bytes when unpacked. */
@@ -12,9 +12,9 @@ export interface ZipEntry {
 }
 
 /** Unpacks deflated data. Throws, or returns another length, when it is not `size` bytes; never goes on far beyond them. */
-export type InflateData = (packed: Uint8Array, size: number) => Uint8Array
+type InflateData = (packed: Uint8Array, size: number) => Uint8Array
 
-export interface ZipLimits {
+interface ZipLimits {
   /** The largest entry, in bytes when unpacked. */
   entryBytes: number
   /** All entries together. */

@@ -20,7 +20,7 @@ export function secretValueProblem(value: unknown): string | null {
 }
 
 /** The name under which a connection looks for its password when its settings give none. */
-export function defaultSecretRef(connectionId: string): string {
+function defaultSecretRef(connectionId: string): string {
   return `connection:${connectionId}`
 }
 

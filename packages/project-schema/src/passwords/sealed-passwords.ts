@@ -113,7 +113,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-export interface SecretsInspection {
+interface SecretsInspection {
   /** How this station can open the file: by itself, with the unlock code, or not at all. */
   unlock: 'station' | 'code' | 'locked'
   refs: string[]
@@ -132,7 +132,7 @@ export function inspectSecrets(
   return { refs, unlock: isForStation ? 'station' : hasCode ? 'code' : 'locked', projectId, releaseId }
 }
 
-export interface OpenSecretsOptions {
+interface OpenSecretsOptions {
   /** Of the signed release that the file is to belong to. */
   projectId: string
   releaseId: string

@@ -4,19 +4,19 @@ import { type ElementStyle, type Paint, solidPaint, type TextStyle } from '../re
 import type { ScriptKeyDef } from './script-keys.ts'
 import { DENY, ELEMENT_KEYS, NEVER_SCRIPTABLE, scriptableDef, scriptableProps } from './scriptable-table.ts'
 
-export type ScriptValue = string | number | boolean
+type ScriptValue = string | number | boolean
 
-export interface ScriptKeyRefusal {
+interface ScriptKeyRefusal {
   ok: false
   code: 'invalid' | 'denied' | 'unknown_key'
   error: string
 }
 /** `value` is what to store: a number given for a text is kept as text. */
-export type ScriptValueCheck = { ok: true; value: ScriptValue } | ScriptKeyRefusal
+type ScriptValueCheck = { ok: true; value: ScriptValue } | ScriptKeyRefusal
 
 /** In UTF-16 code units. */
-export const SCRIPT_TEXT_MAX = 1024
-export const SCRIPT_COLOR_MAX = 64
+const SCRIPT_TEXT_MAX = 1024
+const SCRIPT_COLOR_MAX = 64
 
 const SHOWN_TEXT_MAX = 40
 
@@ -150,7 +150,7 @@ function ownScriptValue(element: Element, key: string): unknown {
 }
 
 /** The colour of the topmost visible solid paint; the last of a list lies on top. */
-export function solidColor(paints: Paint | readonly Paint[] | undefined): string | null {
+function solidColor(paints: Paint | readonly Paint[] | undefined): string | null {
   const top = [paints ?? []].flat().findLast((paint) => paint.type === 'solid' && paint.visible !== false)
   return top?.type === 'solid' ? top.color : null
 }

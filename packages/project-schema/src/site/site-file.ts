@@ -123,10 +123,7 @@ function acceptedValues(
 }
 
 /** The machine's settings; each that does not read becomes an issue. */
-export function parseStation(
-  file: Record<string, unknown>,
-  issues: ProjectProblem[],
-): StationSettings | undefined {
+function parseStation(file: Record<string, unknown>, issues: ProjectProblem[]): StationSettings | undefined {
   const retentionFloorDays = parseRetentionFloor(ownValue(file, 'historian'), issues)
   const timezone = parseTimezone(ownValue(file, 'timezone'), issues)
   const runtime = parseSiteRuntime(ownValue(file, 'runtime'), issues)

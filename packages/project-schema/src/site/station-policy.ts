@@ -33,9 +33,9 @@ interface PolicyValues {
   'console.hotkey': string
   'console.gesture': boolean
 }
-export type PolicyLeaf = keyof PolicyValues
+type PolicyLeaf = keyof PolicyValues
 
-export const RUNTIME_POLICY_DEFAULTS: Readonly<PolicyValues> = {
+const RUNTIME_POLICY_DEFAULTS: Readonly<PolicyValues> = {
   'kiosk.enabled': false,
   'kiosk.exitGesture': 'both',
   'kiosk.allowExitWithoutEngineer': false,

@@ -12,7 +12,7 @@ import { databaseWithVars } from '../sql/database-settings.ts'
 /** Variable names with their values on one station. */
 export type VarValues = Readonly<Record<string, ParamValue>>
 
-export type VarCheck = { ok: true; value: ParamValue } | { ok: false; error: string }
+type VarCheck = { ok: true; value: ParamValue } | { ok: false; error: string }
 
 /** The value in the variable's own type. The error is worded to follow the variable's name. */
 export function checkVarValue(variable: Variable, value: unknown): VarCheck {

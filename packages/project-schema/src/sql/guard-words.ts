@@ -1,5 +1,5 @@
 /** Whole words that make a read-only query on SQL Server a write, in any letter case. */
-export const MSSQL_WRITE_WORDS: readonly string[] = [
+const MSSQL_WRITE_WORDS: readonly string[] = [
   'insert',
   'update',
   'delete',

@@ -6,7 +6,7 @@ export type SqlToken =
   | { type: 'positional'; at: number }
   | { type: 'named'; at: number; end: number; name: string }
 
-export interface LexedSql {
+interface LexedSql {
   tokens: SqlToken[]
   /** The text with blanks in place of comments and quoted text; positions and line breaks stay the same. */
   code: string

@@ -2,11 +2,11 @@ import type { DbKind } from '../records/databases.ts'
 import { lex, type SqlToken, sqlStatementCount } from './lexer.ts'
 
 /** UTF-16 units of one SQL text. */
-export const SQL_MAX_CHARS = 65_536
+const SQL_MAX_CHARS = 65_536
 /** Marks of a query, or values of a script statement. */
-export const SQL_MAX_PARAMS = 100
+const SQL_MAX_PARAMS = 100
 /** UTF-16 units of one text parameter. */
-export const SQL_PARAM_MAX_CHARS = 65_536
+const SQL_PARAM_MAX_CHARS = 65_536
 
 /** What a database call may report to a client. */
 export const DB_ERROR_CODES = [
@@ -50,7 +50,7 @@ export function sqlPlaceholder(kind: DbKind, n: number): string {
 }
 
 /** Why a value cannot be a parameter, or `null`. `index` counts from 0. */
-export function sqlParamProblem(value: unknown, index: number): string | null {
+function sqlParamProblem(value: unknown, index: number): string | null {
   const name = `Parameter ${index + 1}`
   if (value === null || typeof value === 'boolean') return null
   if (typeof value === 'number') return Number.isFinite(value) ? null : `${name} is not a finite number`
@@ -64,7 +64,7 @@ export function sqlParamProblem(value: unknown, index: number): string | null {
 }
 
 /** Why a text is not one statement of a bearable length, or `null`. */
-export function checkText(sql: unknown, kind: DbKind): SqlRefusal | null {
+function checkText(sql: unknown, kind: DbKind): SqlRefusal | null {
   if (typeof sql !== 'string') return refusal('param_type', 'The SQL must be text')
   if (sql.length > SQL_MAX_CHARS) {
     return refusal('sql_too_long', `The SQL has more than ${SQL_MAX_CHARS} characters`)

@@ -5,7 +5,7 @@ import type { Tag } from '../records/tags.ts'
 import type { DataType } from '../records/vocabulary.ts'
 import { sqlPlaceholder } from './parameters.ts'
 
-export const SQL_TYPES = {
+const SQL_TYPES = {
   timestamp: { postgres: 'timestamptz', mysql: 'DATETIME(3)', mssql: 'datetime2(3)', sqlite: 'TEXT' },
   text: { postgres: 'varchar(1024)', mysql: 'VARCHAR(1024)', mssql: 'nvarchar(1024)', sqlite: 'TEXT' },
   short: { postgres: 'varchar(128)', mysql: 'VARCHAR(128)', mssql: 'nvarchar(128)', sqlite: 'TEXT' },
@@ -17,7 +17,7 @@ export const SQL_TYPES = {
   double: { postgres: 'double precision', mysql: 'DOUBLE', mssql: 'float', sqlite: 'REAL' },
   longtext: { postgres: 'text', mysql: 'TEXT', mssql: 'nvarchar(max)', sqlite: 'TEXT' },
 } as const satisfies Record<string, Record<DbKind, string>>
-export type SqlType = keyof typeof SQL_TYPES
+type SqlType = keyof typeof SQL_TYPES
 
 const TYPE_OF_DATA: Record<DataType, SqlType> = {
   bool: 'bool',
@@ -67,7 +67,7 @@ export function loggerInsertSql(
   return `INSERT INTO ${quoteIdent(kind, table)} (${names}) VALUES ${groups.join(', ')}`
 }
 
-export function createTable(
+function createTable(
   kind: DbKind,
   table: string,
   columnDefinitions: readonly string[],

@@ -2,11 +2,11 @@ import { isRecord } from '../basics/json.ts'
 
 /** Patterns used from one list; later ones are ignored. */
 export const TAG_PATTERN_MAX = 32
-export const TAG_PATTERN_MAX_CHARS = 200
+const TAG_PATTERN_MAX_CHARS = 200
 /** Rows that a tag table shows. */
 export const TABLE_MAX_ROWS = 10_000
 
-export interface TagMatcher {
+interface TagMatcher {
   test(name: string): boolean
 }
 

@@ -24,21 +24,21 @@ export interface OperatorRights {
   areas?: ReadonlySet<string> | undefined
 }
 
-export interface RightsRefusal {
+interface RightsRefusal {
   code: 'forbidden'
   error: string
 }
 
-export interface ConfirmDecision {
+interface ConfirmDecision {
   mode: ConfirmMode
   /** What set the mode. */
   layer: 'widget' | 'tag' | 'policy'
 }
 
 /** A critical tag written from one of these is confirmed when the operator lets go. */
-export const RELEASE_CONFIRM_WIDGETS: readonly string[] = typesWith('confirmOnRelease')
+const RELEASE_CONFIRM_WIDGETS: readonly string[] = typesWith('confirmOnRelease')
 
-export function writePolicyMode(project: PolicyProject): 'none' | 'riskClasses' | 'custom' {
+function writePolicyMode(project: PolicyProject): 'none' | 'riskClasses' | 'custom' {
   return project.settings?.writePolicy?.mode ?? 'none'
 }
 
@@ -47,7 +47,7 @@ export function tagConfirmMode(tag: WrittenTag): ConfirmMode | undefined {
   return tag.confirmMode ?? (tag.confirmWrite ? 'afterEntry' : undefined)
 }
 
-export function riskClassDefault(riskClass: RiskClass | undefined, widgetType?: string): ConfirmMode {
+function riskClassDefault(riskClass: RiskClass | undefined, widgetType?: string): ConfirmMode {
   if (riskClass !== 'critical') return 'none'
   return widgetType !== undefined && RELEASE_CONFIRM_WIDGETS.includes(widgetType) ? 'onRelease' : 'afterEntry'
 }
@@ -74,11 +74,11 @@ export function writeRefusedByRisk(tag: WrittenTag): boolean {
   return tag.riskClass === 'monitor'
 }
 
-export function writePermissionFor(tag: WrittenTag): Permission {
+function writePermissionFor(tag: WrittenTag): Permission {
   return tag.dataType === 'bool' ? 'operate' : 'setpoint'
 }
 
-export function inWriteArea({ areas }: OperatorRights, area: string | undefined): boolean {
+function inWriteArea({ areas }: OperatorRights, area: string | undefined): boolean {
   return !areas || coversArea(areas, area)
 }
 

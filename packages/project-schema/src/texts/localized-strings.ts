@@ -6,14 +6,14 @@ import { stringById } from '../records/project-index.ts'
 type TextProject = { settings?: Partial<Project['settings']>; strings?: Project['strings'] } | undefined
 
 /** A text, or a string id with the text to show when the project has no such string. */
-export type TextReference = string | { key?: string | undefined; fallback?: string | undefined }
+type TextReference = string | { key?: string | undefined; fallback?: string | undefined }
 
-export const STRING_REF_PREFIX = 'string:'
+const STRING_REF_PREFIX = 'string:'
 
 const STRING_REFERENCE = /^string:([A-Za-z_][A-Za-z0-9_.-]*)$/
 
 /** The string id of a text like "string:greeting"; any other text stands for itself. */
-export function stringRefId(value: unknown): string | undefined {
+function stringRefId(value: unknown): string | undefined {
   if (typeof value !== 'string' || !value.startsWith(STRING_REF_PREFIX)) return undefined
   return STRING_REFERENCE.exec(value)?.[1]
 }
@@ -34,7 +34,7 @@ export function projectLanguages(project: TextProject): readonly string[] {
   return languages
 }
 
-export function findString(project: TextProject, id: string): StringEntry | undefined {
+function findString(project: TextProject, id: string): StringEntry | undefined {
   return stringById(project?.strings, id)
 }
 
@@ -47,7 +47,7 @@ export function resolveString(project: TextProject, text: unknown, language?: st
 }
 
 /** The reference as text: "string:<key>" for a record, and nothing for one without a key. */
-export function textRefSource(reference: TextReference | undefined): string {
+function textRefSource(reference: TextReference | undefined): string {
   if (!isRecord(reference)) return reference ?? ''
   const key = typeof reference.key === 'string' ? reference.key.trim() : ''
   return key && STRING_REF_PREFIX + key

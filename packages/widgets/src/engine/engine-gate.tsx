@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useReducer } from 'react'
 import { RecoveryScreen } from './recovery-screen.tsx'
 import { NOTHING_KNOWN, recoveryStep, showsRecovery } from './recovery-state.ts'
 
-export const ENGINE_BOOT_TIMEOUT_MS = 10_000
+const ENGINE_BOOT_TIMEOUT_MS = 10_000
 const POLL_MS = 500
 
 /** What the host offers for its engine process. */
@@ -14,7 +14,7 @@ export interface EngineHostApi {
   onFatal(failed: (health: EngineHealth) => void): () => void
 }
 
-export interface EngineGateProps {
+interface EngineGateProps {
   /** Absent in a plain browser. */
   api?: EngineHostApi | undefined
   connected: boolean

@@ -1,7 +1,7 @@
 import { type WindowClock, windowClock } from './window-clock.ts'
 
 /** Collects what has to be done before the next drawing, and does it in one go, so that React draws once. */
-export class FrameCollector {
+class FrameCollector {
   readonly #clock: WindowClock
   readonly #jobs = new Set<() => void>()
 

@@ -3,7 +3,7 @@ import { Button } from '@zelmora/ui'
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { RecoveryState } from './recovery-state.ts'
 
-export interface RecoveryScreenProps {
+interface RecoveryScreenProps {
   appName: string
   note?: string | undefined
   health?: EngineHealth | undefined

@@ -1,4 +1,4 @@
-export interface Hotkey {
+interface Hotkey {
   ctrl: boolean
   alt: boolean
   shift: boolean
@@ -39,9 +39,9 @@ export function hotkeyMatches(hotkey: Hotkey | undefined, press: KeyPress): bool
 }
 
 /** Taps into the window's top left corner open the station console. */
-export const CONSOLE_GESTURE_TAPS = 5
-export const CONSOLE_GESTURE_MS = 3000
-export const CONSOLE_GESTURE_CORNER_PX = 80
+const CONSOLE_GESTURE_TAPS = 5
+const CONSOLE_GESTURE_MS = 3000
+const CONSOLE_GESTURE_CORNER_PX = 80
 
 /** Takes taps, with their time in ms, and answers true for the one that completes the gesture. */
 export function cornerTapDetector(

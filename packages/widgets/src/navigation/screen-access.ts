@@ -1,6 +1,6 @@
 import { coversArea, type Permission, type Project, type Screen } from '@zelmora/project-schema'
 
-export type NavDecision =
+type NavDecision =
   | { ok: true; screen: Screen }
   | {
       ok: false
@@ -27,7 +27,7 @@ export function navDecide(
   return { ok: false, reason: signedIn ? 'forbidden' : 'login' }
 }
 
-export type NavButtonTarget =
+type NavButtonTarget =
   { clickable: true; screenId: string } | { clickable: false; reason: 'empty' | 'layout' }
 
 /** Where a navigation button leads. One to a screen that does not exist is a button: pressing it tells so. */

@@ -15,7 +15,7 @@ import { type StrokeLayer, strokeLayers } from './strokes.ts'
 
 /** The look of an element's box, the properties of older projects folded in. */
 
-export interface BoxStyle {
+interface BoxStyle {
   /** Of the element's own box. */
   outer: Css
   /** The layer behind the content, when there is anything to paint. */
@@ -67,12 +67,12 @@ export function boxTransform({ flip }: Pick<Element, 'flip'>, rotation: number):
   return parts.join(' ') || undefined
 }
 
-export const CONTENT_SCALE_MIN = 0.25
-export const CONTENT_SCALE_MAX = 8
+const CONTENT_SCALE_MIN = 0.25
+const CONTENT_SCALE_MAX = 8
 
 type ScaledElement = Pick<Element, 'type' | 'sizing' | 'contentScale'>
 
-export function canScaleContent({ type, sizing }: Pick<ScaledElement, 'type' | 'sizing'>): boolean {
+function canScaleContent({ type, sizing }: Pick<ScaledElement, 'type' | 'sizing'>): boolean {
   return !elementType(type).realSize && sizing?.h !== 'hug' && sizing?.v !== 'hug'
 }
 
@@ -106,7 +106,7 @@ interface PaintDefaults {
   stroke: string
 }
 
-export const LEGACY_BOX: Readonly<Record<string, PaintDefaults & { radius: number }>> = {
+const LEGACY_BOX: Readonly<Record<string, PaintDefaults & { radius: number }>> = {
   'core.rect': { fill: 'var(--hmi-surface)', stroke: 'transparent', radius: 16 },
   'core.group': { fill: 'transparent', stroke: 'transparent', radius: 0 },
   'core.frame': { fill: 'transparent', stroke: 'transparent', radius: 0 },
@@ -168,7 +168,7 @@ export function shapeStyle(
   return painted
 }
 
-export function shapeWidgetStyle({ props, style }: Pick<PaintedElement, 'props' | 'style'>): ElementStyle {
+function shapeWidgetStyle({ props, style }: Pick<PaintedElement, 'props' | 'style'>): ElementStyle {
   if (props.kind === 'ellipse') return shapeStyle({ props: {}, style }, SHAPE_PAINT['core.ellipse'])
   const { fill, radius } = LEGACY_BOX['core.rect']!
   return style ?? { fills: [solidPaint(fill)], radius }

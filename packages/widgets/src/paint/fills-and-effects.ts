@@ -16,7 +16,7 @@ export interface PaintEnv {
   assetUrl?: ((assetId: string) => string | undefined) | undefined
 }
 
-export interface EffectValues {
+interface EffectValues {
   boxShadow?: string
   filter?: string
   backdropFilter?: string

@@ -18,7 +18,7 @@ export interface StrokeLayer {
   svg?: StrokeOutline
 }
 
-export interface StrokeOutline {
+interface StrokeOutline {
   x: number
   y: number
   w: number

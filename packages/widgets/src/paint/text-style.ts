@@ -16,11 +16,11 @@ const DEFAULT_WEIGHT = 500
 export const SANS_STACK =
   '"Inter Variable", Inter, -apple-system, BlinkMacSystemFont, "Segoe UI", system-ui, sans-serif'
 /** The window brings the variable font, under a name of its own. */
-export const MONO_STACK =
+const MONO_STACK =
   '"JetBrains Mono Variable", "JetBrains Mono", ui-monospace, SFMono-Regular, Menlo, Consolas, monospace'
 
 /** Keywords of the style sheet, which are no names of fonts. */
-export const GENERIC_FAMILIES: readonly string[] = [
+const GENERIC_FAMILIES: readonly string[] = [
   'serif',
   'sans-serif',
   'monospace',
@@ -58,7 +58,7 @@ function familyName(name: string): string {
 }
 
 /** Large text is set a little tighter; pixels. */
-export function autoTracking(size: number): number {
+function autoTracking(size: number): number {
   if (size > 18) return -0.022 * size
   return size >= 14 ? -0.15 : 0
 }
@@ -66,7 +66,7 @@ export function autoTracking(size: number): number {
 const CASE = { none: undefined, title: 'capitalize', upper: 'uppercase', lower: 'lowercase' } as const
 const DECORATION = { none: undefined, underline: 'underline', strike: 'line-through' } as const
 
-export interface TextFallback {
+interface TextFallback {
   fontSize?: number
   fontWeight?: number
   color?: string
@@ -139,7 +139,7 @@ export function scaleTextStyle(text: TextStyle, scale: number): TextStyle {
   return scaled
 }
 
-export function textScaleOf(context: Partial<Pick<WidgetCtx, 'textScale'>>): number {
+function textScaleOf(context: Partial<Pick<WidgetCtx, 'textScale'>>): number {
   return context.textScale ?? 1
 }
 

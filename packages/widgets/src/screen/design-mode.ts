@@ -4,7 +4,7 @@ import { type ExpressionValue, evalExpr, exprTags } from '../values/expression.t
 /** What the canvas of the project editor shows in place of live values. */
 
 /** The element whose animations are tried out, and what all their inputs read. */
-export interface MotionPreview {
+interface MotionPreview {
   id: string
   value: ExpressionValue
 }

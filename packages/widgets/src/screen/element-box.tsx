@@ -183,7 +183,7 @@ function lastingContext(
   }
 }
 
-export const StrokeView = memo(function StrokeView({ layer: { kind, css, svg } }: { layer: StrokeLayer }) {
+const StrokeView = memo(function StrokeView({ layer: { kind, css, svg } }: { layer: StrokeLayer }) {
   if (kind !== 'svg' || !svg) return <div className="zm-stroke" style={css} />
   const { x, y, w, h, rx, d, width, dash, color, cap, join } = svg
   const line = {

@@ -65,12 +65,12 @@ export interface ShownElement {
 }
 
 /** Neither the element nor anything inside its box is drawn. */
-export interface HiddenElement {
+interface HiddenElement {
   shown: false
   dyn: DynamicRecord
 }
 
-export interface ElementPaint {
+interface ElementPaint {
   /** Of the element's own box. */
   css: Css
   /** `data-…` attributes that hand the text style down to the widget. */

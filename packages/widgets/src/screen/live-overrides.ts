@@ -12,16 +12,16 @@ import { sameContent } from './same-content.ts'
 
 /** What project scripts have set on the elements of a screen, as it is drawn. */
 
-export type OverrideRecord = NonNullable<ReturnType<ScreenOverrides['get']>>
+type OverrideRecord = NonNullable<ReturnType<ScreenOverrides['get']>>
 
-export interface OverrideFlags {
+interface OverrideFlags {
   hidden: boolean
   disabled: boolean
   /** Absent: scripts leave it alone. */
   blink?: boolean
 }
 
-export const NO_FLAGS: OverrideFlags = { hidden: false, disabled: false }
+const NO_FLAGS: OverrideFlags = { hidden: false, disabled: false }
 
 /** These act on the drawn box and leave the element as it is. */
 const UI_RENDER_KEYS: readonly string[] = ['visible', 'enabled', 'blink', 'x', 'y', 'w', 'h']

@@ -93,7 +93,7 @@ export interface PlannedNode {
   children: readonly PlannedNode[]
 }
 
-export interface PlanInputs {
+interface PlanInputs {
   /** As shown: `settings.theme` is the current theme. */
   project: Project
   screen: Screen
@@ -232,7 +232,7 @@ function inputsOf({ bindings, when = [], animations, inherited = [], drivers }: 
 }
 
 /** The tags that a screen has to watch, in the order in which its elements name them. */
-export function bindingTags(
+function bindingTags(
   screen: readonly ResolvedElement[] | { elements: readonly ResolvedElement[] },
 ): string[] {
   const elements = 'elements' in screen ? screen.elements : screen

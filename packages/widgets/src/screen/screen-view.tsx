@@ -28,7 +28,7 @@ import { ShownScreen } from './shown-screen.ts'
 import { canvasMeasureText } from './text-measure.ts'
 import { Confirm } from './write-confirmation.tsx'
 
-export interface ScreenViewProps {
+interface ScreenViewProps {
   project: Project
   screen: Screen
   mode: 'live' | 'design'

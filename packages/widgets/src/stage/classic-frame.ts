@@ -6,7 +6,7 @@ const WIDTH = 1600
 const HEIGHT = 900
 /** Header and alarm banner. */
 const SLOT_TOP = 100
-export const CLASSIC_LAYOUT_ID = 'classic-frame'
+const CLASSIC_LAYOUT_ID = 'classic-frame'
 
 const PAGES = [
   { page: 'alarms', name: 'Alarms', permission: 'view' },
@@ -21,7 +21,7 @@ export function withLegacyFrame(project: Project): Project {
   return project.settings.legacyFrame && !hasLayout ? applyClassic(project) : project
 }
 
-export function applyClassic(project: Project): Project {
+function applyClassic(project: Project): Project {
   const taken = new Set(project.screens.map(({ id }) => id))
   const layoutId = freeId(taken, CLASSIC_LAYOUT_ID)
   const pages = PAGES.map((page) => ({ ...page, id: freeId(taken, page.page) }))

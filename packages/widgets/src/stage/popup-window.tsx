@@ -13,7 +13,7 @@ import { type PopupApi, PopupContext } from '../screen/popup-context.ts'
 import { ScreenView } from '../screen/screen-view.tsx'
 import type { Popup } from './popup-stack.ts'
 
-export interface PopupWindowProps {
+interface PopupWindowProps {
   popup: Popup
   screen: Screen
   project: Project

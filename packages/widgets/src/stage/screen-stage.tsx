@@ -26,7 +26,7 @@ import { PopupWindow } from './popup-window.tsx'
 import { type LayoutReport, layoutStage } from './stage-layout.ts'
 import { LiveSystem, type StageHandlers } from './stage-system.tsx'
 
-export interface ScreenStageProps {
+interface ScreenStageProps {
   project: Project
   screen: Screen
   onNavigate?: ((screenId: string) => void) | undefined

@@ -23,7 +23,7 @@ export interface LayoutReport {
   mode: ScaleMode
 }
 
-export interface StageLayout {
+interface StageLayout {
   screen: Screen
   report: LayoutReport
   anchor: Anchor

@@ -27,7 +27,7 @@ export function prefStep(project: Project, prefs: StagePrefs, action: Action): S
   return languages.includes(locale) ? { ...prefs, locale } : prefs
 }
 
-export interface NavStep {
+interface NavStep {
   nav: NavState
   /** The screen to show now. */
   show?: string

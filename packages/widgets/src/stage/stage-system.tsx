@@ -11,7 +11,7 @@ export interface StageHandlers {
   run(action: Action): void
 }
 
-export interface LiveSystemProps {
+interface LiveSystemProps {
   project: Project
   screenId: string
   onNavigate?: ((screenId: string) => void) | undefined

@@ -9,15 +9,15 @@ import { type Binding, messageOf } from '@zelmora/project-schema'
 /** `undefined`: there is no value for the tag. */
 export type ExpressionValue = number | string | boolean | null | undefined
 export type ReadTag = (tag: string) => ExpressionValue
-export type CompiledExpression = (read: ReadTag) => ExpressionValue
-export type ExpressionResult = { ok: true; value: ExpressionValue } | { ok: false; error: string }
+type CompiledExpression = (read: ReadTag) => ExpressionValue
+type ExpressionResult = { ok: true; value: ExpressionValue } | { ok: false; error: string }
 
 export interface Token {
   kind: 'number' | 'string' | 'identifier' | 'operator'
   text: string
 }
 
-export const MATH: ReadonlyMap<string, (...values: number[]) => number> = new Map([
+const MATH: ReadonlyMap<string, (...values: number[]) => number> = new Map([
   ['Math.min', Math.min],
   ['Math.max', Math.max],
   ['Math.abs', Math.abs],
@@ -77,7 +77,7 @@ const TOKEN =
   /(?<number>[\d.](?:[eE][+-]?|[\d.])*)|"(?<double>(?:\\.|[^"\\])*)\\?"?|'(?<single>(?:\\.|[^'\\])*)\\?'?|(?<identifier>[A-Za-z_$][\w$.]*)|(?<operator>[=!]==|[=!<>]=|&&|\|\||[-+*/%<>!?:(),])/sy
 const WHITE_SPACE = /\s*/y
 
-export function lexExpr(source: string): Token[] {
+function lexExpr(source: string): Token[] {
   const tokens: Token[] = []
   let position = 0
   const next = (pattern: RegExp) => {
@@ -98,7 +98,7 @@ export function lexExpr(source: string): Token[] {
   return tokens
 }
 
-export function compileExpr(source: string): CompiledExpression {
+function compileExpr(source: string): CompiledExpression {
   const parser = new Parser(lexExpr(source))
   const compiled = parser.conditional()
   parser.end()

@@ -10,7 +10,7 @@ const FORMATS_MAX = 256
 /** By "<locale>|<decimals>": making one takes far longer than using it. */
 const numberFormats = new Map<string, Intl.NumberFormat>()
 
-export interface FormatOptions {
+interface FormatOptions {
   /** Replaces the tag's units, also by none. */
   units?: unknown
   onText?: string | undefined
@@ -66,7 +66,7 @@ function exactDecimals(value: number, digits: number): Intl.StringNumericLiteral
 }
 
 /** `locale` is canonical. */
-export function numberFormat(locale: string, decimals: number | undefined): Intl.NumberFormat {
+function numberFormat(locale: string, decimals: number | undefined): Intl.NumberFormat {
   const key = `${locale}|${decimals ?? ''}`
   let format = numberFormats.get(key)
   if (!format) {
@@ -143,7 +143,7 @@ function finite(text: string): number | undefined {
 }
 
 /** One to three digits, then groups of exactly three. */
-export function groupedInteger(text: string, group: string): boolean {
+function groupedInteger(text: string, group: string): boolean {
   if (group === '' || !text.includes(group)) return false
   const [first, ...others] = text.replace(/^[+-]/, '').split(group)
   return /^\d{1,3}$/.test(first!) && others.every((digits) => /^\d{3}$/.test(digits))

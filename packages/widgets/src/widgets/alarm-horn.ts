@@ -1,5 +1,5 @@
 /** What the horn looks at of an active alarm. */
-export interface HornAlarm {
+interface HornAlarm {
   active: boolean
   acked: boolean
   shelved?: unknown

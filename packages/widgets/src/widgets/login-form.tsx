@@ -58,7 +58,7 @@ function LoginForm(ctx: WidgetCtx) {
   )
 }
 
-export interface LoginFormViewProps {
+interface LoginFormViewProps {
   /** An empty one draws no heading. */
   title?: string | undefined
   subtitle?: string | undefined

@@ -32,7 +32,7 @@ export interface ConfirmLine extends ConfirmedIntent {
 type TagOf = (name: string) => Tag | undefined
 type ConfirmingElement = Pick<Element, 'type' | 'confirmOverride'>
 
-export function confirmModeFor(
+function confirmModeFor(
   project: Pick<Project, 'settings'>,
   tag: Tag | undefined,
   element?: ConfirmingElement,

@@ -21,9 +21,9 @@ interface Entry {
 }
 
 export type Notify = (level: 'err' | 'warn', title: string, body: string) => void
-export type PulseOutcome = { ok: true } | { ok: false; code: string; error: string }
+type PulseOutcome = { ok: true } | { ok: false; code: string; error: string }
 
-export interface PulseOptions {
+interface PulseOptions {
   confirm?: { token: string; expectedOld: TagValue } | undefined
   /** An alarm's Loop-In, which no element stands behind. */
   source?: 'alarm' | undefined

@@ -56,7 +56,7 @@ export function elementRefusal(
   return refusal('not_permitted', `Permission "${permission}" required`)
 }
 
-export function qualityRefusal(name: string, vqt: Vqt | undefined): WriteRefusal | undefined {
+function qualityRefusal(name: string, vqt: Vqt | undefined): WriteRefusal | undefined {
   if (vqt?.q !== 'bad') return undefined
   const detail = vqt.sub ? ` (${vqt.sub})` : ''
   const error = `${name}: the current value is bad${detail}; an operator write needs a good value`

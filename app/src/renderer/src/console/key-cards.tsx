@@ -209,7 +209,7 @@ interface UsersProps {
   project: Project | null
 }
 
-export function UsedByCell({ r, project }: UsersProps) {
+function UsedByCell({ r, project }: UsersProps) {
   const users = secretUsers(r, project)
   return users.length > 0 ? users.join(', ') : <span className="note">Not used by the running project</span>
 }

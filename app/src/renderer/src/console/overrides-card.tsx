@@ -8,7 +8,7 @@ import { Card } from './card.tsx'
 import { orUnsupported, type Unsupported } from './unsupported.ts'
 
 /** Who set an override: the script, and whom it acted for. */
-export function overrideBy(row: UiOverrideRow, scriptName: (id: string) => string): string {
+function overrideBy(row: UiOverrideRow, scriptName: (id: string) => string): string {
   return `${scriptName(row.scriptId)} · ${row.actor === 'system' ? 'engine' : row.actor}`
 }
 

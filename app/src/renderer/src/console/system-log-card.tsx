@@ -11,7 +11,7 @@ import { Card } from './card.tsx'
 const MAX_KEPT = 2000
 const MAX_SHOWN = 400
 
-export interface KeptLog {
+interface KeptLog {
   /** The oldest first. */
   entries: readonly LogEntry[]
   /** The engine's number of the newest one. */
@@ -46,7 +46,7 @@ const LEVELS_SHOWN: Record<string, readonly LogEntry['level'][]> = {
   error: ['error'],
 }
 
-export interface LogFilter {
+interface LogFilter {
   source: string
   level: string
   text: string

@@ -6,7 +6,7 @@ import { notify } from '../notices.ts'
 import { type OpenedFile, preselectStation, type StationHints } from './deploy-files.ts'
 
 /** Tells once that the dialog has ended without a deploy. */
-export class DeployFlowState {
+class DeployFlowState {
   #open = false
   readonly #onCancelled: () => void
 
@@ -233,7 +233,7 @@ export class DeployFlow {
   }
 }
 
-export interface PasswordsSource {
+interface PasswordsSource {
   /** Where the passwords of a kit come from. */
   source: 'kit' | 'file' | null
   verdict: SecretsVerdict | null
@@ -249,7 +249,7 @@ export function passwordsWord(count: number): string {
 }
 
 /** Counts characters only: whether the code opens the passwords, the engine decides. */
-export function unlockCodeTyped(text: string): boolean {
+function unlockCodeTyped(text: string): boolean {
   return text.replace(/[\s-]/g, '').length === 20
 }
 

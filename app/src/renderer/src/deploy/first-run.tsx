@@ -16,7 +16,7 @@ import { useDeploy } from './deploy-dialog.tsx'
 import { PairingCode, STATE_LABEL, useRemote } from './pairing.tsx'
 import './first-run.css'
 
-export interface FirstRunProps {
+interface FirstRunProps {
   kiosk: boolean
   hostname?: string | undefined
 }

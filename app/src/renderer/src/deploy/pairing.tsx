@@ -29,7 +29,7 @@ export function useRemote(): [RemoteState | null, (state: RemoteState) => void] 
 
 export const withoutScheme = (url: string) => url.replace(/^https?:\/\//, '')
 
-export interface PairingCodeProps {
+interface PairingCodeProps {
   pairing: RemotePairing
   /** Of the station's password key, when it can be used. */
   sealFingerprint?: string | undefined
@@ -84,7 +84,7 @@ export function PairingCode(props: PairingCodeProps) {
   )
 }
 
-export interface QrCodeSvgProps {
+interface QrCodeSvgProps {
   text: string
   /** The most pixels that it may take. It takes a whole number for each module, or they would come out uneven. */
   size?: number | undefined
@@ -92,7 +92,7 @@ export interface QrCodeSvgProps {
 }
 
 /** White in every theme. Nothing at all when the text is too long. */
-export function QrCodeSvg({ text, size = 184, testId }: QrCodeSvgProps) {
+function QrCodeSvg({ text, size = 184, testId }: QrCodeSvgProps) {
   const code = useMemo(() => encodeOrNone(text), [text])
   if (!code) return null
   const units = code.size + 8

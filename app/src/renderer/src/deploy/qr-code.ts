@@ -17,7 +17,7 @@ export interface QrCode {
   modules: boolean[][]
 }
 
-export const MAX_VERSION = 10
+const MAX_VERSION = 10
 
 const ECL_BITS: Record<Ecl, number> = { L: 1, M: 0, Q: 3, H: 2 }
 
@@ -66,12 +66,12 @@ function dataCodewords(version: number, ecl: Ecl): number {
 const countBits = (version: number) => (version < 10 ? 8 : 16)
 
 /** The longest text in bytes. */
-export function byteCapacity(version: number, ecl: Ecl): number {
+function byteCapacity(version: number, ecl: Ecl): number {
   return Math.floor((dataCodewords(version, ecl) * 8 - 4 - countBits(version)) / 8)
 }
 
 /** The rows, and likewise the columns, on which alignment patterns are centred. */
-export function alignmentPositions(version: number): number[] {
+function alignmentPositions(version: number): number[] {
   if (version === 1) return []
   const count = Math.floor(version / 7) + 2
   const step = Math.ceil((4 * version + 4) / (2 * count - 2)) * 2

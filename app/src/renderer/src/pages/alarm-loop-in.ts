@@ -13,7 +13,7 @@ import {
 
 /** From an alarm to the point of the process behind it. The page is no screen, so what needs one is only explained. */
 
-export interface LoopInContext {
+interface LoopInContext {
   sys: SystemApi | null
   client: EngineClient
 }
@@ -71,7 +71,7 @@ interface Grant {
 }
 
 /** Asks the operator where the engine wants a confirmation. Nothing when he declines. */
-export async function loopInConfirm(
+async function loopInConfirm(
   client: EngineClient,
   name: string,
   value: TagValue,
@@ -92,13 +92,13 @@ export async function loopInConfirm(
   return { confirm: { token: asked.token, expectedOld: asked.expectedOld } }
 }
 
-export async function loopInWrite(client: EngineClient, name: string, value: TagValue): Promise<void> {
+async function loopInWrite(client: EngineClient, name: string, value: TagValue): Promise<void> {
   const grant = await loopInConfirm(client, name, value)
   if (grant) await client.call('tags.write', { name, value, source: 'alarm', ...grant })
 }
 
 /** `ms` long. The window only shows that it is alive, without which the engine ends a longer pulse early. */
-export async function loopInPulse(client: EngineClient, name: string, ms: number): Promise<void> {
+async function loopInPulse(client: EngineClient, name: string, ms: number): Promise<void> {
   const grant = await loopInConfirm(client, name, true)
   if (!grant) return
   const outcome = await heldRegistry(client).pulse('alarms-page', name, ms, {}, { source: 'alarm', ...grant })

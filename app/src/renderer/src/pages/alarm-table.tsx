@@ -280,13 +280,13 @@ function loopInText(action: NonNullable<AlarmDef['loopIn']>): string {
   return action.type + screen + tag + script
 }
 
-export interface ShelveDialogProps {
+interface ShelveDialogProps {
   /** The dialog is open while there is one. */
   alarm: ActiveAlarm | undefined
   onClose(): void
 }
 
-export function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
+function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
   const { project } = useRt()
   const client = useEngine()
   const formId = useId()

@@ -148,7 +148,7 @@ export function alarmHistoryCsv(rows: readonly AlarmEvent[], messageOf: (row: Al
 }
 
 /** How well operators can follow the alarms. */
-export function Kpis() {
+function Kpis() {
   const { project } = useRt()
   const { answer: kpis } = usePoll({ every: REFRESH_MS, ask: (call) => call('alarms.kpis') })
   if (!kpis) return null

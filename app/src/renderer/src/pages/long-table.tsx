@@ -3,7 +3,7 @@ import { type ComponentProps, type ReactNode, useLayoutEffect, useRef, useState 
 import './pages.css'
 import './long-table.css'
 
-export interface LongTableProps<Row> {
+interface LongTableProps<Row> {
   /** Its style gives "--columns", the widths as a grid takes them. */
   className: string
   /** The cells of the head. */

@@ -15,7 +15,7 @@ type RecipeResult = { values: Values } & (
   | { kind: 'compare'; answer: CompareResult }
 )
 
-export interface RecipeState {
+interface RecipeState {
   /** `undefined` until they are known. */
   records?: readonly RecipeRecord[]
   selected?: string | undefined

@@ -143,7 +143,7 @@ const CHARACTERS_PER_WORD = 17
 const WRAPPING = 1.25
 
 /** The frame's content cannot be asked. Rather too long than cut off. */
-export function previewHeight({ sections }: ReportOutput['data']): number {
+function previewHeight({ sections }: ReportOutput['data']): number {
   return sections.reduce((height, section) => height + sectionHeight(section), HEAD_AND_FOOT_PX)
 }
 

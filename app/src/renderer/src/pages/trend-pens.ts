@@ -1,7 +1,7 @@
 import type { Series } from '@zelmora/plugin-api'
 import type { Project, Tag } from '@zelmora/project-schema'
 
-export const PALETTE = [
+const PALETTE = [
   '#6f93f5',
   '#4fb886',
   '#d9a04a',

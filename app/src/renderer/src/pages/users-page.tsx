@@ -6,7 +6,7 @@ import { fmtDateTime, usePoll, useRt } from '../page-context.ts'
 import './pages.css'
 import './users-and-audit.css'
 
-export const USERS_FROM_STUDIO = 'Users are managed in Zelmora Studio.'
+const USERS_FROM_STUDIO = 'Users are managed in Zelmora Studio.'
 
 const REFRESH_MS = 5000
 

@@ -10,7 +10,7 @@ import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
 import { listOf, numberIf, type Params, rowLimitOf, textIf, textOf } from '../params.ts'
 
-export interface AlarmMethodsParts {
+interface AlarmMethodsParts {
   stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'logAll'> }
   sessions: Pick<ClientSessions, 'sessionUser' | 'inArea' | 'assertAlarmArea'>
   alarmReactions: Pick<AlarmReactions, 'notifyTest'>

@@ -24,7 +24,7 @@ import type { TagDB } from '../../tags/tag-database.ts'
 import type { Methods } from '../method-table.ts'
 import { numberIf, type Params, textIf, textOf } from '../params.ts'
 
-export interface ConnectionMethodsParts extends ConnectionStatesParts, ConnectionTestParts {
+interface ConnectionMethodsParts extends ConnectionStatesParts, ConnectionTestParts {
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
   tags: Pick<TagDB, 'get'>
   drivers: Drivers

@@ -10,7 +10,7 @@ import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Methods } from '../method-table.ts'
 import { textIf, textOf } from '../params.ts'
 
-export interface DatabaseMethodsParts extends TableRowsParts {
+interface DatabaseMethodsParts extends TableRowsParts {
   databases: DatabaseManager
   sessions: Pick<ClientSessions, 'sessionUser'>
   stores: { audit: Pick<AuditLog, 'log'> }

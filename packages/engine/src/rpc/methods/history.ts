@@ -4,7 +4,7 @@ import { DEFAULT_POINTS, type Historian } from '../../historian/historian.ts'
 import type { Methods } from '../method-table.ts'
 import { listOf, numberIf, numberOf, requireAtMost, rowLimitOf, textOf } from '../params.ts'
 
-export interface HistoryMethodsParts {
+interface HistoryMethodsParts {
   stores: {
     historian: Pick<Historian, 'query'>
     audit: Pick<AuditLog, 'queryInSlices' | 'verifyInSlices'>

@@ -9,7 +9,7 @@ import { newCorrelationId } from '../../writes/audit-meta.ts'
 import type { Method, Methods } from '../method-table.ts'
 import { numberIf, type Params, textIf } from '../params.ts'
 
-export interface RecipeMethodsParts {
+interface RecipeMethodsParts {
   stores: { recipes: RecipeService }
   sessions: Pick<ClientSessions, 'sessionUser' | 'sessionActor'>
   tags: Pick<TagDB, 'get'>

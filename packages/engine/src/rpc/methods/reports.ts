@@ -8,7 +8,7 @@ import { reportToCsv, reportToHtml } from '../../reports/report-output.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Methods } from '../method-table.ts'
 
-export interface ReportMethodsParts {
+interface ReportMethodsParts {
   clock: Clock
   stores: ReportSources & { audit: Pick<AuditLog, 'log'> }
   state: ProjectState

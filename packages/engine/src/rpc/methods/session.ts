@@ -4,7 +4,7 @@ import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Methods } from '../method-table.ts'
 import { textOf } from '../params.ts'
 
-export interface SessionMethodsParts {
+interface SessionMethodsParts {
   clock: Clock
   sessions: Pick<ClientSessions, 'sessionInfo' | 'signIn' | 'signOut'>
   stores: { accounts: Pick<Auth, 'login' | 'loginWithPin' | 'listUsers' | 'listRoles'> }

@@ -28,7 +28,7 @@ import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
 import type { Methods } from '../method-table.ts'
 import { listOf, numberOf, type Params, requireAtMost, textIf, textOf } from '../params.ts'
 
-export interface TagMethodsParts {
+interface TagMethodsParts {
   tags: TagDB
   sessions: Pick<ClientSessions, 'sessionActor'>
   events: Pick<ClientEvents, 'subscribe' | 'unsubscribe'>

@@ -14,7 +14,7 @@ import {
 import { type OperatedScreen, originOf } from './operated-screen.ts'
 import { FIRST_CONFIRMATION, RETRY, type WriteGate } from './write-gate.ts'
 
-export interface ActionEffects {
+interface ActionEffects {
   enterSetpoint(element: ResolvedElement, tag: string): void
   /** Under which an element holds and pulses outputs. */
   keyOf(elementId: string): string

@@ -1,7 +1,7 @@
 import { type Cancel, type WindowClock, windowClock } from '../../engine/window-clock.ts'
 
 /** The one open dialog of a kind on a screen. */
-export interface OpenDialog<Request> {
+interface OpenDialog<Request> {
   request: Request
   /** Counts the dialogs: what an operator has entered belongs to one of them. */
   number: number

@@ -2,7 +2,7 @@ import type { Series, Vqt } from '@zelmora/plugin-api'
 import type { HistoryPoint } from '../../engine/tag-history.ts'
 
 /** The values of one tag over time, as a chart takes them. */
-export interface Course {
+interface Course {
   /** Milliseconds since 1970, rising. */
   readonly times: readonly number[]
   /** NaN where there was no good value. */
@@ -10,7 +10,7 @@ export interface Course {
 }
 
 /** Times in seconds since 1970, then one list of values for each course; null is a gap. */
-export type AlignedCourses = [times: Float64Array, ...values: (number | null)[][]]
+type AlignedCourses = [times: Float64Array, ...values: (number | null)[][]]
 
 /**
  * Brings courses to the times of all of them. Between its own times a course repeats its last value, where that is
