@@ -1,8 +1,8 @@
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import {
   type ConfirmMode,
+  computedTagProblem,
   effectiveConfirm,
-  isSystemTag,
   messageOf,
   operatorRightsRefusal,
   type Permission,
@@ -79,8 +79,8 @@ export class WriteChecks {
     if (!tag || !current) return { refusal: { code: 'not_found', error: `Unknown tag ${clip(name)}` } }
     const refused = (refusal: WriteRefusal): RefusedWrite => ({ refusal, old: current.v })
 
-    const readOnly = computedTagRefusal(tag)
-    if (readOnly) return refused(readOnly)
+    const computed = computedTagProblem(tag)
+    if (computed) return refused({ code: 'read_only', error: computed })
     const authority: WriteAuthority | WriteRefusal =
       purpose === 'release' ? { kind: 'release' } : writeAuthority(this.#parts, request)
     if ('code' in authority) return refused(authority)
@@ -178,13 +178,6 @@ export class WriteChecks {
       deadband: tag.deadband,
     })
   }
-}
-
-/** Nobody writes what the engine itself works out. */
-function computedTagRefusal({ name, source }: Tag): WriteRefusal | undefined {
-  if (isSystemTag(name)) return { code: 'read_only', error: `${name} is a system tag` }
-  if (source.type === 'expression') return { code: 'read_only', error: `${name} is an expression tag` }
-  return undefined
 }
 
 function accessRefusal(tag: Tag, authority: WriteAuthority, source: WriteSource): WriteRefusal | undefined {

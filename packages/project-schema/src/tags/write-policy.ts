@@ -4,6 +4,7 @@ import type { Project } from '../records/project.ts'
 import { coversArea } from '../records/roles.ts'
 import type { ConfirmMode, RiskClass, Tag } from '../records/tags.ts'
 import type { Permission } from '../records/vocabulary.ts'
+import { isSystemTag } from './tag-patterns.ts'
 
 /**
  * Whether an operator may write a tag, and whether the write has to be confirmed. The engine decides by these rules
@@ -67,6 +68,12 @@ export function confirmDecision(
 
 export function effectiveConfirm(...write: Parameters<typeof confirmDecision>): ConfirmMode {
   return confirmDecision(...write).mode
+}
+
+/** Why nobody writes the tag: the engine works it out. `undefined` for any other. */
+export function computedTagProblem({ name, source }: Pick<Tag, 'name' | 'source'>): string | undefined {
+  if (isSystemTag(name)) return `${name} is a system tag`
+  return source.type === 'expression' ? `${name} is an expression tag` : undefined
 }
 
 /** A monitor tag is for looking at only. */

@@ -6,6 +6,7 @@ import {
   effectiveTextScale,
   elementType,
   isOperatorWritable,
+  isSystemTag,
   type MeasureText,
   type Project,
   projectTextScale,
@@ -205,7 +206,7 @@ function tagsOf(
   const written = isOperated ? (definition?.binds.filter((bind) => bind.writes) ?? []) : []
   for (const { key } of written) {
     const tag = projectTags.get(bTag[key] ?? '')
-    if (tag && !tag.name.startsWith('$System.') && isOperatorWritable(tag)) writes.push(tag.name)
+    if (tag && !isSystemTag(tag.name) && isOperatorWritable(tag)) writes.push(tag.name)
   }
   const reads = [...new Set([...inputsOf(element).flatMap(inputTags), ...pens])]
   return { bTag, pens, writes, isPanel: written.length > 1, reads }

@@ -1,5 +1,6 @@
 import type { SessionInfo, Vqt } from '@zelmora/plugin-api'
 import {
+  computedTagProblem,
   type Element,
   type OperatorRights,
   operatorRightsRefusal,
@@ -33,8 +34,8 @@ export function tagWriteRefusal(
   value?: Vqt,
 ): WriteRefusal | undefined {
   if (!tag) return refusal('not_found', `Unknown tag ${name}`)
-  if (name.startsWith('$System.')) return refusal('read_only', `${name} is a system tag`)
-  if (tag.source.type === 'expression') return refusal('read_only', `${name} is an expression tag`)
+  const computed = computedTagProblem({ name, source: tag.source })
+  if (computed) return refusal('read_only', computed)
   if (tag.access !== 'RW') return refusal('read_only', `${name} is read-only`)
   const missingRight = operatorRightsRefusal(tag, rights, element?.permission)
   return missingRight ? refusal('not_permitted', missingRight.error) : qualityRefusal(name, value)
