@@ -6,7 +6,7 @@ import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Boot } from './boot.tsx'
 import { notify } from './notices.ts'
-import { Shell } from './shell.tsx'
+import { Shell } from './shell/shell.tsx'
 
 /** Keeps the window connected to whichever engine runs. */
 function App() {

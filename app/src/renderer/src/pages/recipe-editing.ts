@@ -4,7 +4,7 @@ import { confirmDialog, toast } from '@zelmora/ui'
 import { failureOf } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
 import { fmtDateTime } from '../page-context.ts'
-import { textDialog } from '../text-dialog.tsx'
+import { textDialog } from './text-dialog.tsx'
 
 /** By field id. */
 type Values = Readonly<Record<string, number>>

@@ -1,9 +1,9 @@
 import { CONSOLE_DEFAULTS, messageOf, resolveConsole } from '@zelmora/project-schema'
 import { cornerTapDetector, hotkeyMatches, parseHotkey } from '@zelmora/widgets'
 import { useEffect } from 'react'
-import type { AppliedPolicy } from '../../shared/host-api.ts'
-import { readDropped } from './deploy/deploy-files.ts'
-import { notify } from './notices.ts'
+import type { AppliedPolicy } from '../../../shared/host-api.ts'
+import { readDropped } from '../deploy/deploy-files.ts'
+import { notify } from '../notices.ts'
 import { consoleOpen, type ShellEvent, type ShellState } from './shell-state.ts'
 
 type StepShell = (event: ShellEvent) => void

@@ -1,10 +1,11 @@
 import type { DeployResult, Inspect, SessionInfo, SiteInfo } from '@zelmora/plugin-api'
 import { closeDialogs, toast } from '@zelmora/ui'
 import { type EngineClient, EngineError, withLegacyFrame } from '@zelmora/widgets'
-import type { DeployApi } from './deploy/deploy-dialog.tsx'
-import { DeploySignIn } from './deploy/deploy-state.ts'
-import { host, ipcError } from './host.ts'
-import { engNotice, notify, setNoticeAudience } from './notices.ts'
+import type { DeployApi } from '../deploy/deploy-dialog.tsx'
+import { DeploySignIn } from '../deploy/deploy-state.ts'
+import { host, ipcError } from '../host.ts'
+import { engNotice, notify, setNoticeAudience } from '../notices.ts'
+import { deployToastText, PASSWORDS_FROM_STUDIO } from '../station-texts.ts'
 import {
   can,
   type ShellEvent,
@@ -14,7 +15,6 @@ import {
   startState,
   type WaitingFile,
 } from './shell-state.ts'
-import { deployToastText, PASSWORDS_FROM_STUDIO } from './station-texts.ts'
 
 /** Requests of the window itself. Those of people keep their sign-in alive. */
 const BY_ITSELF = { background: true }

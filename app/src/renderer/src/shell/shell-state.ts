@@ -23,8 +23,8 @@ import {
   slotScreen,
   stepSlot,
 } from '@zelmora/widgets'
-import type { IncomingFile } from '../../shared/host-api.ts'
-import { deployGate } from './station-texts.ts'
+import type { IncomingFile } from '../../../shared/host-api.ts'
+import { deployGate } from '../station-texts.ts'
 
 /**
  * What the window shows, and how it changes: one function from a state and an event to the next state and what is to
