@@ -1,5 +1,5 @@
 import { Mark } from '@zelmora/ui'
-import './shell.css'
+import './shell/shell.css'
 
 /** Until there is something to show. The page itself draws the same mark at the same place before any script runs. */
 export function Boot({ children }: { children?: string }) {
