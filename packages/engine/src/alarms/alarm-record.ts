@@ -1,5 +1,5 @@
-import type { ActiveAlarm, AlarmShelve, AlarmState, TagValue, Vqt } from '@zelmora/plugin-api'
-import type { AlarmClass, AlarmDef, Tag } from '@zelmora/project-schema'
+import type { ActiveAlarm, AlarmShelve, TagValue, Vqt } from '@zelmora/plugin-api'
+import { type AlarmClass, type AlarmDef, alarmStateOf, type Tag } from '@zelmora/project-schema'
 
 /** One configured alarm of a tag, and where it stands. Times are milliseconds since 1970. */
 export interface AlarmRuntime {
@@ -125,7 +125,7 @@ export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
     consequence: def.consequence,
     action: def.action,
     loopIn: def.loopIn,
-    state: stateOf(alarm),
+    state: alarmStateOf(alarm),
     active: alarm.active,
     acked: alarm.acked,
     activeTs: alarm.activeTs,
@@ -138,9 +138,4 @@ export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
     outOfService: alarm.outOfService,
     area: alarmArea(alarm),
   }
-}
-
-function stateOf(alarm: AlarmRuntime): AlarmState {
-  if (alarm.active) return alarm.acked ? 'ACK_ACTIVE' : 'UNACK_ACTIVE'
-  return alarm.acked ? 'NORMAL' : 'UNACK_RTN'
 }

@@ -3,6 +3,7 @@ import {
   ALARM_LIST_DEFAULT_STATES,
   ALARM_SHELVED_STATE,
   type AlarmClass,
+  alarmStateOf,
   selectedAlarmListStates,
 } from '@zelmora/project-schema'
 import { hornState } from '../alarm-horn.ts'
@@ -72,9 +73,7 @@ export function bannerAlarms<Alarm extends Row>(rows: readonly Alarm[], filter: 
 }
 
 export function isaState({ state, active, acked }: Pick<Row, 'state' | 'active' | 'acked'>): AlarmState {
-  if (state && ALARM_LIST_DEFAULT_STATES.includes(state)) return state
-  if (active) return acked ? 'ACK_ACTIVE' : 'UNACK_ACTIVE'
-  return acked ? 'NORMAL' : 'UNACK_RTN'
+  return state && ALARM_LIST_DEFAULT_STATES.includes(state) ? state : alarmStateOf({ active, acked })
 }
 
 export function alarmClassLook(
