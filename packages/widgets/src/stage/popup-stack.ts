@@ -14,10 +14,12 @@ export interface Popup {
 /** From bottom to top. */
 export type PopupStack = readonly Popup[]
 
+type StageSize = Pick<Screen, 'width' | 'height'>
+
 /** `stage` is the screen that the popup opens over, as it is laid out. */
 export function openPopup(
   stack: PopupStack,
-  stage: Pick<Screen, 'width' | 'height'>,
+  stage: StageSize,
   screen: Screen,
   given?: ParamValues,
 ): PopupStack {
@@ -44,6 +46,16 @@ export function raisePopup(stack: PopupStack, key: number): PopupStack {
 
 export function movePopup(stack: PopupStack, key: number, place: Pick<Popup, 'x' | 'y'>): PopupStack {
   return stack.map((open) => (open.key === key ? { ...open, ...place } : open))
+}
+
+/** Where the popups stand once the stage's screen has another size: none is lost beyond its edges. */
+export function followStage(stack: PopupStack, from: StageSize, to: StageSize): PopupStack {
+  const follow = (at: number, before: number, now: number) => Math.max(0, Math.round(at + (now - before) / 2))
+  return stack.map((popup) => ({
+    ...popup,
+    x: follow(popup.x, from.width, to.width),
+    y: follow(popup.y, from.height, to.height),
+  }))
 }
 
 /** The popup that everything below has to wait for. */

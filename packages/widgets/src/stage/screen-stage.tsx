@@ -15,6 +15,7 @@ import { ScreenView } from '../screen/screen-view.tsx'
 import { type SystemApi, useSystem } from '../system-api.ts'
 import {
   closePopup,
+  followStage,
   movePopup,
   openPopup,
   type Popup,
@@ -147,6 +148,11 @@ interface StagedScreenProps {
 
 function StagedScreen({ project, screen, vars, handlers, transform }: StagedScreenProps) {
   const [popups, setPopups] = useState<PopupStack>([])
+  const [{ width, height }, setSize] = useState(screen)
+  if (width !== screen.width || height !== screen.height) {
+    setSize(screen)
+    setPopups((stack) => followStage(stack, { width, height }, screen))
+  }
   const system = useSystem()
   const defaults = useMemo(() => projectVarDefaults(project), [project])
   const modal = topmostModal(popups)

@@ -3,7 +3,7 @@ import { type Action, Project, SCHEMA_VERSION, Screen } from '@zelmora/project-s
 import { expect, test } from 'vitest'
 import { navCurrent, navInit, navPush } from '../navigation/history.ts'
 import { withLegacyFrame } from './classic-frame.ts'
-import { openPopup, type PopupStack, raisePopup, topmostModal } from './popup-stack.ts'
+import { followStage, openPopup, type PopupStack, raisePopup, topmostModal } from './popup-stack.ts'
 import { layoutStage } from './stage-layout.ts'
 import { liveNavStep, prefStep, previewCanShow, previewPrefs } from './stage-navigation.ts'
 
@@ -41,6 +41,18 @@ test('a popup opens once for each set of parameters, a modal one once for each s
   expect(topmostModal(three)?.screenId).toBe('face')
   expect(new Set(three.map(({ key }) => key)).size).toBe(3)
   expect(raisePopup(three, three[2]!.key)).toBe(three)
+})
+
+test('a popup stays in the middle of a stage that gets another layout, and in view', () => {
+  const large = { width: 1600, height: 900 }
+  const small = { width: 800, height: 480 }
+  const face = popup('face', 'modal')
+  const place = ({ x, y }: { x: number; y: number }) => ({ x, y })
+  expect(followStage(openPopup([], large, face), large, small).map(place)).toEqual(
+    openPopup([], small, face).map(place),
+  )
+  const dragged = [{ ...openPopup([], large, face)[0]!, x: 0, y: 20 }]
+  expect(followStage(dragged, large, small).map(place)).toEqual([{ x: 0, y: 0 }])
 })
 
 test.each([

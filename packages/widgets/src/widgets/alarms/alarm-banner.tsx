@@ -72,6 +72,8 @@ function AlarmBanner(ctx: WidgetCtx) {
   const unacknowledged = alarms.filter(({ acked }) => !acked).length
   const top = topAlarm(alarms)
   const topClass = alarmClasses.find(({ id }) => id === top?.classId)
+  // The system's own alarms have no class in the project, and must not take the colour from a banner in a flood.
+  const tint = topClass ?? alarmClasses.find(({ priority }) => priority === top?.priority)
 
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const openSummary = () => {
@@ -98,7 +100,7 @@ function AlarmBanner(ctx: WidgetCtx) {
     <ControlBox>
       <div
         className={classes('hmi-alarm-banner', unacknowledged > 0 && 'unack', top && 'alarmed')}
-        style={{ '--alarm': topClass?.color ?? 'var(--hmi-equip)' } as CSSProperties}
+        style={{ '--alarm': tint?.color ?? 'var(--hmi-equip)' } as CSSProperties}
       >
         {isShown(ctx, 'showCounts') && (
           <div className="counts">
