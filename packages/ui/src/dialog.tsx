@@ -1,13 +1,6 @@
 import X from 'lucide-react/icons/x'
 import { Dialog as RadixDialog } from 'radix-ui'
-import {
-  type ComponentProps,
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-} from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { classes } from './classes.ts'
 
 interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
@@ -43,12 +36,9 @@ export function Dialog({
   ...rest
 }: DialogProps) {
   const content = useRef<HTMLDivElement>(null)
-  const opener = useRef<Element>(null)
-  useLayoutEffect(() => {
-    if (!open) return
-    const focused = document.activeElement
-    opener.current = focused === document.body ? null : focused
-  }, [open])
+  // Taken while drawing: a field of the dialog may have the focus before any effect.
+  const [last, setLast] = useState<{ open: boolean; opener: Element | null }>({ open: false, opener: null })
+  if (last.open !== open) setLast({ open, opener: open ? document.activeElement : last.opener })
 
   const close = useEffectEvent(() => onOpenChange(false))
   useEffect(() => {
@@ -61,11 +51,10 @@ export function Dialog({
   }, [open])
 
   const returnFocus = (event: Event) => {
-    const back = opener.current
-    opener.current = null
+    const back = last.opener
     const focused = document.activeElement
     const lost = !focused || focused === document.body || content.current?.contains(focused)
-    if (!lost || !(back instanceof HTMLElement) || !back.isConnected) return
+    if (!lost || back === document.body || !(back instanceof HTMLElement) || !back.isConnected) return
     event.preventDefault()
     back.focus()
   }

@@ -56,6 +56,19 @@ function openFirst(event: KeyboardEvent<HTMLSelectElement>): void {
   select.showPicker()
 }
 
+/** Inside ":is", since not every browser knows ":open". */
+const OPEN_LIST = ':is(select:open)'
+
+// Escape closes an open list and nothing around it. Seen first: dialogs and popups listen at the window too.
+globalThis.addEventListener?.(
+  'keydown',
+  (event) => {
+    const isInList = event.key === 'Escape' && (event.target as Element).closest?.(OPEN_LIST)
+    if (isInList) event.stopImmediatePropagation()
+  },
+  true,
+)
+
 interface FieldProps extends ComponentProps<'label'> {
   label: ReactNode
   hint?: ReactNode

@@ -166,6 +166,19 @@ function Kit() {
           <Field label="Dose">
             <NumberInput aria-label="Dose" value={level} onChange={setLevel} />
           </Field>
+          <Field label="Reason">
+            <Input autoFocus />
+          </Field>
+          <Field label="Mode">
+            <Select
+              value={security}
+              onChange={setSecurity}
+              options={[
+                { value: 'none', label: 'Off' },
+                { value: 'sign', label: 'On' },
+              ]}
+            />
+          </Field>
         </Dialog>
       </main>
       <Toaster />
