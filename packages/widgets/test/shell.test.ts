@@ -68,8 +68,8 @@ test('one keyboard types into fields of screens and dialogs', async () => {
   await batch.click()
   await press('Shift', 'B', 'a', '123', '1')
   await keyboard.getByLabel('Backspace').click()
-  await press('2', 'Close')
-  await expect.poll(() => tag('Batch')).toBe('Ba2')
+  await press('2', '_', 'Close')
+  await expect.poll(() => tag('Batch')).toBe('Ba2_')
   expect(await keyboard.count()).toBe(0)
 
   const dose = box('dose').locator('input')
@@ -81,7 +81,7 @@ test('one keyboard types into fields of screens and dialogs', async () => {
   await page.keyboard.press('Enter')
   await expect.poll(() => tag('Dose')).toBe(-1.5)
 
-  await press('ABC', 'Close')
+  await press('Close')
   await page.getByRole('button', { name: 'Add a note' }).click()
   const reason = page.getByLabel('Reason')
   await reason.click()

@@ -13,6 +13,8 @@ const LAYOUTS = {
 } as const
 type Layout = keyof typeof LAYOUTS
 const NUMBERS = ['789', '456', '123', '0.-']
+/** Beside the numbers in a field that takes any text: passwords hold them, and addresses do. */
+const SIGNS = ['!?@#$%&*', '/\\|_~^`+', '()[]{}<>', ':;,\'"=']
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
@@ -84,12 +86,14 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
   const isTouch = useTouch()
   const [layout, setLayout] = useState<Layout>('EN')
   const [isShifted, setIsShifted] = useState(false)
-  const [wantsNumbers, setWantsNumbers] = useState(false)
+  /** The field for which somebody chose the numbers. The next one begins with letters. */
+  const [numbersFor, setNumbersFor] = useState<TextField>()
   const panel = useRef<HTMLDivElement>(null)
 
   const mode = project?.settings.login?.keyboard ?? 'auto'
   const isOpen = field !== undefined && (mode === 'on' || (mode === 'auto' && isTouch))
-  const showsNumbers = wantsNumbers || (field !== undefined && isNumeric(field))
+  const takesNumber = field !== undefined && isNumeric(field)
+  const showsNumbers = takesNumber || numbersFor === field
   // biome-ignore lint/correctness/useExhaustiveDependencies: its height depends on the keys that it shows
   useLayoutEffect(() => {
     const keys = panel.current
@@ -111,13 +115,14 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
     document.execCommand(command, false, text)
     setIsShifted(false)
   }
-  const rows = showsNumbers ? NUMBERS : LAYOUTS[layout]
+  const numbers = takesNumber ? NUMBERS : NUMBERS.map((row, index) => row + SIGNS[index])
+  const rows = showsNumbers ? numbers : LAYOUTS[layout]
   const columns = Math.max(...rows.map((row) => row.length))
   return createPortal(
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
     <div
       ref={panel}
-      className={classes('zm-osk', showsNumbers && 'numbers')}
+      className={classes('zm-osk', showsNumbers && 'numbers', takesNumber && 'pad')}
       role="group"
       aria-label="On-screen keyboard"
       data-osk-panel
@@ -166,7 +171,7 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
         <Button tabIndex={-1} aria-label="Backspace" {...typing(() => edit('delete'))}>
           <Delete aria-hidden size={20} />
         </Button>
-        <Button tabIndex={-1} onClick={() => setWantsNumbers(!wantsNumbers)}>
+        <Button tabIndex={-1} onClick={() => setNumbersFor(numbersFor === field ? undefined : field)}>
           {showsNumbers ? 'ABC' : '123'}
         </Button>
         <Button className="wide" tabIndex={-1} onClick={() => field.blur()}>
