@@ -30,8 +30,10 @@ test('the classic frame leads to every screen, and those without room are under 
   await page.keyboard.press('Escape')
   expect(await page.getByRole('button', { name: 'Energy and cost' }).count()).toBe(0)
   await more.click()
-  await page.getByRole('button', { name: 'Energy and cost' }).click()
+  await page.getByRole('button', { name: 'Energy and cost' }).press('Enter')
   await expect.poll(() => more.getAttribute('aria-current')).toBe('page')
+  // Whoever works by keyboard goes on from there.
+  expect(await more.evaluate((button) => button === document.activeElement)).toBe(true)
   expect(await page.locator('.hmi-nav-more').count()).toBe(0)
 
   await page.setViewportSize({ width: 1920, height: 1080 })

@@ -59,6 +59,8 @@ export function ScreenMenu({ ctx, opener, align, onClose, className, children }:
       ref={menu}
       className={classes('hmi-menu', className)}
       style={{ ...place, '--zm-ts': contentScale * textScale } as Css}
+      // Before an item closes the menu: what it opens gives the focus back to the button.
+      onClickCapture={() => opener.current?.focus()}
     >
       {children}
     </div>,
