@@ -85,14 +85,21 @@ test('an operator acknowledges an alarm, shelves it with a reason and takes it b
   const dialog = page.getByRole('dialog')
   await page.keyboard.type(' ab ')
   expect(await dialog.getByRole('button', { name: 'Shelve' }).isDisabled()).toBe(true)
-  await page.keyboard.type('c')
+  await page.keyboard.type('c, since its float sticks whenever both pumps have run for hours')
   await page.keyboard.press('Enter')
   await row(page, 'Well high').waitFor({ state: 'detached' })
-  expect(well().shelved).toMatchObject({ by: 'eve', reason: ' ab c' })
+  expect(well().shelved).toMatchObject({ by: 'eve', reason: expect.stringMatching(/^ ab c.+hours$/) })
 
   await page.getByRole('radio', { name: 'Shelved & suppressed' }).click()
   await row(page, 'Well high').getByRole('button', { name: 'Unshelve' }).click()
   await page.getByText('The process is calm.').waitFor()
+
+  await page.getByRole('radio', { name: 'History' }).click()
+  const shelving = row(page, 'float sticks')
+  const isWhole = () => shelving.locator('.note').evaluate((cell) => cell.scrollWidth <= cell.clientWidth)
+  expect(await isWhole()).toBe(false)
+  await shelving.click()
+  expect(await isWhole()).toBe(true)
 })
 
 test('the Loop-In of an alarm writes what the operator confirms, and nothing when he declines', async () => {

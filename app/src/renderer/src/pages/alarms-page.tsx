@@ -8,7 +8,7 @@ import { bareCell, literalCell, saveCsv } from '../csv-export.ts'
 import { fmtDateTime, usePoll, useRt } from '../page-context.ts'
 import { type AlarmTone, alarmClassOf, alarmValueText, isInService } from './alarm-listing.ts'
 import { ActiveTable } from './alarm-table.tsx'
-import { LongTable } from './long-table.tsx'
+import { LongTable, useOpenRow } from './long-table.tsx'
 import './alarms.css'
 
 const TABS = [
@@ -60,6 +60,7 @@ const NO_EVENTS: readonly AlarmEvent[] = []
 export function History() {
   const { project } = useRt()
   const [hours, setHours] = useState('24')
+  const openRow = useOpenRow<AlarmEvent['id']>()
   const { answer: rows = NO_EVENTS } = usePoll({
     every: REFRESH_MS,
     question: hours,
@@ -68,6 +69,7 @@ export function History() {
   const messageOf = ({ message }: AlarmEvent) => resolveString(project ?? undefined, message)
 
   const draw = (row: AlarmEvent) => ({
+    ...openRow(row.id),
     children: (
       <>
         <td className="symbol">

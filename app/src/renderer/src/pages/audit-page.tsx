@@ -9,7 +9,7 @@ import { useState } from 'react'
 import { literalCell, saveCsv } from '../csv-export.ts'
 import { engNotice } from '../notices.ts'
 import { fmtDateTime, usePoll } from '../page-context.ts'
-import { LongTable } from './long-table.tsx'
+import { LongTable, useOpenRow } from './long-table.tsx'
 import './users-and-audit.css'
 
 const HOUR_MS = 3_600_000
@@ -31,7 +31,7 @@ export function AuditPage() {
   const [user, setUser] = useState('')
   const [action, setAction] = useState('')
   const [check, setCheck] = useState<AuditCheck>()
-  const [selectedId, setSelectedId] = useState<number>()
+  const openRow = useOpenRow<number>()
   const { answer: rows = NO_ROWS } = usePoll<readonly AuditRow[]>({
     question: JSON.stringify([hours, user, action]),
     ask: (call) =>
@@ -53,14 +53,8 @@ export function AuditPage() {
 
   const draw = (row: AuditRow) => {
     const { id, ts, oldValue, newValue, meta, comment } = row
-    const isSelected = id === selectedId
-    const toggle = () => setSelectedId(isSelected ? undefined : id)
     return {
-      tabIndex: 0,
-      'aria-selected': isSelected,
-      // Not at the end of selecting its text.
-      onClick: () => getSelection()?.isCollapsed && toggle(),
-      onKeyDown: ({ key }: React.KeyboardEvent) => key === 'Enter' && toggle(),
+      ...openRow(id),
       children: (
         <>
           <td>{fmtDateTime(ts)}</td>

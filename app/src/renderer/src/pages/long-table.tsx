@@ -80,6 +80,23 @@ export function LongTable<Row>(props: LongTableProps<Row>) {
   )
 }
 
+/** For `draw`: a press on a row, or Enter, shows what its cells have no room for, above the rows after it. */
+export function useOpenRow<Key extends string | number>() {
+  const [openKey, setOpenKey] = useState<Key>()
+  return (key: Key): ComponentProps<'tr'> => {
+    const isOpen = key === openKey
+    const toggle = () => setOpenKey(isOpen ? undefined : key)
+    return {
+      className: isOpen ? 'open' : undefined,
+      tabIndex: 0,
+      'aria-selected': isOpen,
+      // Not at the end of selecting its text.
+      onClick: () => getSelection()?.isCollapsed && toggle(),
+      onKeyDown: ({ key }) => key === 'Enter' && toggle(),
+    }
+  }
+}
+
 interface RowsInView {
   first: number
   /** After the last one. */
