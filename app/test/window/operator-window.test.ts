@@ -85,6 +85,15 @@ test('a console left alone closes with the sign-in of its engineer, and stays cl
   expect(await sheet(page).count()).toBe(0)
 })
 
+test('five taps open the console to whoever goes on typing', async () => {
+  const { page, enter } = await openWindow(station(), { hasTouch: true })
+  await page.locator('[data-el="speed"]').waitFor()
+  for (let tap = 0; tap < 5; tap++) await page.touchscreen.tap(5, 5)
+  await sheet(page).getByLabel('Username').and(page.locator(':focus')).waitFor()
+  await enter('eve')
+  await stationConsole(page).waitFor()
+})
+
 test('screens that a script changes keep nobody signed in', async () => {
   const { screens, ...settings } = station()
   const second = screen('second', [

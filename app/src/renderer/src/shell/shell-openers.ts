@@ -40,8 +40,11 @@ export function useConsoleOpeners({ hotkey, gesture }: ConsoleOpeners, state: Sh
     addEventListener('keydown', onKeyDown, options)
     if (gesture) {
       const isComplete = cornerTapDetector()
-      const onPointerDown = ({ clientX, clientY, timeStamp }: PointerEvent) => {
-        if (isComplete(clientX, clientY, timeStamp)) toggle()
+      const onPointerDown = (event: PointerEvent) => {
+        if (!isComplete(event.clientX, event.clientY, event.timeStamp)) return
+        // The rest of the tap would take the focus from the sign-in that opens.
+        event.preventDefault()
+        toggle()
       }
       addEventListener('pointerdown', onPointerDown, options)
     }

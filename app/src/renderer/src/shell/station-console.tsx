@@ -1,5 +1,5 @@
 import type { Permission } from '@zelmora/project-schema'
-import { Button, classes, type ToastKind } from '@zelmora/ui'
+import { Button, classes, type ToastKind, useFocusReturn } from '@zelmora/ui'
 import CircleCheck from 'lucide-react/icons/circle-check'
 import CircleX from 'lucide-react/icons/circle-x'
 import Info from 'lucide-react/icons/info'
@@ -41,6 +41,7 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
   const { can, project } = useRt()
   const [tabId, setTabId] = useState('system')
   const panel = useRef<HTMLDivElement>(null)
+  useFocusReturn()
   useConsoleEscape(panel, onClose)
 
   const where = `${project?.name ?? 'No project deployed'}${siteName ? ` · ${siteName}` : ''}`
