@@ -3,6 +3,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 
 const dist = join(dirname(fileURLToPath(import.meta.url)), '..', 'dist')
@@ -32,10 +33,10 @@ export async function deployOnce(args) {
     engine.kill()
   }
   process.once('SIGTERM', giveUp)
-  engine.stdout.on('data', (text) => {
+  createInterface(engine.stdout).on('line', (line) => {
     // It listens once the project runs.
-    if (String(text).includes(' listening ')) engine.kill()
-    else process.stdout.write(text)
+    if (line.includes(' listening ')) engine.kill()
+    else if (!line.startsWith('[engine:info]')) console.log(line)
   })
   const [code] = await ended
   process.off('SIGTERM', giveUp)

@@ -15,17 +15,24 @@ const noWindow = argv.length > 2 ? 'the options are those of an engine without o
 const add = (...args) => argv.splice(2, 0, ...args)
 if (!argv.includes('--data')) add('--data', join(root, 'station-data'))
 const dataFolder = argv[argv.indexOf('--data') + 1]
-if (dataFolder && !argv.includes('--project') && !argv.includes('--export-demo') && !holdsProject()) {
-  add('--project', await makeDemoPackage())
-}
-if (!argv.includes('--export-demo')) startDemoPlant()
+const isStation = !argv.includes('--export-demo')
+const isNewDemo = Boolean(dataFolder) && isStation && !argv.includes('--project') && !holdsProject()
+if (isNewDemo) add('--project', await makeDemoPackage())
+if (isStation) startDemoPlant()
 stopWithNpm()
 if (noWindow) {
-  console.log(`No window opens: ${noWindow}.`)
+  if (isStation) tell(`The station runs without a window: ${noWindow}.`)
   await import('../dist/engine/headless.js')
 } else {
   if (argv.includes('--project')) await deployOnce(argv.slice(2))
   await startWindow(dataFolder)
+  tell(`The station runs in its window. Its data lies in ${dataFolder}.`)
+}
+
+function tell(whatRuns) {
+  console.log(whatRuns)
+  console.log(`Sign in with an account ${isNewDemo ? 'from the list above' : 'of the deployed project'}.`)
+  console.log('Ctrl+C stops it.')
 }
 
 /** A signal to npm reaches the shell between the two, and no further. */
