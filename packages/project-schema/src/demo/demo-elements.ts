@@ -1,6 +1,8 @@
+import type * as z from 'zod'
 import type { Action } from '../records/actions.ts'
 import type { Element } from '../records/elements.ts'
 import type { Paint } from '../records/paint-and-text-style.ts'
+import type { LayoutVariant } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
 
 /** x, y, width and height. */
@@ -132,4 +134,25 @@ export function pumpControls(running: Place, fault: Place, run: Place): Element[
       { enabled: IN_MANUAL },
     ),
   ]
+}
+
+/** The layout for small operator panels, which show only the elements that have a place there. */
+export function smallPanel(
+  elements: readonly Element[],
+  places: Record<string, Place>,
+): z.input<typeof LayoutVariant> {
+  const frames = elements.map((element) => {
+    const [x, y, w, h] = places[element.id] ?? [element.x, element.y, element.w, element.h]
+    return [element.id, { x, y, w, h, hidden: !places[element.id] }]
+  })
+  return {
+    id: 'small-panel',
+    name: 'Small operator panel',
+    width: 800,
+    height: 480,
+    scaleMode: 'fit',
+    // Below this width the small texts of the large layout can't be read from where an operator stands.
+    match: { maxW: 1100, priority: 1 },
+    frames: Object.fromEntries(frames),
+  }
 }

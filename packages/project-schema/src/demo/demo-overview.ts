@@ -1,6 +1,6 @@
 import type * as z from 'zod'
 import type { Element } from '../records/elements.ts'
-import type { LayoutFrame, Screen } from '../records/screens.ts'
+import type { Screen } from '../records/screens.ts'
 import type { Binding } from '../records/tags.ts'
 import {
   amount,
@@ -13,6 +13,7 @@ import {
   reading,
   screenSubtitle,
   screenTitle,
+  smallPanel,
   tagElement,
   text,
   WITH_DOSING,
@@ -63,10 +64,10 @@ const pipes: Element[] = [
 const process: Element[] = [
   text('from-sewer', [24, 164, 160, 20], 'From sewer', { tone: 'muted' }),
   text('to-works', [1032, 161, 200, 20], 'To treatment works', { tone: 'muted', align: 'right' }),
-  element('valve', 'inlet-valve', [138, 157, 88, 80], {
+  element('component', 'inlet-valve', [138, 157, 88, 80], {
     name: 'Inlet valve',
-    props: { label: 'XV-101' },
-    bindings: { position: { tag: 'InletValve.Position' } },
+    component: 'valve-unit',
+    params: { valve: 'InletValve', label: 'XV-101' },
     click: [{ type: 'setpoint', tag: 'InletValve.Position' }],
   }),
   reading('inflow', [24, 264, 180, 88], 'Flow.Inlet', 'Inflow', true),
@@ -160,31 +161,24 @@ const elements: Element[] = [
   ...keyValues,
 ]
 
-/** What a small operator panel shows; everything else is hidden there. */
-const ON_SMALL_PANEL = new Map<string, Place>([
-  ['title', [16, 12, 480, 28]],
-  ['suction-1', [174, 146, 92, PIPE]],
-  ['suction-2', [174, 294, 92, PIPE]],
-  ['wet-well', [16, 52, 176, 420]],
-  ['pump-1', [252, 99, 222, 140]],
-  ['pump-2', [252, 247, 222, 140]],
-  ['inflow', [232, 398, 124, 72]],
-  ['outflow', [376, 398, 124, 72]],
-  ['control', [520, 16, 264, 448]],
-  ['mode', [540, 56, 224, 64]],
-  ['lead-pump', [540, 132, 224, 52]],
-  ['start-level', [540, 196, 108, 80]],
-  ['stop-level', [656, 196, 108, 80]],
-  ['pump-1-start', [540, 300, 108, 68]],
-  ['pump-1-stop', [656, 300, 108, 68]],
-  ['pump-2-start', [540, 376, 108, 68]],
-  ['pump-2-stop', [656, 376, 108, 68]],
-])
-
-function smallPanelFrame(element: Element): [id: string, frame: LayoutFrame] {
-  const place = ON_SMALL_PANEL.get(element.id)
-  const [x, y, w, h] = place ?? [element.x, element.y, element.w, element.h]
-  return [element.id, { x, y, w, h, hidden: !place }]
+const ON_SMALL_PANEL: Record<string, Place> = {
+  title: [16, 12, 480, 28],
+  'suction-1': [174, 146, 92, PIPE],
+  'suction-2': [174, 294, 92, PIPE],
+  'wet-well': [16, 52, 176, 420],
+  'pump-1': [252, 99, 222, 140],
+  'pump-2': [252, 247, 222, 140],
+  inflow: [232, 398, 124, 72],
+  outflow: [376, 398, 124, 72],
+  control: [520, 16, 264, 448],
+  mode: [540, 56, 224, 64],
+  'lead-pump': [540, 132, 224, 52],
+  'start-level': [540, 196, 108, 80],
+  'stop-level': [656, 196, 108, 80],
+  'pump-1-start': [540, 300, 108, 68],
+  'pump-1-stop': [656, 300, 108, 68],
+  'pump-2-start': [540, 376, 108, 68],
+  'pump-2-stop': [656, 376, 108, 68],
 }
 
 export const overviewScreen: z.input<typeof Screen> = {
@@ -194,15 +188,5 @@ export const overviewScreen: z.input<typeof Screen> = {
   width: 1600,
   height: 900,
   elements,
-  layouts: [
-    {
-      id: 'small-panel',
-      name: 'Small operator panel',
-      width: 800,
-      height: 480,
-      // Below this width the small texts of the large layout can't be read from where an operator stands.
-      match: { maxW: 1100, priority: 1 },
-      frames: Object.fromEntries(elements.map(smallPanelFrame)),
-    },
-  ],
+  layouts: [smallPanel(elements, ON_SMALL_PANEL)],
 }

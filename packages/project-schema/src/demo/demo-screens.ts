@@ -11,6 +11,7 @@ import {
   reading,
   screenSubtitle,
   screenTitle,
+  smallPanel,
   tagElement,
   text,
   WITH_DOSING,
@@ -26,15 +27,57 @@ function backButton(place: Place, extras: Partial<Element> = {}): Element {
   })
 }
 
-function pumpCard(pump: number, place: Place, subtitle: string, bindings: Element['bindings'] = {}): Element {
-  return element('component', `pump-${pump}`, place, {
+function pumpDetails(
+  component: 'pump-card' | 'pump-panel',
+  pump: number,
+  place: Place,
+  extras: Partial<Element> = {},
+): Element {
+  return element('component', `${component}-${pump}`, place, {
     name: `Pump ${pump}`,
-    component: 'pump-card',
-    params: { pump, subtitle },
-    bindings,
-    constraints: { h: 'scale', v: 'scale' },
+    component,
+    params: { pump },
+    bindings: pump > 1 ? { visible: WITH_SECOND_PUMP } : {},
+    ...extras,
   })
 }
+
+function pumpCard(pump: number, x: number, subtitle: string): Element {
+  const constraints = { h: 'scale', v: 'scale' } as const
+  return pumpDetails('pump-card', pump, [x, 0, 750, 672], { params: { pump, subtitle }, constraints })
+}
+
+const pumpElements: Element[] = [
+  screenTitle([40, 28, 900, 30], '${SITE_NAME}: pumps'),
+  screenSubtitle([40, 58, 900, 20], 'Run commands need manual level control'),
+  backButton([1360, 32, 200, 48], { constraints: { h: 'right', v: 'top' } }),
+  element('group', 'pump-cards', [40, 104, 1520, 672], {
+    name: 'Pumps',
+    constraints: { h: 'stretch', v: 'stretch' },
+    children: [pumpCard(1, 0, 'Left in the pump hall'), pumpCard(2, 770, 'Right in the pump hall')],
+  }),
+  pumpDetails('pump-panel', 1, [40, 104, 376, 312], { hidden: true }),
+  pumpDetails('pump-panel', 2, [424, 104, 376, 312], { hidden: true }),
+  element('group', 'service', [40, 800, 1000, 84], {
+    name: 'Service',
+    constraints: { h: 'left', v: 'bottom' },
+    layout: { mode: 'row', gap: 20, padding: 0, wrap: false, columns: 2, align: 'center' },
+    children: [
+      reading('run-hours', [0, 0, 160, 84], 'Pumps.RunHours', 'Run hours'),
+      element('button', 'reset-faults', [0, 0, 200, 56], {
+        props: {
+          label: 'Reset faults',
+          variant: 'danger',
+          confirm: 'Reset the faults of both pumps?',
+        },
+        click: [{ type: 'script', scriptId: 'reset-faults' }],
+      }),
+      text('reset-hint', [0, 0, 368, 24], 'Find the cause at the pump before you reset its fault.', {
+        tone: 'muted',
+      }),
+    ],
+  }),
+]
 
 const pumpsScreen: z.input<typeof Screen> = {
   id: 'pumps',
@@ -44,33 +87,73 @@ const pumpsScreen: z.input<typeof Screen> = {
   width: 1600,
   height: 900,
   scaleMode: 'none',
-  elements: [
-    screenTitle([40, 28, 900, 30], '${SITE_NAME}: pumps'),
-    screenSubtitle([40, 58, 900, 20], 'Run commands need manual level control'),
-    backButton([1360, 32, 200, 48], { constraints: { h: 'right', v: 'top' } }),
-    pumpCard(1, [40, 144, 750, 560], 'Left in the pump hall'),
-    pumpCard(2, [810, 144, 750, 560], 'Right in the pump hall', { visible: WITH_SECOND_PUMP }),
-    element('group', 'service', [40, 800, 1000, 84], {
-      name: 'Service',
-      constraints: { h: 'left', v: 'bottom' },
-      layout: { mode: 'row', gap: 20, padding: 0, wrap: false, columns: 2, align: 'center' },
-      children: [
-        reading('run-hours', [0, 0, 200, 84], 'Pumps.RunHours', 'Run hours'),
-        element('button', 'reset-faults', [0, 0, 200, 56], {
-          props: {
-            label: 'Reset faults',
-            variant: 'danger',
-            confirm: 'Reset the faults of both pumps?',
-          },
-          click: [{ type: 'script', scriptId: 'reset-faults' }],
-        }),
-        text('reset-hint', [0, 0, 520, 24], 'Find the cause at the pump before you reset its fault.', {
-          tone: 'muted',
-        }),
-      ],
+  elements: pumpElements,
+  layouts: [
+    smallPanel(pumpElements, {
+      title: [16, 12, 560, 28],
+      subtitle: [16, 40, 560, 20],
+      back: [608, 12, 176, 48],
+      'pump-panel-1': [16, 72, 376, 312],
+      'pump-panel-2': [408, 72, 376, 312],
+      service: [16, 392, 768, 80],
     }),
   ],
 }
+
+const waterElements: Element[] = [
+  screenTitle([24, 24, 900, 30], '${SITE_NAME}: water quality and energy'),
+  screenSubtitle([24, 54, 900, 20], 'OPC UA server ${CONTROLLER_HOST}, port ${OPCUA_PORT}'),
+  card('water-card', [24, 104, 768, 772], 'Water quality'),
+  amount('chlorine', [40, 156, 300, 260], 'Water.Chlorine', {
+    look: 'arc',
+    label: 'Chlorine residual',
+    loLimit: 0.3,
+    hiLimit: 1.2,
+  }),
+  tagElement(
+    'setpoint',
+    'chlorine-setpoint',
+    [364, 156, 196, 96],
+    'Water.ChlorineSetpoint',
+    { label: 'Chlorine setpoint' },
+    { visible: WITH_DOSING },
+  ),
+  tagElement(
+    'toggle',
+    'dosing',
+    [580, 156, 196, 96],
+    'Dosing.Run',
+    { label: 'Dosing pump', onText: 'On', offText: 'Off' },
+    { visible: WITH_DOSING },
+  ),
+  reading('temperature', [364, 292, 412, 112], 'Ambient.Temperature', 'Outdoors', true),
+  element('trend', 'chlorine-trend', [28, 436, 760, 424], {
+    props: {
+      title: 'Chlorine, last hour',
+      tags: ['Water.Chlorine'],
+      colors: PEN_COLORS,
+      minutes: 60,
+      min: 0,
+      max: 2,
+    },
+  }),
+  card('energy-card', [808, 104, 768, 772], 'Energy'),
+  amount('power', [816, 168, 752, 64], 'Energy.Power', { label: 'Power', hiLimit: 50 }),
+  reading('energy', [824, 292, 172, 80], 'Energy.Total', 'Energy used'),
+  reading('discharge', [1012, 292, 172, 80], 'Flow.Discharge', 'Discharge'),
+  reading('pumps-running', [1200, 292, 172, 80], 'Pumps.RunningCount', 'Pumps running'),
+  reading('heartbeat', [1388, 292, 172, 80], 'Server.Heartbeat', 'Server heartbeat'),
+  element('trend', 'power-trend', [812, 436, 760, 424], {
+    props: {
+      title: 'Power and discharge, last hour',
+      tags: ['Energy.Power'],
+      colors: PEN_COLORS,
+      y2: ['Flow.Discharge'],
+      minutes: 60,
+    },
+  }),
+  backButton([1376, 28, 200, 48]),
+]
 
 const waterScreen: z.input<typeof Screen> = {
   id: 'water',
@@ -79,59 +162,24 @@ const waterScreen: z.input<typeof Screen> = {
   parentId: 'overview',
   width: 1600,
   height: 900,
-  elements: [
-    screenTitle([24, 24, 900, 30], '${SITE_NAME}: water quality and energy'),
-    screenSubtitle([24, 54, 900, 20], 'OPC UA server ${CONTROLLER_HOST}, port ${OPCUA_PORT}'),
-    card('water-card', [24, 104, 768, 772], 'Water quality'),
-    amount('chlorine', [40, 156, 300, 260], 'Water.Chlorine', {
-      look: 'arc',
-      label: 'Chlorine residual',
-      loLimit: 0.3,
-      hiLimit: 1.2,
+  elements: waterElements,
+  layouts: [
+    smallPanel(waterElements, {
+      title: [16, 12, 560, 28],
+      subtitle: [16, 40, 560, 20],
+      back: [608, 12, 176, 48],
+      'water-card': [16, 72, 376, 392],
+      chlorine: [40, 112, 200, 224],
+      temperature: [268, 128, 108, 88],
+      'chlorine-setpoint': [32, 360, 164, 88],
+      dosing: [212, 360, 164, 88],
+      'energy-card': [408, 72, 376, 392],
+      power: [416, 112, 360, 64],
+      energy: [424, 212, 168, 80],
+      discharge: [608, 212, 168, 80],
+      'pumps-running': [424, 332, 168, 80],
+      heartbeat: [608, 332, 168, 80],
     }),
-    tagElement(
-      'setpoint',
-      'chlorine-setpoint',
-      [364, 156, 196, 96],
-      'Water.ChlorineSetpoint',
-      { label: 'Chlorine setpoint' },
-      { visible: WITH_DOSING },
-    ),
-    tagElement(
-      'toggle',
-      'dosing',
-      [580, 156, 196, 96],
-      'Dosing.Run',
-      { label: 'Dosing pump', onText: 'On', offText: 'Off' },
-      { visible: WITH_DOSING },
-    ),
-    reading('temperature', [364, 292, 412, 112], 'Ambient.Temperature', 'Outdoor temperature', true),
-    element('trend', 'chlorine-trend', [40, 436, 736, 424], {
-      props: {
-        title: 'Chlorine, last hour',
-        tags: ['Water.Chlorine'],
-        colors: PEN_COLORS,
-        minutes: 60,
-        min: 0,
-        max: 2,
-      },
-    }),
-    card('energy-card', [808, 104, 768, 772], 'Energy'),
-    amount('power', [816, 168, 752, 64], 'Energy.Power', { label: 'Power', hiLimit: 50 }),
-    reading('energy', [824, 292, 172, 80], 'Energy.Total', 'Energy used'),
-    reading('discharge', [1012, 292, 172, 80], 'Flow.Discharge', 'Discharge'),
-    reading('pumps-running', [1200, 292, 172, 80], 'Pumps.RunningCount', 'Pumps running'),
-    reading('heartbeat', [1388, 292, 172, 80], 'Server.Heartbeat', 'Server heartbeat'),
-    element('trend', 'power-trend', [824, 436, 736, 424], {
-      props: {
-        title: 'Power and discharge, last hour',
-        tags: ['Energy.Power'],
-        colors: PEN_COLORS,
-        y2: ['Flow.Discharge'],
-        minutes: 60,
-      },
-    }),
-    backButton([1376, 28, 200, 48]),
   ],
 }
 
