@@ -131,6 +131,8 @@ function VesselGraphic(face: LevelFace) {
   const body = { x, y, width, height, rx: px(rx) }
   return (
     <>
+      {/* Pipes end inside its wall. */}
+      <rect {...body} fill="var(--hmi-bg)" />
       <rect className="track outline" {...body} stroke={stroke} strokeWidth={1.5} />
       {fraction > 0 && <rect {...body} fill={fill} style={{ clipPath: emptyPart(face) }} />}
       <ValueText
