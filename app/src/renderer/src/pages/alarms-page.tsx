@@ -85,7 +85,7 @@ export function History() {
         <td className="tag" title={row.tag}>
           <span className="zm-mono">{row.tag}</span>
         </td>
-        <td className="num" title={alarmValueText(row.value)}>
+        <td className="value num" title={alarmValueText(row.value)}>
           {alarmValueText(row.value)}
         </td>
         <td className="user" title={row.user}>
