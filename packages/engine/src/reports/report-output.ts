@@ -47,6 +47,7 @@ const STYLE = `
   td.long { overflow-wrap: anywhere; }
   tr { break-inside: avoid; }
   .number { text-align: right; white-space: nowrap; }
+  .time { white-space: nowrap; }
   td.none { color: #5c6570; }
   footer { margin-top: 8mm; font-size: 8pt; color: #5c6570; }
 `
@@ -55,7 +56,7 @@ const STYLE = `
 export function reportToHtml(report: ReportData): string {
   const { from, to, timezone } = report
   const title = escaped(report.title)
-  const time = (instant: number) => escaped(fmtZoned(instant, timezone))
+  const time = (instant: number) => `<span class="time">${escaped(fmtZoned(instant, timezone))}</span>`
   return `<!doctype html>
 <html lang="en">
 <head>
@@ -94,10 +95,12 @@ ${body.join('\n')}
 
 /** Only these are broken: were all of them, one long value would leave no room for the names beside it. */
 const LONG_WORD = /\S{18}/
+const TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d/
 
 function cellHtml(cell: ReportCell): string {
   if (typeof cell === 'number') return `<td class="number">${cell}</td>`
   if (cell === null) return '<td>–</td>'
+  if (TIME.test(cell)) return `<td class="time">${escaped(cell)}</td>`
   return `<td${LONG_WORD.test(cell) ? ' class="long"' : ''}>${escaped(cell)}</td>`
 }
 

@@ -120,7 +120,7 @@ function OverridesTable({ rows, scriptName }: { rows: UiOverrideRow[]; scriptNam
           <th>Property</th>
           <th className="value">Value</th>
           <th>Shown to</th>
-          <th>Set by</th>
+          <th className="by">Set by</th>
           <th className="time">Since</th>
         </tr>
       </thead>
