@@ -34,6 +34,8 @@ export function demoProject(options: DemoOptions = {}): Project {
       historianSync: 'NORMAL',
       locale: 'en',
       legacyFrame: true,
+      // At the right, messages would cover the buttons that stop the pumps.
+      runtime: { toastCorner: 'bottom-left' },
     },
     variables: siteVariables(host, modbusPort, opcuaPort),
     connections: [
