@@ -22,25 +22,6 @@ const pumpUnit: z.input<typeof Component> = {
   ],
 }
 
-/** A valve that stood in the screen itself would look faint to everyone who may not move it. */
-const valveUnit: z.input<typeof Component> = {
-  id: 'valve-unit',
-  name: 'Valve unit',
-  description: 'A control valve with its name, for process screens',
-  width: 88,
-  height: 80,
-  params: [
-    { name: 'valve', type: 'string', default: 'InletValve', description: 'Start of the names of its tags' },
-    { name: 'label', type: 'string', default: '', description: 'Below the symbol' },
-  ],
-  elements: [
-    element('valve', 'valve', [0, 0, 88, 80], {
-      props: { label: '{label}' },
-      bindings: { position: { tag: '{valve}.Position' } },
-    }),
-  ],
-}
-
 const pumpCard: z.input<typeof Component> = {
   id: 'pump-card',
   name: 'Pump card',
@@ -91,31 +72,4 @@ const pumpCard: z.input<typeof Component> = {
   ],
 }
 
-const pumpPanel: z.input<typeof Component> = {
-  id: 'pump-panel',
-  name: 'Pump panel',
-  description: 'The controls of one pump, for small panels',
-  width: 376,
-  height: 312,
-  params: [PUMP_NUMBER],
-  elements: [
-    card('frame', [0, 0, 376, 312], 'P-10{pump}'),
-    element('pump', 'pump', [12, 44, 116, 136], {
-      props: { label: 'P-10{pump}', showLabel: false },
-      bindings: { running: { tag: 'Pump{pump}.Running' }, fault: { tag: 'Pump{pump}.Fault' } },
-    }),
-    ...pumpControls([148, 44, 108, 32], [148, 76, 108, 32], [148, 112, 212, 72]),
-    reading('current', [264, 46, 96, 56], 'Pump{pump}.Current', 'Current'),
-    amount('speed', [8, 188, 360, 44], 'Pump{pump}.Speed', {
-      label: 'Speed',
-      min: 0,
-      max: 100,
-      showTicks: false,
-    }),
-    tagElement('setpoint', 'setpoint', [16, 236, 344, 64], 'Pump{pump}.SpeedSetpoint', {
-      label: 'Speed setpoint',
-    }),
-  ],
-}
-
-export const DEMO_COMPONENTS = [pumpUnit, valveUnit, pumpCard, pumpPanel]
+export const DEMO_COMPONENTS = [pumpUnit, pumpCard]

@@ -64,10 +64,10 @@ const pipes: Element[] = [
 const process: Element[] = [
   text('from-sewer', [24, 164, 160, 20], 'From sewer', { tone: 'muted' }),
   text('to-works', [1032, 161, 200, 20], 'To treatment works', { tone: 'muted', align: 'right' }),
-  element('component', 'inlet-valve', [138, 157, 88, 80], {
+  element('valve', 'inlet-valve', [138, 157, 88, 80], {
     name: 'Inlet valve',
-    component: 'valve-unit',
-    params: { valve: 'InletValve', label: 'XV-101' },
+    props: { label: 'XV-101' },
+    bindings: { position: { tag: 'InletValve.Position' } },
     click: [{ type: 'setpoint', tag: 'InletValve.Position' }],
   }),
   reading('inflow', [24, 264, 180, 88], 'Flow.Inlet', 'Inflow', true),

@@ -27,37 +27,22 @@ function backButton(place: Place, extras: Partial<Element> = {}): Element {
   })
 }
 
-function pumpDetails(
-  component: 'pump-card' | 'pump-panel',
-  pump: number,
-  place: Place,
-  extras: Partial<Element> = {},
-): Element {
-  return element('component', `${component}-${pump}`, place, {
+function pumpCard(pump: number, place: Place, subtitle: string, bindings: Element['bindings'] = {}): Element {
+  return element('component', `pump-${pump}`, place, {
     name: `Pump ${pump}`,
-    component,
-    params: { pump },
-    bindings: pump > 1 ? { visible: WITH_SECOND_PUMP } : {},
-    ...extras,
+    component: 'pump-card',
+    params: { pump, subtitle },
+    bindings,
+    constraints: { h: 'scale', v: 'scale' },
   })
-}
-
-function pumpCard(pump: number, x: number, subtitle: string): Element {
-  const constraints = { h: 'scale', v: 'scale' } as const
-  return pumpDetails('pump-card', pump, [x, 0, 750, 672], { params: { pump, subtitle }, constraints })
 }
 
 const pumpElements: Element[] = [
   screenTitle([40, 28, 900, 30], '${SITE_NAME}: pumps'),
   screenSubtitle([40, 58, 900, 20], 'Run commands need manual level control'),
   backButton([1360, 32, 200, 48], { constraints: { h: 'right', v: 'top' } }),
-  element('group', 'pump-cards', [40, 104, 1520, 672], {
-    name: 'Pumps',
-    constraints: { h: 'stretch', v: 'stretch' },
-    children: [pumpCard(1, 0, 'Left in the pump hall'), pumpCard(2, 770, 'Right in the pump hall')],
-  }),
-  pumpDetails('pump-panel', 1, [40, 104, 376, 312], { hidden: true }),
-  pumpDetails('pump-panel', 2, [424, 104, 376, 312], { hidden: true }),
+  pumpCard(1, [40, 144, 750, 560], 'Left in the pump hall'),
+  pumpCard(2, [810, 144, 750, 560], 'Right in the pump hall', { visible: WITH_SECOND_PUMP }),
   element('group', 'service', [40, 800, 1000, 84], {
     name: 'Service',
     constraints: { h: 'left', v: 'bottom' },
@@ -89,14 +74,19 @@ const pumpsScreen: z.input<typeof Screen> = {
   scaleMode: 'none',
   elements: pumpElements,
   layouts: [
-    smallPanel(pumpElements, {
-      title: [16, 12, 560, 28],
-      subtitle: [16, 40, 560, 20],
-      back: [608, 12, 176, 48],
-      'pump-panel-1': [16, 72, 376, 312],
-      'pump-panel-2': [408, 72, 376, 312],
-      service: [16, 392, 768, 80],
-    }),
+    // One pump below the other, each as large as the panel is wide.
+    {
+      ...smallPanel(pumpElements, {
+        title: [25, 12, 560, 28],
+        subtitle: [25, 40, 560, 20],
+        back: [599, 12, 176, 48],
+        'pump-1': [25, 72, 750, 560],
+        'pump-2': [25, 648, 750, 560],
+        service: [25, 1224, 750, 84],
+      }),
+      height: 1320,
+      scaleMode: 'scroll',
+    },
   ],
 }
 
