@@ -15,8 +15,9 @@ export function startMariadb(settings: readonly string[] = []): Promise<Database
     stopSignal: 'SIGTERM',
     setUp({ folder, options }) {
       const data = `--datadir=${join(folder, 'data')}`
+      const tmpdir = `--tmpdir=${folder}`
       const access = ['--auth-root-authentication-method=normal', '--skip-test-db']
-      execFileSync('mariadb-install-db', ['--no-defaults', data, ...access], options)
+      execFileSync('mariadb-install-db', ['--no-defaults', data, tmpdir, ...access], options)
       const user = `'${USER}'@'%'`
       const statements = [
         `CREATE DATABASE IF NOT EXISTS ${DATABASE}`,
@@ -31,6 +32,8 @@ export function startMariadb(settings: readonly string[] = []): Promise<Database
       const all = [
         `datadir=${join(folder, 'data')}`,
         `socket=${join(folder, 'socket')}`,
+        // In a common one, every server that starts removes the temporary tables of the others.
+        `tmpdir=${folder}`,
         `init-file=${join(folder, 'start.sql')}`,
         'bind-address=127.0.0.1',
         `port=${port}`,
