@@ -63,8 +63,8 @@ const OPEN_LIST = ':is(select:open)'
 globalThis.addEventListener?.(
   'keydown',
   (event) => {
-    const isInList = event.key === 'Escape' && (event.target as Element).closest?.(OPEN_LIST)
-    if (isInList) event.stopImmediatePropagation()
+    // Not by the target: a list that is just opening has no focus yet.
+    if (event.key === 'Escape' && document.querySelector(OPEN_LIST)) event.stopImmediatePropagation()
   },
   true,
 )
