@@ -78,6 +78,15 @@ test('the diagnostics tell what went wrong, once, and offer another try', async 
   expect(window.pages[1]).toContain('the window failed to load (ERR_FAILED, -2)')
 })
 
+test('diagnostics that crash themselves are shown again', async () => {
+  window.emit('load-start', ADDRESS)
+  window.emit('crashed', 'oom', 9)
+  await vi.advanceTimersByTimeAsync(0)
+  window.emit('crashed', 'killed', 15)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(window.pages).toHaveLength(2)
+})
+
 test('the limit is taken from the environment when it is one', () => {
   expect(
     ['1500', '0', 'soon', undefined].map((ZM_BOOT_TIMEOUT_MS) => bootTimeoutMs({ ZM_BOOT_TIMEOUT_MS })),

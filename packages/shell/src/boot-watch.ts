@@ -82,6 +82,8 @@ export function watchRendererBoot(
     await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`).catch(() => {
       // Without a window there is nobody to tell.
     })
+    // This page can crash as well.
+    diagnosing = false
   }
 
   window.on('load-start', (url) => {
