@@ -43,6 +43,8 @@ export class OpcUaClient {
   readonly #settings: OpcUaSettings
   readonly #log: DriverContext['log']
   readonly #client: OPCUAClient
+  /** It watches its folder until it is disposed of. */
+  readonly #certificates: OPCUACertificateManager
   readonly #types = new Map<string, DataType | undefined>()
   #session: ClientSession | undefined
   #nodesPerRead = ITEMS_PER_CALL
@@ -56,6 +58,10 @@ export class OpcUaClient {
     const quietly = (_context: unknown, ...parts: unknown[]) => log.debug(parts.join(' ').split('\n', 1)[0]!)
     setWarningLogger(quietly)
     setErrorLogger(quietly)
+    this.#certificates = new OPCUACertificateManager({
+      rootFolder: settings.certificateFolder,
+      automaticallyAcceptUnknownCertificate: true,
+    })
     this.#client = OPCUAClient.create({
       applicationName: 'Zelmora',
       endpointMustExist: false,
@@ -65,10 +71,7 @@ export class OpcUaClient {
       connectionStrategy: { maxRetry: 0 },
       requestedSessionTimeout: 60_000,
       keepSessionAlive: true,
-      clientCertificateManager: new OPCUACertificateManager({
-        rootFolder: settings.certificateFolder,
-        automaticallyAcceptUnknownCertificate: true,
-      }),
+      clientCertificateManager: this.#certificates,
     })
     this.#client.on('close', (error) => {
       this.#session = undefined
@@ -132,6 +135,9 @@ export class OpcUaClient {
     await this.#session?.close(true).catch(() => {})
     this.#session = undefined
     await this.#client.disconnect().catch(() => {})
+    // A client that had lost its link did not give up its share.
+    this.#certificates.referenceCounter = 0
+    await this.#certificates.dispose().catch(() => {})
   }
 
   async read(nodeIds: readonly string[], attributeId = AttributeIds.Value): Promise<DataValue[]> {

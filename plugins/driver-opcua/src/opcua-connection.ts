@@ -159,6 +159,7 @@ export class OpcUaConnection implements DriverConnection {
   #linkLost(): void {
     this.#isUp = false
     void this.#subscription?.terminate()
+    void this.#client?.close()
     this.#lastCause = 'ConnectionLost: the link to the server was lost'
     this.#markBad()
     void this.#reportBackoff()

@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
-import { OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
+import { messageOf, OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
+import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
 import { ClientMonitoredItemGroup, type ClientSubscription, DataType, StatusCodes } from 'node-opcua-client'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { OpcUaClient } from '../src/opcua-client.ts'
@@ -59,6 +60,15 @@ async function connect(names: string[], params?: object): Promise<OpcUaConnectio
   return connection
 }
 
+function watchedFolders(): string {
+  try {
+    OPCUACertificateManager.checkAllDisposed()
+    return ''
+  } catch (error) {
+    return messageOf(error)
+  }
+}
+
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'opcua-'))
   server = await startTestServer(50)
@@ -80,6 +90,8 @@ afterEach(async () => {
   // Without a link they could not end their sessions, of which the server takes few.
   await Promise.all(connections.map((connection) => connection.disconnect()))
   cable.cut()
+  // Every lost link would leave a few more watched folders behind.
+  await eventually(() => expect(watchedFolders()).not.toContain(join(folder, 'certificates')))
 })
 
 test('reads more nodes than the server takes at once, and names those that it lacks', async () => {
