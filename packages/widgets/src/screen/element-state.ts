@@ -15,7 +15,7 @@ import { evalExpr, inputTags, type ReadTag } from '../values/expression.ts'
 import { type MarkedQuality, truthy, valueOn, worstMark } from '../values/value-format.ts'
 import type { AlarmBadge } from '../widget-context.ts'
 import { isSelfPaintedShape, withShapeDynamics } from '../widgets/shape-dynamics.ts'
-import { designQualityMark } from '../widgets/shared/design-quality.ts'
+import { designQualityMark } from '../widgets/shared/preview-quality.ts'
 import { type AlarmBadges, badgeOf } from './alarm-badges.ts'
 import {
   applyAnimations,

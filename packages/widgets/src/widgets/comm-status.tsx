@@ -5,7 +5,7 @@ import { useConnections } from '../engine/engine-hooks.ts'
 import { useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, isShown, type WidgetDef } from './shared/definition.ts'
-import { type DesignPreview, designPreview } from './shared/design-preview.ts'
+import { type DesignPreview, designPreview } from './shared/preview.ts'
 import './comm-status.css'
 
 export const commStatus: WidgetDef = {

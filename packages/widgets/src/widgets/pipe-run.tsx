@@ -5,9 +5,9 @@ import { num } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { dynStroke, ownColor } from './shared/colors.ts'
 import { DESIGN_PREVIEW, PIPE_COLOR_PROPS, type WidgetDef } from './shared/definition.ts'
-import { dnum } from './shared/design-preview.ts'
 import { useMovingPart } from './shared/moving-parts.ts'
 import { type Point, parsePoints } from './shared/points.ts'
+import { dnum } from './shared/preview.ts'
 
 const THICKNESS = 16
 

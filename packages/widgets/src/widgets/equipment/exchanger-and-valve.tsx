@@ -25,8 +25,8 @@ import {
   SHOW_VALUE,
   type WidgetDef,
 } from '../shared/definition.ts'
-import { designPreview, dnum, previewOn } from '../shared/design-preview.ts'
 import { QualityBox } from '../shared/frames.tsx'
+import { designPreview, dnum, previewOn } from '../shared/preview.ts'
 import { chromePad, Equipment, type EquipmentColors, equipColors, FaultBadge, labelOf } from './common.tsx'
 
 export const heatExchanger: WidgetDef = {

@@ -13,9 +13,9 @@ import {
   SHOW_VALUE,
   type WidgetDef,
 } from '../shared/definition.ts'
-import { dnum } from '../shared/design-preview.ts'
 import { QualityBox } from '../shared/frames.tsx'
 import { units } from '../shared/numbers.ts'
+import { dnum } from '../shared/preview.ts'
 import { L } from '../shared/texts.ts'
 import { LevelGraphic, type Look, type Opening } from './graphics.tsx'
 import { levelColors, levelEnds, levelFillColor, levelFraction, levelReading, levelScale } from './scale.ts'

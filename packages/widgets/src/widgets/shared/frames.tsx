@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { qualityOf } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
-import { designPreview } from './design-preview.ts'
+import { designPreview } from './preview.ts'
 import './frames.css'
 
 /** What widgets share with the screen that draws them, without depending on its code. */

@@ -1,7 +1,7 @@
 import { type Project, projectLanguages, resolveLocalizedText, type TextStyle } from '@zelmora/project-schema'
 import { fmtValue } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
-import { designPreview } from './design-preview.ts'
+import { designPreview } from './preview.ts'
 
 function activeLocale(project: Project): string {
   return project.settings.locale || projectLanguages(project)[0] || 'en'

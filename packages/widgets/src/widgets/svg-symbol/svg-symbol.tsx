@@ -7,7 +7,7 @@ import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { worstMark } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { DESIGN_PREVIEW, VISIBLE, type WidgetDef } from '../shared/definition.ts'
-import { designSample } from '../shared/design-preview.ts'
+import { designSample } from '../shared/preview.ts'
 import { decoded, inlineSvg, safePicture } from './safe-picture.ts'
 import {
   applySymbolParts,

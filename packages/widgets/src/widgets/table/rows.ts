@@ -16,8 +16,8 @@ import {
 import { fmtValue, formatNumber, type QualityMark, qualityMark } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { alarmClassLook } from '../alarms/alarm-rows.ts'
-import { designSample } from '../shared/design-preview.ts'
 import { setpointLimits, setpointUnits } from '../shared/numbers.ts'
+import { designSample } from '../shared/preview.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
 import type { SortValue, TableSort } from './order.ts'
 

@@ -1,6 +1,6 @@
 import { Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { designPreview, designSample } from './design-preview.ts'
+import { designPreview, designSample } from './preview.ts'
 
 const tag = (fields: object) =>
   Tag.parse({ name: 'Tank.Level', dataType: 'float32', source: { type: 'memory' }, ...fields })
