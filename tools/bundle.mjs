@@ -7,7 +7,7 @@ export function bundle(options) {
   buildSync({
     bundle: true,
     platform: 'node',
-    target: 'node20',
+    target: 'node22',
     format: 'esm',
     // Packages with binary parts must be loaded from where they are installed.
     external: [

@@ -2,8 +2,7 @@
 // Runs before any package is installed, so it uses nothing but Node itself.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { availableParallelism } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { hasBrowser, hasScreen } from './start-window.mjs'
@@ -11,16 +10,8 @@ import { hasBrowser, hasScreen } from './start-window.mjs'
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const stampFile = join(root, 'node_modules', '.installed-lock')
 
-/** The Debian package, how to tell that it is there, and what is amiss without it. */
-const COMPILER_PACKAGES = ['python3', 'make', 'g++'].map((name) => ({
-  name,
-  present: () => onPath(name),
-  without: 'SQLite can only be installed where it has a ready-made build',
-}))
-
-/** What the tests need of the system. */
+/** What the tests need of the system: the Debian package, how to tell that it is there, and what is amiss without it. */
 const SYSTEM_PACKAGES = [
-  ...COMPILER_PACKAGES,
   {
     name: 'postgresql',
     present: () => existsSync('/usr/lib/postgresql') || onPath('initdb'),
@@ -73,40 +64,44 @@ function onPath(command) {
   return spawnSync('sh', ['-c', `command -v ${command}`]).status === 0
 }
 
-function checkNode() {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major > 20 || (major === 20 && minor >= 19)) return
-  fail(`Node 20.19 or newer is needed; this is ${process.versions.node}.`)
-}
-
 function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
-    .update(process.versions.modules)
     .digest('hex')
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === lock) return
-  console.log('Installing the npm packages (a few minutes when SQLite has to be compiled) ...')
+  console.log('Installing the npm packages (about 20 seconds) ...')
   // One npm starts another here; the outer one's settings must not steer the inner one.
   const env = Object.fromEntries(
     Object.entries(process.env).filter(([name]) => !/^npm_(command|lifecycle|package)/.test(name)),
   )
-  const install = () =>
-    spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
-      cwd: root,
-      stdio: 'inherit',
-      shell: process.platform === 'win32',
-      env: { ...env, JOBS: process.env.JOBS ?? String(availableParallelism()) },
-    }).status === 0
-  // A machine that only runs the station gets compilers when it cannot do without.
-  if (!install() && !(installSystemPackages(COMPILER_PACKAGES) && install())) fail('npm ci failed.')
+  // Errors only: an older Node, which does no more than install, would be warned of every package.
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    env,
+  })
+  if (status !== 0) fail('npm ci failed.')
   mkdirSync(dirname(stampFile), { recursive: true })
   writeFileSync(stampFile, lock)
 }
 
-/** Whether it installed any. */
+/**
+ * The packages bring the Node that everything here runs on: npm puts it in front of the system's for the script that
+ * follows. Where none fits the machine, the system's own serves.
+ */
+function checkNode() {
+  const own = join(root, 'node_modules', '.bin', 'node')
+  if (spawnSync(own, ['--version'], { shell: process.platform === 'win32' }).status === 0) return
+  rmSync(own, { force: true })
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major > 22 || (major === 22 && minor >= 13)) return
+  fail(`Node 22.13 or newer is needed on this machine; this is ${process.versions.node}.`)
+}
+
 function installSystemPackages(packages) {
   const missing = packages.filter((item) => !item.present())
-  if (missing.length === 0) return false
+  if (missing.length === 0) return
   const names = missing.map((item) => item.name)
   const prefix = process.getuid?.() === 0 ? [] : ['sudo', '-n']
   const mayInstall =
@@ -128,7 +123,6 @@ function installSystemPackages(packages) {
   for (const item of absent) console.log(`Missing: ${item.name}. Without it ${item.without}.`)
   if (packages === SYSTEM_PACKAGES && absent.length > 0 && process.env.CI === 'true')
     fail('In CI every test must run.')
-  return absent.length < missing.length
 }
 
 function fail(message) {
@@ -136,7 +130,7 @@ function fail(message) {
   process.exit(1)
 }
 
-checkNode()
 if (process.argv.includes('--for-tests')) installSystemPackages(SYSTEM_PACKAGES)
 if (process.argv.includes('--for-window') && hasScreen()) installSystemPackages(WINDOW_PACKAGES)
 installPackages()
+checkNode()

@@ -14,7 +14,7 @@ export function bundleForNode(name: string): string {
     outfile,
     bundle: true,
     platform: 'node',
-    target: 'node20',
+    target: 'node22',
     format: 'esm',
     // The engine starts the process that opens files from there.
     define: { 'import.meta.dirname': JSON.stringify(join(root, 'packages/engine/src/projects/opener')) },
