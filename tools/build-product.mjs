@@ -1,6 +1,6 @@
 // Builds the product into a folder: one below it for each side, in that one file for each process. The processes of the
 // engine find each other by their folder.
-import { chmodSync, copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -10,12 +10,24 @@ import { bundle, bundleHost, bundleOpener } from './bundle.mjs'
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
 const LAUNCHER = `#!/bin/sh
-exec node "$(dirname "$(readlink -f "$0")")/main/main.js" "$@"
+folder=$(dirname "$(readlink -f "$0")")
+exec "$folder/node" "$folder/main/main.js" "$@"
 `
 
 export function buildProduct(dist) {
   buildEngine(join(dist, 'engine'))
   buildApplication(dist)
+  bringNode(dist)
+}
+
+/** A station runs on the Node that it was built and tested with, whatever its system has. */
+function bringNode(dist) {
+  const node = join(dist, 'node')
+  // A station that still runs on the earlier one keeps it.
+  rmSync(node, { force: true })
+  copyFileSync(process.execPath, node)
+  writeFileSync(join(dist, 'zelmora-runtime'), LAUNCHER)
+  chmodSync(join(dist, 'zelmora-runtime'), 0o755)
 }
 
 function buildEngine(folder) {
@@ -62,6 +74,4 @@ function buildApplication(dist) {
   })
   mkdirSync(join(dist, 'window'), { recursive: true })
   copyFileSync(join(source, 'renderer', 'index.html'), join(dist, 'window', 'index.html'))
-  writeFileSync(join(dist, 'zelmora-runtime'), LAUNCHER)
-  chmodSync(join(dist, 'zelmora-runtime'), 0o755)
 }

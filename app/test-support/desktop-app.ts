@@ -65,7 +65,7 @@ export class DesktopApp {
 
   /** Another instance on the same folders. */
   launch(...args: string[]): ChildProcess {
-    return spawn(process.execPath, [join(this.#build, 'main', 'main.js'), ...args], {
+    return spawn(join(this.#build, 'zelmora-runtime'), args, {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: {
         ...process.env,
