@@ -36,7 +36,7 @@ export class RemoteStation {
       dataDir: this.dataDir,
       fetch: this.#platform.fetch,
       keychain: this.keychain,
-      engine: { call: (method, params) => this.#call(method, params) },
+      engine: { call: (method, ...[params]) => this.#call(method, { ...params }) },
       stationFresh: async () => this.fresh,
       policy: () => this.policy,
       log: (level, message) => this.log.push(`${level} ${message}`),
@@ -62,11 +62,11 @@ export class RemoteStation {
     rmSync(this.dataDir, { recursive: true, force: true })
   }
 
-  async #call(method: string, params: Record<string, unknown> = {}): Promise<unknown> {
-    if (method === 'stationIdentity') return { state: 'ok', publicKey: 'seal-key', storage: 'test' }
-    if (method === 'inspectKit') return this.verdict
+  async #call(method: string, params: Record<string, unknown> = {}): Promise<never> {
+    if (method === 'stationIdentity') return { state: 'ok', publicKey: 'seal-key', storage: 'test' } as never
+    if (method === 'inspectKit') return this.verdict as never
     this.installed.push(params)
-    return this.installs.shift()?.()
+    return this.installs.shift()?.() as never
   }
 }
 

@@ -1,5 +1,5 @@
 import type { AppWindow } from '@zelmora/desktop'
-import { isRecord, within } from '@zelmora/project-schema'
+import { within } from '@zelmora/project-schema'
 import type { EngineHost } from '@zelmora/shell'
 import { externalLinkRoute, fileDialogRoute, incomingRoute } from './kiosk-routes.ts'
 import type { PolicyInForce } from './policy-in-force.ts'
@@ -74,12 +74,12 @@ export class Gates {
 
   /** Whether the station has neither a project nor an account. */
   async stationFresh(): Promise<boolean> {
-    return (await this.#stationState()).fresh === true
+    return (await this.#stationState())?.fresh === true
   }
 
   /** Whether the station is changing its project. */
   async stationBusy(): Promise<boolean> {
-    return (await this.#stationState()).busy === true
+    return (await this.#stationState())?.busy === true
   }
 
   #isEngineer(window: AppWindow): Promise<boolean> {
@@ -92,9 +92,8 @@ export class Gates {
     return { kiosk, engineer: kiosk && (await this.#isEngineer(window)) }
   }
 
-  async #stationState(): Promise<Record<string, unknown>> {
-    if (!(await this.#engine.becomesReady())) return {}
-    const state = await within(ANSWER_LIMIT_MS, this.#engine.call('stationState')).catch(() => {})
-    return isRecord(state) ? state : {}
+  async #stationState() {
+    if (!(await this.#engine.becomesReady())) return undefined
+    return within(ANSWER_LIMIT_MS, this.#engine.call('stationState')).catch(() => undefined)
   }
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '@zelmora/desktop'
+import type { HostCall } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { MemoryKeychain } from '../../test-support/remote-station.ts'
 import type { RuntimeNotice } from '../shared/host-api.ts'
@@ -47,10 +48,10 @@ beforeEach(() => {
     dataDir,
     becomesReady: async () => true,
     sessionHas: async (id: number) => id === 7 && asking.engineer,
-    call: async (method: string) => {
+    call: (async (method) => {
       if (method === 'stationState') return { fresh: asking.fresh }
       done.push(method)
-    },
+    }) as HostCall,
     logLine: () => {},
   }
   policy = {

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, wr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '@zelmora/desktop'
+import type { HostCall } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { menuTemplate, PolicyInForce } from './policy-in-force.ts'
 
@@ -40,7 +41,7 @@ function boot(cli = {}, onApplied: () => unknown = () => {}): PolicyInForce {
     cli,
     platform: { setMenu: (menu) => menus.push(menu) },
     engine: {
-      call: async (method) => answers[method],
+      call: (async (method) => answers[method]) as HostCall,
       logLine: (level, message) => log.push(`${level} ${message}`),
     },
     window: () => window,

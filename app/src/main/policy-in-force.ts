@@ -71,20 +71,13 @@ export class PolicyInForce {
 
   async #refresh(): Promise<void> {
     const { engine, cli, window, onApplied } = this.#options
-    const inputs = await engine.call('runtimePolicyInputs')
-    if (!isRecord(inputs)) throw new Error('the engine did not answer')
+    const { project, site } = await engine.call('runtimePolicyInputs')
     // A project that could not be loaded must not end the kiosk that it asks for.
-    if (!inputs.project && !(await this.#isFresh())) throw new Error('no project is loaded')
-    const { project, site } = inputs as Pick<RuntimePolicyInput, 'project' | 'site'>
+    if (!project && !(await engine.call('stationState')).fresh) throw new Error('no project is loaded')
     this.current = await this.#apply(resolveRuntimePolicy({ os: OS, project, site, cli }))
     const shown = window()
     if (shown && !shown.destroyed) shown.send('runtime:policy', this.current)
     await onApplied(this.current)
-  }
-
-  async #isFresh(): Promise<boolean> {
-    const state = await this.#options.engine.call('stationState')
-    return isRecord(state) && state.fresh === true
   }
 
   async #apply(policy: RuntimePolicyResult): Promise<AppliedPolicy> {

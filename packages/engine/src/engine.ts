@@ -1,6 +1,13 @@
 import { EventEmitter } from 'node:events'
-import type { DeployResult, HostDataKey, Inspect, RpcRequest, SealIdentity } from '@zelmora/plugin-api'
-import { type ConsoleSettings, messageOf, type Project, type RuntimeSettings } from '@zelmora/project-schema'
+import type {
+  DeployResult,
+  HostCalls,
+  HostDataKey,
+  Inspect,
+  RpcRequest,
+  SealIdentity,
+} from '@zelmora/plugin-api'
+import { messageOf, type Project } from '@zelmora/project-schema'
 import { type Clock, systemClock } from './base/clock.ts'
 import { FailureLog } from './base/failure-log.ts'
 import { SystemLog } from './base/system-log.ts'
@@ -14,11 +21,6 @@ import type { Session, SessionLink } from './sessions/session.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
-
-interface PolicySettings {
-  runtime?: RuntimeSettings | undefined
-  console?: Partial<ConsoleSettings> | undefined
-}
 
 /**
  * The station's engine: starts and stops its parts, which `engine-parts.ts` lists, and passes requests on. An engine starts once; after a stop, a new process makes a new one.
@@ -179,7 +181,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
   }
 
   /** What the project and the site say of the station policy; the host adds its own layers. */
-  runtimePolicyInputs(): { project?: PolicySettings; site: PolicySettings } {
+  runtimePolicyInputs(): ReturnType<HostCalls['runtimePolicyInputs']> {
     const { project, site } = this.parts.state
     const { runtime, console } = site.station ?? {}
     return {

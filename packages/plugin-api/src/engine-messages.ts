@@ -1,4 +1,6 @@
-import type { HostDataKey } from './keys.ts'
+import type { Permission, RuntimePolicyInput } from '@zelmora/project-schema'
+import type { DeployResult, KitInspection } from './deployment.ts'
+import type { HostDataKey, SealIdentity } from './keys.ts'
 import type { LogLevel } from './station.ts'
 
 /** How the process that hosts the engine sets it up. */
@@ -17,13 +19,47 @@ export interface EngineInitOptions {
   dbHostPath?: string | undefined
 }
 
+/** What the desktop host's main process asks the engine itself, past all sessions. */
+export interface HostCalls {
+  runtimePolicyInputs(): Pick<RuntimePolicyInput, 'project' | 'site'>
+  /** `busy`: a project is being deployed, put back or loaded. */
+  stationState(): { fresh: boolean; busy: boolean }
+  inspectKit(params: { data: Uint8Array; secrets?: string | undefined }): KitVerdict
+  installKit(params: {
+    data: Uint8Array
+    secrets?: string | undefined
+    /** The site that this station is. */
+    station?: string | undefined
+    actor: string
+    comment?: string | undefined
+    /** Only while the station has neither a project nor an account. */
+    requireFresh?: boolean | undefined
+  }): Pick<DeployResult, 'release' | 'site' | 'secrets'>
+  stationIdentity(): SealIdentity
+  resetSealKey(params: { actor: string; dataKey: HostDataKey }): SealIdentity
+  /** The user of a window, and what that user may do. */
+  sessionPerms(params: { clientId: number }): { user: string | null; permissions: Permission[] }
+}
+
+/** A deploy kit as the main process needs to know it. */
+export type KitVerdict = Pick<
+  KitInspection,
+  'ok' | 'reason' | 'version' | 'stations' | 'secrets' | 'secretsSource'
+>
+
+/** Fails with the code of a refusal, or "engine_stopped". */
+export type HostCall = <Name extends keyof HostCalls>(
+  method: Name,
+  ...params: Parameters<HostCalls[Name]>
+) => Promise<ReturnType<HostCalls[Name]>>
+
 /** What the desktop host's main process sends to its engine process. */
 export type HostToEngineMessage =
   | { type: 'init'; options: EngineInitOptions }
   /** Travels with one message port, which becomes a session. `clientId` names the window in "sessionPerms". */
   | { type: 'connect'; station?: string | undefined; clientId?: number | undefined }
   /** Answered by one "callResult" with the same id. */
-  | { type: 'call'; id: number; method: string; params?: Record<string, unknown> | null | undefined }
+  | { type: 'call'; id: number; method: string; params?: object | undefined }
   | { type: 'stop' }
 
 /** What the engine process reports back. */
@@ -36,5 +72,3 @@ export type EngineToHostMessage =
   | { type: 'policyChanged' }
   | { type: 'callResult'; id: number; result?: unknown; error?: undefined }
   | { type: 'callResult'; id: number; error: string; code?: string | undefined }
-
-export type EngineUtilityMessage = HostToEngineMessage | EngineToHostMessage

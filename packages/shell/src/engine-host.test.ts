@@ -165,7 +165,7 @@ test('windows get a port once the engine is ready, and learn when it failed', as
 describe('calls', () => {
   test('are matched to their answers', async () => {
     await startReady()
-    const [first, second] = [host.call('a', { x: 1 }), host.call('b')]
+    const [first, second] = [host.call('sessionPerms', { clientId: 7 }), host.call('stationState')]
     const [, a, b] = current().received as { id: number }[]
     current().says({ type: 'callResult', id: b!.id, error: 'not now', code: 'busy' })
     current().says({ type: 'callResult', id: a!.id, result: 5 })

@@ -4,6 +4,7 @@ import type { AppWindow, DesktopPlatform, UtilityProcess } from '@zelmora/deskto
 import type {
   EngineHealth,
   EngineToHostMessage,
+  HostCall,
   HostDataKey,
   HostToEngineMessage,
   LogLevel,
@@ -64,7 +65,7 @@ export class EngineHost {
   readonly dataDir: string
   readonly recentLog: string[] = []
   readonly #options: EngineHostOptions
-  readonly #calls = new Map<number, Deferred<unknown>>()
+  readonly #calls = new Map<number, Deferred<never>>()
   readonly #windows = new Set<AppWindow>()
   /** The start that a window waits for. However often it asks meanwhile, it gets one port. */
   readonly #awaited = new Map<AppWindow, Promise<void>>()
@@ -179,10 +180,10 @@ export class EngineHost {
   }
 
   /** Long bytes among the parameters do not hold up anything else. Fails with an `EngineCallError`. */
-  call(method: string, params?: Record<string, unknown>): Promise<unknown> {
+  readonly call: HostCall = (method, ...[params]) => {
     if (!this.#run) return Promise.reject(engineStopped())
     this.#lastCall += 1
-    const answer = deferred<unknown>()
+    const answer = deferred<never>()
     this.#calls.set(this.#lastCall, answer)
     post(this.#run, { type: 'call', id: this.#lastCall, method, params })
     return answer.promise
@@ -197,9 +198,7 @@ export class EngineHost {
     if (!(await this.becomesReady())) return false
     try {
       const answer = await within(timeoutMs, this.call('sessionPerms', { clientId: windowId }))
-      return (
-        (answer as { permissions?: Permission[] } | undefined)?.permissions?.includes(permission) === true
-      )
+      return answer?.permissions.includes(permission) === true
     } catch {
       return false
     }
@@ -333,7 +332,7 @@ export class EngineHost {
         const call = this.#calls.get(message.id)
         this.#calls.delete(message.id)
         if (message.error) call?.reject(new EngineCallError(message.error, message.code))
-        else call?.resolve((message as { result?: unknown }).result)
+        else call?.resolve((message as { result?: unknown }).result as never)
       }
     }
   }

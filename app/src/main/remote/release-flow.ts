@@ -34,13 +34,6 @@ export interface ReleaseFlowOptions {
   now(): Date
 }
 
-interface KitVerdict {
-  ok: boolean
-  reason?: string
-  stations: { site: string; path: string }[]
-  secrets: { ok: boolean; reason?: string; unlock?: 'station' | 'code' } | null
-}
-
 interface Installation {
   actor: string
   comment?: string
@@ -118,7 +111,7 @@ export class ReleaseFlow {
       : { passwords: 'none' }
     const release = { ...offered, passwords }
 
-    const verdict = await this.#call<KitVerdict>(station, 'inspectKit', { data: bytes, secrets })
+    const verdict = await station.during(this.#options.engine.call('inspectKit', { data: bytes, secrets }))
     if (!verdict.ok) {
       const { reason } = verdict
       return this.#refuse(
@@ -208,7 +201,7 @@ export class ReleaseFlow {
     this.#setRelease({ ...release, state: 'installing', message: warning })
     await this.#report(station, release, 'installing')
     try {
-      await this.#call(station, 'installKit', {
+      const installed = this.#options.engine.call('installKit', {
         data: kit.bytes,
         secrets: kit.secrets,
         station: site ?? undefined,
@@ -216,6 +209,7 @@ export class ReleaseFlow {
         comment: comment ?? `remote release ${version}${forSite(release)}`,
         requireFresh,
       })
+      await station.during(installed)
     } catch (error) {
       if (station.ended) throw error
       const { code, message } = error as Error & { code?: string }
@@ -265,10 +259,6 @@ export class ReleaseFlow {
 
   #setRelease(release: StoredRelease): void {
     this.#record.change({ release })
-  }
-
-  #call<Result>(station: PairedStation, method: string, params: Record<string, unknown>): Promise<Result> {
-    return station.during(this.#options.engine.call(method, params) as Promise<Result>)
   }
 
   #report(station: PairedStation, release: StoredRelease, state: string, message = ''): Promise<void> {

@@ -1,5 +1,4 @@
 import type { Keychain } from '@zelmora/desktop'
-import { isRecord } from '@zelmora/project-schema'
 import { secretBoxFor, secretBoxOf } from '@zelmora/shell'
 import { PLATFORM_URL, type RemoteState } from '../../shared/host-api.ts'
 import { type Confirmation, PairedStation, Platform, PlatformRefusal } from './platform-api.ts'
@@ -288,8 +287,8 @@ export class RemoteClient {
   async #identity(name: string) {
     const { engine, os } = this.#options
     const identity = await engine.call('stationIdentity')
-    const sealKey = isRecord(identity) && identity.state === 'ok' && identity.publicKey
-    if (typeof sealKey !== 'string' || !sealKey) throw new Error(NO_SEAL_KEY)
+    const sealKey = identity.state === 'ok' && identity.publicKey
+    if (!sealKey) throw new Error(NO_SEAL_KEY)
     return { name, os, sealKey }
   }
 

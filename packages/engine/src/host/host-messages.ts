@@ -1,5 +1,6 @@
 import type { EngineToHostMessage, HostToEngineMessage } from '@zelmora/plugin-api'
 import type { EngineOptions } from '../engine-options.ts'
+import type { Params } from '../rpc/params.ts'
 import type { Session, SessionHost } from '../sessions/session.ts'
 import { attachPort, type FramePort } from './port-session.ts'
 import { callError, type UtilityEngine, utilityCall } from './utility-calls.ts'
@@ -62,7 +63,7 @@ export function serveHost(
     })
   }
 
-  async function call(id: number, method: string, params: Record<string, unknown>): Promise<void> {
+  async function call(id: number, method: string, params: Params): Promise<void> {
     try {
       post({ type: 'callResult', id, result: await utilityCall(await started, clients, method, params) })
     } catch (error) {
@@ -83,7 +84,7 @@ export function serveHost(
   channel.on('message', ({ data, ports: [port] }) => {
     if (data.type === 'init') void start(data.options)
     else if (data.type === 'connect' && port) void connect(port, data.station, data.clientId)
-    else if (data.type === 'call') void call(data.id, String(data.method), data.params ?? {})
+    else if (data.type === 'call') void call(data.id, String(data.method), { ...data.params })
     else if (data.type === 'stop') void stop()
   })
   channel.on('close', () => {

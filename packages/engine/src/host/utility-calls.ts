@@ -1,11 +1,17 @@
-import type { DeployResult, HostDataKey, Inspect, SealIdentity } from '@zelmora/plugin-api'
-import type { Permission } from '@zelmora/project-schema'
+import type {
+  DeployResult,
+  HostCalls,
+  HostDataKey,
+  Inspect,
+  KitVerdict,
+  SealIdentity,
+} from '@zelmora/plugin-api'
 import { bytesOf, numberOf, type Params, textIf } from '../rpc/params.ts'
 import type { Session } from '../sessions/session.ts'
 
 /** What the desktop host's main process asks the engine itself, past all sessions. */
 export interface UtilityEngine {
-  runtimePolicyInputs(): unknown
+  runtimePolicyInputs(): ReturnType<HostCalls['runtimePolicyInputs']>
   isFresh(): boolean
   isBusy(): boolean
   inspectKit(bytes: Buffer, passwordsFile?: string): Promise<Inspect>
@@ -27,14 +33,23 @@ export async function utilityCall(
   method: string,
   params: Params,
 ): Promise<unknown> {
-  switch (method) {
-    case 'runtimePolicyInputs':
-      return engine.runtimePolicyInputs()
-    case 'stationState':
-      return { fresh: engine.isFresh(), busy: engine.isBusy() }
-    case 'inspectKit':
-      return kitVerdict(await engine.inspectKit(bytesOf(params.data), textIf(params.secrets)))
-    case 'installKit': {
+  const answers = answersOf(engine, clients)
+  if (Object.hasOwn(answers, method)) return answers[method as keyof HostCalls](params)
+}
+
+type Answers = {
+  [Name in keyof HostCalls]: (
+    params: Params,
+  ) => ReturnType<HostCalls[Name]> | Promise<ReturnType<HostCalls[Name]>>
+}
+
+function answersOf(engine: UtilityEngine, clients: ReadonlyMap<number, Session>): Answers {
+  return {
+    runtimePolicyInputs: () => engine.runtimePolicyInputs(),
+    stationState: () => ({ fresh: engine.isFresh(), busy: engine.isBusy() }),
+    inspectKit: async ({ data, secrets }) =>
+      kitVerdict(await engine.inspectKit(bytesOf(data), textIf(secrets))),
+    installKit: async (params) => {
       const { release, site, secrets } = await engine.deployKit(
         bytesOf(params.data),
         textIf(params.station),
@@ -43,13 +58,11 @@ export async function utilityCall(
         { secrets: textIf(params.secrets), requireFresh: params.requireFresh === true },
       )
       return { release, site, secrets }
-    }
-    case 'stationIdentity':
-      return engine.sealIdentity()
-    case 'resetSealKey':
-      return engine.resetSealKey(textIf(params.actor) ?? 'engineer', params.dataKey as HostDataKey)
-    case 'sessionPerms':
-      return userOf(clients.get(numberOf(params.clientId)))
+    },
+    stationIdentity: () => engine.sealIdentity(),
+    resetSealKey: ({ actor, dataKey }) =>
+      engine.resetSealKey(textIf(actor) ?? 'engineer', dataKey as HostDataKey),
+    sessionPerms: ({ clientId }) => userOf(clients.get(numberOf(clientId))),
   }
 }
 
@@ -60,7 +73,7 @@ export function callError(failure: unknown): { error: string; code?: string } {
   return { error, ...(typeof code === 'string' && { code }) }
 }
 
-function kitVerdict({ kit, deployable, problems }: Inspect) {
+function kitVerdict({ kit, deployable, problems }: Inspect): KitVerdict {
   const firstError = problems.find(({ severity }) => severity === 'error')?.message
   return {
     ok: kit?.ok === true && deployable,
@@ -72,6 +85,6 @@ function kitVerdict({ kit, deployable, problems }: Inspect) {
   }
 }
 
-function userOf(session: Session | undefined): { user: string | null; permissions: Permission[] } {
+function userOf(session: Session | undefined): ReturnType<HostCalls['sessionPerms']> {
   return session ? { user: session.user, permissions: [...session.perms] } : { user: null, permissions: [] }
 }

@@ -18,7 +18,7 @@ export function textIf(value: unknown): string | undefined {
 
 /** A file. It comes as base64, from the desktop host also as it is. */
 export function bytesOf(value: unknown): Buffer {
-  if (Buffer.isBuffer(value)) return value
+  if (value instanceof Uint8Array) return Buffer.from(value.buffer, value.byteOffset, value.byteLength)
   return Buffer.from(textOf(value), 'base64')
 }
 
