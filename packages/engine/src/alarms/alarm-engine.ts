@@ -11,6 +11,7 @@ import { type AlarmClass, type AlarmDef, messageOf, type Tag } from '@zelmora/pr
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 import { atOnce, inSlices } from '../base/slices.ts'
+import { clip, LONGEST_LINE } from '../base/text.ts'
 import { AlarmJournal } from './alarm-journal.ts'
 import {
   type AlarmRuntime,
@@ -123,8 +124,9 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (!alarms) return
     for (const alarm of alarms) {
       const holds = condition(alarm.def, alarm.cond, value)
-      if (alarm.value !== value.v) {
-        alarm.value = value.v
+      const shown = typeof value.v === 'string' ? clip(value.v, LONGEST_LINE) : value.v
+      if (alarm.value !== shown) {
+        alarm.value = shown
         if (isShown(alarm)) this.#activeList = undefined
       }
       if (holds === undefined) continue

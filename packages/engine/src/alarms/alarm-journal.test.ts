@@ -86,6 +86,20 @@ test('history reads the latest rows of a span, however many there are', () => {
   expect(ids({ tag: 'B', from: START + 3, to: START + 3 })).toEqual([8, 7])
 })
 
+test('a device that sends endless texts fills neither the journal nor the list', () => {
+  const alarms = start(START, [tag('A', { type: 'digital', message: 'Says {value}' })])
+  alarms.onValue('A', { v: 'x'.repeat(1e6), q: 'good', ts: START })
+  const value = `${'x'.repeat(1000)}…`
+  expect(alarms.active()).toMatchObject([{ value, message: `Says ${value}` }])
+  const message = `Says ${'x'.repeat(995)}…`
+  expect(alarms.history()).toMatchObject([{ value, message }])
+
+  // As older versions stored them.
+  db.prepare('UPDATE alarm_events SET message = ?, value = ?').run('y'.repeat(1e6), 'z'.repeat(1e6))
+  expect(alarms.history()).toMatchObject([{ message: `${'y'.repeat(1000)}…`, value: `${'z'.repeat(1000)}…` }])
+  expect(alarms.kpis(START).top10Last24h).toMatchObject([{ message: `${'y'.repeat(1000)}…` }])
+})
+
 test('the key figures count activations and standing alarms', () => {
   const alarms = start(START, [tag('A', {}), tag('B', {}), tag('C', {})])
   for (let n = 0; n < 10; n++) raise(alarms, n < 7 ? 'A' : 'B', START)

@@ -2,7 +2,8 @@ import type { AlarmEvent, AlarmHistoryFilter, AlarmKpis, TagValue } from '@zelmo
 import type { Database, Statement } from 'better-sqlite3'
 import { LATEST_TIME } from '../base/clock.ts'
 import type { Steps } from '../base/slices.ts'
-import { JournalSearch } from '../runtime-database/journal-search.ts'
+import { clip, LONGEST_LINE } from '../base/text.ts'
+import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
 
 /** A row of `alarm_state`: what survives a restart of the engine. */
@@ -59,6 +60,8 @@ export class AlarmJournal {
     this.#search = new JournalSearch<{ tag: string }, JournalRow, AlarmEvent>(
       db,
       'alarm_events',
+      `id, ts, akey, tag, alarm_id, class_id, priority, event,
+       ${['message', 'value', 'user', 'comment'].map((column) => shortened(column, LONGEST_LINE))}`,
       "(@tag = '' OR tag = @tag)",
       toAlarmEvent,
     )
@@ -85,10 +88,10 @@ export class AlarmJournal {
       event.classId,
       event.priority,
       event.event,
-      event.message,
-      valueText(event.value),
-      event.user ?? null,
-      event.comment ?? null,
+      clip(event.message, LONGEST_LINE),
+      storedText(event.value),
+      storedText(event.user),
+      storedText(event.comment),
     )
     return Number(lastInsertRowid)
   }
@@ -98,10 +101,10 @@ export class AlarmJournal {
     this.#saveState.run(
       alarm.key,
       alarm.acked ? 1 : 0,
-      alarm.ackBy ?? null,
+      storedText(alarm.ackBy),
       shelved?.until ?? null,
-      shelved?.by ?? null,
-      shelved?.reason ?? null,
+      storedText(shelved?.by),
+      storedText(shelved?.reason),
     )
   }
 
@@ -130,11 +133,12 @@ export class AlarmJournal {
         "SELECT COUNT(*) AS n FROM alarm_events WHERE event = 'ACTIVE' AND ts > ? AND ts <= ?",
       )
       .get(now - TEN_MINUTES, now)!
-    // With MAX(id) beside it, SQLite takes `message` from that latest row of the group.
     const frequent = this.#db
       .prepare<unknown[], { akey: string; message: string; n: number }>(
-        `SELECT akey, message, COUNT(*) AS n, MAX(id) AS latest FROM alarm_events
-         WHERE event = 'ACTIVE' AND ts > ? AND ts <= ? GROUP BY akey ORDER BY n DESC, latest DESC LIMIT 10`,
+        `SELECT frequent.akey, ${shortened('message', LONGEST_LINE)}, n FROM (
+           SELECT akey, COUNT(*) AS n, MAX(id) AS latest FROM alarm_events
+           WHERE event = 'ACTIVE' AND ts > ? AND ts <= ? GROUP BY akey ORDER BY n DESC, latest DESC LIMIT 10
+         ) AS frequent JOIN alarm_events ON id = latest ORDER BY n DESC, latest DESC`,
       )
       .all(now - DAY, now)
     return {
@@ -145,8 +149,8 @@ export class AlarmJournal {
   }
 }
 
-function valueText(value: TagValue): string | null {
-  return value === null ? null : String(value)
+function storedText(value: TagValue | undefined): string | null {
+  return value === null || value === undefined ? null : clip(String(value), LONGEST_LINE)
 }
 
 function toAlarmEvent(row: JournalRow): AlarmEvent {

@@ -1,3 +1,4 @@
+import { hash as digest } from 'node:crypto'
 import type Database from 'better-sqlite3'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
@@ -55,6 +56,39 @@ test('keeps the beginning of an endless value', () => {
   expect(row!.oldValue).toBe(`${'x'.repeat(10_000)}…`)
   expect(row!.newValue).toHaveLength(10_001)
   expect(audit.verify().ok).toBe(true)
+})
+
+test('no text of a row is endless', () => {
+  const long = 'x'.repeat(20_000)
+  const [name, text] = [`${'x'.repeat(1000)}…`, `${'x'.repeat(10_000)}…`]
+  write({ user: long, action: long, target: long, station: long, comment: long, meta: { cid: long } })
+  const row = { user: name, action: name, target: name, station: name, comment: text, meta: { cid: name } }
+  expect(audit.query()).toMatchObject([row])
+  expect(audit.verify().ok).toBe(true)
+})
+
+test('long rows of older versions are read in part, and still verify', () => {
+  const long = 'é'.repeat(3_000_000)
+  const ids = [1, 2, 3]
+  let prevHash = GENESIS
+  for (const ts of ids) {
+    const hash = digest('sha256', [prevHash, ts, 'ann', 'a', long, '', long, '', long].join('\u001f'))
+    db.prepare(
+      `INSERT INTO audit (ts, user, action, target, new_value, comment, prev_hash, hash)
+       VALUES (?, 'ann', 'a', ?, ?, ?, ?, ?)`,
+    ).run(ts, long, long, long, prevHash, hash)
+    prevHash = hash
+  }
+  audit = new AuditLog(db)
+  write({ ts: 4 })
+  const text = `${'é'.repeat(10_000)}…`
+  expect(audit.query()[1]).toMatchObject({
+    target: `${'é'.repeat(1000)}…`,
+    newValue: text,
+    comment: text,
+    hash: prevHash,
+  })
+  expect(audit.verify()).toEqual({ ok: true, rows: 4 })
 })
 
 test('a text cut inside an emoji does not break the chain', () => {

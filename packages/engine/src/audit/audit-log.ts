@@ -6,8 +6,8 @@ import { isRecord } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
 import { LATEST_TIME } from '../base/clock.ts'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
-import { clip } from '../base/text.ts'
-import { JournalSearch } from '../runtime-database/journal-search.ts'
+import { clip, LONGEST_LINE, LONGEST_TEXT } from '../base/text.ts'
+import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 
 /** What the first row has in place of the hash of a row before it. */
@@ -15,8 +15,8 @@ export const GENESIS = '0'.repeat(64)
 const FIELD_SEPARATOR = '\u001f'
 /** Rows checked in one step of some ten milliseconds. */
 const VERIFY_PAGE = 2000
-/** A row keeps no more of a value: whoever may write a long text could otherwise make the trail too long to read. */
-const LONGEST_VALUE = 10_000
+/** Characters hashed in one step: older versions stored texts of many megabytes. */
+const VERIFY_TEXT = 5_000_000
 /** Rows for which the disk has no room: an hour of busy operators. */
 const MOST_WAITING = 10_000
 
@@ -83,6 +83,7 @@ export class AuditLog {
     this.#journal = new JournalSearch<Pick<Required<AuditQuery>, 'user' | 'action'>, StoredRow, AuditRow>(
       db,
       'audit',
+      COLUMNS,
       `(@user = '' OR user = @user) AND (@action = '' OR action LIKE '%' || @action || '%')`,
       auditRow,
     )
@@ -134,19 +135,19 @@ export class AuditLog {
   #contentOf(entry: AuditEntry): Content {
     return {
       ts: entry.ts ?? this.#now(),
-      user: storedText(entry.user),
-      action: storedText(entry.action),
-      target: storedText(entry.target),
+      user: storedText(entry.user, LONGEST_LINE),
+      action: storedText(entry.action, LONGEST_LINE),
+      target: storedText(entry.target, LONGEST_LINE),
       old_value: storedValue(entry.oldValue),
       new_value: storedValue(entry.newValue),
-      station: storedText(entry.station ?? this.#station),
-      comment: storedText(entry.comment),
-      meta: entry.meta ? JSON.stringify(entry.meta) : null,
+      station: storedText(entry.station ?? this.#station, LONGEST_LINE),
+      comment: storedText(entry.comment, LONGEST_TEXT),
+      meta: entry.meta ? storedMeta(entry.meta) : null,
     }
   }
 
   #insert(content: Content): void {
-    const hash = rowHash(this.#lastHash, content)
+    const hash = digest('sha256', hashedText(this.#lastHash, content))
     this.#statements.insert.run({ ...content, prev_hash: this.#lastHash, hash })
     this.#lastHash = hash
   }
@@ -210,23 +211,28 @@ export class AuditLog {
     let rows = 0
     let lastId = Number.MIN_SAFE_INTEGER
     for (;;) {
-      const page = this.#statements.selectPage.all(lastId, VERIFY_PAGE)
-      for (const row of page) {
-        rows++
-        if (row.prev_hash !== expected || rowHash(expected, row) !== row.hash) {
-          return { ok: false, rows, brokenAt: row.id }
+      let checked = 0
+      let length = 0
+      for (const row of this.#statements.selectPage.iterate(lastId, VERIFY_PAGE)) {
+        const text = hashedText(expected, row)
+        checked++
+        if (row.prev_hash !== expected || digest('sha256', text) !== row.hash) {
+          return { ok: false, rows: rows + checked, brokenAt: row.id }
         }
         expected = row.hash
         lastId = row.id
+        length += text.length
+        if (length > VERIFY_TEXT) break
       }
-      if (page.length < VERIFY_PAGE) return { ok: true, rows }
+      if (checked === 0) return { ok: true, rows }
+      rows += checked
       yield
     }
   }
 }
 
-/** The hash of a row's content, exactly as stored, chained to the hash of the row before it. */
-function rowHash(prev: string, row: Content): string {
+/** What the hash of a row is made of: its content, exactly as stored, and the hash of the row before it. */
+function hashedText(prev: string, row: Content): string {
   const fields = [
     prev,
     row.ts,
@@ -240,8 +246,15 @@ function rowHash(prev: string, row: Content): string {
   ]
   // Rows from before this column existed stay valid.
   if (row.meta !== null) fields.push(row.meta)
-  return digest('sha256', fields.join(FIELD_SEPARATOR))
+  return fields.join(FIELD_SEPARATOR)
 }
+
+/** As a query answers them. */
+const COLUMNS = [
+  'id, ts, prev_hash, hash',
+  ...['user', 'action', 'target', 'station'].map((column) => shortened(column, LONGEST_LINE)),
+  ...['old_value', 'new_value', 'comment', 'meta'].map((column) => shortened(column, LONGEST_TEXT)),
+].join()
 
 function prepareStatements(db: Database.Database) {
   return {
@@ -260,14 +273,18 @@ function prepareStatements(db: Database.Database) {
  * Half a surrogate pair, as a text cut inside an emoji ends with, would be read back as other characters than were
  * hashed, and the chain would count as broken from there on.
  */
-function storedText(text: string | null | undefined): string | null {
-  return text?.toWellFormed() ?? null
+function storedText(text: string | null | undefined, max: number): string | null {
+  return typeof text === 'string' ? clip(text, max).toWellFormed() : null
+}
+
+function storedMeta(meta: AuditMeta): string {
+  return JSON.stringify(meta, (_, value) => (typeof value === 'string' ? clip(value, LONGEST_LINE) : value))
 }
 
 function storedValue(value: unknown): string | null {
   if (value === undefined || value === null) return null
   const text = typeof value === 'string' ? value : JSON.stringify(value)
-  return text === undefined ? null : storedText(clip(text, LONGEST_VALUE))
+  return storedText(text, LONGEST_TEXT)
 }
 
 function auditRow(row: StoredRow): AuditRow {

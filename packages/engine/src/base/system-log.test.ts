@@ -14,6 +14,16 @@ test('the ring keeps the newest 2000 entries and goes on counting', () => {
   expect(log.last).toBe(2001)
 })
 
+test('lines have a length', () => {
+  const lines: string[] = []
+  const log = new SystemLog((_, message) => lines.push(message))
+  log.log('warn', 'x'.repeat(20_000))
+  log.event('script', 'warn', 'x'.repeat(20_000), 'y'.repeat(20_000))
+  expect(lines[0]).toHaveLength(10_001)
+  for (const { msg } of log.entriesAfter(0)) expect(msg).toHaveLength(10_001)
+  expect(log.entriesAfter(1)[0]!.safe).toHaveLength(10_001)
+})
+
 test('debug lines reach the sink only', () => {
   const lines: string[] = []
   const log = new SystemLog((level, message) => lines.push(`${level} ${message}`))

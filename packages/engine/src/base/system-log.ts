@@ -1,5 +1,6 @@
 import type { LogEntry, LogLevel } from '@zelmora/plugin-api'
 import type { Log } from './log.ts'
+import { clip, LONGEST_TEXT } from './text.ts'
 
 interface KeptEntry extends LogEntry {
   /** What sessions without "engineer" read instead, when the text names hosts, causes or script text. */
@@ -29,16 +30,23 @@ export class SystemLog {
   }
 
   readonly log: Log = (level, message) => {
-    this.sink(level, message)
-    this.event(sourceOf(message), level, message)
+    const line = clip(message, LONGEST_TEXT)
+    this.sink(level, line)
+    this.event(sourceOf(line), level, line)
   }
 
   /** Adds one entry to the ring alone. */
   event(source: LogEntry['source'], level: LogLevel, msg: string, safe?: string): void {
     if (level === 'debug') return
     this.#last += 1
-    const entry: KeptEntry = { seq: this.#last, ts: this.#now(), source, level, msg }
-    if (safe !== undefined && safe !== msg) entry.safe = safe
+    const entry: KeptEntry = {
+      seq: this.#last,
+      ts: this.#now(),
+      source,
+      level,
+      msg: clip(msg, LONGEST_TEXT),
+    }
+    if (safe !== undefined && safe !== msg) entry.safe = clip(safe, LONGEST_TEXT)
     this.#entries.push(entry)
     if (this.#entries.length > KEPT_ENTRIES) this.#entries = this.#entries.slice(-KEPT_ENTRIES)
   }

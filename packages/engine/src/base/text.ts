@@ -1,3 +1,8 @@
+/** In characters: what journals and lists keep of a text from outside. Longer ones would make them unreadable. */
+export const LONGEST_TEXT = 10_000
+/** The same for names and for what is read as one line. */
+export const LONGEST_LINE = 1000
+
 /** The first `max` characters followed by "…", or the text itself when it is no longer than that. */
 export function clip(text: string, max = 200): string {
   return text.length > max ? `${text.slice(0, max)}…` : text

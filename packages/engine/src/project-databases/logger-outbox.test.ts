@@ -42,6 +42,20 @@ test('rows keep their order, their values and their counts, also in the next eng
   expect(later.record('a')).toEqual({ dropped: 0, lastOkTs: 30, databaseId: 'plant' })
 })
 
+test('texts have a length, and long ones of older versions are read a few at a time', () => {
+  const folder = temporaryFolder()
+  const outbox = open(folder)
+  for (let count = 0; count < 4; count += 1) outbox.enqueue(row('a', 'x'.repeat(20_000)))
+  expect(queued(outbox, 'a')).toEqual(Array(4).fill(`${'x'.repeat(10_000)}…`))
+  const older = new Database(join(folder, OUTBOX_FILE))
+  older.exec(
+    'UPDATE outbox SET bytes = 7000000 WHERE id < 4; UPDATE outbox SET bytes = 99000000 WHERE id = 4',
+  )
+  older.close()
+  expect(outbox.peek('a', 2000).map(({ id }) => id)).toEqual([1, 2])
+  expect(outbox.peek('a', 2000, 3).map(({ id }) => id)).toEqual([4])
+})
+
 test('a full queue loses its oldest rows', () => {
   const outbox = open()
   for (let value = 0; value < 10; value += 1) expect(outbox.enqueue(row('a', value, 10))).toBe(0)

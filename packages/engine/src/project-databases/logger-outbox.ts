@@ -2,6 +2,7 @@ import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import type { Steps } from '../base/slices.ts'
+import { clip, LONGEST_TEXT } from '../base/text.ts'
 import { LOCK_WAIT_MS } from '../runtime-database/runtime-database.ts'
 import { type Migration, migrateSchema } from '../runtime-database/schema-migration.ts'
 
@@ -38,6 +39,8 @@ const OUTBOX_MAX_BYTES = 512 * 1024 * 1024
 const MOST_DROPPED_OF_LOGGER = 20_000
 const MOST_DROPPED_OF_STATION = 1000
 const DISCARD_STEP = 2000
+/** Read in one go, but for a single row: older versions stored texts of many megabytes. */
+const MOST_BYTES_READ = 16 * 1024 * 1024
 /** Rows for which the disk has no room wait in memory: so many of all loggers, and so many are written in one go. */
 const MOST_WAITING = 10_000
 const WAITING_STEP = 2000
@@ -118,7 +121,8 @@ export class Outbox {
   }
 
   /** Answers how many older rows of the same logger had to go. A row that cannot be written waits; the first one fails. */
-  enqueue(row: NewRow): number {
+  enqueue(given: NewRow): number {
+    const row = { ...given, values: given.values.map(storedValue) }
     if (this.#waiting.length === 0) {
       try {
         return this.#insert(row)
@@ -203,12 +207,14 @@ export class Outbox {
 
   /** The oldest rows after an id, in the order in which they were queued. */
   peek(loggerId: string, limit: number, after = 0): LoggedRow[] {
-    return this.#sql.peek.all(loggerId, after, limit).map(({ columnsJson, id, ts, valuesJson }) => ({
-      id,
-      ts,
-      columns: JSON.parse(columnsJson),
-      values: JSON.parse(valuesJson),
-    }))
+    const rows: LoggedRow[] = []
+    let size = 0
+    for (const { bytes, columnsJson, id, ts, valuesJson } of this.#sql.peek.iterate(loggerId, after, limit)) {
+      size += bytes
+      if (rows.length > 0 && size > MOST_BYTES_READ) break
+      rows.push({ id, ts, columns: JSON.parse(columnsJson), values: JSON.parse(valuesJson) })
+    }
+    return rows
   }
 
   /** Removes rows that their database has. On a full disk that may fail: they are then kept in mind. */
@@ -315,6 +321,10 @@ export class Outbox {
   }
 }
 
+function storedValue(value: LoggedValue): LoggedValue {
+  return typeof value === 'string' ? clip(value, LONGEST_TEXT) : value
+}
+
 function statements(db: Database.Database) {
   const record = <Row>(sql: string) => db.prepare<unknown[], Row>(sql)
   return {
@@ -328,8 +338,8 @@ function statements(db: Database.Database) {
       'SELECT id, bytes FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT 1',
     ),
     newest: record<{ id: number }>('SELECT max(id) AS id FROM outbox WHERE logger_id = ?'),
-    peek: record<{ id: number; ts: number; columnsJson: string; valuesJson: string }>(
-      `SELECT id, ts, columns_json AS columnsJson, values_json AS valuesJson
+    peek: record<{ id: number; ts: number; bytes: number; columnsJson: string; valuesJson: string }>(
+      `SELECT id, ts, bytes, columns_json AS columnsJson, values_json AS valuesJson
        FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT ?`,
     ),
     remove: record<{ bytes: number }>('DELETE FROM outbox WHERE id = ? AND logger_id = ? RETURNING bytes'),

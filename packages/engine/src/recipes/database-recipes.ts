@@ -10,6 +10,7 @@ import {
 } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { DbCallError } from '../base/errors.ts'
+import { clip } from '../base/text.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
 import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
@@ -261,7 +262,7 @@ async function readRow(table: RecipeTable, name: string): Promise<RecipeRecord |
 
 async function existingRow(table: RecipeTable, name: string): Promise<RecipeRecord> {
   const record = await readRow(table, name)
-  if (!record) throw new Error(`Recipe ${name} not found`)
+  if (!record) throw new Error(`Recipe ${clip(name)} not found`)
   return record
 }
 

@@ -64,8 +64,12 @@ export function liveValues(type: RecipeType, io: Pick<RecipeIo, 'read'>): Record
   return acceptedValues(type, Object.fromEntries(live.map(({ id, value }) => [id, value])))
 }
 
+/** In characters. The list of recipes goes to every panel. */
+export const LONGEST_NAME = 200
+
 export function requireName(name: string, what = 'Recipe name'): void {
   if (!name.trim()) throw new Error(`${what} required`)
+  if (name.length > LONGEST_NAME) throw new Error(`${what} is longer than ${LONGEST_NAME} characters`)
 }
 
 export function compareRecord(

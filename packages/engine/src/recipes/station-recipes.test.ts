@@ -94,6 +94,17 @@ test.each([
   expect(audited()).toEqual([])
 })
 
+test('names have a length, and longer ones of older versions stay out of the list', () => {
+  const long = 'x'.repeat(201)
+  const refusal = 'ecipe name is longer than 200 characters'
+  expect(() => recipes.save('mix', long, values(1, 1), 'ann')).toThrow(refusal)
+  expect(() => recipes.teachIn('mix', long, 'ann', io)).toThrow(refusal)
+  expect(() => recipes.duplicate('mix', 'Brine', long, 'ann')).toThrow(refusal)
+  expect(() => recipes.rename('mix', 'Brine', long, 'ann')).toThrow(refusal)
+  db.prepare("INSERT INTO recipes VALUES ('mix', ?, 1, '{}', 5, 'ann', 0)").run('x'.repeat(1e6))
+  expect(recipes.list('mix').map(({ name }) => name)).toEqual(['Brine'])
+})
+
 test('teach-in takes the live values, all or none', () => {
   expect(recipes.teachIn('mix', 'Live', 'ann', io).values).toEqual(values(10, 1))
   process.set('Tank.Salt', true)

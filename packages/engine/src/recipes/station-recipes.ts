@@ -2,10 +2,12 @@ import type { CompareResult, RecipeLoadResult, RecipeRecord } from '@zelmora/plu
 import type { RecipeType } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import { clip } from '../base/text.ts'
 import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
   acceptedValues,
   compareRecord,
+  LONGEST_NAME,
   liveValues,
   loadRecord,
   type RecipeIo,
@@ -65,7 +67,7 @@ export class Recipes {
 
   type(typeId: string): RecipeType {
     const type = this.#types.get(typeId)
-    if (!type) throw new Error(`Unknown recipe type ${typeId}`)
+    if (!type) throw new Error(`Unknown recipe type ${clip(typeId)}`)
     return type
   }
 
@@ -181,7 +183,7 @@ export class Recipes {
 
   #existing(typeId: string, name: string): RecipeRecord {
     const record = this.get(typeId, name)
-    if (!record) throw new Error(`Recipe ${name} not found`)
+    if (!record) throw new Error(`Recipe ${clip(name)} not found`)
     return record
   }
 
@@ -229,9 +231,10 @@ export class Recipes {
 
 function prepareStatements(db: Database) {
   return {
+    // Older versions took names of many megabytes.
     current: db.prepare<[string], StoredRecipe>(`
       SELECT * FROM recipes AS recipe
-      WHERE type_id = ? AND deleted = 0 AND version = (
+      WHERE type_id = ? AND octet_length(name) <= ${4 * LONGEST_NAME} AND deleted = 0 AND version = (
         SELECT MAX(version) FROM recipes WHERE type_id = recipe.type_id AND name = recipe.name
       )
       ORDER BY name`),

@@ -25,6 +25,7 @@ test('finds the newest rows of any span, also where the clock was set back and a
   const search = new JournalSearch<{ tag: string }, { id: number }, number>(
     db,
     'alarm_events',
+    'id',
     "(@tag = '' OR tag = @tag)",
     (row) => row.id,
   )

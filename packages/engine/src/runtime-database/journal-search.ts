@@ -20,9 +20,15 @@ export class JournalSearch<Filter extends object, Row extends object, Found> {
   readonly #statements: ReturnType<typeof prepareStatements<Filter, Row>>
   readonly #found: (row: Row) => Found
 
-  /** `condition` is SQL that names the members of the filter as "@member". */
-  constructor(db: Database, table: 'audit' | 'alarm_events', condition: string, found: (row: Row) => Found) {
-    this.#statements = prepareStatements(db, table, condition)
+  /** `columns` is what a row has; `condition` is SQL that names the members of the filter as "@member". */
+  constructor(
+    db: Database,
+    table: 'audit' | 'alarm_events',
+    columns: string,
+    condition: string,
+    found: (row: Row) => Found,
+  ) {
+    this.#statements = prepareStatements(db, table, columns, condition)
     this.#found = found
   }
 
@@ -33,7 +39,7 @@ export class JournalSearch<Filter extends object, Row extends object, Found> {
     if (!last) return []
     // Few rows in the span are found by their time and then sorted.
     const many = Math.min(4 * limit, ROWS_PER_STEP)
-    if (countUpTo.get(from, to, many)! < many) return selectByTime.all(query).map(this.#found)
+    if (countUpTo.get(from, to, many)! < many) return yield* this.#rows(selectByTime.all(query))
 
     // Among many, the newest are soon met on the way back from the span's end.
     const found: Found[] = []
@@ -41,14 +47,24 @@ export class JournalSearch<Filter extends object, Row extends object, Found> {
     let newest = span?.newest ?? last.id
     for (;;) {
       const before = newest - ROWS_PER_STEP
-      const rows = selectById.all({ ...query, before, newest, limit: limit - found.length })
-      for (const row of rows) found.push(this.#found(row))
+      const ids = selectById.all({ ...query, before, newest, limit: limit - found.length })
+      found.push(...(yield* this.#rows(ids)))
       if (found.length >= limit) return found
       yield
       span ??= yield* this.#idsBetween(from, to)
       if (before < span.oldest) return found
       newest = before
     }
+  }
+
+  /** One at a time: older versions stored texts of many megabytes. */
+  *#rows(ids: readonly number[]): Steps<Found[]> {
+    const found: Found[] = []
+    for (const id of ids) {
+      found.push(this.#found(this.#statements.select.get(id)!))
+      yield
+    }
+    return found
   }
 
   /** The ids between which all rows of the span lie. */
@@ -67,9 +83,15 @@ export class JournalSearch<Filter extends object, Row extends object, Found> {
   }
 }
 
+/** SQL for a text column of which only so many characters, and "…", are read. */
+export function shortened(column: string, max: number): string {
+  return `iif(octet_length(${column}) > ${4 * max}, substr(${column}, 1, ${max}) || '…', ${column}) AS ${column}`
+}
+
 function prepareStatements<Filter extends object, Row extends object>(
   db: Database,
   table: string,
+  columns: string,
   condition: string,
 ) {
   const filtered = `AND ${condition} ORDER BY id DESC LIMIT @limit`
@@ -88,12 +110,17 @@ function prepareStatements<Filter extends object, Row extends object>(
     idsIn: db.prepare<[number, number], { oldest: number | null; newest: number | null }>(
       `SELECT MIN(id) AS oldest, MAX(id) AS newest FROM ${table} WHERE ts BETWEEN ? AND ?`,
     ),
-    selectByTime: db.prepare<[JournalSpan & Filter], Row>(
-      `SELECT * FROM ${table} WHERE ts BETWEEN @from AND @to ${filtered}`,
-    ),
+    select: db.prepare<[number], Row>(`SELECT ${columns} FROM ${table} WHERE id = ?`),
+    selectByTime: db
+      .prepare<[JournalSpan & Filter], number>(
+        `SELECT id FROM ${table} WHERE ts BETWEEN @from AND @to ${filtered}`,
+      )
+      .pluck(),
     // The "+" keeps the index on the time out of the plan.
-    selectById: db.prepare<[JournalSpan & Filter & { before: number; newest: number }], Row>(
-      `SELECT * FROM ${table} WHERE id > @before AND id <= @newest AND +ts BETWEEN @from AND @to ${filtered}`,
-    ),
+    selectById: db
+      .prepare<[JournalSpan & Filter & { before: number; newest: number }], number>(
+        `SELECT id FROM ${table} WHERE id > @before AND id <= @newest AND +ts BETWEEN @from AND @to ${filtered}`,
+      )
+      .pluck(),
   }
 }

@@ -59,6 +59,18 @@ test('a run can hand only so much to the engine, which would keep it', async () 
   expect(box.dryWrites.length).toBeLessThan(100)
 })
 
+test.each([
+  ['nav.goto("x".repeat(1e6))', 'Error: nav: a call takes at most 100000 characters'],
+  ['nav.popup("s", { text: "x".repeat(1e6) })', 'Error: nav: a call takes at most 100000 characters'],
+  ['for (;;) nav.home("main")', 'Error: nav: more than 100 calls in one run'],
+])('%s does not fill the memory of the engine', async (code, error) => {
+  const emitUi = vi.fn()
+  const box = await newBox({ host: { emitUi } })
+  expect(box.eval(code, 60_000).error).toBe(error)
+  expect(emitUi.mock.calls.length).toBeLessThan(101)
+  expect(box.eval('nav.goto("main")', LIMIT).uiActions).toEqual([{ type: 'navigate', screenId: 'main' }])
+})
+
 test('continuations without end are interrupted', async () => {
   const loops = [
     'Promise.resolve().then(() => { for (;;); })',

@@ -1,6 +1,7 @@
 import type { ScriptUiAction } from '@zelmora/plugin-api'
 import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
+import { clip } from '../base/text.ts'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import { LOCK_JS, UI_JS } from './preludes.ts'
 import type { Effects, Sandbox } from './sandbox.ts'
@@ -19,6 +20,12 @@ const GLOBAL_KEYS = [
 const UNWANTED_GLOBALS = [
   ...['performance', 'DOMException', 'queueMicrotask', 'SharedArrayBuffer', 'FinalizationRegistry'],
 ]
+
+/** What a run asks for stays in the engine's own memory, where its sandbox has no limit. */
+const MAX_DRY_WRITES = 10_000
+const MAX_NAVIGATIONS = 100
+/** In characters, inputs of a popup included. */
+const MAX_NAVIGATION_LENGTH = 100_000
 
 type HostOperation = (...args: ScriptArguments) => unknown
 
@@ -116,7 +123,10 @@ function tagWrite(box: Sandbox, bridge: ValueBridge): HostOperation {
       box.host.write?.(tag, value, box.id)
       return
     }
-    box.dryWrites.push({ tag, value })
+    if (box.dryWrites.length >= MAX_DRY_WRITES) {
+      throw new Error(`tags.write: more than ${MAX_DRY_WRITES} writes in one dry run`)
+    }
+    box.dryWrites.push({ tag: clip(tag), value })
     box.pushLog(`[dry-run] tags.write ${tag} = ${JSON.stringify(value)} (not written)`)
   }
 }
@@ -177,6 +187,12 @@ function alarmCalls(box: Sandbox, bridge: ValueBridge): Record<string, HostOpera
 function navigationCalls(box: Sandbox, bridge: ValueBridge): Record<string, HostOperation> {
   const request = (action: ScriptUiAction) => {
     if (!box.caps.effects) return
+    if (box.uiActions.length >= MAX_NAVIGATIONS) {
+      throw new Error(`nav: more than ${MAX_NAVIGATIONS} calls in one run`)
+    }
+    if (JSON.stringify(action).length > MAX_NAVIGATION_LENGTH) {
+      throw new Error(`nav: a call takes at most ${MAX_NAVIGATION_LENGTH} characters`)
+    }
     box.uiActions.push(action)
     try {
       box.host.emitUi?.(action, box.id)
