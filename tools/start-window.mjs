@@ -1,7 +1,6 @@
 // The window of `npm start`.
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
@@ -44,18 +43,9 @@ export async function deployOnce(args) {
 }
 
 export async function startWindow(dataFolder) {
-  shareDataKey(dataFolder)
   process.env.ZM_DATA_DIR ??= dataFolder
   process.env.ZM_USER_DATA ??= join(dataFolder, 'desktop')
   // The options were for the engine that deployed the project.
   process.argv.splice(1, Number.POSITIVE_INFINITY, join(dist, 'main', 'main.js'))
   await import('../dist/main/main.js')
-}
-
-/** So that the folder's passwords open with a window and without. */
-function shareDataKey(dataFolder) {
-  const [own, shared] = [join(dataFolder, 'data.key'), join(dataFolder, 'data-key.json')]
-  if (!existsSync(own) || existsSync(shared)) return
-  const wrapped = readFileSync(own, 'utf8').trim()
-  writeFileSync(shared, JSON.stringify({ v: 1, storage: 'file (0600)', wrapped }), { mode: 0o600 })
 }

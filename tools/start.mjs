@@ -2,7 +2,7 @@
 // project, and its devices run beside the station. Arguments go to the headless engine: `npm start -- --port 8000`.
 import { fork } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import './build.mjs'
 import { bundle } from './bundle.mjs'
@@ -25,6 +25,8 @@ if (noWindow) {
   await import('../dist/engine/headless.js')
 } else {
   if (argv.includes('--project')) await deployOnce(argv.slice(2))
+  const { adoptEngineKey } = await importTypeScript(join('packages', 'shell', 'src', 'host-data-key.ts'))
+  adoptEngineKey(dataFolder)
   await startWindow(dataFolder)
   tell(`The station runs in its window. Its data lies in ${dataFolder}.`)
 }
@@ -60,13 +62,7 @@ function startDemoPlant() {
 }
 
 async function makeDemoPackage() {
-  const outdir = join(root, 'node_modules', '.cache')
-  bundle({
-    entryPoints: [join(root, 'tools', 'demo-package.ts')],
-    outdir,
-    outExtension: { '.js': '.mjs' },
-  })
-  const { demoPackage } = await import(pathToFileURL(join(outdir, 'demo-package.mjs')))
+  const { demoPackage } = await importTypeScript(join('tools', 'demo-package.ts'))
   const { accounts, bytes } = await demoPackage()
   const file = join(dataFolder, 'demo.zmproj')
   mkdirSync(dataFolder, { recursive: true })
@@ -74,4 +70,10 @@ async function makeDemoPackage() {
   console.log('Accounts of the demo. Keep the passwords: the station stores only their hashes.')
   for (const { username, password } of accounts) console.log(`  ${username.padEnd(12)}${password}`)
   return file
+}
+
+async function importTypeScript(file) {
+  const outfile = join(root, 'node_modules', '.cache', `${basename(file, '.ts')}.mjs`)
+  bundle({ entryPoints: [join(root, file)], outfile })
+  return import(pathToFileURL(outfile))
 }

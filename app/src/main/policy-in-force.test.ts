@@ -86,11 +86,11 @@ describe('a kiosk stays one', () => {
   })
 
   test.each([
-    ['without an answer of the engine', undefined, 'the engine did not answer'],
-    ['when its project cannot be loaded', { site: {} }, 'no project is loaded'],
+    ['without an answer of the engine', () => Promise.reject(new Error('no answer')), 'no answer'],
+    ['when its project cannot be loaded', () => ({ site: {} }), 'no project is loaded'],
   ])('%s', async (_case, inputs, reason) => {
     const policy = boot()
-    answers.runtimePolicyInputs = inputs
+    answers.runtimePolicyInputs = inputs()
     await policy.refresh()
     expect([policy.kiosk, boot().kiosk]).toEqual([true, true])
     expect(log).toEqual([`warn station policy not applied: ${reason}`])

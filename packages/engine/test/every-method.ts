@@ -1,3 +1,4 @@
+import type { MethodName } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
 
 export interface MethodCall {
@@ -8,7 +9,7 @@ export interface MethodCall {
 }
 
 /** Who may call what, written down a second time: the engine's own table must say the same. */
-export const everyMethod = (packageBytes: Uint8Array): Record<string, MethodCall> => {
+export const everyMethod = (packageBytes: Uint8Array): Record<MethodName, MethodCall> => {
   const data = Buffer.from(packageBytes).toString('base64')
   const recipe = { typeId: 'mix', name: 'Paint' }
   const alarm = { key: 'Level:HI' }

@@ -157,8 +157,6 @@ export type DbHostReport =
   | { t: 'diag'; diag: DbDiagnostics }
   | { t: 'log'; level: LogLevel; msg: string }
 
-export type DbHostMessage = DbHostRequest | DbHostReport
-
 /** One connection, or pool of connections, to a database. A new one is made for every attempt to connect. */
 export interface DbAdapter {
   classify(error: unknown): DbErrorCode

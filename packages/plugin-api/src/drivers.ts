@@ -77,5 +77,3 @@ export type DriverReport =
   | { t: 'browseResult'; reqId: number; nodes?: BrowseNode[]; error?: string }
   | { t: 'diag'; diag: DriverDiagnostics }
   | { t: 'log'; level: LogLevel; msg: string }
-
-export type DriverHostMessage = DriverRequest | DriverReport

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Keychain } from '@zelmora/desktop'
 import { FILE_KEY_WARNING, KEYCHAIN_UNAVAILABLE } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { loadDataKey, resetDataKey, secretBoxFor } from './host-data-key.ts'
+import { adoptEngineKey, loadDataKey, resetDataKey, secretBoxFor } from './host-data-key.ts'
 
 let dataDir: string
 let keychain: Keychain & { state: 'open' | 'locked' | 'none' }
@@ -50,6 +50,15 @@ test('without a keychain the key lies in the file, and says so', async () => {
   const { key } = await load()
   keychain.state = 'open'
   expect(await load()).toEqual({ state: 'ok', key, storage: 'file (0600)', warning: FILE_KEY_WARNING })
+})
+
+test('takes over the key of an engine that ran without a host, but never for one of its own', async () => {
+  const [first, second] = [1, 2].map((byte) => Buffer.alloc(32, byte).toString('base64'))
+  for (const key of [first, second]) {
+    put('data.key', `${key}\n`)
+    adoptEngineKey(dataDir)
+    expect(await load()).toMatchObject({ state: 'ok', key: first, storage: 'file (0600)' })
+  }
 })
 
 describe('never makes a new key', () => {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '@zelmora/desktop'
 import type { HostDataKey } from '@zelmora/plugin-api'
@@ -15,7 +15,9 @@ import {
   writePrivateFile,
 } from '@zelmora/project-schema/node'
 
-export const DATA_KEY_FILE = 'data-key.json'
+/** The key of an engine with a host. One that runs by itself keeps its own in `ENGINE_KEY_FILE`. */
+const HOST_KEY_FILE = 'data-key.json'
+const ENGINE_KEY_FILE = 'data.key'
 
 export type SecretBoxKind = 'os-keychain' | 'file (0600)'
 
@@ -49,36 +51,36 @@ export function secretBoxOf(kind: SecretBoxKind, keychain: Keychain): SecretBox 
   }
 }
 
-export interface DataKeyState extends HostDataKey {
+export interface StoredHostKey extends HostDataKey {
   storage: SecretBoxKind
   /** This call made the key. */
   created?: true
 }
 
 /** The station's data key. Made only where nothing can have been sealed yet: a key that is lost stays missed. */
-export async function loadDataKey(dataDir: string, box: SecretBox): Promise<DataKeyState> {
+export async function loadDataKey(dataDir: string, box: SecretBox): Promise<StoredHostKey> {
   let text: string
   try {
-    text = readFileSync(join(dataDir, DATA_KEY_FILE), 'utf8')
+    text = readFileSync(join(dataDir, HOST_KEY_FILE), 'utf8')
   } catch (error) {
-    if (!isMissing(error)) return unavailable(box.kind, `${DATA_KEY_FILE} cannot be read.`)
+    if (!isMissing(error)) return unavailable(box.kind, `${HOST_KEY_FILE} cannot be read.`)
     return sealedUnderAKey(dataDir)
-      ? unavailable(box.kind, `${DATA_KEY_FILE} is missing.`)
+      ? unavailable(box.kind, `${HOST_KEY_FILE} is missing.`)
       : createDataKey(dataDir, box)
   }
   let stored: unknown
   try {
     stored = JSON.parse(text)
   } catch {
-    return unavailable(box.kind, `${DATA_KEY_FILE} cannot be read.`)
+    return unavailable(box.kind, `${HOST_KEY_FILE} cannot be read.`)
   }
   if (!isRecord(stored) || stored.v !== 1 || typeof stored.wrapped !== 'string') {
-    return unavailable(box.kind, `${DATA_KEY_FILE} is damaged.`)
+    return unavailable(box.kind, `${HOST_KEY_FILE} is damaged.`)
   }
   if (stored.storage !== 'os-keychain') {
     return isKey(stored.wrapped)
       ? { state: 'ok', key: stored.wrapped, storage: 'file (0600)', warning: FILE_KEY_WARNING }
-      : unavailable('file (0600)', `${DATA_KEY_FILE} is damaged.`)
+      : unavailable('file (0600)', `${HOST_KEY_FILE} is damaged.`)
   }
   const key = box.kind === 'os-keychain' ? await box.decrypt(stored.wrapped).catch(() => '') : ''
   return isKey(key) ? { state: 'ok', key, storage: 'os-keychain' } : unavailable('os-keychain')
@@ -91,9 +93,9 @@ export async function loadDataKey(dataDir: string, box: SecretBox): Promise<Data
 export async function resetDataKey<Result>(
   dataDir: string,
   box: SecretBox,
-  reseal: (key: DataKeyState) => Promise<Result>,
+  reseal: (key: StoredHostKey) => Promise<Result>,
 ): Promise<Result> {
-  const file = join(dataDir, DATA_KEY_FILE)
+  const file = join(dataDir, HOST_KEY_FILE)
   const kept = `${file}.${new Date().toISOString().replace(/[:.]/g, '-')}.bak`
   const hadKey = copyIfThere(file, kept)
   const sealedBefore = contentOf(join(dataDir, SEAL_FILE))
@@ -106,14 +108,10 @@ export async function resetDataKey<Result>(
   }
 }
 
-async function createDataKey(dataDir: string, box: SecretBox): Promise<DataKeyState> {
+async function createDataKey(dataDir: string, box: SecretBox): Promise<StoredHostKey> {
   const key = randomBytes(DATA_KEY_BYTES).toString('base64')
-  const wrapped = box.kind === 'os-keychain' ? await box.encrypt(key) : key
   mkdirSync(dataDir, { recursive: true })
-  writePrivateFile(
-    join(dataDir, DATA_KEY_FILE),
-    JSON.stringify({ v: 1, storage: box.kind, wrapped }, null, 2),
-  )
+  storeKey(dataDir, box.kind, box.kind === 'os-keychain' ? await box.encrypt(key) : key)
   return {
     state: 'ok',
     key,
@@ -123,7 +121,17 @@ async function createDataKey(dataDir: string, box: SecretBox): Promise<DataKeySt
   }
 }
 
-function unavailable(storage: SecretBoxKind, reason?: string): DataKeyState {
+function storeKey(dataDir: string, storage: SecretBoxKind, wrapped: string): void {
+  writePrivateFile(join(dataDir, HOST_KEY_FILE), JSON.stringify({ v: 1, storage, wrapped }, null, 2))
+}
+
+/** Lets the passwords of a station that ran without a window open in one, too. */
+export function adoptEngineKey(dataDir: string): void {
+  const key = contentOf(join(dataDir, ENGINE_KEY_FILE))
+  if (key && !existsSync(join(dataDir, HOST_KEY_FILE))) storeKey(dataDir, 'file (0600)', key.trim())
+}
+
+function unavailable(storage: SecretBoxKind, reason?: string): StoredHostKey {
   const warning = reason ? `${reason} ${KEYCHAIN_UNAVAILABLE}` : KEYCHAIN_UNAVAILABLE
   return { state: 'key_unavailable', storage, warning }
 }

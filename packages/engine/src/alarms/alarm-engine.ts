@@ -7,7 +7,14 @@ import type {
   AlarmKpis,
   Vqt,
 } from '@zelmora/plugin-api'
-import { type AlarmClass, type AlarmDef, messageOf, type Tag } from '@zelmora/project-schema'
+import {
+  type AlarmClass,
+  type AlarmDef,
+  hornState,
+  isInService,
+  messageOf,
+  type Tag,
+} from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 import { atOnce, inSlices } from '../base/slices.ts'
@@ -23,7 +30,6 @@ import {
   isShown,
   newAlarm,
   onDelay,
-  sounds,
   toActiveAlarm,
 } from './alarm-record.ts'
 
@@ -279,9 +285,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
 
   /** What operators have to deal with now. */
   annunciated(): ActiveAlarm[] {
-    return this.active().filter(
-      (alarm) => alarm.state !== 'NORMAL' && !alarm.shelved && !alarm.suppressed && !alarm.outOfService,
-    )
+    return this.active().filter((alarm) => alarm.state !== 'NORMAL' && isInService(alarm))
   }
 
   isShelved(key: string): boolean {
@@ -370,7 +374,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
 
   /** Brings everything derived from an alarm up to date with it. */
   #touch(alarm: AlarmRuntime): void {
-    if (sounds(alarm)) this.#sounding.add(alarm)
+    if (hornState([alarm])) this.#sounding.add(alarm)
     else this.#sounding.delete(alarm)
     if (isTimed(alarm)) this.#timed.add(alarm)
     this.#activeList = undefined

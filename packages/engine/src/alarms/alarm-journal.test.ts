@@ -1,6 +1,5 @@
 import type { ActiveAlarm, AlarmShelve } from '@zelmora/plugin-api'
-import { AlarmClass, type AlarmDef, type Tag } from '@zelmora/project-schema'
-import { hornState } from '@zelmora/widgets/alarm-horn'
+import { AlarmClass, type AlarmDef, hornState, type Tag } from '@zelmora/project-schema'
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'

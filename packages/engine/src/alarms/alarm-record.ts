@@ -100,10 +100,6 @@ export function isShown(alarm: AlarmRuntime): boolean {
   return inList(alarm) || alarm.shelved !== undefined || alarm.outOfService === true
 }
 
-export function sounds(alarm: AlarmRuntime): boolean {
-  return alarm.active && !alarm.acked && !alarm.shelved
-}
-
 /** An area of the alarm itself wins over its tag's. */
 export function alarmArea(alarm: AlarmRuntime): string | undefined {
   return alarm.def.area ?? alarm.tag.area

@@ -7,8 +7,3 @@ export const LONGEST_LINE = 1000
 export function clip(text: string, max = 200): string {
   return text.length > max ? `${text.slice(0, max)}…` : text
 }
-
-/** Reads an optional text from a request: anything but a text with characters in it counts as not given. */
-export function optStr(value: unknown, max = 200): string | undefined {
-  return typeof value === 'string' && value !== '' ? clip(value, max) : undefined
-}

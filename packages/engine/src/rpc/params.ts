@@ -1,4 +1,5 @@
 import { RpcError } from '../base/errors.ts'
+import { clip } from '../base/text.ts'
 
 /** More than any client needs; much more would stop the engine. */
 const LONGEST_LIST = 100_000
@@ -14,6 +15,11 @@ export function textOf(value: unknown): string {
 
 export function textIf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
+}
+
+/** Reads an optional text from a request: anything but a text with characters in it counts as not given. */
+export function optStr(value: unknown, max = 200): string | undefined {
+  return typeof value === 'string' && value !== '' ? clip(value, max) : undefined
 }
 
 /** A file. It comes as base64, from the desktop host also as it is. */

@@ -87,8 +87,6 @@ export const LOCK_WAIT_MS = 50
 /** At its start nothing waits with it yet, and without its database it could not run at all. */
 const START_LOCK_WAIT_MS = 5000
 
-export const RUNTIME_DB_VERSION = RUNTIME_DB_MIGRATIONS.length
-
 /** What came later and needs no change of what is there. It has no schema version, so an older build opens the file. */
 const ADDITIONS = `
   CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts);

@@ -2,6 +2,9 @@
  * The script engine looks at the clock while it runs script code, but not inside its own functions. Some of them run
  * for minutes on a few characters of script: a search in a list of a billion gaps, a product of huge numbers. So the
  * loops of the compiled engine are made to count their turns, and to ask for the time whenever so many have passed.
+ *
+ * This fits @jitl/quickjs-ng-wasmfile-release-sync 0.32.0. After an update of that package `hostile-scripts.test.ts`
+ * must pass; where it does not, look for what the compiler now does otherwise in how it reads the clock and counts loops.
  */
 
 /** Turns of loops between two looks at the clock: some hundred microseconds. */

@@ -18,10 +18,3 @@ export function selectedAlarmListStates(filterStates: unknown): AlarmListState[]
 function isAlarmListState(state: unknown): state is AlarmListState {
   return ALARM_LIST_KNOWN_STATES.some((known) => known === state)
 }
-
-type AlarmState = (typeof ALARM_LIST_DEFAULT_STATES)[number]
-
-export function alarmStateOf({ active, acked }: { active: boolean; acked: boolean }): AlarmState {
-  if (active) return acked ? 'ACK_ACTIVE' : 'UNACK_ACTIVE'
-  return acked ? 'NORMAL' : 'UNACK_RTN'
-}

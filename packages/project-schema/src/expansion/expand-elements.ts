@@ -237,8 +237,6 @@ function sizeOf(master: Component): number {
   return size
 }
 
-export { winningAnim as lastAnim }
-
 /** What an instance hands down to its children: its blink channel, then its visibility channel. */
 function instanceChannels(instance: Pick<Element, 'animations' | 'bindings'>): Animation[] {
   const { blink } = instance.bindings

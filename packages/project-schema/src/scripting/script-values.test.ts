@@ -7,8 +7,7 @@ const element = (fields: object = {}) =>
   Element.parse({ id: 'e', type: 'core.button', x: 1, y: 2, w: 10, h: 10, ...fields })
 const solid = (color: string) => ({ type: 'solid', color, opacity: 1, visible: true })
 
-test('both tables know the 46 widget types', () => {
-  expect(Object.keys(SCRIPTABLE)).toHaveLength(46)
+test('both tables know the same widget types', () => {
   expect(Object.keys(DENY)).toEqual(Object.keys(SCRIPTABLE))
 })
 

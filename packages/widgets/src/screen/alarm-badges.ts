@@ -1,5 +1,5 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
-import type { AlarmClass } from '@zelmora/project-schema'
+import { type AlarmClass, isInService } from '@zelmora/project-schema'
 import type { AlarmBadge } from '../widget-context.ts'
 
 /** By tag. */
@@ -9,8 +9,9 @@ export type AlarmBadges = ReadonlyMap<string, AlarmBadge>
 export function alarmBadges(alarms: readonly ActiveAlarm[], classes: readonly AlarmClass[]): AlarmBadges {
   const byId = new Map(classes.map((alarmClass) => [alarmClass.id, alarmClass]))
   const badges = new Map<string, AlarmBadge>()
-  for (const { tag, priority, classId, acked, active, message, ...alarm } of alarms) {
-    if (alarm.shelved || alarm.suppressed || alarm.outOfService || (!active && acked)) continue
+  for (const alarm of alarms) {
+    const { tag, priority, classId, acked, active, message } = alarm
+    if (!isInService(alarm) || (!active && acked)) continue
     const worst = badges.get(tag)
     if (worst && worst.priority <= priority) continue
     const { color = '#ffc53d', shape = 'circle' } = byId.get(classId) ?? {}

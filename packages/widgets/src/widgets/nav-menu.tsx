@@ -1,4 +1,4 @@
-import { finiteNumber, isRecord, type Permission, type Project } from '@zelmora/project-schema'
+import { finiteNumber, isInService, isRecord, type Permission, type Project } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import { MenuIcon } from 'lucide-react'
 import ChevronDown from 'lucide-react/icons/chevron-down'
@@ -139,9 +139,7 @@ function NavMenu(ctx: WidgetCtx) {
   const target = String(P<unknown>(ctx, 'target', 'main'))
   const items = navItems(project, el.props, (permission) => system?.can(permission) ?? true)
   const current = system?.current(target) ?? (isLive ? undefined : items[0]?.screenId)
-  const unacknowledged = useAlarms().filter(
-    ({ acked, shelved, suppressed, outOfService }) => !acked && !shelved && !suppressed && !outOfService,
-  ).length
+  const unacknowledged = useAlarms().filter((alarm) => !alarm.acked && isInService(alarm)).length
   const counted = el.props.badgeAlarms ? String(P<unknown>(ctx, 'alarmScreenId', '')) : undefined
 
   const isVertical = el.props.orientation === 'vertical'

@@ -1,6 +1,7 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
+import { isInService } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { alarmStatus, alarmValueText, inHeldOrder, isInService, listedAlarms } from './alarm-listing.ts'
+import { alarmStatus, alarmValueText, inHeldOrder, listedAlarms } from './alarm-listing.ts'
 
 const alarm = (key: string, fields: Partial<ActiveAlarm> = {}) =>
   ({ key, active: true, acked: false, priority: 2, activeTs: 0, ...fields }) as ActiveAlarm

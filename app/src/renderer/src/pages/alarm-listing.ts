@@ -11,10 +11,6 @@ export function alarmDefinitions(project: Project | null): ReadonlyMap<string, A
   )
 }
 
-export function isInService({ shelved, suppressed, outOfService }: ActiveAlarm): boolean {
-  return !shelved && !suppressed && !outOfService
-}
-
 /** What nobody has acknowledged stands first, then the worst, then the newest. */
 export function listedAlarms(
   alarms: readonly ActiveAlarm[],

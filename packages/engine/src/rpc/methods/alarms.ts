@@ -4,11 +4,10 @@ import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import type { AlarmReactions, NotifyTest } from '../../alarms/alarm-reactions.ts'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import { RpcError } from '../../base/errors.ts'
-import { optStr } from '../../base/text.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
-import { listOf, numberIf, type Params, rowLimitOf, textIf, textOf } from '../params.ts'
+import { listOf, numberIf, optStr, type Params, rowLimitOf, textIf, textOf } from '../params.ts'
 
 interface AlarmMethodsParts {
   stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'logAll'> }

@@ -1,8 +1,7 @@
-import { optStr } from '../../base/text.ts'
 import type { EngineParts } from '../../engine-parts.ts'
 import { projectFor, siteInfoFor } from '../../sessions/project-view.ts'
 import type { Methods } from '../method-table.ts'
-import { bytesOf, textIf, textOf } from '../params.ts'
+import { bytesOf, optStr, textIf, textOf } from '../params.ts'
 
 /** The running project, and how another one takes its place. */
 export function projectMethods({

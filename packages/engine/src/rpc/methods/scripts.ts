@@ -1,11 +1,10 @@
 import type { ScriptStats } from '@zelmora/plugin-api'
 import { recordAfterwards } from '../../audit/record-afterwards.ts'
-import { optStr } from '../../base/text.ts'
 import type { EngineParts } from '../../engine-parts.ts'
 import { runActionScript } from '../../scripts/run-action-script.ts'
 import { SCRIPT_LOG_HIDDEN } from '../../scripts/script-operations.ts'
 import type { Methods } from '../method-table.ts'
-import { numberOf, textOf } from '../params.ts'
+import { numberOf, optStr, textOf } from '../params.ts'
 
 const TEST_MS = 500
 const TEST_MS_MAX = 10_000

@@ -14,7 +14,6 @@ import {
   tagConfirmMode,
 } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
-import { optStr } from '../../base/text.ts'
 import type { ClientEvents } from '../../sessions/client-events.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
@@ -26,7 +25,7 @@ import { clickActionOf, startHold } from '../../writes/start-hold.ts'
 import type { WritePath } from '../../writes/write-path.ts'
 import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
 import type { Methods } from '../method-table.ts'
-import { listOf, numberOf, type Params, requireAtMost, textIf, textOf } from '../params.ts'
+import { listOf, numberOf, optStr, type Params, requireAtMost, textIf, textOf } from '../params.ts'
 
 interface TagMethodsParts {
   tags: TagDB

@@ -4,9 +4,9 @@ import {
   ALARM_SHELVED_STATE,
   type AlarmClass,
   alarmStateOf,
+  hornState,
   selectedAlarmListStates,
 } from '@zelmora/project-schema'
-import { hornState } from '../alarm-horn.ts'
 import type { PropSpec } from '../shared/definition.ts'
 import { trimmedText } from '../shared/texts.ts'
 

@@ -3,6 +3,7 @@ import {
   finiteNumber,
   fmtLocalDateTime,
   fmtLocalTime,
+  isInService,
   isOperatorWritable,
   isRecord,
   type Project,
@@ -157,7 +158,7 @@ export function tableAlarms(
 ): ReadonlyMap<string, TableAlarm> {
   const worst = new Map<string, ActiveAlarm>()
   for (const alarm of alarms) {
-    if (!alarm.active || alarm.shelved || alarm.suppressed || alarm.outOfService) continue
+    if (!alarm.active || !isInService(alarm)) continue
     const kept = worst.get(alarm.tag)
     const isWorse =
       !kept ||
