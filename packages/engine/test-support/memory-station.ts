@@ -68,7 +68,10 @@ export function memoryStation({
 const noTimer = (() => ({ unref() {} })) as unknown as typeof setInterval
 
 /** Puts a project in place at once, without the log lines and the audit row of a load. No driver and no script runs. */
-export function placeProject({ state, stores, tags }: EngineParts, document: object): void {
+export function placeProject(
+  { state, stores, tags }: Pick<EngineParts, 'state' | 'stores' | 'tags'>,
+  document: object,
+): void {
   const { project } = Object.assign(state, runningState(document))
   const all = [...project.tags, ...systemTags()]
   tags.configure(all)

@@ -30,6 +30,8 @@ export function writeStation(document: object, options: MemoryStationOptions = {
   return {
     ...parts,
     device: devices[0]!,
+    /** One for every connection that was started, the newest last. */
+    devices,
     audit,
     /** Everything that was logged, written to the audit trail and told to clients about holds. */
     lines,

@@ -4,10 +4,11 @@ import type { Engine } from '../src/engine.ts'
 import { eventually } from '../test-support/eventually.ts'
 import type { PlayedDevice } from '../test-support/played-device.ts'
 import { plant } from '../test-support/small-plant.ts'
-import { engineer, memoryTag, packageOf } from '../test-support/test-project.ts'
+import { engineer, packageOf } from '../test-support/test-project.ts'
 import { startTestStation, type TestClient, TestStation } from '../test-support/test-station.ts'
 
 const packageBytes = packageOf(plant, [engineer, { username: 'eva', roles: ['admin'] }])
+const packageWithoutValve = packageOf({ ...plant, tags: plant.tags!.filter(({ name }) => name !== 'Valve') })
 
 let station: TestStation
 let engine: Engine
@@ -70,20 +71,11 @@ test('an output that the device does not switch off raises an alarm until it doe
   expect(device.written.at(-1)).toEqual(['Valve', false])
 })
 
-test('the alarm is there in the next project too, unless the tag is no output any more', async () => {
+test('the alarm is there in the next project too, also when that does not know the output', async () => {
   await holdBoth()
   device.respond = () => 'write timeout'
-  await engine.deployPackage(packageBytes, 'cli')
+  await engine.deployPackage(packageWithoutValve, 'cli')
   expect(heldAlarm(engine)).toMatchObject({ active: true })
-
-  const calculated = memoryTag('Valve', {
-    dataType: 'bool',
-    access: 'R',
-    source: { type: 'expression', expr: 'true' },
-  })
-  const tags = plant.tags!.map((tag) => (tag.name === 'Valve' ? calculated : tag))
-  await engine.deployPackage(packageOf({ ...plant, tags }), 'cli')
-  expect(heldAlarm(engine)).toMatchObject({ active: false })
 })
 
 test('a device that never answers does not keep the engine from stopping, and the next start tells of it', async () => {
@@ -94,7 +86,10 @@ test('a device that never answers does not keep the engine from stopping, and th
   expect(heldAlarm(await station.start())).toMatchObject({ acked: false })
 })
 
-test('an engine that dies leaves its outputs to the next one', async () => {
+test.each([
+  ['next one', undefined],
+  ['next one, whose first deploy does not outrun them', packageWithoutValve],
+])('an engine that dies leaves its outputs to the %s', async (_case, deployed) => {
   await holdBoth()
   const left = new TestStation()
   onTestFinished(() => left.close())
@@ -102,6 +97,7 @@ test('an engine that dies leaves its outputs to the next one', async () => {
   cpSync(station.dataDir, left.dataDir, { recursive: true })
   const next = await left.start()
   expect(heldAlarm(next)).toMatchObject({ active: true })
+  if (deployed) await next.deployPackage(deployed, 'cli')
   await eventually(() => expect(left.devices[0]?.written).toEqual([['Valve', false]]))
   await eventually(() => expect(heldAlarm(next)).toMatchObject({ active: false }))
 })

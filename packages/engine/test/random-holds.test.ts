@@ -14,6 +14,9 @@ const OUTPUTS = Object.keys(SAFE) as Output[]
 const button = (tag: Output, settings: object) =>
   element(tag, 'core.button', { events: { click: [{ type: 'momentary', tag, ...settings }] } })
 
+const coil = (tag: string, address: string, fields: object = {}) =>
+  deviceTag(tag, { source: { type: 'device', connectionId: 'plc', address }, ...fields })
+
 const document = {
   settings: {
     sessionTimeoutMin: 1,
@@ -25,9 +28,9 @@ const document = {
   roles: [{ id: 'operator', name: 'Operator', permissions: ['view', 'operate', 'setpoint'], areas: ['*'] }],
   connections: [plc],
   tags: [
-    deviceTag('Motor'),
-    deviceTag('Pump'),
-    deviceTag('Speed', { dataType: 'int16' }),
+    coil('Motor', 'coil:1'),
+    coil('Pump', 'coil:2'),
+    coil('Speed', 'hr:1', { dataType: 'int16' }),
     memoryTag('Lamp', { dataType: 'bool' }),
   ],
   screens: [
@@ -65,8 +68,6 @@ class HoldingPlant {
   readonly #favourite: Output
   /** Since when an output is on that nobody holds and no alarm names. */
   readonly #unexplained = new Map<Output, number>()
-  /** The project does not know the pump, so that nobody can switch it off or be told of it until it is held again. */
-  #pumpDropped = false
   #loading = false
 
   constructor(dice: Dice) {
@@ -120,12 +121,7 @@ class HoldingPlant {
       if (fails) throw new Error('disk full')
     }
     const options = { actor: 'cli', source: 'test', credentials, disk: { commit } }
-    await this.#station.loader.loadProject(project, options).then(
-      () => {
-        this.#pumpDropped ||= !this.#station.tags.definition('Pump')
-      },
-      () => {},
-    )
+    await this.#station.loader.loadProject(project, options).catch(() => {})
     this.#loading = false
   }
 
@@ -207,12 +203,11 @@ class HoldingPlant {
       if (now - session.lastSeen > holds.heartbeatMs + 500) this.#expectNoHolds(session)
     }
     const held = new Set([...this.#clients.keys()].flatMap(({ id }) => holds.list(id).map(({ tag }) => tag)))
-    if (held.has('Pump')) this.#pumpDropped = false
     const alarm = this.#alarm()
     if (this.#soundDevice) expect(alarm).toEqual([])
 
     for (const tag of OUTPUTS) {
-      const explained = held.has(tag) || alarm.includes(tag) || (tag === 'Pump' && this.#pumpDropped)
+      const explained = held.has(tag) || alarm.includes(tag)
       if (explained || this.#isSafe(tag) || this.#field.isBusy(tag)) {
         this.#unexplained.delete(tag)
         continue

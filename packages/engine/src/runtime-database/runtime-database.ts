@@ -91,13 +91,24 @@ const START_LOCK_WAIT_MS = 5000
 const ADDITIONS = `
   CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts);
   CREATE TABLE IF NOT EXISTS held_outputs (
-    tag TEXT PRIMARY KEY,
+    tag TEXT NOT NULL,
+    place TEXT NOT NULL DEFAULT '',
     hold_id TEXT NOT NULL,
     safe_value TEXT NOT NULL,
     user TEXT NOT NULL,
     station TEXT,
-    source TEXT NOT NULL
+    source TEXT NOT NULL,
+    PRIMARY KEY (tag, place)
   );
+`
+
+/** Earlier builds noted a held output by its tag alone. */
+const GIVE_HELD_OUTPUTS_A_PLACE = `
+  ALTER TABLE held_outputs RENAME TO held_tags;
+  ${ADDITIONS}
+  INSERT INTO held_outputs (tag, hold_id, safe_value, user, station, source)
+    SELECT tag, hold_id, safe_value, user, station, source FROM held_tags;
+  DROP TABLE held_tags;
 `
 
 /** Outside the schema version as well. */
@@ -161,11 +172,16 @@ export function prepareRuntimeDb(db: Database.Database): void {
   migrateSchema(db, RUNTIME_DB_FILE, RUNTIME_DB_MIGRATIONS)
   ensurePinColumns(db)
   db.exec(ADDITIONS)
+  if (!columnsOf(db, 'held_outputs').has('place')) db.transaction(() => db.exec(GIVE_HELD_OUTPUTS_A_PLACE))()
+}
+
+function columnsOf(db: Database.Database, table: string): Set<string> {
+  const columns = db.pragma(`table_info(${table})`) as { name: string }[]
+  return new Set(columns.map((column) => column.name))
 }
 
 function ensurePinColumns(db: Database.Database): void {
-  const columns = db.pragma('table_info(users)') as { name: string }[]
-  const present = new Set(columns.map((column) => column.name))
+  const present = columnsOf(db, 'users')
   for (const [name, type] of Object.entries(PIN_COLUMNS)) {
     if (!present.has(name)) db.exec(`ALTER TABLE users ADD COLUMN ${name} ${type}`)
   }

@@ -3,11 +3,11 @@ import { messageOf } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { SystemLog } from '../base/system-log.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
+import type { Output } from './outputs-left-on.ts'
 import type { WriteSource } from './write-request.ts'
 
 /** What it takes to switch off an output whose operator is gone. */
-export interface HeldOutputNote {
-  tag: string
+export interface HeldOutputNote extends Output {
   holdId: string
   safeValue: TagValue
   user: string
@@ -15,8 +15,7 @@ export interface HeldOutputNote {
   source: WriteSource
 }
 
-interface StoredNote {
-  tag: string
+interface StoredNote extends Output {
   hold_id: string
   safe_value: string
   user: string
@@ -28,20 +27,19 @@ interface StoredNote {
 export class HeldOutputNotes {
   readonly #db: Database
   readonly #log: Pick<SystemLog, 'log'>
-  readonly #tags: Set<string>
-  /** Of notes that nobody needs any more, but the disk could not let go. */
-  readonly #obsolete = new Set<string>()
+  /** Notes that nobody needs any more, but the disk could not let go. */
+  readonly #obsolete = new Map<string, Output>()
 
   constructor({ log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } }) {
     this.#db = stores.db
     this.#log = log
-    this.#tags = new Set(this.#db.prepare<[], string>('SELECT tag FROM held_outputs').pluck().all())
   }
 
   all(): HeldOutputNote[] {
     const rows = this.#db.prepare<[], StoredNote>('SELECT * FROM held_outputs ORDER BY tag').all()
-    return rows.map(({ tag, hold_id, safe_value, user, station, source }) => ({
+    return rows.map(({ tag, place, hold_id, safe_value, user, station, source }) => ({
       tag,
+      place,
       holdId: hold_id,
       safeValue: JSON.parse(safe_value),
       user,
@@ -50,37 +48,41 @@ export class HeldOutputNotes {
     }))
   }
 
-  has(tag: string): boolean {
-    return this.#tags.has(tag)
-  }
-
   /**
-   * Survives a power cut right after it. A tag has one note: the latest. A disk that takes none is no reason to keep an
-   * operator from working the machine.
+   * Survives a power cut right after it. An output has one note: the latest. A disk that takes none is no reason to
+   * keep an operator from working the machine.
    */
-  add({ tag, holdId, safeValue, user, station, source }: HeldOutputNote): void {
-    this.#obsolete.delete(tag)
+  add({ tag, place, holdId, safeValue, user, station, source }: HeldOutputNote): void {
+    this.#obsolete.delete(keyOf({ tag, place }))
     const insert = this.#db.prepare(`
-      INSERT OR REPLACE INTO held_outputs (tag, hold_id, safe_value, user, station, source)
-      VALUES (?, ?, ?, ?, ?, ?)`)
-    const values = [tag, holdId, JSON.stringify(safeValue), user, station ?? null, JSON.stringify(source)]
+      INSERT OR REPLACE INTO held_outputs (tag, place, hold_id, safe_value, user, station, source)
+      VALUES (?, ?, ?, ?, ?, ?, ?)`)
+    const values = [
+      tag,
+      place,
+      holdId,
+      JSON.stringify(safeValue),
+      user,
+      station ?? null,
+      JSON.stringify(source),
+    ]
     try {
       commitDurably(this.#db, () => insert.run(values))
-      this.#tags.add(tag)
     } catch (error) {
       const consequence = 'it stays on if the engine ends before it is let go'
       this.#log.log('error', `${tag}: held output could not be noted: ${messageOf(error)}; ${consequence}`)
     }
   }
 
-  remove(tag: string): void {
+  remove(output: Output): void {
+    const { tag, place } = output
+    const key = keyOf(output)
     try {
-      this.#db.prepare('DELETE FROM held_outputs WHERE tag = ?').run(tag)
-      this.#tags.delete(tag)
-      this.#obsolete.delete(tag)
+      this.#db.prepare('DELETE FROM held_outputs WHERE tag = ? AND place = ?').run(tag, place)
+      this.#obsolete.delete(key)
     } catch (error) {
-      if (this.#obsolete.has(tag)) return
-      this.#obsolete.add(tag)
+      if (this.#obsolete.has(key)) return
+      this.#obsolete.set(key, output)
       const consequence = 'until it is removed, a start writes its safe value once more'
       this.#log.log('warn', `${tag}: held output still noted: ${messageOf(error)}; ${consequence}`)
     }
@@ -88,6 +90,10 @@ export class HeldOutputNotes {
 
   /** Tries again what a full disk has kept. */
   removeObsolete(): void {
-    for (const tag of this.#obsolete) this.remove(tag)
+    for (const output of this.#obsolete.values()) this.remove(output)
   }
+}
+
+function keyOf({ tag, place }: Output): string {
+  return JSON.stringify([tag, place])
 }

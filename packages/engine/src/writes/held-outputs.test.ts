@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { placeProject } from '../../test-support/memory-station.ts'
 import { reading } from '../../test-support/played-device.ts'
 import { deviceTag, element, memoryTag, plc, screen } from '../../test-support/test-project.ts'
 import { writeStation } from '../../test-support/write-station.ts'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import type { Session } from '../sessions/session.ts'
 import { HeldOutputs } from './held-outputs.ts'
 import { clickActionOf, type HoldRequest, startHold } from './start-hold.ts'
+import { WritePath } from './write-path.ts'
 
 const button = (id: string, ...click: object[]) => element(id, 'core.button', { events: { click } })
 
@@ -229,10 +232,12 @@ test('nothing is switched off on a connection that took nothing', async () => {
 /** What the station would find of its outputs if the engine ended now and started again. */
 function nextRun() {
   const lines: string[] = []
-  const parts = { ...station, log: { log: (_level: string, line: string) => lines.push(line) } }
-  const holds = new HeldOutputs(parts)
-  holds.reapply()
-  return { holds, lines }
+  const log = (_level: string, line: string) => void lines.push(line)
+  const parts = { ...station, log: { log, sink: log, event: () => {} } }
+  parts.writes = new WritePath(parts)
+  parts.holds = new HeldOutputs(parts)
+  parts.holds.reapply()
+  return { holds: parts.holds, lines }
 }
 
 test('an output is noted from before it goes on until its safe value has been taken', async () => {
@@ -299,7 +304,83 @@ test('what was left on goes off when its device is there, and is noted until the
   expect(station.rows.at(-1)).toMatchObject({ user: 'eva', comment: 'release of eva (restart)' })
 })
 
+const coil = (name: string, address: string, fields: object = {}) =>
+  deviceTag(name, { source: { type: 'device', connectionId: 'plc', address }, ...fields })
+
+test.each<[string, object, [tag: string, value: unknown][]]>([
+  ['has another name', { tags: [coil('Drive', '00002')] }, [['Drive', false]]],
+  [
+    'has given its name to another',
+    { tags: [coil('Motor', 'coil:9'), coil('Drive', 'coil:1')] },
+    [['Drive', false]],
+  ],
+  ['is only read', { tags: [coil('Motor', 'coil:1', { access: 'R' })] }, [['Motor', false]]],
+  [
+    'is on a connection with another name',
+    {
+      connections: [{ ...plc, id: 'line' }],
+      tags: [deviceTag('Motor', { source: { type: 'device', connectionId: 'line', address: 'coil:1' } })],
+    },
+    [['Motor', false]],
+  ],
+  ['is another coil', { tags: [coil('Motor', 'coil:9')] }, []],
+  ['is on another device', { connections: [{ ...plc, params: { host: '192.0.2.9' } }] }, []],
+  ['is in memory', { tags: [memoryTag('Motor')] }, []],
+  ['is not there', { tags: [] }, []],
+])(
+  'the place that was left on goes off, and no other, when the tag %s in the next project',
+  async (_case, next, expected) => {
+    const tags = [coil('Motor', 'coil:1')]
+    placeProject(station, { ...document, tags })
+    station.tags.applyRaw('Motor', reading(0))
+    await start(eva, 'Motor')
+    const { holds, lines } = nextRun()
+
+    await station.drivers.stopAll()
+    placeProject(station, { ...document, tags, screens: [], ...next })
+    station.drivers.startAll(station.state.running!)
+    holds.reapply()
+    holds.forgetRemovedTags()
+    const device = station.devices.at(-1)!
+    device.report('connected')
+    holds.returnLeftOn()
+    await settle()
+    expect(device.written).toEqual(expected)
+    if (expected.length > 0) return expect([alarm(), nextRun().lines]).toEqual([false, []])
+
+    expect(alarm()).toBe('Motor')
+    expect(lines.at(-1)).toMatch(
+      /^Motor: may still be on at modbus-tcp 192.0.2.1:502 unit 1 coil:1, .* safe value false/,
+    )
+    // Its place comes back.
+    placeProject(station, { ...document, tags })
+    holds.reapply()
+    holds.returnLeftOn()
+    await settle()
+    expect([device.written, alarm()]).toEqual([[['Motor', false]], false])
+  },
+)
+
+test('a note of an earlier build, which knew the tag alone, is still good', async () => {
+  station.stores.db.exec(`
+    DROP TABLE held_outputs;
+    CREATE TABLE held_outputs (
+      tag TEXT PRIMARY KEY, hold_id TEXT NOT NULL, safe_value TEXT NOT NULL, user TEXT NOT NULL, station TEXT,
+      source TEXT NOT NULL
+    );
+    INSERT INTO held_outputs VALUES ('Motor', 'h', 'false', 'eva', NULL, '{"kind":"ui"}')`)
+  prepareRuntimeDb(station.stores.db)
+  const { holds } = nextRun()
+  station.device.report('connected')
+  holds.returnLeftOn()
+  await settle()
+  expect([motor(), alarm(), nextRun().lines]).toEqual([[false], false, []])
+})
+
 test('a safe value that does not get through is tried eight times and raises the alarm', async () => {
+  const ticks = setInterval(() => station.holds.returnLeftOn(), 500)
+  onTestFinished(() => clearInterval(ticks))
+  station.device.report('connected')
   const tried: number[] = []
   station.device.respond = (_tag, value) => {
     if (value === true) return undefined
@@ -358,8 +439,7 @@ test('a device that was away during the last attempts is asked once more', async
   await start(eva, 'Motor')
   station.device.respond = () => 'no route'
   station.holds.release(eva.id, { tag: 'Motor' })
-  // The second round of attempts has begun.
-  await passes(20_000)
+  await passes(10_000)
   station.device.report('error')
   await passes(10_000)
   station.device.report('connected')
@@ -465,7 +545,7 @@ test('while the project changes everything goes off once and nothing can be held
   station.holds.reapply()
   expect(alarm()).toBe('Motor')
   station.holds.forgetRemovedTags()
-  expect(alarm()).toBe(false)
+  expect(alarm()).toBe('Motor')
   await start(eva, 'Pump')
 })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { HeldEvent, OpenHold, ReleaseReason, TagValue } from '@zelmora/plugin-api'
+import type { HeldEvent, OpenHold, ReleaseReason } from '@zelmora/plugin-api'
 import { messageOf } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { type Clock, LONGEST_TIMER_MS } from '../base/clock.ts'
@@ -7,6 +7,7 @@ import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { DriverProcess } from '../connections/driver-process.ts'
 import type { EngineOptions } from '../engine-options.ts'
+import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
@@ -14,6 +15,8 @@ import { HELD_RELEASE_FAILED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { newCorrelationId } from './audit-meta.ts'
 import { type HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
+import { outputPlace } from './output-place.ts'
+import { type Ending, NO_SESSION, type Output, OutputsLeftOn } from './outputs-left-on.ts'
 import type { WritePath } from './write-path.ts'
 import type { WriteRequest } from './write-request.ts'
 
@@ -25,47 +28,30 @@ const STOP_WAIT_MS = 2000
 /** The heartbeats are checked twice a second; a check this long after the last one comes from a blocked engine. */
 const LATE_CHECK_MS = 1000
 
-/** The first session of an engine is 1. */
-const NO_SESSION = 0
-
 interface HeldOutputsParts {
   options: Pick<EngineOptions, 'holdHeartbeatMs'>
   clock: Clock
-  log: Pick<SystemLog, 'log'>
+  log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   stores: { db: Database }
-  tags: Pick<TagDB, 'definition' | 'set'>
+  state: Pick<ProjectState, 'running'>
+  tags: Pick<TagDB, 'definition' | 'list' | 'set'>
   drivers: { get(connectionId: string): Pick<DriverProcess, 'status'> | undefined }
   sessions: Pick<ClientSessions, 'find' | 'sessionUser'>
   events: Pick<ClientEvents, 'send'>
   writes: Pick<WritePath, 'writeTag' | 'releaseWrite' | 'refuseWrite'>
 }
 
-interface HoldStart {
-  kind: 'hold' | 'pulse'
-  sessionId: number
+interface HoldStart extends Pick<Ending, 'kind' | 'sessionId' | 'safeValue'> {
   /** Writes the on value. */
   request: WriteRequest
-  safeValue: TagValue
   /** Of a hold the shortest on-time, 0 for none; of a pulse its length. */
   pulseMs: number
   maxHoldMs: number | null
 }
 
-/** What the end of a hold needs to know of it. */
-type Ending = Pick<Hold, 'holdId' | 'kind' | 'sessionId' | 'safeValue'> & {
-  request: Pick<WriteRequest, 'tag' | 'actor' | 'source'>
-}
-
-/** An output that nobody could switch off yet. */
-interface LeftOn {
-  ending: Ending
-  reason: ReleaseReason
-  /** Its device could not be reached at some time during the latest attempts. */
-  wasAway?: boolean
-}
-
 interface Hold extends HoldStart {
   holdId: string
+  output: Output
   /** The start in wall time, which clients are told, and in monotonic time, by which the hold ends. */
   since: number
   startedAt: number
@@ -87,12 +73,10 @@ export class HeldOutputs {
   readonly #ending = new Map<Ending, Promise<void>>()
   /** Every output that somebody still has to switch off, so that also the next run of the engine can do it. */
   readonly #notes: HeldOutputNotes
-  /** The ends that could not be written, by tag: an earlier run's, and those given up. Their tags are among the failed ones. */
-  readonly #leftOn = new Map<string, LeftOn>()
+  /** The outputs that the alarm names: those of an earlier run, and those whose end could not be written. */
+  readonly #leftOn: OutputsLeftOn
   /** The last write of each tag: a safe value never overtakes the on value that it ends. */
   readonly #lastWrites = new Map<string, Promise<unknown>>()
-  /** Tags whose safe value could not be written. */
-  readonly #failed = new Set<string>()
   /** Ends the waits between attempts. */
   readonly #wakeUps = new Set<() => void>()
   /** From the moment a project is taken down until the tags of the next one are there. */
@@ -102,9 +86,9 @@ export class HeldOutputs {
   constructor(parts: HeldOutputsParts) {
     this.#parts = parts
     this.#notes = new HeldOutputNotes(parts)
+    this.#leftOn = new OutputsLeftOn(parts)
     for (const note of this.#notes.all()) {
-      this.#leftOn.set(note.tag, { ending: endingOf(note), reason: 'restart' })
-      this.#failed.add(note.tag)
+      this.#leftOn.add(endingOf(note), 'restart', true)
       parts.log.log(
         'warn',
         `${note.tag}: may still be on since ${note.user} held it; ` +
@@ -127,14 +111,15 @@ export class HeldOutputs {
     const hold: Hold = {
       ...start,
       holdId: randomUUID(),
+      output: this.#outputOf(request.tag),
       since: clock.now(),
       startedAt: clock.monotonic(),
       inherited: replaced.length > 0,
     }
     this.#active.set(hold.holdId, hold)
-    const { actor, source, tag } = request
-    const { holdId, safeValue } = hold
-    this.#notes.add({ tag, holdId, safeValue, user: actor.user, station: actor.station, source })
+    const { actor, source } = request
+    const { holdId, output, safeValue } = hold
+    this.#notes.add({ ...output, holdId, safeValue, user: actor.user, station: actor.station, source })
 
     const failure = await this.#switchOn(hold)
     if (failure !== undefined) throw new RpcError('write_failed', failure)
@@ -179,6 +164,8 @@ export class HeldOutputs {
    * engine stops, after two seconds at the latest.
    */
   async releaseEverything(reason: 'unload' | 'stop'): Promise<number> {
+    // The next project may not know them.
+    this.returnLeftOn()
     this.#closed = true
     const holds = [...this.#active.values()]
     for (const hold of holds) this.#end(hold, reason)
@@ -205,16 +192,14 @@ export class HeldOutputs {
   /** The tags of the next project are there. */
   reapply(): void {
     this.#closed = false
+    this.#leftOn.findTags()
     this.#reportFailed()
   }
 
   /** The next project stays. Until then the one before may come back, with the outputs that it could not switch off. */
   forgetRemovedTags(): void {
-    for (const tag of this.#failed) {
-      const source = this.#parts.tags.definition(tag)?.source
-      // Nobody could ever write it, and so end the alarm.
-      if (!source || source.type === 'expression') this.#forgetFailed(tag)
-    }
+    // The alarm stays, but no later start could do more about them.
+    for (const { ending } of this.#leftOn.reportGone()) this.#notes.remove(ending.output)
     this.#reportFailed()
   }
 
@@ -222,15 +207,14 @@ export class HeldOutputs {
   returnLeftOn(): void {
     this.#notes.removeObsolete()
     if (this.#closed) return
-    for (const [tag, left] of this.#leftOn) {
-      const isAway = () => this.#driverStatus(tag) !== 'connected'
-      if (isAway()) left.wasAway = true
-      if (isAway() || this.#isInHand(tag)) continue
-      left.wasAway = false
-      void this.#return(left.ending, left.reason).then(() => {
-        // A device that was there for all attempts is not asked again; one that was not may take the value now.
-        if (!this.#closed && !left.wasAway && !isAway()) this.#leftOn.delete(tag)
-      })
+    for (const left of this.#leftOn.within()) {
+      const { tag } = left.ending.request
+      if (this.#driverStatus(tag) !== 'connected') left.isDue = true
+      else if (left.isDue && !this.#isInHand(tag)) {
+        // A device that was there for all attempts is not asked again.
+        left.isDue = false
+        void this.#return(left.ending, left.reason)
+      }
     }
   }
 
@@ -269,16 +253,20 @@ export class HeldOutputs {
 
   /** Whoever wrote the tag: its value is now one that somebody wanted. */
   noteWriteOk(tag: string): void {
-    if (this.#failed.has(tag)) {
-      this.#forgetFailed(tag)
-      this.#reportFailed()
-    } else this.#dropNote(tag)
+    const written = this.#leftOn.on(tag)
+    if (written.length === 0) return
+    for (const left of written) {
+      this.#leftOn.remove(left)
+      this.#dropNote(left.ending)
+    }
+    this.#reportFailed()
   }
 
-  #forgetFailed(tag: string): void {
-    this.#failed.delete(tag)
-    this.#leftOn.delete(tag)
-    this.#dropNote(tag)
+  #outputOf(tag: string): Output {
+    const { state, tags } = this.#parts
+    const definition = tags.definition(tag)
+    const place = definition && outputPlace(definition, state.running?.connections ?? [])
+    return { tag, place: place ?? '' }
   }
 
   /** Whether the tag is held, or its safe value on the way. */
@@ -295,8 +283,10 @@ export class HeldOutputs {
   }
 
   /** Nobody has to switch the output off any more, unless somebody has. */
-  #dropNote(tag: string): void {
-    if (this.#notes.has(tag) && !this.#failed.has(tag) && !this.#isInHand(tag)) this.#notes.remove(tag)
+  #dropNote({ output: { tag, place } }: Ending): void {
+    const concerns = ({ output }: Ending) => output.tag === tag && output.place === place
+    const others = [...this.#active.values(), ...this.#ending.keys(), ...this.#leftOn.endings()]
+    if (!others.some(concerns)) this.#notes.remove({ tag, place })
   }
 
   #ofSession(sessionId: number): Hold[] {
@@ -336,7 +326,7 @@ export class HeldOutputs {
   /** The hold did not begin. Only what may have reached the device, or was on before, has to be switched off. */
   #giveUp(hold: Hold, sent: boolean): void {
     if (sent || hold.inherited) this.#end(hold, 'hold_failed')
-    else if (this.#forget(hold)) this.#dropNote(hold.request.tag)
+    else if (this.#forget(hold)) this.#dropNote(hold)
   }
 
   /** Runs the writes of one tag one after another. */
@@ -387,7 +377,7 @@ export class HeldOutputs {
   #return(hold: Ending, reason: ReleaseReason): Promise<void> {
     const returned = this.#writeSafeValue(hold, reason).finally(() => {
       this.#ending.delete(hold)
-      this.#dropNote(hold.request.tag)
+      this.#dropNote(hold)
     })
     this.#ending.set(hold, returned)
     return returned
@@ -493,21 +483,19 @@ export class HeldOutputs {
 
   #addFailed(ending: Ending, reason: ReleaseReason): void {
     const { tag } = ending.request
-    if (this.#failed.has(tag)) return
-    this.#failed.add(tag)
-    // Its client is told only once.
-    this.#leftOn.set(tag, { ending: { ...ending, sessionId: NO_SESSION }, reason })
+    if (this.#leftOn.on(tag).length > 0) return
+    this.#leftOn.add(ending, reason, this.#driverStatus(tag) !== 'connected')
     this.#reportFailed()
   }
 
   #reportFailed(): void {
     const { clock, tags } = this.#parts
-    const names = [...this.#failed].join(', ').slice(0, 200)
+    const names = this.#leftOn.names().join(', ').slice(0, 200)
     tags.set(HELD_RELEASE_FAILED, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })
   }
 }
 
-function endingOf({ tag, holdId, safeValue, user, station, source }: HeldOutputNote): Ending {
+function endingOf({ tag, place, holdId, safeValue, user, station, source }: HeldOutputNote): Ending {
   const request = { tag, actor: { user, station }, source }
-  return { holdId, kind: 'hold', sessionId: NO_SESSION, safeValue, request }
+  return { holdId, kind: 'hold', sessionId: NO_SESSION, safeValue, output: { tag, place }, request }
 }

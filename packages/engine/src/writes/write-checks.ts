@@ -181,7 +181,8 @@ export class WriteChecks {
 }
 
 function accessRefusal(tag: Tag, authority: WriteAuthority, source: WriteSource): WriteRefusal | undefined {
-  if (tag.access === 'RW') return undefined
+  // What the station has switched on it switches off, also where the project only reads by now.
+  if (tag.access === 'RW' || authority.kind === 'release') return undefined
   // Scripts keep results in memory tags that operators only read.
   const byProject = authority.kind === 'engine' || source.kind === 'script'
   if (tag.source.type === 'memory' && byProject) return undefined
