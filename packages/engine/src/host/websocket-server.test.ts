@@ -43,6 +43,28 @@ test.each(['', '?token=', '?token=x', '?other=secret', '?token=sécret', '//?tok
   },
 )
 
+test('reads nothing from a client without the token, and ends one that ignores its close', async () => {
+  server = await startWsServer(new FakeEngine(), { token: 'secret' })
+  const stranger = connect({ port: server.port, host: '127.0.0.1', allowHalfOpen: true })
+  stranger.on('error', () => {})
+  stranger.write(
+    'GET /?token=x HTTP/1.1\r\nHost: station\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n' +
+      'Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n\r\n',
+  )
+  await once(stranger, 'data')
+  // The head of a message of 60 MB, and all but its end.
+  const size = 60_000_000
+  const head = Buffer.from([0x82, 0xff, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0])
+  head.writeUInt32BE(size, 6)
+  stranger.write(head)
+  let isTaken = false
+  stranger.write(Buffer.alloc(size - 1), (error) => {
+    isTaken = !error
+  })
+  await new Promise((resolve) => stranger.on('close', resolve))
+  expect(isTaken).toBe(false)
+})
+
 test('an empty token, as of an unset shell variable, admits nobody', async () => {
   const engine = new FakeEngine()
   server = await startWsServer(engine, { token: '' })

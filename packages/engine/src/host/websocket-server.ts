@@ -1,7 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import type { RpcRequest } from '@zelmora/plugin-api'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { isRequest, type SessionHost } from '../sessions/session.ts'
@@ -10,6 +10,8 @@ import { ClientOutput } from './client-output.ts'
 /** The largest message that is accepted. */
 const MAX_BYTES = 64 * 1024 * 1024
 const UNAUTHORIZED = 4401
+/** How long a client that was turned away may take to close its end. */
+const FAREWELL_MS = 500
 
 interface WsServerOptions {
   /** 0 or absent: any free port. */
@@ -40,13 +42,13 @@ export async function startWsServer(engine: SessionHost, options: WsServerOption
   http.listen(port, host)
   await once(http, 'listening')
   const encode = textEncoder()
-  server.on('connection', (socket, { url = '', socket: { remoteAddress } }) => {
+  server.on('connection', (socket, { url = '', socket: connection }) => {
     // The socket is closed after an error; without a listener the error would end the process.
     socket.on('error', () => {})
     if (isToken(tokenIn(url), token)) {
       const output = new ClientOutput(socket, options.patienceMs)
-      serve(engine, socket, remoteAddress || 'ws', (text) => output.send(encode(text)))
-    } else socket.close(UNAUTHORIZED, 'unauthorized')
+      serve(engine, socket, connection.remoteAddress || 'ws', (text) => output.send(encode(text)))
+    } else turnAway(socket, connection)
   })
 
   const closed = new Promise((resolve) => http.once('close', resolve))
@@ -61,6 +63,14 @@ export async function startWsServer(engine: SessionHost, options: WsServerOption
       await closed
     },
   }
+}
+
+/** Reads nothing more: whatever a stranger sends would be kept until its message is complete. */
+function turnAway(socket: WebSocket, connection: Socket): void {
+  socket.close(UNAUTHORIZED, 'unauthorized')
+  socket.pause()
+  connection.end()
+  setTimeout(() => socket.terminate(), FAREWELL_MS).unref()
 }
 
 function tokenIn(url: string): string {
