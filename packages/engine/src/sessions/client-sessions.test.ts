@@ -213,6 +213,23 @@ describe('signing in and out', () => {
     expect([first.user, other.user, second.user]).toEqual([null, 'eve', null])
   })
 
+  test('a client that tries many names at once keeps no other waiting, and stops when it goes', async () => {
+    const [guesser, other] = [attach(), attach()]
+    const login = (session: Session, username: string) =>
+      dispatcher.handle(session, {
+        id: username,
+        method: 'auth.login',
+        params: { username, password: `${username}!` },
+      })
+    const guesses = Array.from({ length: 20 }, (_, number) => login(guesser, `nobody${number}`))
+    await login(other, 'eve')
+    sessions.detach(guesser)
+    await Promise.all(guesses)
+    expect(other.user).toBe('eve')
+    const tried = audit.query({ limit: 100 }).filter(({ action }) => action === 'auth.login_failed')
+    expect(tried.length).toBeLessThan(5)
+  })
+
   test('a client that goes is no sign-out, and one that went is not signed in', async () => {
     const session = attach()
     const late = signIn(session, 'bob')

@@ -1,43 +1,60 @@
+import type { StationUser } from '@zelmora/plugin-api'
 import type { Auth } from '../../accounts/accounts.ts'
 import type { Clock } from '../../base/clock.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
+import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
 import { textOf } from '../params.ts'
 
 interface SessionMethodsParts {
   clock: Clock
-  sessions: Pick<ClientSessions, 'sessionInfo' | 'signIn' | 'signOut'>
+  sessions: Pick<ClientSessions, 'find' | 'sessionInfo' | 'signIn' | 'signOut'>
   stores: { accounts: Pick<Auth, 'login' | 'loginWithPin' | 'listUsers' | 'listRoles'> }
 }
 
 /** Who is signed in on a client, and the station's accounts. */
-export const sessionMethods = (parts: SessionMethodsParts) =>
-  ({
-    'session.info': { run: (session) => parts.sessions.sessionInfo(session) },
+export function sessionMethods(parts: SessionMethodsParts) {
+  const { sessions } = parts
+  const attempts = new WeakMap<Session, Promise<void>>()
+
+  /** One attempt of a client at a time: each takes long, and many sent at once would keep all other users waiting. */
+  async function signIn(session: Session, check: () => Promise<StationUser>) {
+    const attempt = (attempts.get(session) ?? Promise.resolve()).then(async () => {
+      if (sessions.find(session.id)) sessions.signIn(session, await check())
+    })
+    attempts.set(
+      session,
+      attempt.catch(() => {}),
+    )
+    await attempt
+    return sessions.sessionInfo(session)
+  }
+
+  return {
+    'session.info': { run: (session) => sessions.sessionInfo(session) },
     /** Shows that the client is alive, which held outputs rely on. */
     'session.ping': { run: () => parts.clock.now() },
     'auth.login': {
-      async run(session, { username, password }) {
+      run(session, { username, password }) {
         const { accounts } = parts.stores
-        const account = await accounts.login(textOf(username), textOf(password), session.link.station)
-        parts.sessions.signIn(session, account)
-        return parts.sessions.sessionInfo(session)
+        const { station } = session.link
+        return signIn(session, () => accounts.login(textOf(username), textOf(password), station))
       },
     },
     'auth.loginWithPin': {
-      async run(session, { username, pin }) {
+      run(session, { username, pin }) {
         const { accounts } = parts.stores
-        const account = await accounts.loginWithPin(textOf(username), textOf(pin), session.link.station)
-        parts.sessions.signIn(session, account)
-        return parts.sessions.sessionInfo(session)
+        const { station } = session.link
+        return signIn(session, () => accounts.loginWithPin(textOf(username), textOf(pin), station))
       },
     },
     'auth.logout': {
       run(session) {
-        parts.sessions.signOut(session, 'auth.logout', { notify: false })
-        return parts.sessions.sessionInfo(session)
+        sessions.signOut(session, 'auth.logout', { notify: false })
+        return sessions.sessionInfo(session)
       },
     },
     'users.list': { permission: 'user.admin', run: () => parts.stores.accounts.listUsers() },
     'users.roles': { permission: 'view', run: () => parts.stores.accounts.listRoles() },
-  }) satisfies Methods
+  } satisfies Methods
+}
