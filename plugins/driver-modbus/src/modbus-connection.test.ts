@@ -1,6 +1,7 @@
 import type { DriverItem } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
+import { answerTo } from '../test-support/modbus-device.ts'
 import { TestDevice } from '../test-support/test-device.ts'
 
 let device: TestDevice
@@ -131,6 +132,20 @@ test('a confirmation of another write is no success', async () => {
   device.respond = async (request) => Buffer.from([request[0]!, 0, 0, 0, 99])
   const [result] = await connection.write([{ ...item('hr:0'), value: 7 }])
   expect(result).toMatchObject({ ok: false, error: expect.stringContaining('confirmed another write') })
+})
+
+test('an answer with less than was asked for is no value', async () => {
+  device.fill('hr', 0, 0, 7)
+  device.fill('coil', 0, ...Array(9).fill(1))
+  // The telegrams keep their length and announce less.
+  device.respond = async (request) => {
+    const answer = answerTo(request, device)
+    answer[1]! >>= 1
+    return answer
+  }
+  await connect([item('hr:0', 'int32'), item('coil:0', 'bool'), item('coil:8', 'bool')])
+  await eventually(() => expect(connection.values.size).toBe(3))
+  expect(['hr:0', 'coil:0', 'coil:8'].map(shown)).toEqual(Array(3).fill('bad CommFailure'))
 })
 
 test('a link that closes ends everything at once', async () => {

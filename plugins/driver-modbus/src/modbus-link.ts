@@ -5,9 +5,10 @@ import type { Connection, ModbusArea, ModbusRtuParams, ModbusTcpParams } from '@
 import ModbusRTU from 'modbus-serial'
 import { exceptionName } from './modbus-failure.ts'
 
-export type ModbusSettings = Exclude<Connection, { driver: 'opcua' }>
+export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbus-rtu' }>
 
 const CLOSE_TIMEOUT_MS = 500
+const SERIAL_TURN_MS = 2
 /** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
 const SHORTEST_SILENCE_MS = 1.75
 
@@ -71,19 +72,25 @@ export class ModbusLink {
 
   /** Registers, or bits as 0 and 1. */
   read(area: ModbusArea, start: number, count: number): Promise<number[]> {
-    const client = this.#client
     return this.#request(async () => {
-      switch (area) {
-        case 'hr':
-          return (await client.readHoldingRegisters(start, count)).data
-        case 'ir':
-          return (await client.readInputRegisters(start, count)).data
-        case 'coil':
-          return (await client.readCoils(start, count)).data.map(Number)
-        case 'di':
-          return (await client.readDiscreteInputs(start, count)).data.map(Number)
-      }
+      const { buffer, data } = await this.#ask(area, start, count)
+      const expected = area === 'hr' || area === 'ir' ? 2 * count : Math.ceil(count / 8)
+      if (buffer.length === expected) return data.map(Number)
+      throw new Error(`The device answered with ${buffer.length} bytes of data, not ${expected}`)
     })
+  }
+
+  #ask(area: ModbusArea, start: number, count: number) {
+    switch (area) {
+      case 'hr':
+        return this.#client.readHoldingRegisters(start, count)
+      case 'ir':
+        return this.#client.readInputRegisters(start, count)
+      case 'coil':
+        return this.#client.readCoils(start, count)
+      case 'di':
+        return this.#client.readDiscreteInputs(start, count)
+    }
   }
 
   /** Fails without sending anything when the device is not free before `startBefore`; so does the next one. */
@@ -111,13 +118,26 @@ export class ModbusLink {
     if (wait > 0) await pause(Math.ceil(wait))
     if (performance.now() > startBefore) throw new Error('write timeout')
     try {
-      const result = await send()
+      const result = await (this.#settings.driver === 'modbus-rtu' ? this.#overSerialLine(send) : send())
       this.#answered()
       return result
     } catch (failure) {
       if (exceptionName(failure)) this.#answered()
       else this.#silentUntil = performance.now() + this.#silenceMs.unanswered
       throw failure
+    }
+  }
+
+  async #overSerialLine<Result>(send: () => Promise<Result>): Promise<Result> {
+    // What is left of a broken telegram would be searched for the beginning of this answer.
+    const { _port: port } = this.#client as unknown as { _port: { _buffer: Buffer } }
+    port._buffer = Buffer.alloc(0)
+    // The serial port announces bytes from native code, after which Node runs no promise until something else happens.
+    const turns = setInterval(() => {}, SERIAL_TURN_MS)
+    try {
+      return await send()
+    } finally {
+      clearInterval(turns)
     }
   }
 

@@ -1,23 +1,34 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
-import { DrivenConnection, item } from '../test-support/driven-connection.ts'
+import type { DriverItem } from '@zelmora/plugin-api'
+import { test as base, expect, onTestFinished } from 'vitest'
+import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { serialDevice } from '../test-support/serial-device.ts'
 import { hasSerialLines, serialLine } from '../test-support/serial-line.ts'
 import { TestDevice } from '../test-support/test-device.ts'
 
-test.skipIf(!hasSerialLines)('an answer that comes too late is not taken for the next one', async () => {
-  const device = new TestDevice()
-  const server = serialDevice(device.respond).listen(0, '127.0.0.1')
+const test = base.skipIf(!hasSerialLines)
+
+async function connect(
+  device: TestDevice,
+  items: DriverItem[],
+  timeoutMs: number,
+): Promise<DrivenConnection> {
+  const server = serialDevice((request) => device.respond(request)).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
   const path = await serialLine(() => `TCP:127.0.0.1:${port}`)
-  const connection = new DrivenConnection('modbus-rtu', { path, timeoutMs: 1000 })
+  const connection = new DrivenConnection('modbus-rtu', { path, timeoutMs })
   onTestFinished(() => connection.disconnect())
-  await connection.setItems([], 500)
+  await connection.setItems(items, 5)
   await connection.connect()
+  return connection
+}
 
+test('an answer that comes too late is not taken for the next one', async () => {
+  const device = new TestDevice()
+  const connection = await connect(device, [], 1000)
   device.fill('hr', 20, 0x00ff, 0)
   let answer = () => {}
   device.gate = () =>
@@ -31,4 +42,20 @@ test.skipIf(!hasSerialLines)('an answer that comes too late is not taken for the
   device.gate = () => undefined
   expect(await next).toEqual([{ id: 'hr:21.3', ok: true }])
   expect(device.written).toEqual(['hr:21 = 8'])
+})
+
+test('an answer that lost a byte spoils none of those after it', async () => {
+  const device = new TestDevice()
+  // The data contain what an answer begins with.
+  device.fill('hr', 0, 0x0001, 0x0320)
+  const answer = device.respond
+  let isBroken = true
+  device.respond = async (request) => {
+    const whole = await answer(request)
+    return isBroken ? whole.subarray(0, -1) : whole
+  }
+  const connection = await connect(device, [item('hr:0'), item('hr:1')], 300)
+  await eventually(() => expect(connection.shown('hr:1')).toBe('bad CommFailure'))
+  isBroken = false
+  await eventually(() => expect(connection.shown('hr:1')).toBe(800))
 })
