@@ -8,8 +8,10 @@ import {
   RectangleEllipsisIcon,
 } from 'lucide-react'
 import { navButtonTarget } from '../navigation/screen-access.ts'
+import { fs } from '../paint/text-style.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { COND, P, VISIBLE, type WidgetDef } from './shared/definition.ts'
+import { estTextWidth, fitScale, fitWords, READABLE_SIZE } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './basics.css'
 
@@ -42,12 +44,25 @@ export const button: WidgetDef = {
   render: ButtonFace,
 }
 
+/** Beside the text of a button: its padding and frame. */
+const BUTTON_FRAME = 18
+const ARROW = 24
+
 function ButtonFace(ctx: WidgetCtx) {
+  const text = L(ctx, ctx.el.props.label, 'Button')
   return (
-    <div className={`hmi-button ${P(ctx, 'variant', 'secondary')}`}>
-      <span className="hmi-main-text">{L(ctx, ctx.el.props.label, 'Button')}</span>
+    <div
+      className={`hmi-button ${P(ctx, 'variant', 'secondary')}`}
+      style={{ fontSize: buttonTextSize(ctx, text) }}
+    >
+      <span className="hmi-main-text">{text}</span>
     </div>
   )
+}
+
+export function buttonTextSize(ctx: WidgetCtx, text: string, besides = 0): number {
+  const { w, h } = ctx.el
+  return fitWords(text, fs(ctx, 14), { w: w - BUTTON_FRAME - besides, h: h - 2 })
 }
 
 export const navButton: WidgetDef = {
@@ -70,15 +85,16 @@ export const navButton: WidgetDef = {
 function NavButtonFace(ctx: WidgetCtx) {
   const { label, screenId } = ctx.el.props
   const text = L(ctx, label, 'Screen')
+  const fontSize = buttonTextSize(ctx, text, ARROW)
   if (!navButtonTarget(ctx.project.screens, screenId).clickable) {
     return (
-      <div className="hmi-button hmi-nav-dead" data-nav="off" aria-disabled>
+      <div className="hmi-button hmi-nav-dead" data-nav="off" aria-disabled style={{ fontSize }}>
         <span className="hmi-main-text">{text || 'Screen'}</span>
       </div>
     )
   }
   return (
-    <div className="hmi-button nav">
+    <div className="hmi-button nav" style={{ fontSize }}>
       <span className="hmi-main-text">{text}</span>
       <ChevronRightIcon size={16} strokeWidth={1.5} aria-hidden />
     </div>
@@ -116,12 +132,16 @@ export const frame: WidgetDef = {
 }
 
 /** The texts are shown as written: old projects have them in one language. */
-function PanelCard({ el }: WidgetCtx) {
+function PanelCard(ctx: WidgetCtx) {
+  const { el } = ctx
   const title = String(el.props.title ?? '')
   const subtitle = String(el.props.subtitle ?? '')
   if (title === '' && subtitle === '') return null
+  const size = fs(ctx, 13)
+  const wanted = estTextWidth(title, size) + estTextWidth(subtitle, size) + 12
+  const fontSize = Math.max(READABLE_SIZE, size * fitScale(wanted, el.w - 40))
   return (
-    <div className="hmi-card">
+    <div className="hmi-card" style={{ fontSize }}>
       <span className="title">{title}</span>
       {subtitle !== '' && <span className="subtitle">{subtitle}</span>}
     </div>

@@ -1,11 +1,14 @@
 import type { ConnectionState, DriverStatus } from '@zelmora/plugin-api'
 import { type Connection, isRecord, type Project } from '@zelmora/project-schema'
 import { WifiIcon } from 'lucide-react'
+import type { CSSProperties } from 'react'
 import { useConnections } from '../engine/engine-hooks.ts'
+import { fs } from '../paint/text-style.ts'
 import { useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, isShown, type WidgetDef } from './shared/definition.ts'
 import { type DesignPreview, designPreview } from './shared/preview.ts'
+import { fitWords } from './shared/text-fit.ts'
 import './comm-status.css'
 
 export const commStatus: WidgetDef = {
@@ -52,16 +55,22 @@ interface CommFace {
 }
 
 function CommStatus(ctx: WidgetCtx) {
+  const { el } = ctx
   const project = useSystem()?.project ?? ctx.project
-  const watched = watchedConnections(ctx.el.props.connections, project, useConnections())
-  const isList = ctx.el.props.display === 'list'
+  const watched = watchedConnections(el.props.connections, project, useConnections())
+  const isList = el.props.display === 'list'
   const { state, text, rows } =
     ctx.mode === 'design'
       ? designFace(watched, designPreview(ctx, 'value'), isList)
       : commFace(watched, { isList, namesFaults: isShown(ctx, 'faultNames') })
+  const lines = rows.length || 1
+  const room = { w: el.w - fs(ctx, 16), h: el.h / lines }
+  const texts = rows.length > 0 ? rows.map((row) => row.text) : [text]
+  const fontSize = Math.min(...texts.map((text) => fitWords(text, fs(ctx, 13), room)))
+  const style = { fontSize, '--lines': Math.max(1, Math.floor(room.h / (1.2 * fontSize))) } as CSSProperties
   const statuses = watched.states.map(({ name, diag }) => `${name}: ${diag.status}`)
   return (
-    <div className="hmi-comm" title={statuses.join('\n') || NO_CONNECTIONS}>
+    <div className="hmi-comm" title={statuses.join('\n') || NO_CONNECTIONS} style={style}>
       {rows.length > 0 ? (
         rows.map((row, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two connections may have one name
@@ -70,7 +79,7 @@ function CommStatus(ctx: WidgetCtx) {
           </div>
         ))
       ) : (
-        <div className={`summary ${state}`}>
+        <div className={state}>
           <span>{text}</span>
         </div>
       )}

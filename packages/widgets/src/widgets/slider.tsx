@@ -1,6 +1,7 @@
 import { clamp, finiteNumber, roundDecimals } from '@zelmora/project-schema'
 import { SlidersHorizontalIcon } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { fs } from '../paint/text-style.ts'
 import { fmtValue, num } from '../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../widget-context.ts'
 import { mayWrite } from '../writes/write-refusals.ts'
@@ -8,6 +9,7 @@ import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { ControlBox, QualityBox } from './shared/frames.tsx'
 import { barFraction, setpointLimits, units } from './shared/numbers.ts'
 import { dnum } from './shared/preview.ts'
+import { estTextWidth, fitNumber } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './slider.css'
 
@@ -131,17 +133,39 @@ function Slider(ctx: WidgetCtx) {
   }
 
   const label = L(ctx, el.props.label)
-  const unitsText = units(ctx)
+  const size = fs(ctx, 15)
+  // Beside a long number, the label keeps enough to be known by.
+  const beside = label ? Math.min(estTextWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12 : 0
+  const reading = fitNumber(
+    {
+      caption: fmtValue(
+        shown === undefined ? undefined : { v: shown },
+        tag,
+        undefined,
+        undefined,
+        undefined,
+        {
+          units: '',
+        },
+      ),
+      units: units(ctx),
+      size,
+      unitsSize: 0.8 * size,
+    },
+    el.w - beside,
+  )
   return (
     <ControlBox>
       <QualityBox ctx={ctx} className="hmi-slider">
         <div className="top">
           <span className="hmi-control-label">{label}</span>
-          <span className="reading">
-            {fmtValue(shown === undefined ? undefined : { v: shown }, tag, undefined, undefined, undefined, {
-              units: '',
-            })}
-            {unitsText && <span className="units">{unitsText}</span>}
+          <span className="reading" style={{ fontSize: reading.size }}>
+            {reading.caption}
+            {reading.units && (
+              <span className="units" style={{ fontSize: reading.unitsSize }}>
+                {reading.units}
+              </span>
+            )}
           </span>
         </div>
         <input

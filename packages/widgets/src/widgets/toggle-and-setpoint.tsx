@@ -8,6 +8,7 @@ import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
 import { designPreview, dv } from './shared/preview.ts'
 import { clearSetpointFace, publishSetpointFace, setpointFaceOf } from './shared/setpoint-faces.ts'
+import { fitNumber, fitWords } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './toggle-and-setpoint.css'
 
@@ -32,19 +33,22 @@ export const toggle: WidgetDef = {
   render: Toggle,
 }
 
+const CHOSEN = 'chosen hmi-main-text'
+
 function Toggle(ctx: WidgetCtx) {
-  const { label, onText, offText } = ctx.el.props
+  const { w, h, props } = ctx.el
+  const { label, onText, offText } = props
   const isOn = ctx.mode === 'live' ? valueOn(ctx.b.value) : Boolean(designPreview(ctx, 'value').value ?? true)
-  const half = (text: unknown, fallback: string, isChosen: boolean) => (
-    <span className={isChosen ? 'chosen hmi-main-text' : undefined}>{L(ctx, text, fallback)}</span>
-  )
   const labelText = L(ctx, label)
+  const texts = [L(ctx, offText, 'OFF'), L(ctx, onText, 'ON')]
+  const room = { w: w / 2 - 15, h: h - 6 - (labelText ? fs(ctx, 22) : 0) }
+  const fontSize = Math.min(...texts.map((text) => fitWords(text, fs(ctx, 14), room)))
   return (
     <QualityBox ctx={ctx} className="hmi-toggle" onClick={isClickBlocked(ctx) ? keep : undefined}>
       {labelText && <div className="hmi-control-label">{labelText}</div>}
-      <div className="track">
-        {half(offText, 'OFF', !isOn)}
-        {half(onText, 'ON', isOn)}
+      <div className="track" style={{ fontSize }}>
+        <span className={isOn ? undefined : CHOSEN}>{texts[0]}</span>
+        <span className={isOn ? CHOSEN : undefined}>{texts[1]}</span>
       </div>
     </QualityBox>
   )
@@ -103,13 +107,20 @@ function Setpoint(ctx: WidgetCtx) {
   useEffect(() => () => clearSetpointFace(view), [view])
 
   const shown = mode === 'live' ? ctx.b.value : dv(ctx, 'value')
+  const size = fs(ctx, Math.max(14, Math.min(el.h * 0.36, 24)))
+  const caption = fmtValue(shown, tag, undefined, undefined, undefined, { units: '' })
+  const reading = fitNumber({ caption, units: face.units, size, unitsSize: size / 2 }, el.w - 26)
   return (
     <QualityBox ctx={ctx} className="hmi-setpoint">
       <Pencil className="pencil" size={12} strokeWidth={1.5} aria-hidden />
       <div className="hmi-control-label">{L(ctx, el.props.label, 'Setpoint')}</div>
-      <div className="reading" style={{ fontSize: fs(ctx, Math.max(14, Math.min(el.h * 0.36, 24))) }}>
-        {fmtValue(shown, tag, undefined, undefined, undefined, { units: '' })}
-        {face.units && <span className="units">{face.units}</span>}
+      <div className="reading" style={{ fontSize: reading.size }}>
+        {reading.caption}
+        {reading.units && (
+          <span className="units" style={{ fontSize: reading.unitsSize }}>
+            {reading.units}
+          </span>
+        )}
       </div>
     </QualityBox>
   )

@@ -1,12 +1,14 @@
-import { roundDecimals, scaledPx } from '@zelmora/project-schema'
+import { scaledPx } from '@zelmora/project-schema'
 import { HashIcon } from 'lucide-react'
 import type { HistoryPoint } from '../engine/engine-client.ts'
+import { fs } from '../paint/text-style.ts'
 import { fmtValue } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, P, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
 import { units } from './shared/numbers.ts'
 import { dv } from './shared/preview.ts'
+import { fitNumber } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './value-display.css'
 
@@ -50,17 +52,27 @@ function ValueDisplay(ctx: WidgetCtx) {
   )
   const unitsText = typeof shown?.v === 'boolean' ? '' : units(ctx)
   const share = !isCompact ? 0.4 : hasLine ? 0.34 : 0.46
-  const size = Math.max(14, Math.min(el.h * share, el.w / 5.2))
+  const room = isCompact ? { w: el.w, h: el.h } : { w: el.w - 30, h: el.h - 14 }
+  const besides = fs(ctx, 13 * 1.25 + 2) + (hasLine ? 18 : 0)
+  const size = Math.max(14, Math.min(el.h * share, el.w / 5.2, (room.h - besides) / 1.1))
+  // The number fills its box whatever the text scale is; its units follow the scale.
+  const unitsSize = 0.5 * textScale * size
+  const reading =
+    typeof shown?.v === 'string'
+      ? { caption: text, units: unitsText, size, unitsSize }
+      : fitNumber({ caption: text, units: unitsText, size, unitsSize }, room.w)
   const className = `hmi-value${isCompact ? ' compact' : ''}${hasLine ? ' lined' : ''}`
   return (
     <QualityBox ctx={ctx} className={className}>
       <div className="label">{L(ctx, el.props.label ?? (tag?.description || undefined), 'Value')}</div>
-      <div className={`reading${typeof shown?.v === 'string' ? ' text' : ''}`} style={{ fontSize: size }}>
-        <span className="hmi-main-text">{text}</span>
-        {unitsText && (
-          // The number fills its box whatever the text scale is; its units follow the scale.
-          <span className="units" style={{ fontSize: `${roundDecimals(0.5 * textScale, 4)}em` }}>
-            {unitsText}
+      <div
+        className={`reading${typeof shown?.v === 'string' ? ' text' : ''}`}
+        style={{ fontSize: reading.size }}
+      >
+        <span className="hmi-main-text">{reading.caption}</span>
+        {reading.units && (
+          <span className="units" style={{ fontSize: reading.unitsSize }}>
+            {reading.units}
           </span>
         )}
       </div>

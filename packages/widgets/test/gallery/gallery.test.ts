@@ -12,6 +12,7 @@ import { levels } from './levels.ts'
 import { type GalleryFamily, layOut, stateTags } from './samples.ts'
 import { system } from './system.ts'
 import { tables } from './tables.ts'
+import { tight } from './tight.ts'
 import { trends } from './trends.ts'
 
 /**
@@ -31,6 +32,7 @@ const families: Readonly<Record<string, GalleryFamily>> = {
   system,
   alarms,
   tables,
+  tight,
 }
 
 const PICTURES = 'node_modules/.cache/screenshots'

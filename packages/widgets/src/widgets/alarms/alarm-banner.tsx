@@ -10,6 +10,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
+import { estTextWidth } from '../shared/text-fit.ts'
 import { localize } from '../shared/texts.ts'
 import { ALARM_FILTER_PROPS, bannerAlarms } from './alarm-rows.ts'
 import './alarms.css'
@@ -60,6 +61,31 @@ export function bannerCounts(
     }))
 }
 
+/** In the order in which they give way to the message; a press on that opens the summary, too. */
+const BANNER_PARTS = ['summary', 'time', 'counts', 'state'] as const
+export type BannerPart = (typeof BANNER_PARTS)[number]
+
+interface BannerRoom {
+  w: number
+  textScale: number
+  message: string
+  hasAckAll: boolean
+  /** How many there are. */
+  counts: number
+}
+
+/** What there is room for beside the message of the top alarm. Half of the banner is enough for that. */
+export function bannerParts({ w, textScale, message, hasAckAll, counts }: BannerRoom): readonly BannerPart[] {
+  // With the gap before each.
+  const widths = { summary: 130, time: 66, counts: 6 + 50 * counts, state: 64 }
+  const wanted = Math.min(estTextWidth(message, 13 * textScale), w / 2)
+  const rest = w - 32 - textScale * (28 + (hasAckAll ? 130 : 0)) - wanted
+  const fits = (parts: readonly BannerPart[]) =>
+    textScale * parts.reduce((sum, part) => sum + widths[part], 0) <= rest
+  const given = BANNER_PARTS.findIndex((_, index) => fits(BANNER_PARTS.slice(index)))
+  return given < 0 ? [] : BANNER_PARTS.slice(given)
+}
+
 const ACK_FAILED = 'Acknowledge failed'
 
 function AlarmBanner(ctx: WidgetCtx) {
@@ -75,7 +101,13 @@ function AlarmBanner(ctx: WidgetCtx) {
   // The system's own alarms have no class in the project, and must not take the colour from a banner in a flood.
   const tint = topClass ?? alarmClasses.find(({ priority }) => priority === top?.priority)
 
+  const message = top ? localize(project, top.message) : 'No active alarms'
+  const hasAckAll = isShown(ctx, 'ackAll') && unacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
+  const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []
+  const parts = isShown(ctx, 'showTop')
+    ? bannerParts({ w: el.w, textScale: ctx.textScale, message, hasAckAll, counts: counts.length })
+    : BANNER_PARTS
   const openSummary = () => {
     if (summary) system?.run({ type: 'navigate', screenId: summary, target: 'main' })
   }
@@ -100,11 +132,16 @@ function AlarmBanner(ctx: WidgetCtx) {
     <ControlBox>
       <div
         className={classes('hmi-alarm-banner', unacknowledged > 0 && 'unack', top && 'alarmed')}
-        style={{ '--alarm': tint?.color ?? 'var(--hmi-equip)' } as CSSProperties}
+        style={
+          {
+            '--alarm': tint?.color ?? 'var(--hmi-equip)',
+            '--lines': Math.max(1, Math.floor(el.h / fs(ctx, 13 * 1.2))),
+          } as CSSProperties
+        }
       >
-        {isShown(ctx, 'showCounts') && (
+        {counts.length > 0 && parts.includes('counts') && (
           <div className="counts">
-            {bannerCounts(alarmClasses, alarms).map(({ priority, alarmClass, count }) => (
+            {counts.map(({ priority, alarmClass, count }) => (
               <button
                 key={priority}
                 type="button"
@@ -129,13 +166,15 @@ function AlarmBanner(ctx: WidgetCtx) {
             {top ? (
               <>
                 {topClass && <AlarmShape {...topClass} priority={top.priority} size={fs(ctx, 18)} />}
-                {top.activeTs > 0 && <span>{fmtLocalTime(top.activeTs)}</span>}
-                <strong>{localize(project, top.message)}</strong>
+                {top.activeTs > 0 && parts.includes('time') && <span>{fmtLocalTime(top.activeTs)}</span>}
+                <strong title={message}>{message}</strong>
                 <span className="tag">{top.tag}</span>
-                <span className={top.active && !top.acked ? 'state unack' : 'state'}>{stateText(top)}</span>
+                {parts.includes('state') && (
+                  <span className={top.active && !top.acked ? 'state unack' : 'state'}>{stateText(top)}</span>
+                )}
               </>
             ) : (
-              'No active alarms'
+              message
             )}
           </button>
         )}
@@ -145,12 +184,12 @@ function AlarmBanner(ctx: WidgetCtx) {
               {error}
             </span>
           )}
-          {isShown(ctx, 'ackAll') && unacknowledged > 0 && system?.can('ack') && (
+          {hasAckAll && (
             <button type="button" className="hmi-action primary" disabled={isBusy} onClick={ackAll}>
               Ack all ({unacknowledged})
             </button>
           )}
-          {summary && (
+          {summary && parts.includes('summary') && (
             <button type="button" className="link" onClick={openSummary}>
               Alarm summary ›
             </button>

@@ -144,10 +144,10 @@ function AlarmList(ctx: WidgetCtx) {
             </button>
           )}
           <span className="count">
-            {rows.length === 0 ? 'All clear' : `${unacknowledged} unacknowledged · ${rows.length} active`}
+            {rows.length === 0 ? 'All clear' : <span>{unacknowledged} unacknowledged</span>}
+            {rows.length > 0 && <span>{rows.length} active</span>}
             {drawn.length < rows.length && (
               <span>
-                {' '}
                 Showing {drawn.length} of {rows.length}
               </span>
             )}

@@ -1,7 +1,7 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
 import type { AlarmClass } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { bannerCounts, topAlarm } from './alarm-banner.tsx'
+import { bannerCounts, bannerParts, topAlarm } from './alarm-banner.tsx'
 import { alarmsToBeep, bannerAlarms, filterAlarmRows, isaState, shelveReady } from './alarm-rows.ts'
 
 const alarm = (key: string, more: Partial<ActiveAlarm> = {}) =>
@@ -41,6 +41,16 @@ test('the banner shows what needs somebody, the most urgent first', () => {
     [7, 0],
   ])
   expect(bannerCounts([], []).map(({ priority }) => priority)).toEqual([1, 2, 3, 4])
+})
+
+test.each([
+  [1280, 1, ['summary', 'time', 'counts', 'state']],
+  [1024, 1.5, ['state']],
+  [600, 1, ['state']],
+  [480, 1, []],
+])('in a banner of %i px with text × %d everything gives way to the message', (w, textScale, parts) => {
+  const message = 'Pump P-101 does not answer any more'
+  expect(bannerParts({ w, textScale, message, hasAckAll: true, counts: 4 })).toEqual(parts)
 })
 
 test('an alarm without a state has that of its flags', () => {

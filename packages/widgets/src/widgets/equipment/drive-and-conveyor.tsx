@@ -4,15 +4,12 @@ import { fs } from '../../paint/text-style.ts'
 import { fmtValue, num } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import {
-  estTextWidth,
-  fitScale,
   levelColors,
   levelEnds,
   levelFillColor,
   levelFraction,
   levelReading,
   levelScale,
-  UNITS_GAP,
 } from '../level/scale.ts'
 import { dynFill, ownColor } from '../shared/colors.ts'
 import {
@@ -27,6 +24,7 @@ import {
   type WidgetDef,
 } from '../shared/definition.ts'
 import { useMovingPart } from '../shared/moving-parts.ts'
+import { fitNumber, UNITS_GAP } from '../shared/text-fit.ts'
 import {
   chromePad,
   drawMachine,
@@ -131,9 +129,8 @@ const Drive = memo(function Drive({ w, h, pad, textScale, speed, units, fraction
   const { barY, readoutScale } = vfdLayout(h, pad, speed !== '', textScale)
   const scaled = (pixels: number) => fs({ textScale }, pixels) * readoutScale
   const inner = Math.max(0, w - 28)
-  const valueSize = scaled(Math.min(18, w / 6))
-  const width = estTextWidth(speed, valueSize) + estTextWidth(units, scaled(11)) + UNITS_GAP
-  const fit = fitScale(width, inner - 4)
+  const size = scaled(Math.min(18, w / 6))
+  const value = fitNumber({ caption: speed, units, size, unitsSize: scaled(11) }, inner - 4)
   return (
     <>
       <rect
@@ -153,13 +150,13 @@ const Drive = memo(function Drive({ w, h, pad, textScale, speed, units, fraction
             className="value"
             x={w / 2}
             y={12 + scaled(20)}
-            fontSize={valueSize * fit}
+            fontSize={value.size}
             style={{ fill: faultColor }}
           >
-            {speed}
-            {units && (
-              <tspan className="units" dx={UNITS_GAP} fontSize={scaled(11) * fit}>
-                {units}
+            {value.caption}
+            {value.units && (
+              <tspan className="units" dx={UNITS_GAP} fontSize={value.unitsSize}>
+                {value.units}
               </tspan>
             )}
           </text>

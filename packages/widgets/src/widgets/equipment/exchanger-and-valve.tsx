@@ -2,7 +2,7 @@ import { clamp, isRecord } from '@zelmora/project-schema'
 import { ThermometerIcon, TriangleIcon } from 'lucide-react'
 import { memo } from 'react'
 import { fs } from '../../paint/text-style.ts'
-import { fmtValue, NO_VALUE, num, valueOn } from '../../values/value-format.ts'
+import { fmtValue, NO_VALUE, num, valueOn, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import {
   levelColors,
@@ -27,6 +27,7 @@ import {
 } from '../shared/definition.ts'
 import { QualityBox } from '../shared/frames.tsx'
 import { designPreview, dnum, previewOn } from '../shared/preview.ts'
+import { fitNumber } from '../shared/text-fit.ts'
 import { chromePad, Equipment, type EquipmentColors, equipColors, FaultBadge, labelOf } from './common.tsx'
 
 export const heatExchanger: WidgetDef = {
@@ -70,6 +71,8 @@ function HeatExchanger(ctx: WidgetCtx) {
 
   const shown = mode === 'live' ? b.duty : { v: duty ?? null }
   const caption = fmtValue(shown, tag, undefined, undefined, locale, { units: '' })
+  const size = fs({ textScale }, 11)
+  const reading = fitNumber({ caption, units: tag?.units?.trim() ?? '', size, unitsSize: size }, w)
   const status = fault ? 'Fault' : caption === NO_VALUE ? '—' : caption
   return (
     <Equipment ctx={ctx} input="duty" status={status} faultColor={faultColor}>
@@ -81,8 +84,8 @@ function HeatExchanger(ctx: WidgetCtx) {
         tubeColor={ownColor(ctx, 'strokeColor') ?? 'var(--hmi-equip)'}
         fraction={levelFraction(duty, ends)}
         fill={dynFill(faultColor ?? levelFillColor(duty, levelScale(props, ends), tones))}
-        reading={isShown(ctx, 'showValue') ? fmtValue(shown, tag, undefined, undefined, locale) : ''}
-        readingSize={fs({ textScale }, 11)}
+        reading={isShown(ctx, 'showValue') ? withUnits(reading.caption, reading.units) : ''}
+        readingSize={reading.size}
       />
     </Equipment>
   )

@@ -2,14 +2,14 @@ import { finiteNumber } from '@zelmora/project-schema'
 import { ActivityIcon } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import { fs } from '../../paint/text-style.ts'
-import { fmtValue, num, valueOn } from '../../values/value-format.ts'
+import { fmtValue, num, valueOn, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
-import { estTextWidth, fitScale } from '../level/scale.ts'
 import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../shared/definition.ts'
 import { ControlBox } from '../shared/frames.tsx'
 import { barFraction } from '../shared/numbers.ts'
 import { designPreview, previewOn } from '../shared/preview.ts'
+import { estTextWidth, fitNumber, fitScale } from '../shared/text-fit.ts'
 import { labelOf, sampleNumber } from './common.tsx'
 import './pid-faceplate.css'
 
@@ -81,10 +81,12 @@ function PidFaceplate(ctx: WidgetCtx) {
   const isModeKnown = !el.bindings.auto || num(b.auto) !== undefined
   const { auto, sp: spTag, out: outTag } = bTag
   const label = labelOf(ctx)
-  const nameSize = fittedSize('OUT', fs(ctx, 11), columns.name)
+  const nameSize = fs(ctx, 11) * fitScale(estTextWidth('OUT', fs(ctx, 11)), columns.name)
   const reading = (name: string, value: number | undefined, range: Range, units: unknown) => {
     const shown = value === undefined ? undefined : { v: value }
-    const text = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units })
+    const caption = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units: '' })
+    const size = fs(ctx, 12)
+    const fitted = fitNumber({ caption, units: String(units).trim(), size, unitsSize: size }, columns.value)
     return (
       <>
         <span className="name" style={{ fontSize: nameSize }}>
@@ -97,8 +99,8 @@ function PidFaceplate(ctx: WidgetCtx) {
           />
         </span>
         {hasValues && (
-          <span className="value" style={{ fontSize: fittedSize(text, fs(ctx, 12), columns.value) }}>
-            {text}
+          <span className="value" style={{ fontSize: fitted.size }}>
+            {withUnits(fitted.caption, fitted.units)}
           </span>
         )}
       </>
@@ -176,8 +178,4 @@ function Press({ className, press, children }: PressProps) {
       </button>
     </ControlBox>
   )
-}
-
-function fittedSize(text: string, size: number, room: number): number {
-  return size * fitScale(estTextWidth(text, size), room)
 }

@@ -3,6 +3,7 @@ import { isRecord } from '@zelmora/project-schema'
 import { Select } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
+import { fs } from '../../paint/text-style.ts'
 import { boolOn } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
@@ -11,6 +12,7 @@ import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
 import { choiceValue, isChosen, plainNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
+import { estTextWidth, fitScale, READABLE_SIZE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
 import { type EntryTarget, isAllowed, isSameNumber, TypedEntry, typedNumber } from './typed-entry.ts'
 import './inputs.css'
@@ -233,6 +235,8 @@ function NumericInput(ctx: WidgetCtx) {
   }
   const { entry, tag, field } = useTypedEntry(ctx, { valueOf: allowed, isSame: isSameNumber })
   const id = useId()
+  const size = fs(ctx, 15)
+  const fontSize = Math.max(READABLE_SIZE, size * fitScale(estTextWidth(field.value, size), el.w - 86))
   const isRefused = field.value.trim() !== '' && allowed(field.value) === undefined
   return (
     <InputField ctx={ctx}>
@@ -253,6 +257,7 @@ function NumericInput(ctx: WidgetCtx) {
           type="text"
           inputMode="decimal"
           className="field"
+          style={{ fontSize }}
           aria-invalid={isRefused}
           autoComplete="off"
           data-osk="numeric"

@@ -1,6 +1,7 @@
 import { roundDecimals, scaledPx } from '@zelmora/project-schema'
 import { memo } from 'react'
-import { fitLabel, type LevelScale, levelFraction, UNITS_GAP, unitsSize, valueWidth } from './scale.ts'
+import { estTextWidth, type FittedNumber, fitLabel, fitNumber, UNITS_GAP } from '../shared/text-fit.ts'
+import { type LevelScale, levelFraction } from './scale.ts'
 import './level.css'
 
 export type Look = 'bar' | 'vessel' | 'arc'
@@ -56,7 +57,7 @@ const placed = ({ isReverse }: Pick<LevelFace, 'isReverse'>, fraction: number) =
   isReverse ? 1 - fraction : fraction
 
 function BarGraphic(face: LevelFace) {
-  const { w, h, textScale, isVertical, isPointer, hasTicks, label, caption, units, fraction, fill } = face
+  const { w, h, textScale, isVertical, isPointer, hasTicks, label, caption, fraction, fill } = face
   const size = scaledPx(14, textScale)
   const line = scaledPx(15, textScale)
   const head = !label && !caption ? 4 : scaledPx(isVertical && label && caption ? 36 : 22, textScale)
@@ -64,25 +65,22 @@ function BarGraphic(face: LevelFace) {
   const y = head + 4
   const track = { x, y, width: Math.max(8, w - x - 8), height: Math.max(8, h - y - 8) }
   const place = placed(face, fraction)
-  const room = caption ? valueWidth(caption, units, size, textScale) + 8 : 0
+  const texts = w - (isVertical ? 8 : 16)
+  // Beside a long number, a label keeps enough to be known by.
+  const beside = isVertical || !label ? 0 : Math.min(labelWidth(face), 0.4 * texts) + 8
+  const value = fittedValue(face, size, texts - beside)
   return (
     <>
       <rect className="track" {...track} rx={4} />
       {isVertical ? (
         <>
-          <LabelText x={w / 2} y={line} anchor="middle" room={w - 8} {...face} />
-          <ValueText
-            x={w / 2}
-            y={label ? scaledPx(28, textScale) : line}
-            anchor="middle"
-            size={size}
-            {...face}
-          />
+          <LabelText x={w / 2} y={line} anchor="middle" room={texts} {...face} />
+          <ValueText x={w / 2} y={label ? scaledPx(28, textScale) : line} anchor="middle" {...value} />
         </>
       ) : (
         <>
-          <LabelText x={8} y={line} anchor="start" room={w - 16 - room} {...face} />
-          <ValueText x={w - 8} y={line} anchor="end" size={size} {...face} />
+          <LabelText x={8} y={line} anchor="start" room={texts - (caption ? value.width + 8 : 0)} {...face} />
+          <ValueText x={w - 8} y={line} anchor="end" {...value} />
         </>
       )}
       {!isPointer && fraction > 0 && <rect {...filledPart(track, face)} rx={4} fill={fill} />}
@@ -139,9 +137,8 @@ function VesselGraphic(face: LevelFace) {
         x={w / 2}
         y={y + height / 2 + 4}
         anchor="middle"
-        size={scaledPx(Math.min(22, w / 8), textScale)}
         isOverFill
-        {...face}
+        {...fittedValue(face, scaledPx(Math.min(22, w / 8), textScale), width - 8)}
       />
       <LabelText x={w / 2} y={h - 2} anchor="middle" room={w - 4} {...face} />
       {hasTicks &&
@@ -184,10 +181,14 @@ function ArcGraphic(face: LevelFace) {
   const angle = angleOf(fraction)
   const lineWidth = Math.max(6, 0.14 * radius)
   const arc = { className: 'arc', strokeWidth: px(lineWidth) }
-  const valueSize = scaledPx(Math.max(14, 0.32 * radius), textScale)
+  const value = fittedValue(
+    face,
+    scaledPx(Math.max(14, 0.32 * radius), textScale),
+    2 * radius - lineWidth - 4,
+  )
   const needleEnd = radius - 0.2 * lineWidth
   // Around the value, which it would otherwise cross, but never so short that it cannot be seen.
-  const needleStart = Math.min(textEdge(face, valueSize, angle), 0.75 * needleEnd)
+  const needleStart = Math.min(textEdge(value, angle), 0.75 * needleEnd)
   const needle = { from: polar(cx, cy, needleStart, angle), to: polar(cx, cy, needleEnd, angle) }
   return (
     <>
@@ -224,17 +225,17 @@ function ArcGraphic(face: LevelFace) {
           return [x, y]
         }}
       />
-      <ValueText x={cx} y={cy + 4} anchor="middle" size={valueSize} {...face} />
+      <ValueText x={cx} y={cy + 4} anchor="middle" {...value} />
       <LabelText x={w / 2} y={h - 2} anchor="middle" room={w - 4} {...face} />
     </>
   )
 }
 
 /** How far from the middle of an arc its value reaches in a direction. */
-function textEdge({ caption, units, textScale }: LevelFace, size: number, degrees: number): number {
+function textEdge({ caption, size, width }: FittedNumber, degrees: number): number {
   if (!caption) return 0
   const angle = (degrees * Math.PI) / 180
-  const side = (valueWidth(caption, units, size, textScale) / 2 + 6) / Math.abs(Math.cos(angle))
+  const side = (width / 2 + 6) / Math.abs(Math.cos(angle))
   // The digits stand on a line 4 below the middle.
   const height = Math.sin(angle) < 0 ? 0.73 * size : 10
   return Math.min(side, height / Math.abs(Math.sin(angle)))
@@ -277,22 +278,21 @@ function LabelText({ x, y, anchor, room, label, textScale }: TextPlace & { room:
   )
 }
 
-interface ValueTextProps extends TextPlace {
-  size: number
+function labelWidth({ label, textScale }: LevelFace): number {
+  return estTextWidth(label, scaledPx(12, textScale))
+}
+
+function fittedValue({ caption, units, textScale }: LevelFace, size: number, room: number): FittedNumber {
+  const unitsSize = Math.max(scaledPx(10, textScale), 0.55 * size)
+  return fitNumber({ caption, units, size, unitsSize }, room)
+}
+
+interface ValueTextProps extends TextPlace, FittedNumber {
   /** It lies on the liquid, and must stay readable. */
   isOverFill?: boolean
 }
 
-function ValueText({
-  x,
-  y,
-  anchor,
-  size,
-  isOverFill,
-  caption,
-  units,
-  textScale,
-}: ValueTextProps & LevelFace) {
+function ValueText({ x, y, anchor, isOverFill, caption, units, size, unitsSize }: ValueTextProps) {
   if (!caption) return null
   return (
     <text
@@ -300,11 +300,11 @@ function ValueText({
       x={x}
       y={y}
       textAnchor={anchor}
-      fontSize={size}
+      fontSize={px(size)}
     >
       {caption}
       {units && (
-        <tspan className="units" dx={UNITS_GAP} fontSize={px(unitsSize(size, textScale))}>
+        <tspan className="units" dx={UNITS_GAP} fontSize={px(unitsSize)}>
           {units}
         </tspan>
       )}

@@ -1,13 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  fitLabel,
-  levelEnds,
-  levelFraction,
-  levelReading,
-  levelScale,
-  levelTone,
-  valueWidth,
-} from './scale.ts'
+import { levelEnds, levelFraction, levelReading, levelScale, levelTone } from './scale.ts'
 
 const tones = (props: object, values: number[]) => {
   const scale = levelScale(props as Record<string, unknown>, { min: 0, max: 100 })
@@ -47,12 +39,4 @@ test('only the editor draws something in place of a missing value', () => {
   expect(levelReading('live', undefined, 30, ends)).toBeUndefined()
   expect(levelReading('design', 10, undefined, ends)).toBe(50)
   expect(levelReading('design', 10, 30, ends)).toBe(30)
-})
-
-test('a label is cut where its room ends', () => {
-  const room = (width: number) => width - 16 - valueWidth('42.0', '%', 14) - 8
-  expect(room(90)).toBeCloseTo(23.28)
-  expect(fitLabel('Tank', room(90), 12)).toBe('Ta…')
-  expect(fitLabel('Storage tank level 3', room(160), 12)).toBe('Storage tank…')
-  expect(fitLabel('Tank', 8, 12)).toBe('')
 })

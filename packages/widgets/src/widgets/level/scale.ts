@@ -1,8 +1,8 @@
-import { clamp, finiteNumber, scaledPx, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { ownColor } from '../shared/colors.ts'
 
-/** A number on its scale: where it stands, which colour it has, and how much room its texts need. */
+/** A number on its scale: where it stands, and which colour it has. */
 
 type Props = Readonly<Record<string, unknown>>
 
@@ -84,48 +84,4 @@ export function levelColors(ctx: Pick<WidgetCtx, 'el'>, fallbackNormal: string):
 
 export function levelFillColor(value: number | undefined, scale: LevelScale, colors: ToneColors): string {
   return colors[levelTone(value, scale)]
-}
-
-/** Widths of characters, in parts of the font size. */
-const WIDTHS: readonly [RegExp, number][] = [
-  [/[iljI.,:;'|!`]/, 0.32],
-  [/[ frt()[\]{}-]/, 0.42],
-  [/[mwMW@%]/, 0.92],
-  [/[A-Z]/, 0.72],
-  [/\d/, 0.62],
-]
-
-/** Good enough to place texts without measuring them, which would hold up every drawing. */
-export function estTextWidth(text: string, size: number): number {
-  const widths = Array.from(text, (character) => WIDTHS.find(([set]) => set.test(character))?.[1] ?? 0.6)
-  return widths.reduce((sum, width) => sum + width, 0) * size
-}
-
-/** Shortened with "…" where needed; empty when not even one character fits. */
-export function fitLabel(text: string, maxWidth: number, size: number): string {
-  if (estTextWidth(text, size) <= maxWidth) return text
-  const characters = Array.from(text)
-  for (let count = characters.length - 1; count > 0; count--) {
-    const start = characters.slice(0, count).join('')
-    const short = `${start.replace(/[\s,;:.-]+$/, '')}…`
-    if (estTextWidth(short, size) <= maxWidth) return short
-  }
-  return ''
-}
-
-/** By how much a text has to shrink. A number that was cut off would be another number. */
-export function fitScale(width: number, room: number): number {
-  return width > room ? Math.max(0, room) / width : 1
-}
-
-/** Between a value and its units. */
-export const UNITS_GAP = 3
-
-export function unitsSize(valueSize: number, textScale: number): number {
-  return Math.max(scaledPx(10, textScale), 0.55 * valueSize)
-}
-
-export function valueWidth(caption: string, units: string, size: number, textScale = 1): number {
-  const width = estTextWidth(caption, size)
-  return units ? width + UNITS_GAP + estTextWidth(units, unitsSize(size, textScale)) : width
 }

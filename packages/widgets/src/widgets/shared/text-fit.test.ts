@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { fitLabel, fitNumber, fitWords, READABLE_SIZE } from './text-fit.ts'
+
+test('a label is cut where its room ends', () => {
+  expect(fitLabel('Tank', 23.3, 12)).toBe('Ta…')
+  expect(fitLabel('Storage tank level 3', 93, 12)).toBe('Storage tank…')
+  expect(fitLabel('Tank', 8, 12)).toBe('')
+})
+
+test('a number is never shown shorter than it is', () => {
+  const caption = '123,456.7'
+  const sizes = Array.from({ length: 200 }, (_, room) =>
+    fitNumber({ caption, units: 'm³/h', size: 20, unitsSize: 10 }, room),
+  )
+  for (const [room, fitted] of sizes.entries()) {
+    expect([caption, '###']).toContain(fitted.caption)
+    expect(fitted.width).toBeLessThan(room + 0.001)
+    if (fitted.caption === caption) expect(fitted.size).toBeGreaterThanOrEqual(READABLE_SIZE)
+  }
+  const looks = sizes.map(({ caption, units }) => `${caption} ${units}`)
+  expect([...new Set(looks)]).toEqual(['### ', '123,456.7 ', '123,456.7 m³/h'])
+})
+
+test('a missing value does not pass for a number without room', () => {
+  expect(fitNumber({ caption: '– – –', units: '', size: 14, unitsSize: 7 }, 9).caption).toBe('– – –')
+})
+
+test('words shrink before they break', () => {
+  const box = { w: 118, h: 50 }
+  expect(fitWords('Start', 14, box)).toBe(14)
+  expect(fitWords('Störungsquittierung', 14, box)).toBeCloseTo(11.5, 0)
+  expect(fitWords('Start the second pump by hand', 21, box)).toBeLessThan(21)
+  expect(fitWords('Rindfleischetikettierungsgesetz', 14, box)).toBe(READABLE_SIZE)
+})

@@ -1,0 +1,107 @@
+/** How texts keep within their boxes. */
+
+/** Widths of characters, in parts of the font size. */
+const WIDTHS: readonly [RegExp, number][] = [
+  [/[iljI.,:;'|!`]/, 0.32],
+  [/[ frt()[\]{}-]/, 0.42],
+  [/[mwMW@%]/, 0.92],
+  [/[A-Z]/, 0.72],
+  [/\d/, 0.62],
+]
+
+/** Good enough to place texts without measuring them, which would hold up every drawing. */
+export function estTextWidth(text: string, size: number): number {
+  const widths = Array.from(text, (character) => WIDTHS.find(([set]) => set.test(character))?.[1] ?? 0.6)
+  return widths.reduce((sum, width) => sum + width, 0) * size
+}
+
+/** Shortened with "…" where needed; empty when not even one character fits. */
+export function fitLabel(text: string, maxWidth: number, size: number): string {
+  if (estTextWidth(text, size) <= maxWidth) return text
+  const characters = Array.from(text)
+  for (let count = characters.length - 1; count > 0; count--) {
+    const start = characters.slice(0, count).join('')
+    const short = `${start.replace(/[\s,;:.-]+$/, '')}…`
+    if (estTextWidth(short, size) <= maxWidth) return short
+  }
+  return ''
+}
+
+/** By how much a text has to shrink. */
+export function fitScale(width: number, room: number): number {
+  return width > room ? Math.max(0, room) / width : 1
+}
+
+/** No text shrinks further, in pixels. */
+export const READABLE_SIZE = 10
+
+/** Between a value and its units. */
+export const UNITS_GAP = 3
+
+interface NumberText {
+  caption: string
+  units: string
+  /** Font sizes. */
+  size: number
+  unitsSize: number
+}
+
+export interface FittedNumber extends NumberText {
+  width: number
+}
+
+const UNREADABLE = '###'
+
+/**
+ * A number that was cut off would be another number. It shrinks as long as it can be read, then does without its units,
+ * and at last says that it has no room.
+ */
+export function fitNumber(number: NumberText, room: number): FittedNumber {
+  const fitted = shrunk(number, room)
+  if (isReadable(fitted, number) || !/\d/.test(number.caption)) return fitted
+  const bare = shrunk({ ...number, units: '' }, room)
+  return isReadable(bare, number) ? bare : shrunk({ ...number, caption: UNREADABLE, units: '' }, room)
+}
+
+function shrunk(number: NumberText, room: number): FittedNumber {
+  const { caption, units, size, unitsSize } = number
+  const digits = estTextWidth(caption, size)
+  const besides = (unitsSize: number) => (units ? UNITS_GAP + estTextWidth(units, unitsSize) : 0)
+  const scaled = unitsSize * fitScale(digits + besides(unitsSize), room)
+  const readable = Math.max(scaled, Math.min(unitsSize, READABLE_SIZE))
+  const scale = fitScale(digits, room - besides(readable))
+  return { ...number, size: size * scale, unitsSize: readable, width: digits * scale + besides(readable) }
+}
+
+/** What is drawn smaller from the start stays as it is. */
+function isReadable(fitted: NumberText, { size }: NumberText): boolean {
+  return fitted.size >= Math.min(size, READABLE_SIZE)
+}
+
+const LINE_HEIGHT = 1.2
+
+/** The font size with which a text stays in a box without breaking its words, as far as it can be read. */
+export function fitWords(text: string, wanted: number, { w, h }: { w: number; h: number }): number {
+  const words = text.split(/\s+/)
+  const fits = (size: number) => {
+    const widths = words.map((word) => estTextWidth(word, size))
+    return Math.max(...widths) <= w && linesOf(widths, w, estTextWidth(' ', size)) * LINE_HEIGHT * size <= h
+  }
+  let size = wanted
+  while (size > READABLE_SIZE && !fits(size)) size -= 0.5
+  return Math.min(wanted, Math.max(size, READABLE_SIZE))
+}
+
+function linesOf(widths: readonly number[], room: number, space: number): number {
+  let lines = 1
+  let used = 0
+  for (const width of widths) {
+    if (used > 0 && used + space + width > room) {
+      lines++
+      used = width
+    } else {
+      used += (used > 0 ? space : 0) + width
+    }
+  }
+  return lines
+}
