@@ -126,6 +126,30 @@ test('a device that hangs delays neither its successor nor the end', async () =>
   expect(exits).toEqual([0])
 })
 
+test('a stop waits for the answers that are on their way, for a second', async () => {
+  const answers: (() => void)[] = []
+  behaviour.write = ([item]) =>
+    new Promise((resolve) => answers.push(() => resolve([{ id: item!.id, ok: true }])))
+  await host.receive({ t: 'init', conn, items })
+  const write = (reqId: number) =>
+    void host.receive({ t: 'write', reqId, items: [{ ...items[0]!, value: 1 }] })
+  write(1)
+  write(2)
+  told()
+  void host.receive({ t: 'stop' })
+  write(3)
+  await vi.advanceTimersByTimeAsync(500)
+  answers[0]!()
+  await vi.advanceTimersByTimeAsync(499)
+  expect(told()).toMatchObject([
+    { reqId: 3, results: [{ ok: false }] },
+    { reqId: 1, results: [{ ok: true }] },
+  ])
+  expect(exits).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(exits).toEqual([0])
+})
+
 test('requests that cannot be served are answered', async () => {
   await host.receive({ t: 'diag' })
   expect(told()).toEqual([{ t: 'diag', diag: { status: 'stopped', reads: 0, writes: 0, errors: 0 } }])

@@ -9,7 +9,7 @@ import type {
   DriverValue,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { type Connection, GrowingPause, messageOf } from '@zelmora/project-schema'
+import { type Connection, GrowingPause, messageOf, within } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import { causeOf } from './failure-cause.ts'
 
@@ -25,6 +25,9 @@ const FLUSH_MS = 50
 const WRITE_MUST_START_MS = 4500
 /** A device that hangs must not keep the next connection from starting. */
 const DISCONNECT_TIMEOUT_MS = 2000
+
+/** What a device has taken by then is not answered as failed when the host stops. The engine kills it after 2 s. */
+const LAST_ANSWERS_MS = 1000
 
 /** Keeps one device connected, and carries its values and the engine's requests between the two. */
 export class DriverHost {
@@ -42,6 +45,8 @@ export class DriverHost {
   #reconnect: NodeJS.Timeout | undefined
   readonly #pause = new GrowingPause()
   #stopping = false
+  /** The writes that the device has not answered yet. */
+  readonly #writing = new Set<Promise<void>>()
 
   constructor(parts: DriverHostParts) {
     this.#parts = parts
@@ -56,7 +61,7 @@ export class DriverHost {
         this.#init = request
         return this.#start()
       case 'write':
-        return this.#write(request)
+        return this.#track(this.#write(request))
       case 'browse':
         return this.#browse(request)
       case 'diag': {
@@ -152,11 +157,16 @@ export class DriverHost {
     this.#parts.send({ t: 'values', items })
   }
 
+  async #track(write: Promise<void>): Promise<void> {
+    this.#writing.add(write)
+    await write.finally(() => this.#writing.delete(write))
+  }
+
   async #write({ items, reqId, startBefore }: DriverRequest & { t: 'write' }): Promise<void> {
     const msLeft = startBefore === undefined ? WRITE_MUST_START_MS : startBefore - machineTime()
     const error = 'connection not available'
     const results =
-      this.#connection && this.#status === 'connected'
+      this.#connection && this.#status === 'connected' && !this.#stopping
         ? await this.#connection.write(items, performance.now() + msLeft)
         : items.map(({ id }) => ({ id, ok: false, error }))
     this.#parts.send({ t: 'writeResult', reqId, results })
@@ -176,6 +186,7 @@ export class DriverHost {
     this.#stopping = true
     clearTimeout(this.#reconnect)
     clearInterval(this.#flushTimer)
+    await within(LAST_ANSWERS_MS, Promise.allSettled(this.#writing))
     await this.#disconnect()
     this.#parts.exit(0)
   }

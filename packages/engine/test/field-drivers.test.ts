@@ -79,6 +79,14 @@ test('a write without an answer in time has failed, and its answer changes nothi
   process.kill(driver.pid()!, 'SIGCONT')
   expect(await driver.write([{ ...item, value: 6 }])).toMatchObject([{ ok: true }])
   expect(device.written).toEqual(['hr:0 = 5', 'hr:0 = 6'])
+
+  // A stop waits for an answer that is on its way, but not for long.
+  device.gate = () => new Promise((resolve) => setTimeout(resolve, 200))
+  const underWay = write()
+  await driver.stop()
+  expect(await underWay).toMatchObject([{ ok: true }])
+  driver.start()
+  await eventually(() => expect(driver.status).toBe('connected'))
   device.gate = () => new Promise(() => {})
   const unanswered = write()
   const stopped = driver.stop()
