@@ -2,6 +2,10 @@ import type { RecipeRecord } from '@zelmora/plugin-api'
 import { decimalNumber, ownValue, type RecipeType } from '@zelmora/project-schema'
 import { csvCell, parseCsvLine } from '../base/csv.ts'
 
+/** Some hundred times what plants have. To read much more would hold up the engine, and with it every held output. */
+const MOST_RECIPES = 10_000
+const LONGEST_CSV = 2_000_000
+
 /** One line per record; a value that the record lacks is an empty cell. */
 export function recipesToCsv(type: RecipeType, records: readonly RecipeRecord[]): string {
   const lines = [
@@ -22,7 +26,14 @@ export function recipesFromCsv(
   type: RecipeType,
   csv: string,
 ): { name: string; values: Record<string, number> }[] {
-  const [header, ...lines] = csv.trim().split(/\r?\n/).map(parseCsvLine)
+  if (csv.length > LONGEST_CSV) {
+    throw new Error(`The CSV has ${csv.length} characters; at most ${LONGEST_CSV} are imported at once`)
+  }
+  const rows = csv.trim().split(/\r?\n/, MOST_RECIPES + 2)
+  if (rows.length > MOST_RECIPES + 1) {
+    throw new Error(`The CSV has too many recipes; at most ${MOST_RECIPES} are imported at once`)
+  }
+  const [header, ...lines] = rows.map(parseCsvLine)
   if (header?.[0] !== 'name') throw new Error('CSV must start with a "name" column')
   const columns = header.map((title, index) =>
     index === 0 ? undefined : type.fields.find(({ tag, id }) => title === tag || title === id),

@@ -217,17 +217,17 @@ describe('load', () => {
 })
 
 describe('CSV', () => {
-  test('gives back every name and value that it was given', () => {
+  test('gives back every name and value that it was given', async () => {
     recipes.save('mix', 'a "b", c', values(0.1 + 0.2, 1e21), 'ann')
     const csv = recipes.exportCsv('mix')
     expect(csv).toBe('name,Tank.Water,Tank.Salt\nBrine,80,20\n"a ""b"", c",0.30000000000000004,1e+21\n')
     const before = recipes.list('mix').map(({ name, values }) => ({ name, values }))
-    expect(recipes.importCsv('mix', `\ufeff${csv.replaceAll('\n', '\r\n')}`, 'ann')).toBe(2)
+    expect(await recipes.importCsv('mix', `\ufeff${csv.replaceAll('\n', '\r\n')}`, 'ann')).toBe(2)
     expect(recipes.list('mix')).toMatchObject(before)
   })
 
-  test('finds columns by tag or field id and ignores others', () => {
-    recipes.importCsv('mix', 'name,note,constructor,Tank.Water\n A ,x, 5 ,.5\n', 'ann')
+  test('finds columns by tag or field id and ignores others', async () => {
+    await recipes.importCsv('mix', 'name,note,constructor,Tank.Water\n A ,x, 5 ,.5\n', 'ann')
     expect(recipes.get('mix', ' A ')!.values).toEqual(values(0.5, 5))
   })
 
@@ -238,10 +238,25 @@ describe('CSV', () => {
     // Read as 0, an empty cell would be written to the process with the next load.
     ['name,Tank.Water,Tank.Salt\nA,1,', 'Salt: missing value', 0],
     ['name,Tank.Water,Tank.Salt\nA,"1,5",0x10', 'Water: missing value; Salt: missing value', 0],
-  ])('refuses %j and keeps the lines before', (csv, problem, saved) => {
-    expect(() => recipes.importCsv('mix', csv, 'ann')).toThrow(new Error(problem))
+  ])('refuses %j and keeps the lines before', async (csv, problem, saved) => {
+    await expect(recipes.importCsv('mix', csv, 'ann')).rejects.toThrow(new Error(problem))
     expect(recipes.list('mix')).toHaveLength(1 + saved)
   })
+})
+
+test('an import gives way to others, and one that is too large is refused', async () => {
+  const csv = (count: number) => `name,water,constructor${'\nA,1,1'.repeat(count)}`
+  let finished = false
+  const imported = recipes.importCsv('mix', csv(10_000), 'ann').finally(() => {
+    finished = true
+  })
+  await new Promise((resolve) => setImmediate(resolve))
+  expect([finished, recipes.list('mix').length]).toEqual([false, 2])
+  expect(await imported).toBe(10_000)
+
+  await expect(recipes.importCsv('mix', csv(10_001), 'ann')).rejects.toThrow('at most 10000 are')
+  await expect(recipes.importCsv('mix', ','.repeat(2_000_001), 'ann')).rejects.toThrow('at most 2000000 are')
+  expect(recipes.get('mix', 'A')!.version).toBe(10_000)
 })
 
 test('no change is made that the audit trail cannot tell of', () => {

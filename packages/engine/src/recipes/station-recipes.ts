@@ -2,6 +2,7 @@ import type { CompareResult, RecipeLoadResult, RecipeRecord } from '@zelmora/plu
 import type { RecipeType } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import { inSlices, type Steps } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
 import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
@@ -16,6 +17,8 @@ import {
   recipeTarget,
   requireName,
 } from './recipe-values.ts'
+
+const RECIPES_PER_TRANSACTION = 100
 
 interface StoredRecipe {
   type_id: string
@@ -163,22 +166,30 @@ export class Recipes {
     return recipesToCsv(this.type(typeId), this.list(typeId))
   }
 
-  /** Saves line by line up to the first that is refused, and returns how many there were. */
-  importCsv(typeId: string, csv: string, user: string): number {
+  /** Saves line by line up to the first that is refused, and answers how many there were. */
+  async importCsv(typeId: string, csv: string, user: string): Promise<number> {
     const records = recipesFromCsv(this.type(typeId), csv)
-    // Together: a transaction for each of a thousand recipes would hold up the engine.
-    const refused = this.#audit.commitWith(() => {
-      for (const { name, values } of records) {
-        try {
-          this.save(typeId, name, values, user)
-        } catch (error) {
-          return { error }
-        }
-      }
-      return undefined
-    })
-    if (refused) throw refused.error
+    await inSlices(this.#saveAll(typeId, records, user))
     return records.length
+  }
+
+  /** Some at a time: a transaction for each would take long, and one for all would hold up the engine. */
+  *#saveAll(typeId: string, records: ReturnType<typeof recipesFromCsv>, user: string): Steps<void> {
+    for (let done = 0; done < records.length; done += RECIPES_PER_TRANSACTION) {
+      const portion = records.slice(done, done + RECIPES_PER_TRANSACTION)
+      const refused = this.#audit.commitWith(() => {
+        for (const { name, values } of portion) {
+          try {
+            this.save(typeId, name, values, user)
+          } catch (error) {
+            return { error }
+          }
+        }
+        return undefined
+      })
+      if (refused) throw refused.error
+      yield
+    }
   }
 
   #existing(typeId: string, name: string): RecipeRecord {
