@@ -88,6 +88,25 @@ test('a constant value is repeated at every heartbeat', async () => {
   expect(await stored('silent')).toHaveLength(1)
 })
 
+test('a value older than the gap that it ends is there after the gap too', async () => {
+  historian.configure([tag('T', { heartbeatMs: 0 })])
+  const gapAt = now
+  record('T', null, gapAt, 'uncertain')
+  record('T', 7, gapAt - HOUR)
+  record('T', 7, gapAt + 5000, 'bad')
+  record('T', 7, gapAt - HOUR)
+  // Of the same quality, it only comes late.
+  record('T', 6, gapAt - 2 * HOUR)
+  expect(await stored('T')).toEqual([
+    [gapAt - 2 * HOUR, 6],
+    [gapAt - HOUR, 7],
+    [gapAt, null],
+    [gapAt + 1, 7],
+    [gapAt + 5000, null],
+    [gapAt + 5001, 7],
+  ])
+})
+
 test('a device whose clock is slow is not silent', async () => {
   historian.configure([tag('T')])
   for (let second = 0; second < 600; second++, now += 1000) {

@@ -122,6 +122,13 @@ export class Historian {
     tag.last = sample
     tag.anchor = this.#now()
     this.#buffer.push(sample)
+    // A server gives a value that has not changed for long its old time. It would end before what the engine itself
+    // recorded meanwhile, such as a lost connection, and that would seem to last.
+    if (last && last.q !== sample.q && sample.ts < last.ts) {
+      const afterGap = { ...sample, ts: last.ts + 1 }
+      tag.last = afterGap
+      this.#buffer.push(afterGap)
+    }
   }
 
   /** Repeats the last sample of every tag that was silent for its heartbeat. */
