@@ -7,6 +7,8 @@ import { SlowExpressions } from './slow-expressions.ts'
 
 const EXPR_MEMORY_MB = 32
 const TEST_MEMORY_MB = 16
+/** While a test run calculates, a running station stands still. Its database calls may take longer. */
+const TEST_CALCULATION_MS = 1000
 const VARS_MS = 200
 const DEFINE_MS = 1000
 
@@ -116,15 +118,16 @@ export class ScriptHost {
     const box = await this.#newBox({ id: '__test', memoryLimitMb: TEST_MEMORY_MB, caps })
     this.#tests.add(box)
     try {
-      box.jobTimeoutMs = timeoutMs
+      const calculationMs = live ? timeoutMs : Math.min(timeoutMs, TEST_CALCULATION_MS)
+      box.jobTimeoutMs = calculationMs
       const end = performance.now() + timeoutMs
-      const result = box.eval(`(function (event) {\n${code}\n})({ type: 'test' })`, timeoutMs)
+      const result = box.eval(`(function (event) {\n${code}\n})({ type: 'test' })`, calculationMs)
       await databaseAnswers(box, end)
       const waiting = box.pendingDb.size
       if (waiting > 0) {
         box.pushLog(`[warn] ${waiting} database call(s) still waiting after ${timeoutMs} ms`)
       }
-      box.drainJobs(timeoutMs)
+      box.drainJobs(calculationMs)
       const outcome = { ...result, logs: [...box.logs], dryRun: !live }
       return live ? outcome : { ...outcome, writes: box.dryWrites }
     } finally {
