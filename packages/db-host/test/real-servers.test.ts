@@ -118,7 +118,10 @@ describe.each(tried)('$kind', ({ kind, start }) => {
           'COPY t FROM STDIN',
           "COPY t TO PROGRAM 'cat'",
           "DO $$ BEGIN EXECUTE 'COPY t TO PROGRAM ''cat'''; END $$",
-          'SELECT lo_create(0)',
+          'SELECT "lo_create"(0)',
+          "SELECT lo_from_bytea(0, 'a')",
+          "SELECT query_to_xml('select lo_create(0)', true, true, '')",
+          "SELECT * FROM ts_stat('select to_tsvector(lo_create(0)::text)')",
         ]
       : [
           'RENAME TABLE t TO u',
@@ -127,7 +130,8 @@ describe.each(tried)('$kind', ({ kind, start }) => {
           "SELECT 1 INTO OUTFILE '/tmp/never-written'",
           'CREATE SEQUENCE s',
           'BEGIN NOT ATOMIC COMMIT; SET SESSION TRANSACTION READ WRITE; DELETE FROM t; COMMIT; END',
-          'SET STATEMENT tx_read_only=0 FOR DROP TABLE t',
+          'SET STATEMENT `tx_read_only` = 0 FOR DROP TABLE t',
+          'SET STATEMENT max_statement_time = 0 FOR SHUTDOWN',
         ]),
   ]
   test('no query writes', async () => {
@@ -200,6 +204,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
   test('a statement leaves nothing behind on its connection', async () => {
     adapter = adapterWith({ poolMax: 1 })
     await query(isPostgres ? 'SET search_path TO nowhere' : 'USE information_schema')
+    if (isPostgres) await query('SET SESSION AUTHORIZATION pg_monitor')
     await query(isPostgres ? 'SET ROLE pg_monitor' : "SET SESSION sql_mode = 'ANSI'")
     await exec(
       isPostgres ? ["SET TIME ZONE 'Asia/Tokyo'"] : ["SET time_zone = '+09:00'", 'LOCK TABLES t READ'],

@@ -97,7 +97,13 @@ class ReadQuery extends DriverQuery {
 
   constructor(statement: DbStatement, limit: number, endsAt: number) {
     super(settingsOf(statement))
-    this.#before = ['BEGIN READ ONLY', 'RESET ROLE', 'RESET ALL', timeout(endsAt)]
+    this.#before = [
+      'BEGIN READ ONLY',
+      'RESET SESSION AUTHORIZATION',
+      'RESET ROLE',
+      'RESET ALL',
+      timeout(endsAt),
+    ]
     this.#limit = limit
   }
 
@@ -171,7 +177,7 @@ export function postgresAdapter(config: Config): DbAdapter {
     work: (client: pg.Client) => Promise<Result>,
   ): Promise<Result> {
     return slots.use(endsAt, async (client) => {
-      await client.query(`RESET ROLE; RESET ALL; BEGIN; ${timeout(endsAt)}`)
+      await client.query(`RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; BEGIN; ${timeout(endsAt)}`)
       try {
         const result = await work(client)
         timeLeft(endsAt)

@@ -11,19 +11,44 @@ export function mssqlReadOnlyProblem(sql: string): string | null {
   return word ? `A read-only query on SQL Server cannot contain ${word}` : null
 }
 
-/**
- * What a transaction that only reads allows all the same: files and programs of the server, blocks of code that reach
- * them, and large objects, which older servers do not protect.
- */
-const PG_ESCAPE = /^[\s;]*(copy|do)\b|\b(lo_(?:creat|create|from_bytes|import|put|unlink)|lowrite)\b/i
+/** What a transaction that only reads allows all the same: files and programs of the server, and blocks of code. */
+const PG_STATEMENT = /^[\s;]*(copy|do|load)\b/i
 
-/** The same, what stops or changes the server itself, and blocks of code and settings that let the session write again. */
+/** Functions that write in such a transaction. */
+const PG_FUNCTION = new RegExp(
+  `\\b(${[
+    // Large objects, which older servers do not protect, and files of the server.
+    'lo_(?:creat|create|export|from_bytea|import|put|truncate|truncate64|unlink)',
+    'lowrite',
+    'pg_file_(?:rename|sync|unlink|write)',
+    // What runs a text as a statement: the text may be put together so that it shows none of the others.
+    'query_to_xml\\w*',
+    'ts_(?:rewrite|stat)',
+    'crosstab\\w*',
+    'connectby',
+    'xpath_table',
+    'dblink\\w*',
+    // The server itself, its other clients and its log of changes.
+    'pg_(?:cancel|terminate)_backend',
+    'pg_(?:reload_conf|rotate_logfile\\w*|promote|import_system_collations|stat_reset\\w*)',
+    'pg_(?:backup_start|backup_stop|start_backup|stop_backup|switch_wal|wal_replay_pause|wal_replay_resume)',
+    'pg_(?:create_restore_point|logical_emit_message|logical_slot_get\\w*|replication_slot_advance)',
+    'pg_(?:copy|create|drop)_\\w*replication_slot',
+    'pg_replication_origin_(?:advance|create|drop)',
+  ].join('|')})\\b`,
+  'i',
+)
+/** A name that is written with the numbers of its letters. */
+const PG_ESCAPED_NAME = /\b(u&)"/i
+
+/** The same, what stops or changes the server itself, and what lets a statement write again. */
 const MYSQL_ESCAPE =
-  /^[\s;]*(?:\w*\s*:)?\s*(begin|case|for|if|loop|repeat|while|shutdown|kill|purge|reset|flush|change|start|stop|execute)\b|^[\s;]*set\b.*?\b(global|persist(?:_only)?)\b|\binto\s+(outfile|dumpfile)\b|\b((?:tx|transaction)_read_only)\s*:?=/is
+  /^[\s;]*(?:\w*\s*:)?\s*(begin|case|for|if|loop|repeat|while|shutdown|kill|purge|reset|flush|change|start|stop|execute)\b|^[\s;]*(set\s+statement)\b|^[\s;]*set\b.*?\b(global|persist(?:_only)?)\b|\binto\s+(outfile|dumpfile)\b/is
 
 /** Why PostgreSQL may not run a text as a query, though its transaction would allow it, or `null`. */
 export function pgReadOnlyProblem(sql: string): string | null {
-  return problem(PG_ESCAPE.exec(lex(sql, 'postgres').code))
+  const { code } = lex(sql, 'postgres', { keepNames: true })
+  return problem(PG_STATEMENT.exec(code) ?? PG_FUNCTION.exec(code) ?? PG_ESCAPED_NAME.exec(code))
 }
 
 /** The same for MySQL, which runs what stands in comments that begin with "!". */
@@ -33,5 +58,5 @@ export function mysqlReadOnlyProblem(sql: string): string | null {
 
 function problem(found: RegExpExecArray | null): string | null {
   const word = found?.slice(1).find(Boolean)
-  return word ? `A read-only query cannot contain ${word.toUpperCase()}` : null
+  return word ? `A read-only query cannot contain ${word.toUpperCase().replace(/\s+/g, ' ')}` : null
 }

@@ -79,7 +79,8 @@ const DOLLAR_QUOTE = /\$(?:[A-Za-z_\u0080-\uffff][\w\u0080-\uffff]*)?\$/y
 /** PostgreSQL joins quoted texts that only white space with a line end, and comments, stand between. */
 const TEXT_CONTINUES = /(?:[ \t\f\v]|--[^\n\r]*(?=[\n\r]))*[\n\r](?:[ \t\n\r\f\v]|--[^\n\r]*[\n\r])*(?=')/y
 
-export function lex(sql: string, kind: DbKind): LexedSql {
+/** With `keepNames`, what stands in double quotes stays in `code`. */
+export function lex(sql: string, kind: DbKind, { keepNames = false } = {}): LexedSql {
   const tokens: SqlToken[] = []
   let code = ''
   let copied = 0
@@ -88,6 +89,10 @@ export function lex(sql: string, kind: DbKind): LexedSql {
   while (at < sql.length) {
     const hiddenEnd = commentEnd(sql, at, kind) ?? quotedEnd(sql, at, kind)
     if (hiddenEnd !== undefined) {
+      if (keepNames && sql[at] === '"') {
+        at = hiddenEnd
+        continue
+      }
       code += sql.slice(copied, at) + sql.slice(at, hiddenEnd).replace(/[^\n\r]/g, ' ')
       at = hiddenEnd
       copied = hiddenEnd
