@@ -117,6 +117,12 @@ test('no key reaches the browser under the page, not even from a frame in it', a
   expect(browserWindows()).toEqual(['Test page'])
 })
 
+test('a page that nobody has touched yet can be heard', async () => {
+  const { run } = bound(await open())
+  await run('window.sound = new AudioContext()')
+  await eventually(async () => expect(await run('return window.sound.state')).toBe('running'))
+})
+
 test('a page whose process crashed can be loaded again', async () => {
   const { run, events, window } = bound(await open())
   page!.crashPage()

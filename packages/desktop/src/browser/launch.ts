@@ -33,6 +33,8 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  // Else alarms are silent after a power return, until somebody touches the panel.
+  '--autoplay-policy=no-user-gesture-required',
 ]
 
 /** The next user of a panel must not find the passwords of the one before. */
