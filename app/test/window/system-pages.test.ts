@@ -102,6 +102,17 @@ test('an operator acknowledges an alarm, shelves it with a reason and takes it b
   expect(await isWhole()).toBe(true)
 })
 
+test('the alarms page follows the values, and marks one that is not known any more', async () => {
+  const { page, engine, disconnect } = await openLivePage(PAGES, { ...station, settings: { locale: 'de' } })
+  await show(page, 'alarms')
+  const value = row(page, 'Well high').locator('.value')
+  await expect.poll(() => value.innerText()).toBe('90,0')
+  engine.parts.tags.set('Well', { v: 1097, q: 'good', ts: Date.now() })
+  await expect.poll(() => value.innerText()).toBe('1.097,0')
+  await disconnect()
+  await expect.poll(() => value.innerText()).toBe('COMM')
+})
+
 test('the Loop-In of an alarm writes what the operator confirms, and nothing when he declines', async () => {
   const { page, tag } = await openLivePage(PAGES, station)
   await show(page, 'alarms')

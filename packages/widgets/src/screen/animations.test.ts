@@ -54,7 +54,7 @@ describe('one animation', () => {
     ['no value is no size', animation('w'), undefined, undefined],
     ['the text "0" is true', animation('blink'), '0', true],
     ['infinity is not', animation('blink'), Number.POSITIVE_INFINITY, false],
-    ['numbers become text', animation('text'), 12.5, '12.5'],
+    ['a text may be a number', animation('text'), 12.5, 12.5],
     ['a broken expression', animation('text', { input: { expr: '1 +' } }), 1, undefined],
   ])('%s', (_, given, value, wanted) => {
     const result = evaluateAnimation(given, reading(value))

@@ -23,7 +23,8 @@ export interface DynamicRecord {
   color?: string
   fill?: string
   stroke?: string
-  text?: string
+  /** A number is written in the language of the screen. */
+  text?: string | number
   opacity?: number
   rotation?: number
   x?: number
@@ -104,6 +105,7 @@ function coerced(kind: AnimationKind, value: unknown): Result {
     if (typeof number === 'boolean') return { ok: true, value: Number(number) }
     return typeof number === 'number' && Number.isFinite(number) ? { ok: true, value: number } : NO_RESULT
   }
+  if (kind === 'text' && typeof value === 'number') return { ok: true, value }
   return value === undefined || value === null ? NO_RESULT : { ok: true, value: String(value) }
 }
 

@@ -2,7 +2,8 @@ import { Button, Dialog } from '@zelmora/ui'
 import Delete from 'lucide-react/icons/delete'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useEngine, useTagsVersion } from '../engine/engine-hooks.ts'
-import { clampDecimals } from '../values/value-format.ts'
+import { QualityOverlay } from '../values/quality-overlay.tsx'
+import { clampDecimals, ungrouped, worstMark } from '../values/value-format.ts'
 import type { KeypadLimits } from '../widget-context.ts'
 import { typing } from '../widgets/shared/touch-typing.ts'
 import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './input/keypad-entry.ts'
@@ -13,6 +14,8 @@ const KEY_NAMES: Partial<Record<KeypadKey, string>> = { '⌫': 'Delete', C: 'Cle
 
 interface KeypadProps {
   request: KeypadRequest
+  /** Of the numbers that are shown; digits are typed the same way in every language. */
+  locale: string
   /** Until then no key counts. */
   isSettled: boolean
   /** Without a number the operator has left. */
@@ -20,13 +23,15 @@ interface KeypadProps {
 }
 
 /** Takes a number for one tag. Each request gets a keypad of its own, so nothing typed for one tag goes to another. */
-export function Keypad({ request: { tag, limits, units }, isSettled, onAnswer }: KeypadProps) {
+export function Keypad({ request: { tag, limits, units }, locale, isSettled, onAnswer }: KeypadProps) {
   const [entry, setEntry] = useState('')
-  const current = useCurrentNumber(tag.name)
-  const decimals = clampDecimals(tag.decimals) ?? 1
-  const shownCurrent = current?.toFixed(decimals)
+  const { current, mark } = useCurrent(tag.name)
+  const shownCurrent =
+    typeof current === 'number'
+      ? ungrouped(current.toFixed(clampDecimals(tag.decimals) ?? 1), locale)
+      : undefined
   const value = entryNumber(entry)
-  const error = entryError(entry, limits)
+  const error = entryError(entry, limits, locale)
   const canSubmit = isSettled && value !== undefined && !error
   const display = useRef<HTMLDivElement>(null)
   // On the display, so that the keys of a real keyboard press none on the screen.
@@ -61,7 +66,8 @@ export function Keypad({ request: { tag, limits, units }, isSettled, onAnswer }:
       description={
         <>
           Current <strong>{shownCurrent ?? '–'}</strong> {units}
-          {rangeText(limits, units)}
+          <QualityOverlay {...mark} />
+          {rangeText(limits, units, locale)}
         </>
       }
     >
@@ -72,7 +78,7 @@ export function Keypad({ request: { tag, limits, units }, isSettled, onAnswer }:
         aria-live="polite"
         aria-invalid={error !== undefined}
       >
-        <span className={entry ? 'entry' : 'hint'}>{entry || (shownCurrent ?? '0')}</span>
+        <span className={entry ? 'entry' : 'hint'}>{entry || (mark ? '–' : (shownCurrent ?? '0'))}</span>
         {units && <span className="units">{units}</span>}
       </div>
       <p className="error" role="alert">
@@ -109,14 +115,14 @@ export function Keypad({ request: { tag, limits, units }, isSettled, onAnswer }:
   )
 }
 
-function rangeText({ min, max }: KeypadLimits, units: string): string {
+function rangeText({ min, max }: KeypadLimits, units: string, locale: string): string {
   if (min === undefined && max === undefined) return ''
-  return ` · Range ${min ?? '−∞'} … ${max ?? '∞'} ${units}`
+  return ` · Range ${ungrouped(min ?? '−∞', locale)} … ${ungrouped(max ?? '∞', locale)} ${units}`
 }
 
 /** Watched while the keypad is open: it may stand on no screen. */
-function useCurrentNumber(tag: string): number | undefined {
+function useCurrent(tag: string) {
   useTagsVersion([tag])
-  const value = useEngine()?.values.get(tag)?.v
-  return typeof value === 'number' ? value : undefined
+  const value = useEngine()?.values.get(tag)
+  return { current: value?.v, mark: worstMark([value]) }
 }

@@ -14,6 +14,7 @@ import { useEngine, useEvent } from '../engine/engine-hooks.ts'
 import { useSystem } from '../system-api.ts'
 import { WIDGET_MAP } from '../widgets/registry.ts'
 import { ScreenOverlay, screenEmbed } from '../widgets/shared/frames.tsx'
+import { activeLocale } from '../widgets/shared/texts.ts'
 import { heldRegistry } from '../writes/held-buttons.ts'
 import { sessionRights } from '../writes/write-refusals.ts'
 import { canHold, ElementBox, HoldingElementBox, type ScreenScene } from './element-box.tsx'
@@ -54,7 +55,7 @@ export function ScreenView(props: ScreenViewProps) {
   const engine = useEngine()
   const client = mode === 'live' ? engine : null
   const session = useEvent('session', ({ session }) => session, null)
-  const locale = useSystem()?.locale
+  const locale = useSystem()?.locale ?? activeLocale(project)
   const popups = usePopups()
   const plan = usePlan(props)
   const box = useRef<HTMLDivElement>(null)
@@ -121,7 +122,7 @@ export function ScreenView(props: ScreenViewProps) {
     >
       <ScreenOverlay value={overlay}>{elements}</ScreenOverlay>
       <div ref={setOverlay} className="hmi-screen-overlay" />
-      <ScreenDialogs operator={shown.operator} />
+      <ScreenDialogs operator={shown.operator} locale={locale} />
     </div>
   )
 }
@@ -185,7 +186,12 @@ function loadedFonts(): number {
   return [...document.fonts].filter(({ status }) => status === 'loaded').length
 }
 
-function ScreenDialogs({ operator: { keypads, confirmations } }: { operator: ScreenOperator }) {
+interface ScreenDialogsProps {
+  operator: ScreenOperator
+  locale: string
+}
+
+function ScreenDialogs({ operator: { keypads, confirmations }, locale }: ScreenDialogsProps) {
   const keypad = useSyncExternalStore(keypads.subscribe, keypads.shown)
   const confirmation = useSyncExternalStore(confirmations.subscribe, confirmations.shown)
   return (
@@ -194,6 +200,7 @@ function ScreenDialogs({ operator: { keypads, confirmations } }: { operator: Scr
         <Keypad
           key={`keypad ${keypad.number}`}
           request={keypad.request}
+          locale={locale}
           isSettled={keypad.isSettled}
           onAnswer={(value) => keypads.answer(value)}
         />

@@ -13,7 +13,7 @@ import {
 const BAR = { decimals: 2, units: ' bar ' }
 
 describe('shown values', () => {
-  it.each<[string, Parameters<typeof fmtValue>, string]>([
+  it.each<[string, Partial<Parameters<typeof fmtValue>>, string]>([
     ['no value', [undefined, BAR], '– – –'],
     ['null', [{ v: null }, BAR], '– – –'],
     ['no decimals anywhere', [{ v: 12 }], '12.0'],
@@ -29,7 +29,7 @@ describe('shown values', () => {
     ['blank off text', [{ v: false }, BAR, 0, '', 'en', { offText: '  ' }], 'OFF'],
     ['text', [{ v: 'Running' }, BAR], 'Running'],
   ])('%s', (_, given, shown) => {
-    expect(fmtValue(...given)).toBe(shown)
+    expect(fmtValue(...(given as Parameters<typeof fmtValue>))).toBe(shown)
   })
 
   it('rounds the exact binary value, halves away from zero', () => {

@@ -1,7 +1,11 @@
 import type { Quality, Vqt } from '@zelmora/plugin-api'
 import { clamp, roundHalfUp, type Tag } from '@zelmora/project-schema'
 
-/** How process values are shown, read back from typed text, and marked when they cannot be trusted. */
+/**
+ * How process values are shown, read back from typed text, and marked when they cannot be trusted. Whatever shows a
+ * number on a screen does so in that screen's language, by the functions here: "1.234" beside "1,234" would be one value
+ * apart by a factor of a thousand.
+ */
 
 export const MAX_DECIMALS = 20
 export const NO_VALUE = '– – –'
@@ -19,10 +23,10 @@ interface FormatOptions {
 
 export function fmtValue(
   vqt: Pick<Vqt, 'v'> | undefined,
-  tag?: Pick<Tag, 'decimals' | 'units'>,
-  decimals?: number,
-  valueFormat?: string,
-  locale = 'en-US',
+  tag: Pick<Tag, 'decimals' | 'units'> | undefined,
+  decimals: number | undefined,
+  valueFormat: string | undefined,
+  locale: string | undefined,
   options: FormatOptions = {},
 ): string {
   const value = vqt?.v
@@ -39,7 +43,11 @@ export function fmtValue(
 }
 
 /** By a format such as "%.2f", "0.00" or "000"; `undefined` when it says nothing about numbers. */
-function formattedBy(format: string | undefined, value: number, locale: string): string | undefined {
+function formattedBy(
+  format: string | undefined,
+  value: number,
+  locale: string | undefined,
+): string | undefined {
   if (!format) return undefined
   const digits = /%\.(\d+)f/.exec(format)?.[1]
   const decimals = digits === undefined ? /\.(\d+)/.exec(format)?.[1]?.length : Number(digits)
@@ -58,6 +66,21 @@ export function formatNumber(
   // As a text the exact binary value is rounded: 1.005 lies just below the half and becomes 1.00, never 1.01.
   const isPlain = digits !== undefined && Math.abs(value) < 1e21
   return format.format(isPlain ? exactDecimals(value, digits) : value)
+}
+
+/** As many decimals as the number has, but at least so many: for what must not be rounded. */
+export function decimalsOf(value: number, least: number): number {
+  let decimals = least
+  while (decimals < MAX_DECIMALS && Number(value.toFixed(decimals)) !== value) decimals += 1
+  return decimals
+}
+
+/**
+ * A number that is written with a point, in the language's notation but without groups of thousands: beside a field, the
+ * point of "1.500" would be typed as a decimal one, and a batch or a year has no thousands.
+ */
+export function ungrouped(plain: string | number, locale: string | undefined): string {
+  return String(plain).replace('.', separator(safeLocale(locale), 'decimal', 1.1))
 }
 
 function exactDecimals(value: number, digits: number): Intl.StringNumericLiteral {

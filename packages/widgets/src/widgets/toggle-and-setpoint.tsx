@@ -108,7 +108,7 @@ function Setpoint(ctx: WidgetCtx) {
 
   const shown = mode === 'live' ? ctx.b.value : dv(ctx, 'value')
   const size = fs(ctx, Math.max(14, Math.min(el.h * 0.36, 24)))
-  const caption = fmtValue(shown, tag, undefined, undefined, undefined, { units: '' })
+  const caption = fmtValue(shown, tag, undefined, undefined, ctx.locale, { units: '' })
   const reading = fitNumber({ caption, units: face.units, size, unitsSize: size / 2 }, el.w - 26)
   return (
     <QualityBox ctx={ctx} className="hmi-setpoint">

@@ -6,7 +6,7 @@ import {
   type Project,
   type Tag,
 } from '@zelmora/project-schema'
-import { fmtValue, MAX_DECIMALS } from '../values/value-format.ts'
+import { decimalsOf, fmtValue } from '../values/value-format.ts'
 import {
   type ConfirmedIntent,
   type CurrentValue,
@@ -88,9 +88,7 @@ function shownValue(
 /** What is written is never rounded: the operator confirms the very number. */
 function shownInFull(value: TagValue | undefined, tag: Tag | undefined, locale?: string): string {
   if (typeof value !== 'number' || !Number.isFinite(value)) return shownValue(value, tag, locale)
-  let decimals = tag?.decimals ?? 1
-  while (decimals < MAX_DECIMALS && Number(value.toFixed(decimals)) !== value) decimals += 1
-  return shownValue(value, tag, locale, decimals)
+  return shownValue(value, tag, locale, decimalsOf(value, tag?.decimals ?? 1))
 }
 
 const KEEPS_CHANGING = 'The value keeps changing. Cancel, check the value and try again.'

@@ -48,5 +48,11 @@ test.each([
 })
 
 test('numbers have two decimals, and a missing value is empty', () => {
-  expect([3, true, '92.5', null, undefined].map(alarmValueText)).toEqual(['3.00', 'true', '92.5', '', ''])
+  expect([3, true, '92.5', null, undefined].map((value) => alarmValueText(value, 'en'))).toEqual([
+    '3.00',
+    'true',
+    '92.5',
+    '',
+    '',
+  ])
 })

@@ -1,5 +1,6 @@
 import type { ActiveAlarm, TagValue } from '@zelmora/plugin-api'
-import type { AlarmClass, AlarmDef, Project } from '@zelmora/project-schema'
+import { type AlarmClass, type AlarmDef, decimalNumber, type Project } from '@zelmora/project-schema'
+import { formatNumber, ungrouped } from '@zelmora/widgets'
 
 /** Which alarms a table lists, in which order, and in which words. */
 
@@ -49,8 +50,15 @@ export function alarmStatus(alarm: ActiveAlarm): { text: string; tone: AlarmTone
     : { text: 'Active · Unack', tone: 'unacknowledged' }
 }
 
-export function alarmValueText(value: TagValue | undefined): string {
-  return typeof value === 'number' ? value.toFixed(2) : String(value ?? '')
+export function alarmValueText(
+  value: TagValue | undefined,
+  locale: string | undefined,
+  decimals = 2,
+): string {
+  if (typeof value === 'number') return formatNumber(locale, value, { decimals })
+  const text = String(value ?? '')
+  // The journal keeps numbers as texts.
+  return Number.isFinite(decimalNumber(text)) ? ungrouped(text, locale) : text
 }
 
 /** A class that the project does not have, such as that of the engine's own alarms, is a grey circle. */

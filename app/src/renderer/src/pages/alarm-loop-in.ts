@@ -2,8 +2,10 @@ import type { TagValue } from '@zelmora/plugin-api'
 import type { Action } from '@zelmora/project-schema'
 import { confirmDialog, toast } from '@zelmora/ui'
 import {
+  decimalsOf,
   type EngineClient,
   failureOf,
+  formatNumber,
   heldRegistry,
   readCurrent,
   type SystemApi,
@@ -35,11 +37,11 @@ export async function runLoopInAction(action: Action, { sys, client }: LoopInCon
       sys?.run(action)
       return
     case 'write':
-      return loopInWrite(client, action.tag, action.value)
+      return loopInWrite(client, action.tag, action.value, sys?.locale)
     case 'toggle': {
       const current = await readCurrent(client.call, [action.tag])
       const value = toggledValue(current.get(action.tag))
-      if (value !== undefined) return loopInWrite(client, action.tag, value)
+      if (value !== undefined) return loopInWrite(client, action.tag, value, sys?.locale)
       toast('err', `Toggle of ${action.tag} refused`, UNKNOWN_TOGGLE)
       return
     }
@@ -75,6 +77,7 @@ async function loopInConfirm(
   client: EngineClient,
   name: string,
   value: TagValue,
+  locale: string | undefined,
 ): Promise<Grant | undefined> {
   const asked = await client.call('confirm.request', { name, value }).catch((failure: unknown) => {
     // An older engine, which takes writes as they come.
@@ -83,7 +86,8 @@ async function loopInConfirm(
   })
   if (!asked || asked.mode === 'none') return {}
   const units = asked.units ? ` ${asked.units}` : ''
-  const text = (shown: TagValue) => `${shown ?? '—'}${units}`
+  const text = (shown: TagValue) =>
+    `${typeof shown === 'number' ? formatNumber(locale, shown, { decimals: decimalsOf(shown, 0) }) : (shown ?? '—')}${units}`
   const choice = await confirmDialog({
     title: `Change ${asked.description || name}?`,
     message: `${text(asked.old)} → ${text(asked.value)}`,
@@ -92,14 +96,19 @@ async function loopInConfirm(
   return { confirm: { token: asked.token, expectedOld: asked.expectedOld } }
 }
 
-async function loopInWrite(client: EngineClient, name: string, value: TagValue): Promise<void> {
-  const grant = await loopInConfirm(client, name, value)
+async function loopInWrite(
+  client: EngineClient,
+  name: string,
+  value: TagValue,
+  locale: string | undefined,
+): Promise<void> {
+  const grant = await loopInConfirm(client, name, value, locale)
   if (grant) await client.call('tags.write', { name, value, source: 'alarm', ...grant })
 }
 
 /** `ms` long. The window only shows that it is alive, without which the engine ends a longer pulse early. */
 async function loopInPulse(client: EngineClient, name: string, ms: number): Promise<void> {
-  const grant = await loopInConfirm(client, name, true)
+  const grant = await loopInConfirm(client, name, true, undefined)
   if (!grant) return
   const outcome = await heldRegistry(client).pulse('alarms-page', name, ms, {}, { source: 'alarm', ...grant })
   if (!outcome.ok) throw new Error(outcome.error)

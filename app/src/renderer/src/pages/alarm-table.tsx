@@ -3,13 +3,17 @@ import { type AlarmDef, resolveString } from '@zelmora/project-schema'
 import { Button, classes, Dialog, EmptyState, Field, Input, Select, toast } from '@zelmora/ui'
 import {
   AlarmShape,
+  decimalsOf,
   failureOf,
+  QualityOverlay,
+  qualityMark,
   SHELVE_CHOICES,
   SHELVE_DEFAULT_MINUTES,
   shelveReady,
   useAlarms,
   useEngine,
   useSystem,
+  useTagsVersion,
 } from '@zelmora/widgets'
 import { type FormEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { fmtDateTime, fmtTime, useRt } from '../page-context.ts'
@@ -91,8 +95,13 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
           <td className="tag" title={alarm.tag}>
             <span className="zm-mono">{alarm.tag}</span>
           </td>
-          <td className="value num">{alarmValueText(alarm.value)}</td>
-          <td className="limit num">{alarm.limit}</td>
+          <td className="value num">
+            <PresentValue alarm={alarm} />
+          </td>
+          <td className="limit num">
+            {alarm.limit !== undefined &&
+              alarmValueText(alarm.limit, project?.settings.locale, decimalsOf(alarm.limit, 0))}
+          </td>
           <td className="state">
             <span className={`zm-chip ${status.tone}`}>
               <i className="zm-dot" />
@@ -176,6 +185,26 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
         )}
       </aside>
       <ShelveDialog alarm={shelving} onClose={() => setShelving(undefined)} />
+    </>
+  )
+}
+
+/**
+ * The alarm itself tells the value that it came with, which may be an hour old. Nor has the column room for a number that
+ * no longer holds beside its mark.
+ */
+function PresentValue({ alarm }: { alarm: ActiveAlarm }) {
+  const { project } = useRt()
+  const client = useEngine()
+  const tag = project?.tags.find(({ name }) => name === alarm.tag)
+  useTagsVersion(tag ? [tag.name] : [])
+  const present = tag && client?.values.get(tag.name)
+  const mark = qualityMark(present)
+  return (
+    <>
+      {present?.q !== 'bad' &&
+        alarmValueText(tag ? present?.v : alarm.value, project?.settings.locale, tag?.decimals)}
+      {mark && <QualityOverlay mark={mark} title={present?.sub} />}
     </>
   )
 }

@@ -85,8 +85,8 @@ export function History() {
         <td className="tag" title={row.tag}>
           <span className="zm-mono">{row.tag}</span>
         </td>
-        <td className="value num" title={alarmValueText(row.value)}>
-          {alarmValueText(row.value)}
+        <td className="value num" title={alarmValueText(row.value, project?.settings.locale)}>
+          {alarmValueText(row.value, project?.settings.locale)}
         </td>
         <td className="user" title={row.user}>
           {row.user}

@@ -1,7 +1,7 @@
 import type { CompareResult, EngineCall, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
 import { ownValue, type RecipeField } from '@zelmora/project-schema'
 import { confirmDialog, toast } from '@zelmora/ui'
-import { failureOf } from '@zelmora/widgets'
+import { failureOf, ungrouped } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
 import { fmtDateTime } from '../page-context.ts'
 import { textDialog } from './text-dialog.tsx'
@@ -320,23 +320,26 @@ export function fieldBad({ id, min, max }: RecipeField, draft: Values): boolean 
   return (min !== undefined && value < min) || (max !== undefined && value > max)
 }
 
-export function rangeText({ min, max }: RecipeField, units = ''): string {
-  return `${min ?? '−∞'} … ${max ?? '∞'} ${units}`.trim()
+export function rangeText({ min, max }: RecipeField, units = '', locale?: string): string {
+  return `${ungrouped(min ?? '−∞', locale)} … ${ungrouped(max ?? '∞', locale)} ${units}`.trim()
 }
 
 /** What the process answered for a field. */
 export function fieldOutcome(
   { tag }: RecipeField,
   { kind, answer }: RecipeResult,
+  locale?: string,
 ): { ok: boolean; text: string } {
+  const text = (value: unknown) =>
+    typeof value === 'number' ? ungrouped(value, locale) : String(value ?? '')
   if (kind === 'load') {
     const entry = answer.results.find((result) => result.tag === tag)
     if (!entry?.ok) return { ok: false, text: entry?.error ?? '' }
-    return { ok: true, text: `verified ${entry.readback ?? ''}` }
+    return { ok: true, text: `verified ${text(entry.readback)}` }
   }
   const entry = answer.fields.find((field) => field.tag === tag)
   if (!entry) return { ok: false, text: '' }
   const { ok, live, delta, error } = entry
-  if (ok) return { ok, text: `live ${live}` }
-  return { ok, text: error ?? `live ${live} (Δ ${delta})` }
+  if (ok) return { ok, text: `live ${text(live)}` }
+  return { ok, text: error ?? `live ${text(live)} (Δ ${text(delta)})` }
 }

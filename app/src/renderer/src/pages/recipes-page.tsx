@@ -1,7 +1,7 @@
 import type { RecipeType } from '@zelmora/project-schema'
 import { ownValue } from '@zelmora/project-schema'
 import { Button, classes, Dialog, IconButton, Input, NumberInput, Segmented, toast } from '@zelmora/ui'
-import { useEngine } from '@zelmora/widgets'
+import { ungrouped, useEngine } from '@zelmora/widgets'
 import Check from 'lucide-react/icons/check'
 import Download from 'lucide-react/icons/download'
 import Trash2 from 'lucide-react/icons/trash-2'
@@ -235,6 +235,7 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
 function FieldTable({ type, editing }: RecipeDeskProps) {
   const { project, can } = useRt()
   const { draft, base, result } = editing.state
+  const locale = project?.settings.locale
   const units = useMemo(() => new Map(project?.tags.map((tag) => [tag.name, tag.units])), [project])
   return (
     <table className={classes('zm-table fields', result && 'answered')}>
@@ -251,7 +252,7 @@ function FieldTable({ type, editing }: RecipeDeskProps) {
         {type.fields.map((field) => {
           const { id, label, tag } = field
           const value = ownValue(draft, id)
-          const outcome = result && fieldOutcome(field, result)
+          const outcome = result && fieldOutcome(field, result, locale)
           const Mark = outcome?.ok ? Check : X
           return (
             <tr key={id} className={classes(fieldBad(field, draft) && 'bad')}>
@@ -259,7 +260,7 @@ function FieldTable({ type, editing }: RecipeDeskProps) {
               <td className="tag">
                 <span className="zm-mono">{tag}</span>
               </td>
-              <td className="range">{rangeText(field, units.get(tag))}</td>
+              <td className="range">{rangeText(field, units.get(tag), locale)}</td>
               <td className={classes('value', value !== ownValue(base, id) && 'edited')}>
                 <NumberInput
                   aria-label={label}
@@ -293,6 +294,7 @@ interface VersionsProps {
 }
 
 function Versions({ type, name, versions, onClose }: VersionsProps) {
+  const locale = useRt().project?.settings.locale
   return (
     <Dialog
       wide
@@ -322,7 +324,7 @@ function Versions({ type, name, versions, onClose }: VersionsProps) {
               <td>{user}</td>
               {type.fields.map(({ id }) => (
                 <td key={id} className="num">
-                  {ownValue(values, id)}
+                  {ungrouped(ownValue(values, id) ?? '', locale)}
                 </td>
               ))}
             </tr>

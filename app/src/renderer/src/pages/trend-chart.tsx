@@ -28,12 +28,13 @@ interface TrendChartProps {
   answer: TrendAnswer
   /** Of a tag, in its units when it has some. */
   labelOf(tag: string): string
+  locale: string | undefined
 }
 
 const FONT_SIZE = 11
 
 /** The course of all pens on one value axis, and below it what they held at the cursor. */
-export function TrendChart({ answer, labelOf }: TrendChartProps) {
+export function TrendChart({ answer, labelOf, locale }: TrendChartProps) {
   const box = useRef<HTMLDivElement>(null)
   const chart = useRef<uPlot>(undefined)
   const shown = useRef(answer)
@@ -44,7 +45,7 @@ export function TrendChart({ answer, labelOf }: TrendChartProps) {
   useEffect(() => {
     const area = box.current!
     const drawn = new uPlot(
-      chartOptions(pens, seen, {
+      chartOptions(pens, seen, locale, {
         onCursor: (chart) => {
           const left = chart.cursor.left ?? -1
           setCursorTime(left < 0 ? undefined : chart.posToVal(left, 'x'))
@@ -64,7 +65,7 @@ export function TrendChart({ answer, labelOf }: TrendChartProps) {
       resized.disconnect()
       drawn.destroy()
     }
-  }, [pens, seen])
+  }, [pens, seen, locale])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new chart needs the data again
   useEffect(() => {
@@ -81,7 +82,7 @@ export function TrendChart({ answer, labelOf }: TrendChartProps) {
       drawn.setData(alignCourses(courses, false) as uPlot.AlignedData, false)
       showWindow(drawn, answer)
     })
-  }, [answer, pens, seen])
+  }, [answer, pens, seen, locale])
 
   return (
     <>
@@ -93,7 +94,9 @@ export function TrendChart({ answer, labelOf }: TrendChartProps) {
           <span key={index}>
             <i style={{ background: penColor(index) }} />
             {labelOf(series.tag)}
-            <strong>{cursorTime !== undefined && formatPenValue(valueAt(series, cursorTime * 1000))}</strong>
+            <strong>
+              {cursorTime !== undefined && formatPenValue(valueAt(series, cursorTime * 1000), locale)}
+            </strong>
           </span>
         ))}
       </div>
@@ -108,9 +111,10 @@ function showWindow(chart: uPlot, { from, to }: TrendAnswer): void {
 function chartOptions(
   pens: number,
   seen: number,
+  locale: string | undefined,
   { onCursor, onReset }: { onCursor(chart: uPlot): void; onReset(): void },
 ): uPlot.Options {
-  const look: AxisLook = { textColor: 'var(--ui-muted)', lineColor: 'var(--ui-line)', scale: seen }
+  const look: AxisLook = { textColor: 'var(--ui-muted)', lineColor: 'var(--ui-line)', scale: seen, locale }
   const ticks: uPlot.Axis.Ticks = {
     show: true,
     stroke: (chart) => canvasColor(chart, 'var(--ui-line-strong)'),

@@ -93,7 +93,7 @@ export function TrendsPage() {
           </ul>
         </section>
         <section className="zm-section chart">
-          {answer && <TrendChart answer={answer} labelOf={labelOf} />}
+          {answer && <TrendChart answer={answer} labelOf={labelOf} locale={project?.settings.locale} />}
           <footer className="note">
             {samples} samples from the historian{decimated}. Drag to zoom, double-click to reset.
           </footer>

@@ -1,3 +1,4 @@
+import { ungrouped } from '../../values/value-format.ts'
 import type { KeypadLimits } from '../../widget-context.ts'
 
 /** What the operator types on the keypad, as a text: "1." and "-" are on their way to a number. */
@@ -29,12 +30,12 @@ export function entryNumber(entry: string): number | undefined {
   return value === 0 ? 0 : value
 }
 
-export function entryError(entry: string, { min, max }: KeypadLimits): string | undefined {
+export function entryError(entry: string, { min, max }: KeypadLimits, locale?: string): string | undefined {
   const value = entryNumber(entry)
   if (value === undefined) return undefined
   if (!Number.isFinite(value)) return 'Not a number'
-  if (min !== undefined && value < min) return `Minimum is ${min}`
-  if (max !== undefined && value > max) return `Maximum is ${max}`
+  if (min !== undefined && value < min) return `Minimum is ${ungrouped(min, locale)}`
+  if (max !== undefined && value > max) return `Maximum is ${ungrouped(max, locale)}`
   return undefined
 }
 

@@ -1,9 +1,9 @@
 import { type Project, projectLanguages, resolveLocalizedText, type TextStyle } from '@zelmora/project-schema'
-import { fmtValue } from '../../values/value-format.ts'
+import { fmtValue, ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { designPreview } from './preview.ts'
 
-function activeLocale(project: Project): string {
+export function activeLocale(project: Project): string {
   return project.settings.locale || projectLanguages(project)[0] || 'en'
 }
 
@@ -19,13 +19,13 @@ export function L({ project, locale }: Pick<WidgetCtx, 'project' | 'locale'>, te
 
 /** What a text shows: the bound value without units, else its label. */
 export function shownText(ctx: WidgetCtx, labelSource: unknown): string {
-  const label = L(ctx, labelSource)
+  const label = typeof labelSource === 'number' ? ungrouped(labelSource, ctx.locale) : L(ctx, labelSource)
   if (ctx.mode === 'design') {
     const { value, valueSet, explicit } = designPreview(ctx, 'text')
     return explicit || valueSet ? String(value ?? '') : label
   }
   if (!ctx.el.bindings.text) return label
-  return fmtValue(ctx.b.text, ctx.tag(ctx.bTag.text), undefined, undefined, undefined, { units: '' })
+  return fmtValue(ctx.b.text, ctx.tag(ctx.bTag.text), undefined, undefined, ctx.locale, { units: '' })
 }
 
 export function textFlow(

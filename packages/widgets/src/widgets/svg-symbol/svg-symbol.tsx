@@ -74,7 +74,7 @@ function SvgSymbol(ctx: WidgetCtx) {
   const markup = useSymbolMarkup(ctx)
   const picture = useMemo(() => safePicture(markup), [markup])
   const read = (name: string) => (isLive ? client?.values.get(name)?.v : designValue(ctx, name))
-  const parts = resolveSymbolParts(lines, read, isLive, parseValueColors(el.props.colors))
+  const parts = resolveSymbolParts(lines, read, isLive, parseValueColors(el.props.colors), ctx.locale)
 
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

@@ -1,6 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { finiteNumber, isRecord, roundDecimals } from '@zelmora/project-schema'
 import { cssColor } from '../../paint/fills-and-effects.ts'
+import { ungrouped } from '../../values/value-format.ts'
 import { trimmedText } from '../shared/texts.ts'
 import { loadsFromElsewhere } from './safe-picture.ts'
 
@@ -90,6 +91,7 @@ export function resolveSymbolParts(
   read: ReadTag,
   isLive: boolean,
   colors: readonly ValueColor[],
+  locale?: string,
 ): ResolvedPart[] {
   return lines.map(({ id, ...tags }) => {
     const valueOfTag = (name: string) => (name === '' ? undefined : (read(name) ?? undefined))
@@ -99,7 +101,7 @@ export function resolveSymbolParts(
     return {
       ...part,
       visible: partVisible(valueOfTag(tags.visible)),
-      text: text === undefined ? undefined : String(text),
+      text: typeof text === 'number' ? ungrouped(text, locale) : text?.toString(),
       rotate: finiteNumber(valueOfTag(tags.rotate)),
     }
   })

@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { toast } from '@zelmora/ui'
-import { parseFormattedNumber, withUnits } from '../../values/value-format.ts'
+import { parseFormattedNumber, ungrouped, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { toggledValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
 import { ctxWriteRefusal, NOT_PERMITTED } from '../../writes/write-refusals.ts'
@@ -63,23 +63,27 @@ function enteredNumber(
   const { name, tag, min, max } = entry
   const typed = text.trim()
   const value = typeof exact === 'number' ? exact : parseFormattedNumber(typed, locale)
-  const withRange = (error: string) => [error, rangeText(entry)].filter(Boolean).join(' ')
+  const withRange = (error: string) => [error, rangeText(entry, locale)].filter(Boolean).join(' ')
   if (value === undefined) {
     if (typed === '') return { title: 'Empty' }
     return { title: 'Not a number', error: withRange(`${name}: "${typed}" is not a number.`) }
   }
   if (isState && !tagStates(tag).some((state) => state.value === value)) {
-    return { title: 'Not a state', error: `${name}: ${value} is not one of its states.` }
+    return { title: 'Not a state', error: `${name}: ${ungrouped(value, locale)} is not one of its states.` }
   }
   const isInRange = Number.isFinite(value) && value >= (min ?? value) && value <= (max ?? value)
   return isInRange
     ? { value }
-    : { title: 'Out of range', error: withRange(`${name}: ${value} is out of range.`) }
+    : { title: 'Out of range', error: withRange(`${name}: ${ungrouped(value, locale)} is out of range.`) }
 }
 
-export function rangeText({ min, max, units }: Pick<TableEntry, 'min' | 'max' | 'units'>): string {
-  const shown = (limit: number) => withUnits(String(limit), units)
-  if (min !== undefined && max !== undefined) return `Enter a value from ${min} to ${shown(max)}.`
+export function rangeText(
+  { min, max, units }: Pick<TableEntry, 'min' | 'max' | 'units'>,
+  locale: string | undefined,
+): string {
+  const shown = (limit: number) => withUnits(ungrouped(limit, locale), units)
+  if (min !== undefined && max !== undefined)
+    return `Enter a value from ${ungrouped(min, locale)} to ${shown(max)}.`
   if (min !== undefined) return `Enter a value of at least ${shown(min)}.`
   return max === undefined ? '' : `Enter a value of at most ${shown(max)}.`
 }

@@ -1,6 +1,7 @@
 import type { DbCell, EngineCall, TableRowsResult } from '@zelmora/plugin-api'
 import { type Database, type DbQuery, isRecord, type Project } from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
+import { ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
@@ -52,13 +53,19 @@ interface QueryGrid {
   raw: DbCell[][]
 }
 
-function queryGrid({ columns, rows }: TableRowsResult, chosen: readonly QueryColumn[]): QueryGrid {
+function queryGrid(
+  { columns, rows }: TableRowsResult,
+  chosen: readonly QueryColumn[],
+  locale: string | undefined,
+): QueryGrid {
   const shown = chosen.length > 0 ? chosen : columns.map((column) => ({ column, label: column }))
   const places = shown.map(({ column }) => columns.indexOf(column))
   const raw = rows.map((row) => places.map((place) => row[place] ?? null))
   return {
     headers: shown.map(({ label }) => label),
-    cells: raw.map((row) => row.map((cell) => String(cell ?? ''))),
+    cells: raw.map((row) =>
+      row.map((cell) => (typeof cell === 'number' ? ungrouped(cell, locale) : String(cell ?? ''))),
+    ),
     raw,
   }
 }
@@ -80,7 +87,7 @@ const DB_NAMES: Readonly<Record<Database['kind'], string>> = {
 
 /** The grid with the line under it. */
 export function queryTableView(
-  { mode, project, el }: Pick<WidgetCtx, 'mode' | 'project' | 'el'>,
+  { mode, project, el, locale }: Pick<WidgetCtx, 'mode' | 'project' | 'el' | 'locale'>,
   state: QueryState,
 ): QueryGrid & { note?: string | undefined } {
   const query = tableQueryOf(project, el.props)
@@ -100,7 +107,7 @@ export function queryTableView(
   const note = result.truncated
     ? `Showing the first ${result.rows.length} rows: the query stops there.`
     : undefined
-  return { ...queryGrid(result, chosen), note }
+  return { ...queryGrid(result, chosen, locale), note }
 }
 
 function stateNote(

@@ -1,5 +1,6 @@
 import uPlot from 'uplot'
 import 'uplot/dist/uPlot.min.css'
+import { formatNumber } from '../../values/value-format.ts'
 import { formatTrendTime } from './readout.ts'
 
 /** How charts over time are drawn, on screens and on pages alike. */
@@ -47,6 +48,8 @@ export interface AxisLook {
   lineColor: string
   /** By which all measures in pixels grow. */
   scale: number
+  /** Of the numbers. */
+  locale: string | undefined
 }
 
 function axisBase({ textColor, lineColor, scale }: AxisLook): uPlot.Axis {
@@ -79,6 +82,7 @@ export function valueAxis(look: AxisLook, width: number, axis: uPlot.Axis): uPlo
       return Math.max(width * look.scale, longest / devicePixelRatio + 10 * look.scale)
     },
     space: 36 * look.scale,
+    values: (_chart, values) => values.map((value) => formatNumber(look.locale, value)),
     ...axis,
   }
 }

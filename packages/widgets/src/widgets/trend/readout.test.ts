@@ -6,13 +6,13 @@ test.each([
   [0, '0'],
   [3, '3'],
   [12.345, '12.35'],
-  [999_999.994, '999999.99'],
+  [999_999.994, '999,999.99'],
   [1_234_567, '1.23e+6'],
   [-0.0005, '-5.00e-4'],
   [null, '—'],
   [Number.NaN, '—'],
 ])('%s is read out as %s', (value, text) => {
-  expect(formatPenValue(value)).toBe(text)
+  expect(formatPenValue(value, 'en')).toBe(text)
 })
 
 test('midnight is hour 00', () => {

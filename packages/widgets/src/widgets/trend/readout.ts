@@ -1,12 +1,13 @@
 import { roundDecimals } from '@zelmora/project-schema'
+import { formatNumber, ungrouped } from '../../values/value-format.ts'
 
 const NOTHING = '—'
 
-export function formatPenValue(value: number | null | undefined): string {
+export function formatPenValue(value: number | null | undefined, locale: string | undefined): string {
   if (value === null || value === undefined || !Number.isFinite(value)) return NOTHING
   const size = Math.abs(value)
-  if (size >= 1_000_000 || (size !== 0 && size < 0.001)) return value.toExponential(2)
-  return String(roundDecimals(value, 2))
+  if (size >= 1_000_000 || (size !== 0 && size < 0.001)) return ungrouped(value.toExponential(2), locale)
+  return formatNumber(locale, roundDecimals(value, 2))
 }
 
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' }
@@ -41,6 +42,7 @@ export function fillReadout(
   pens: readonly ReadoutPen[],
   data: ArrayLike<ArrayLike<number | null | undefined>>,
   index: number | undefined,
+  locale: string | undefined,
 ): void {
   const time = index === undefined ? undefined : data[0]?.[index]
   element.hidden = typeof time !== 'number' || !Number.isFinite(time)
@@ -50,7 +52,7 @@ export function fillReadout(
   }
   const values = pens.map(({ tag, color }, pen) => {
     const value = document.createElement('span')
-    value.textContent = `${tag} ${formatPenValue(data[pen + 1]?.[index])}`
+    value.textContent = `${tag} ${formatPenValue(data[pen + 1]?.[index], locale)}`
     value.style.color = color
     return value
   })

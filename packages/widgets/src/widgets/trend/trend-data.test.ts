@@ -12,7 +12,9 @@ function trendOf(tag = 'A', { spanMs = SPAN, width = 600 } = {}) {
   let points: HistoryPoint[] = []
   const live = {
     history: () => points,
-    values: { get: () => ({ v: 1, q: points.at(-1)?.bad ? ('bad' as const) : ('good' as const), ts: 0 }) },
+    values: {
+      get: () => ({ v: points.at(-1)?.v ?? null, q: points.at(-1)?.bad ? 'bad' : 'good', ts: 0 }) as const,
+    },
   }
   return {
     data,
@@ -73,6 +75,17 @@ test('an outage is a gap from its first moment to its last', () => {
     [100_000, 6],
     [110_000, 6],
   ])
+})
+
+test('an outage ends when its tag is good again, also with the value and time of before', () => {
+  const { data, tell, at } = trendOf()
+  tell({ ts: START, v: 5 }, { ts: START + 60_000, v: 5, bad: true })
+  tell({ ts: START, v: 5 })
+  // The historian has kept the end of the time before, too.
+  data.record([{ tag: 'A', ts: [START, START + 60_000], v: [5, null], decimated: false }])
+  const line = at(START + 90_000)
+  expect(line).toContainEqual([60_000, null])
+  expect(line.slice(-2).map(([, value]) => value)).toEqual([5, 5])
 })
 
 test('a value that does not change is a line through the whole span, and a change is a step', () => {

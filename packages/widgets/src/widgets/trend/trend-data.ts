@@ -1,5 +1,6 @@
 import type { Series, Vqt } from '@zelmora/plugin-api'
 import type { HistoryPoint } from '../../engine/tag-history.ts'
+import { num } from '../../values/value-format.ts'
 
 /** The values of one tag over time, as a chart takes them. */
 interface Course {
@@ -83,6 +84,14 @@ class TagCourse implements Course {
     }
     const hasReturned = latest?.bad === true && this.#latest?.bad !== true
     return !hasReturned && (latest === undefined || known >= 0 || points.length === 0)
+  }
+
+  /** A value that is good again may carry the time of before its outage: known to hold is it from now on. */
+  endOutage(now: number, current: Pick<Vqt, 'v' | 'q'> | undefined, heldMs: number): void {
+    const value = current?.q === 'bad' ? undefined : num(current)
+    if (value !== undefined && Number.isNaN(this.values.at(-1))) {
+      this.#add(Math.max(now, this.times.at(-1)! + 1), value, heldMs)
+    }
   }
 
   /** The last earlier point stays: its value still held at that time. */
@@ -183,10 +192,11 @@ export class TrendData {
   }
 
   /** Takes over what the client has received since. Answers false when the historian knows more of that time. */
-  follow(live: Pick<LiveValues, 'history'>, now: number): boolean {
+  follow(live: LiveValues, now: number): boolean {
     let isComplete = true
     for (const [tag, course] of this.#courses) {
       if (!course.follow(live.history(tag), this.#heldMs)) isComplete = false
+      course.endOutage(now, live.values.get(tag), this.#heldMs)
       course.forgetBefore(now - this.#spanMs)
       if (course.times.length > POINTS_PER_PIXEL * this.#width) {
         course.thin((PIXELS_PER_BUCKET * this.#spanMs) / this.#width)

@@ -28,6 +28,7 @@ export interface TrendView {
   width: number
   height: number
   textScale: number
+  locale?: string | undefined
 }
 
 export interface TrendPlot {
@@ -47,7 +48,7 @@ const ASK_AGAIN_MS = 10_000
 const LEAST_POINTS = 200
 
 function trendOptions(
-  { pens, left, right, width, height, textScale }: TrendView,
+  { pens, left, right, width, height, textScale, locale }: TrendView,
   seen: number,
   { onCursor, onZoom, onReset }: { onCursor(): void; onZoom(): void; onReset(): void },
 ): uPlot.Options {
@@ -55,6 +56,7 @@ function trendOptions(
     textColor: 'var(--hmi-text-faint, #888)',
     lineColor: 'var(--hmi-line, #888)',
     scale: textScale * seen,
+    locale,
   }
   const hasRight = pens.some(({ isRight }) => isRight)
   return {
@@ -104,7 +106,7 @@ function trendOptions(
 
 /** `seen`: how much larger than laid out the trend is seen. */
 export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendView, seen: number): TrendPlot {
-  const { pens, spanMs } = view
+  const { pens, spanMs, locale } = view
   let isZoomed = false
   let refresh = () => {}
   const reset = () => {
@@ -113,7 +115,7 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
   }
   const chart = new uPlot(
     trendOptions(view, seen, {
-      onCursor: () => fillReadout(readout, pens, chart.data, cursorIndex(chart)),
+      onCursor: () => fillReadout(readout, pens, chart.data, cursorIndex(chart), locale),
       onZoom: () => {
         isZoomed = true
       },
@@ -129,7 +131,7 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
       chart.setData(data, false)
       chart.setScale('x', { min: (end - spanMs) / 1000, max: end / 1000 })
     })
-    fillReadout(readout, pens, chart.data, cursorIndex(chart))
+    fillReadout(readout, pens, chart.data, cursorIndex(chart), locale)
   }
 
   return {
@@ -181,7 +183,7 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
     reset,
     destroy() {
       chart.destroy()
-      fillReadout(readout, pens, [], undefined)
+      fillReadout(readout, pens, [], undefined, locale)
     },
   }
 }

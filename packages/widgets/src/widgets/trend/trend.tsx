@@ -53,7 +53,7 @@ const MEASURE_MS = 250
 const HEADER = 36
 const FOOTER = 24
 
-function viewOf({ el: { props, w, h }, textScale }: WidgetCtx): TrendView {
+function viewOf({ el: { props, w, h }, textScale, locale }: WidgetCtx): TrendView {
   const right = y2TagNames(props)
   const minutes = finiteNumber(props.minutes) ?? 0
   return {
@@ -68,6 +68,7 @@ function viewOf({ el: { props, w, h }, textScale }: WidgetCtx): TrendView {
     width: Math.max(40, w - 12),
     height: Math.max(32, h - scaledPx(HEADER, textScale) - scaledPx(FOOTER, textScale)),
     textScale,
+    locale,
   }
 }
 

@@ -1,0 +1,55 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+/** That what a screen shows is true, in its own language. */
+
+const shows = (id: string, type: string, y: number, props: object = {}) =>
+  element(id, type, { y, w: 220, h: 76, props, bindings: { value: { tag: 'Flow' } } })
+
+const panel: ProjectDocument = {
+  id: 'panel',
+  name: 'Panel',
+  settings: { startScreen: 'main', locale: 'de' },
+  tags: [
+    memoryTag('Flow', { source: { type: 'memory', initial: 1234.5 }, min: 0.5, max: 2000, decimals: 1 }),
+  ],
+  screens: [
+    screen(
+      'main',
+      [
+        shows('value', 'core.value', 0),
+        shows('setpoint', 'core.setpoint', 80),
+        shows('slider', 'core.slider', 160, { max: 2000 }),
+        element('text', 'core.text', { y: 240, w: 220, h: 40, bindings: { text: { tag: 'Flow' } } }),
+        element('animated', 'core.text', {
+          y: 280,
+          w: 220,
+          h: 40,
+          animations: [{ id: 'a', kind: 'text', input: { expr: "tag('Flow') / 1000" } }],
+        }),
+      ],
+      { width: 800, height: 400 },
+    ),
+  ] as ProjectDocument['screens'],
+}
+
+test('everything on a German screen writes its numbers the German way, and says when they are old', async () => {
+  const { page, disconnect } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel)
+  for (const id of ['value', 'setpoint', 'slider', 'text']) {
+    await page.locator(`[data-el="${id}"]`).getByText('1.234,5', { exact: true }).waitFor()
+  }
+  await page.locator('[data-el="animated"]').getByText('1,2345', { exact: true }).waitFor()
+
+  await page.locator('[data-el="setpoint"]').click()
+  const keypad = page.getByRole('dialog')
+  await expect.poll(() => keypad.innerText()).toContain('Current 1234,5')
+  expect(await keypad.innerText()).toContain('Range 0,5 … 2000')
+  await page.waitForTimeout(600)
+  await page.keyboard.type('0.2')
+  await keypad.getByText('Minimum is 0,5').waitFor()
+
+  await disconnect()
+  await keypad.getByText('COMM').waitFor()
+})
