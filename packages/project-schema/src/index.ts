@@ -3,6 +3,7 @@
 export * from './appearance/asset-urls.ts'
 export * from './appearance/palette-detection.ts'
 export * from './appearance/palettes.ts'
+export * from './appearance/repeated-parts.ts'
 export * from './appearance/style-tokens.ts'
 export * from './appearance/token-usage.ts'
 export * from './basics/base64.ts'

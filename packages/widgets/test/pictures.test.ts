@@ -38,6 +38,7 @@ const ATTACKS = [
     `<rect width="9" height="9" fill="url(${ELSEWHERE}/e.svg#a)" style="mask: url('${ELSEWHERE}/f.svg#a')"/>`,
   ),
   svg(`<style>@import "${ELSEWHERE}/g.css"; svg { background: url( "${ELSEWHERE}/h.png" ) }</style>`),
+  svg(`<style>@imp<g>-</g>ort "${ELSEWHERE}/n.css";</style>`),
   svg(`<style>svg { background: u\\72l(${ELSEWHERE}/i.png) }</style>`),
   svg(`<style>svg { background: image-set("${ELSEWHERE}/j.png" 1x) }</style>`),
   svg(
@@ -94,6 +95,17 @@ test('a picture cannot run code, load from elsewhere or change the page around i
     document.elementFromPoint(930, 125)?.closest('[data-el]')?.getAttribute('data-el'),
   )
   expect(above).toBe('stop')
+})
+
+test('pictures that repeat their parts without end are not drawn', async () => {
+  const levels = Array.from(
+    { length: 9 },
+    (_, level) => `<g id="p${level + 1}">${`<use href="#p${level}"/>`.repeat(10)}</g>`,
+  )
+  const bomb = `<svg xmlns="http://www.w3.org/2000/svg"><defs><path id="p0"/>${levels.join('')}</defs><use href="#p9"/></svg>`
+  const { page } = await openPictures([picture('endless', 0, bomb)])
+  await page.evaluate(() => window.showScreens('pictures'))
+  await page.locator('[data-el="endless"]').getByText('SVG symbol').waitFor()
 })
 
 const valve = (color: string) => `<?xml version="1.0"?>

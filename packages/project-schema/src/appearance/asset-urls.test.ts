@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Asset } from '../records/styles-and-assets.ts'
 import { assetResolver } from './asset-urls.ts'
 
-test('an asset without bytes has no address, and the later of two with one id counts', () => {
+test('an asset without bytes or end has no address, and the later of two with one id counts', () => {
   const asset = (id: string, data?: string): Asset => ({
     id,
     name: id,
@@ -16,5 +16,8 @@ test('an asset without bytes has no address, and the later of two with one id co
   })
   expect(url('logo')).toBe('data:image/png;base64,aGk=')
   expect(['bare', 'empty', 'constructor'].map(url)).toEqual([undefined, undefined, undefined])
+  const endless = btoa('<svg><g id="a"><use href="#a"/></g></svg>')
+  const picture = { ...asset('endless', endless), mime: 'image/svg+xml' } as const
+  expect(assetResolver({ assets: [picture] })('endless')).toBeUndefined()
   expect(assetResolver({ assets: undefined })('logo')).toBeUndefined()
 })

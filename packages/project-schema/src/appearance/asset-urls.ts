@@ -1,14 +1,22 @@
+import { base64ToBytes } from '../basics/base64.ts'
 import type { Project } from '../records/project.ts'
 import type { Asset } from '../records/styles-and-assets.ts'
+import { repeatsTooMuch } from './repeated-parts.ts'
 
 type AssetUrls = (id: string) => string | undefined
 
 const NO_ASSETS: AssetUrls = () => undefined
 const resolversOfLists = new WeakMap<readonly Asset[], AssetUrls>()
 
-/** The asset as a data URL, when its bytes are loaded. */
+/** The asset as a data URL, when its bytes are loaded and a browser can draw it. */
 function assetDataUrl(asset: Pick<Asset, 'mime' | 'data'> | undefined): string | undefined {
-  return asset?.data ? `data:${asset.mime};base64,${asset.data}` : undefined
+  return asset?.data && !isEndless(asset) ? `data:${asset.mime};base64,${asset.data}` : undefined
+}
+
+/** Whether the asset is a picture that would keep a browser busy without end. */
+export function isEndless({ mime, data }: Pick<Asset, 'mime' | 'data'>): boolean {
+  if (mime !== 'image/svg+xml' || !data) return false
+  return repeatsTooMuch(new TextDecoder().decode(base64ToBytes(data)))
 }
 
 /** Gives the data URL of an asset by its id. Every caller shares it, so each long text is built once. */

@@ -131,10 +131,12 @@ test('assets, image fills and style tokens', () => {
   const asset = (name: string, bytes: number, mime = 'image/png') => {
     return { id: name, name, mime, bytes, sha256: '0'.repeat(64) }
   }
+  const data = btoa('<svg><g id="a"><use href="#a"/></g></svg>')
+  const endless = { ...asset('endless', 1, 'image/svg+xml'), data }
   const gone = { type: 'image', assetId: 'gone' }
   const children = [element('b', 'core.box', { name: 'Box', hidden: true, style: { fills: [gone] } })]
   const problems = problemsOf({
-    assets: [asset('big', 9_437_184), asset('full', 8_388_608), asset('font', 1, 'font/woff2')],
+    assets: [asset('big', 9_437_184), asset('full', 8_388_608), asset('font', 1, 'font/woff2'), endless],
     screens: [
       screen('s', {
         fills: [{ type: 'image', assetId: 'full' }, gone],
@@ -145,6 +147,7 @@ test('assets, image fills and style tokens', () => {
   expect(problems).toEqual([
     'error assets.0: Asset "big" is 9.0 MB; the limit is 8 MB',
     'error assets.2.mime: Asset "font": font/woff2 is not supported yet (PNG, JPEG, WebP, SVG)',
+    'error assets.3: Asset "endless" repeats its parts too often: no panel could draw it',
     'warning screens.0.fills: S: image fill uses unknown asset "gone"',
     'warning screens.0.elements.0.children.0: S/Box: image fill uses unknown asset "gone"',
     'warning styles: Unknown color token "ink" (2 uses)',

@@ -1,3 +1,4 @@
+import { isEndless } from '../appearance/asset-urls.ts'
 import { isKnownPalette } from '../appearance/palette-detection.ts'
 import { DEFAULT_PALETTE_ID } from '../appearance/palettes.ts'
 import { unknownTokenRefs } from '../appearance/token-usage.ts'
@@ -147,10 +148,14 @@ const MIB = 2 ** 20
 function assetProblems({ assets = [] }: Project): ProjectProblem[] {
   const problems = duplicateProblems(idsOf(assets), 'assets', 'asset id')
   const imageTypes: readonly AssetMime[] = ASSET_MIMES_P2
-  for (const [index, { name, mime, data, bytes }] of assets.entries()) {
+  for (const [index, asset] of assets.entries()) {
+    const { name, mime, data, bytes } = asset
     const size = data === undefined ? bytes : base64Size(data)
     if (size > ASSET_MAX_BYTES) {
       const fault = `Asset "${name}" is ${(size / MIB).toFixed(1)} MB; the limit is 8 MB`
+      problems.push(error(`assets.${index}`, fault))
+    } else if (isEndless(asset)) {
+      const fault = `Asset "${name}" repeats its parts too often: no panel could draw it`
       problems.push(error(`assets.${index}`, fault))
     }
     if (!imageTypes.includes(mime)) {

@@ -1,4 +1,4 @@
-import { base64ToBytes } from '@zelmora/project-schema'
+import { base64ToBytes, dataUrlText, repeatsTooMuch } from '@zelmora/project-schema'
 import createPurifier, { type Config, type DOMPurify } from 'dompurify'
 
 /**
@@ -26,7 +26,10 @@ function sanitize(markup: string): DocumentFragment {
       if (!isLocal(attribute.attrName, attribute.attrValue)) attribute.keepAttr = false
     })
     purifier.addHook('uponSanitizeElement', (node, { tagName }) => {
-      if (tagName === 'style' && loadsFromElsewhere(node.textContent ?? '')) node.textContent = ''
+      if (tagName !== 'style') return
+      // The browser reads only the text that is the style's own: what elements hold could split a word in two.
+      const hasElements = node.firstElementChild !== null
+      if (hasElements || loadsFromElsewhere(node.textContent ?? '')) node.textContent = ''
     })
   }
   return purifier.sanitize(markup, ALLOWED)!
@@ -47,11 +50,12 @@ export function loadsFromElsewhere(css: string): boolean {
 const cleaned = new Map<string, SVGSVGElement | undefined>()
 const CLEANED_MAX = 100
 
-/** The picture as nodes that fill their box; `undefined` when there is none in the markup. */
+/** The picture as nodes that fill their box; `undefined` when there is none in the markup, or none that can be drawn. */
 export function safePicture(markup: string): SVGSVGElement | undefined {
   if (!cleaned.has(markup)) {
     if (cleaned.size >= CLEANED_MAX) cleaned.clear()
-    const picture = sanitize(markup).querySelector('svg') ?? undefined
+    const found = sanitize(markup).querySelector('svg')
+    const picture = found && !repeatsTooMuch(found.outerHTML) ? found : undefined
     if (picture) fillBox(picture)
     cleaned.set(markup, picture)
   }
@@ -83,21 +87,11 @@ export function inlineSvg(source: unknown): { text: string } | { url: string } |
   const text = typeof source === 'string' ? source.trim() : ''
   if (text.startsWith('<')) return { text }
   if (/^(https?|blob):/i.test(text)) return { url: text }
-  const [, type, payload] = /^data:([^,]*),(.*)$/is.exec(text) ?? []
-  if (type === undefined || payload === undefined) return undefined
-  const markup = /;base64/i.test(type) ? decoded(payload) : unescaped(payload)
+  const markup = dataUrlText(text)
   return markup?.trim() ? { text: markup } : undefined
 }
 
 /** From base64. */
 export function decoded(data: string): string {
   return new TextDecoder().decode(base64ToBytes(data))
-}
-
-function unescaped(payload: string): string | undefined {
-  try {
-    return decodeURIComponent(payload)
-  } catch {
-    return undefined
-  }
 }
