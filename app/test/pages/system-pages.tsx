@@ -47,7 +47,7 @@ function Window() {
   }, [])
   const can: RtCtx['can'] = (permission) => session?.permissions.includes(permission) ?? false
   if (!project || !session) return null
-  const rt = { project, session, setSession, site: null, reloadSite: async () => {}, can }
+  const rt = { project, session, setSession, site: null, can }
   const run = (action: unknown) => ran.push(action)
   return (
     <Rt value={rt}>

@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { buildHost, deviceTag, element, packageOf, plc, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -46,6 +47,32 @@ test('an engineer goes back to the project before, and everyone at the panel lea
     .click()
   await page.locator('.zm-toast', { hasText: 'Rolled back' }).getByText('Before').waitFor()
   await page.getByRole('dialog', { name: 'Station console' }).waitFor({ state: 'detached' })
+})
+
+test('a question to an engineer goes with his sign-in', async () => {
+  const { page, engine, card } = await openConsole(station({ name: 'Before' }), station({ name: 'After' }))
+  await card('Project deployment').getByRole('button', { name: 'Roll back' }).click()
+  await page.getByRole('dialog', { name: /^Roll back to/ }).waitFor()
+  const { sessions } = engine.parts
+  for (const session of sessions.all()) sessions.signOut(session, 'auth.timeout')
+  await page.locator('[data-el=title]').waitFor()
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+})
+
+test('a reload of the site file tells once how it went', async () => {
+  const { page, engine, card } = await openConsole(station())
+  const reload = () => card('Site configuration').getByRole('button', { name: 'Reload site.json' }).click()
+  const toasts = () => page.locator('.zm-toast').filter({ hasText: 'Site configuration' })
+  const path = join(engine.parts.options.dataDir, 'site.json')
+  writeFileSync(path, '{')
+  await reload()
+  await toasts().getByText('Site configuration: 1 problem').waitFor()
+  // Whatever else would be told comes with the same load.
+  await page.waitForTimeout(500)
+  expect(await toasts().count()).toBe(1)
+  writeFileSync(path, '{}')
+  await reload()
+  await toasts().getByText('Site configuration reloaded').waitFor()
 })
 
 test('a connection that fails is seen from the head of its card, with its cause, and is restarted', async () => {

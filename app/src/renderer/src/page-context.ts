@@ -12,7 +12,6 @@ export interface RtCtx {
   session: SessionInfo | null
   setSession(session: SessionInfo | null): void
   site: SiteInfo | null
-  reloadSite(): Promise<void>
   can(permission: Permission): boolean
 }
 
@@ -21,7 +20,6 @@ export const Rt = createContext<RtCtx>({
   session: null,
   setSession: () => {},
   site: null,
-  reloadSite: async () => {},
   can: () => false,
 })
 

@@ -1,7 +1,7 @@
 import type { EngineInfo, StoredDeployment } from '@zelmora/plugin-api'
 import type { ProjectProblem, SiteVariable } from '@zelmora/project-schema'
 import { Button, confirmDialog, EmptyState } from '@zelmora/ui'
-import { useEngine } from '@zelmora/widgets'
+import { EngineError, useEngine } from '@zelmora/widgets'
 import CircleX from 'lucide-react/icons/circle-x'
 import TriangleAlert from 'lucide-react/icons/triangle-alert'
 import { useState } from 'react'
@@ -69,7 +69,10 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
       notify('ok', 'Rolled back', name)
       refresh()
     } catch (failure) {
-      engNotice('err', 'Rollback failed', ipcError(failure))
+      if (failure instanceof EngineError && failure.code === 'disconnected') {
+        const desc = `The engine ended before it was done. The station console tells whether ${name} is running.`
+        notify('warn', 'Rollback interrupted', desc)
+      } else engNotice('err', 'Rollback failed', ipcError(failure))
     }
   }
   return (
@@ -145,13 +148,14 @@ function FileName({ name }: { name: string }) {
 
 function SiteCard({ app }: { app: AppInfo | undefined }) {
   const client = useEngine()
-  const { project, site, reloadSite, can } = useRt()
+  const { project, site, can } = useRt()
   const place = siteJsonPlace(app?.platform ?? '', app?.dataDir)
   const reload = async () => {
     if (!client) return
     try {
-      await client.call('site.reload')
-      await reloadSite()
+      const { issues } = await client.call('site.reload')
+      // The window hears of the load by itself, and tells what is wrong with the site.
+      if (issues.some(({ severity }) => severity === 'error')) return
       engNotice('ok', 'Site configuration reloaded', 'Connections restarted with the new values.')
     } catch (failure) {
       engNotice('err', 'Reload failed', ipcError(failure))

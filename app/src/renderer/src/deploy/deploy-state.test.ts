@@ -36,6 +36,11 @@ function startFlow(hints: StationHints = {}) {
     ...given,
     answer,
     setAllowed: (allowed: boolean) => flow.setOptions({ ...given, allowed }),
+    /** To the next engine, where nobody is signed in. */
+    async reconnect() {
+      flow.setOptions({ ...given, client: { call } as unknown as EngineClient, allowed: false })
+      await settled()
+    },
     async refuse(code: EngineError['code'], message: string) {
       last().answer.reject(new EngineError(code, message))
       await settled()
@@ -171,7 +176,7 @@ test('does not outlive the sign-in of its engineer', async () => {
   void flow.deploy()
   setAllowed(false)
   expect(flow.view.busy).toBe(true)
-  await refuse('disconnected', 'Connection to the engine closed')
+  await refuse('busy', 'Another deploy')
   expect([flow.view.pkg, flow.view.unlockCode, onCancelled.mock.calls.length]).toEqual([null, '', 1])
 
   void flow.open(file('late'))
@@ -182,6 +187,30 @@ test('does not outlive the sign-in of its engineer', async () => {
   await show(file('a'), inspected('A'))
   setAllowed(false)
   expect(flow.view.pkg).toBeNull()
+})
+
+test('when the engine ends during a deploy, what the next one runs tells how it went', async () => {
+  for (const [hash, isRunning] of [
+    ['new', true],
+    ['old', false],
+  ] as const) {
+    const { flow, answer, asked, reconnect, refuse, show, onCancelled, onDeployed } = startFlow()
+    const info = { ...inspected('A'), hash: 'new' }
+    await show(file('a'), info)
+    void flow.deploy()
+    const told = noticeLog.length
+    await refuse('disconnected', 'Connection to the engine closed')
+    expect([flow.view.busy, noticeLog.length]).toEqual([true, told])
+    await reconnect()
+    expect(asked.at(-1)!.method).toBe('project.info')
+    await answer({ name: 'Before', hash })
+    expect(flow.view.pkg).toBeNull()
+    expect(onDeployed.mock.calls).toEqual(isRunning ? [[{ signedOut: true }, info]] : [])
+    expect(onCancelled).toHaveBeenCalledTimes(isRunning ? 0 : 1)
+    if (isRunning) continue
+    const desc = 'The engine ended before it was done; Before is running as before.'
+    expect(noticeLog[0]).toMatchObject({ title: 'Deploy failed', desc })
+  }
 })
 
 test('only a sign-in made for a deploy ends without one', () => {

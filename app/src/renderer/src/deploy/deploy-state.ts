@@ -1,5 +1,5 @@
 import type { DeployResult, Inspect, SecretsVerdict } from '@zelmora/plugin-api'
-import type { EngineClient, EngineError } from '@zelmora/widgets'
+import { type EngineClient, EngineError } from '@zelmora/widgets'
 import type { SecretsFile } from '../../../shared/host-api.ts'
 import { host, ipcError } from '../host.ts'
 import { notify } from '../notices.ts'
@@ -104,6 +104,8 @@ export class DeployFlow {
   readonly #ending = new DeployFlowState(() => this.#options.onCancelled())
   #inspections = 0
   #waiting: OpenedFile | null = null
+  /** Waits for the next connection to an engine. */
+  #reconnected: (() => void) | undefined
 
   constructor(options: DeployOptions) {
     this.#options = options
@@ -118,7 +120,9 @@ export class DeployFlow {
 
   /** The dialog does not outlive the right to see it. */
   setOptions(options: DeployOptions): void {
+    const isReconnected = options.client !== this.#options.client
     this.#options = options
+    if (isReconnected) this.#reconnected?.()
     if (!options.allowed && this.view.pkg) this.cancel()
   }
 
@@ -173,14 +177,19 @@ export class DeployFlow {
     const { pkg, comment, station, unlockCode } = this.view
     if (!pkg || !canDeploy(this.view)) return
     this.#show({ busy: true, secretsErr: null })
-    const deploying = this.#options.client.call('project.deploy', {
+    const { client } = this.#options
+    const deploying = client.call('project.deploy', {
       data: pkg.data,
       comment,
       ...(station && { station }),
       ...(pkg.secrets && { secrets: pkg.secrets.text }),
       ...(passwordsOf(pkg).verdict?.unlock === 'code' && { unlockCode }),
     })
-    await deploying.then(
+    const settled = deploying.catch((failure: EngineError) => {
+      if (failure.code !== 'disconnected') throw failure
+      return this.#outcomeAfter(client, pkg.info)
+    })
+    await settled.then(
       (result) => {
         this.#show(CLOSED)
         this.#ending.deployed()
@@ -195,6 +204,19 @@ export class DeployFlow {
     const waiting = this.#waiting
     this.#waiting = null
     if (waiting) this.#options.onWaited(waiting)
+  }
+
+  /** The engine ended during the deploy, perhaps when it was done already: what the next one runs tells. */
+  async #outcomeAfter(lost: EngineClient, { hash }: Inspect): Promise<Partial<DeployResult>> {
+    if (this.#options.client === lost) {
+      await new Promise<void>((resolve) => {
+        this.#reconnected = resolve
+      })
+    }
+    const running = await this.#options.client.call('project.info', {}, { background: true })
+    if (running?.hash === hash) return { signedOut: true }
+    const now = running ? `${running.name} is running as before` : 'no project is running'
+    throw new EngineError('error', `The engine ended before it was done; ${now}.`)
   }
 
   /** Only the latest file counts: the answer for an earlier one must not take its place. */

@@ -57,7 +57,10 @@ export class ShellControl {
       setNoticeAudience(can(state, 'engineer'))
       if (state.session?.user !== session?.user) this.#deploySignIn.reset()
     }
-    if (state.overlay !== overlay && state.overlay.kind !== 'none') closeDialogs()
+    // A question goes with whoever was asked. The sign-in sheet, a dialog too, stays for the next one.
+    const hasLeft = session?.user && state.session?.user !== session.user && state.overlay.kind !== 'login'
+    const isCovered = state.overlay !== overlay && state.overlay.kind !== 'none'
+    if (hasLeft || isCovered) closeDialogs()
     this.#tell()
     for (const task of tasks) this.#carryOut(task)
   }

@@ -58,7 +58,6 @@ export function Shell({ client }: { client: EngineClient }) {
       session,
       setSession: (session) => session && control.step({ type: 'session', session }),
       site,
-      reloadSite: control.loadSite,
       can: (permission) => can({ session }, permission),
     }),
     [control, project, session, site],

@@ -28,7 +28,7 @@ function sanitize(markup: string): DocumentFragment {
     purifier.addHook('uponSanitizeElement', (node, { tagName }) => {
       if (tagName !== 'style') return
       // The browser reads only the text that is the style's own: what elements hold could split a word in two.
-      const hasElements = node.firstElementChild !== null
+      const hasElements = node instanceof Element && node.firstElementChild !== null
       if (hasElements || loadsFromElsewhere(node.textContent ?? '')) node.textContent = ''
     })
   }
