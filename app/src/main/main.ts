@@ -45,9 +45,13 @@ const { packaged, execPath } = platform.info
 // One instance for each user-data folder.
 if (cli.userData) platform.userDataDir = cli.userData
 platform.setAppName(APP_NAME)
-if (!platform.lockSingleInstance()) {
-  await platform.flushHandOver()
-  process.exit(0)
+try {
+  if (!platform.lockSingleInstance()) {
+    await platform.flushHandOver()
+    process.exit(0)
+  }
+} catch (error) {
+  fail(error)
 }
 
 const dataDir = cli.dataDir ?? join(platform.userDataDir, 'runtime-data')
@@ -161,8 +165,7 @@ quitGracefully(engine, platform)
 try {
   await platform.whenReady()
 } catch (error) {
-  console.error((error as Error).message)
-  process.exit(1)
+  fail(error)
 }
 policy.applyKiosk(policy.kiosk)
 const { delaySec } = policy.current.effective.autoStart
@@ -193,6 +196,12 @@ engine.ready.then(
 )
 updates.apply(policy.current.effective)
 remote.start()
+
+/** In one plain line: whoever reads it can mend what is wrong with the machine. */
+function fail(error: unknown): never {
+  console.error((error as Error).message)
+  process.exit(1)
+}
 
 function startAtLogin({ effective, sources }: RuntimePolicyResult) {
   const plan = autoStartPlan({

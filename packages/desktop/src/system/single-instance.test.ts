@@ -41,6 +41,12 @@ test.each([
   next.release()
 })
 
+test('a folder that cannot be written is named', () => {
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'instance.lock'))
+  expect(() => new SingleInstance(folder).lock(() => {})).toThrow(`The folder ${folder} cannot be written: `)
+})
+
 test('takes nothing from whoever does not know the token', async () => {
   const folder = temporaryFolder()
   const launches: unknown[] = []

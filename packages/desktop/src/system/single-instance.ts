@@ -32,8 +32,17 @@ export class SingleInstance {
     this.#folder = userDataDir
   }
 
-  /** Whether this is the first instance. */
+  /** Whether this is the first instance. Fails where nothing can be written to the folder. */
   lock(onLaunch: (launch: Launch) => void): boolean {
+    try {
+      return this.#lockFolder(onLaunch)
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : error
+      throw new Error(`The folder ${this.#folder} cannot be written: ${reason}`)
+    }
+  }
+
+  #lockFolder(onLaunch: (launch: Launch) => void): boolean {
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
     const lock = new Database(join(this.#folder, 'instance.lock'), { timeout: 0 })
     try {
