@@ -17,7 +17,7 @@ import type { ActivationLock } from './activation-lock.ts'
 import { DEPLOYMENTS_DIR, deploymentPath, STAGING_SUFFIX } from './deployment-files.ts'
 import type { ProjectLoader } from './load-project.ts'
 import type { OpenedFile } from './opener/open-file.ts'
-import type { Opener } from './opener/project-opener.ts'
+import { type Opener, OpenerEnded } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
 
 interface StoredDeploymentsParts {
@@ -172,38 +172,48 @@ export class StoredDeployments {
       // Both are read first: a stop may close the database during the resume.
       const current = metaGet(stores.db, CURRENT)
       const lastKnownGood = metaGet(stores.db, LAST_KNOWN_GOOD)
-      if (current === undefined || (await this.resumeDeployment(current))) return
+      // Only the package itself can make it give way to the one before, whose passwords are others.
+      if (current === undefined || (await this.#resume(current)) !== 'refused') return
       if (lastKnownGood === undefined || lastKnownGood === current) return
-      if (!(await this.resumeDeployment(lastKnownGood))) return
+      if ((await this.#resume(lastKnownGood)) !== 'running') return
       const reason = `because ${current} could not be resumed; deploy or roll back to fix`
       log.log('error', `resumed the last-known-good deployment ${lastKnownGood} ${reason}`)
     })
   }
 
-  /** Called every minute: what kept the project from coming back, such as a full disk, may be over. */
+  /** Called every minute: what kept the project from coming back, such as a full disk or memory, may be over. */
   async resumeAgain(): Promise<void> {
     if (this.#resumeFailed) await this.resumeCurrent()
   }
 
-  /** Answers whether the package runs; never fails. */
-  async resumeDeployment(file: string): Promise<boolean> {
+  /** Never fails. A package that is "refused" does not run here; one that "failed" may do so the next time. */
+  async #resume(file: string): Promise<'running' | 'refused' | 'failed'> {
     const { loader, log } = this.#parts
+    const failed = (reason: string) => log.log('error', `could not resume deployment ${file}: ${reason}`)
     if (!existsSync(this.#path(file))) {
-      log.log('error', `could not resume deployment ${file}: the package file is missing`)
-      return false
+      failed('the package file is missing')
+      return 'refused'
     }
+    let opened: OpenedFile
     try {
-      const { credentials, facts, project, refusal } = await this.#open('resume', file)
-      if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
-      if (refusal || !project) return false
+      opened = await this.#open('resume', file)
+    } catch (error) {
+      failed(messageOf(error))
+      this.#resumeFailed = error instanceof OpenerEnded
+      return this.#resumeFailed ? 'failed' : 'refused'
+    }
+    const { credentials, facts, project, refusal } = opened
+    if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
+    if (refusal || !project) return 'refused'
+    try {
       const { hash } = facts
       const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
       await loader.loadProjectNow(project, options)
-      return true
+      return 'running'
     } catch (error) {
-      log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
+      failed(messageOf(error))
       this.#resumeFailed = true
-      return false
+      return 'failed'
     }
   }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { projectPackageFiles, zipFiles } from '@zelmora/project-schema/test-support'
@@ -9,10 +10,10 @@ import { ProjectOpener } from './project-opener.ts'
 
 const inspection = { for: 'inspection', kind: 'any' } as const
 const lines: string[] = []
-const opener = (limits: { memoryMb?: number; timeMs?: number } = {}) =>
+const opener = (limits: { memoryMb?: number; timeMs?: number; ownTimeMs?: number } = {}) =>
   new ProjectOpener(
     { log: { sink: (_level, line) => lines.push(line) } },
-    { memoryMb: 200, timeMs: 60_000, ...limits },
+    { memoryMb: 200, timeMs: 60_000, ownTimeMs: 60_000, patienceMs: 60_000, ...limits },
   )
 
 test('files that are opened at the same time come out whole, and nothing is said of them', async () => {
@@ -42,11 +43,29 @@ describe('a small file that fills the memory of whoever reads it is refused', ()
 })
 
 test('a file that takes too long is refused, but a slow machine gets its own project back', async () => {
-  const impatient = opener({ timeMs: 1 })
+  const impatient = opener({ timeMs: 1, ownTimeMs: 10 })
   await expect(impatient.open(inspection, packageOf())).rejects.toMatchObject({ code: 'not_deployable' })
   const path = join(temporaryFolder(), 'stored.zmproj')
   writeFileSync(path, packageOf())
   await expect(impatient.open({ for: 'resume', path })).resolves.toMatchObject({ project: { name: 'Plant' } })
+})
+
+test.each([
+  ['dies', 'SIGKILL'],
+  ['hangs', 'SIGSTOP'],
+] as const)('a process that %s costs the station no project of its own', async (_what, signal) => {
+  const path = join(temporaryFolder(), 'stored.zmproj')
+  writeFileSync(path, packageOf())
+  const opening = opener({ ownTimeMs: 5000 }).open({ for: 'resume', path })
+  const pid = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .find(
+      ([, parent, ...args]) => Number(parent) === process.pid && args.join().includes('opener-process'),
+    )?.[0]
+  process.kill(Number(pid), signal)
+  await expect(opening).resolves.toMatchObject({ project: { name: 'Plant' } })
+  expect(lines.at(-1)).toMatch(/^a file could not be opened: its process (ended with SIGKILL|took longer)/)
 })
 
 test('an engine that stops waits for no file', async () => {

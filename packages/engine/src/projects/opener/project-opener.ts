@@ -1,12 +1,12 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { join } from 'node:path'
-import type { Project } from '@zelmora/project-schema'
+import { setTimeout as pause } from 'node:timers/promises'
+import { GrowingPause, type Project } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
 import { isOwnPackage, type OpenedDocument, type OpenedFile, type OpenRequest } from './open-file.ts'
 
 /** `opened` holds the project with empty lists; what belongs in them follows. */
-/** What the rest of the engine needs of it. */
 export type OpenerMessage =
   | { t: 'opened'; opened: OpenedFile | OpenedDocument }
   | { t: 'items'; list: keyof Project; json: string }
@@ -14,13 +14,32 @@ export type OpenerMessage =
   | { t: 'failed'; message: string }
 
 /** A project document of 100 MB needs this much. */
-const LIMITS = { memoryMb: 1024, timeMs: 120_000 }
+const LIMITS = {
+  memoryMb: 1024,
+  timeMs: 120_000,
+  /** For a package of the station's own at first. It is given twice as long each time it was not enough. */
+  ownTimeMs: 30_000,
+  /** How long a package of the station's own is begun again. */
+  patienceMs: 60_000,
+}
 
 /** What the rest of the engine needs of it. */
 export type Opener = Pick<ProjectOpener, 'open' | 'stop'>
 
 const ENGINE_STOPS = 'the engine stops'
 const TOO_MUCH = 'The file cannot be opened: it is too large or made to exhaust the station'
+const TRY_AGAIN =
+  'The package could not be opened this time: the process that read it ended early. Try again.'
+
+/** The process that opened a file died or hung. Of a package that ran here before, this says nothing. */
+export class OpenerEnded extends RpcError {
+  readonly hung: boolean
+
+  constructor(message: string, hung: boolean) {
+    super('not_deployable', message)
+    this.hung = hung
+  }
+}
 
 /**
  * Opens packages, kits and project documents, each in a process of its own with a memory and a time limit: whatever a
@@ -31,17 +50,44 @@ export class ProjectOpener {
   readonly #parts: { log: Pick<SystemLog, 'sink'> }
   readonly #running = new Set<ChildProcess>()
   readonly #limits: typeof LIMITS
+  #ownTimeMs: number
   #stopped = false
 
   constructor(parts: { log: Pick<SystemLog, 'sink'> }, limits = LIMITS) {
     this.#parts = parts
     this.#limits = limits
+    this.#ownTimeMs = limits.ownTimeMs
   }
 
   /** Fails for a file that is not what it is opened as, and for one that passes the limits. */
   open(request: OpenRequest & { for: 'preview' }, text: Uint8Array): Promise<OpenedDocument>
   open(request: Exclude<OpenRequest, { for: 'preview' }>, bytes?: Uint8Array): Promise<OpenedFile>
-  async open(request: OpenRequest, bytes?: Uint8Array): Promise<OpenedFile | OpenedDocument> {
+  open(request: OpenRequest, bytes?: Uint8Array): Promise<OpenedFile | OpenedDocument> {
+    return isOwnPackage(request)
+      ? this.#openPatiently(request)
+      : this.#openOnce(request, bytes, this.#limits.timeMs)
+  }
+
+  async #openPatiently(request: OpenRequest): Promise<OpenedFile | OpenedDocument> {
+    const end = performance.now() + this.#limits.patienceMs
+    const growing = new GrowingPause()
+    for (;;) {
+      try {
+        return await this.#openOnce(request, undefined, this.#ownTimeMs)
+      } catch (error) {
+        if (!(error instanceof OpenerEnded) || performance.now() > end) throw error
+        if (error.hung) this.#ownTimeMs *= 2
+        // The system ends processes when memory is short.
+        else await pause(growing.take())
+      }
+    }
+  }
+
+  async #openOnce(
+    request: OpenRequest,
+    bytes: Uint8Array | undefined,
+    timeMs: number,
+  ): Promise<OpenedFile | OpenedDocument> {
     if (this.#stopped) throw new Error(ENGINE_STOPS)
     const child = fork(join(import.meta.dirname, 'opener-process.mjs'), {
       execArgv: [`--max-old-space-size=${this.#limits.memoryMb}`],
@@ -49,11 +95,19 @@ export class ProjectOpener {
       stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
     })
     this.#running.add(child)
-    const timer = isOwnPackage(request)
-      ? undefined
-      : setTimeout(() => child.kill('SIGKILL'), this.#limits.timeMs)
+    let hung = false
+    const timer = setTimeout(() => {
+      hung = true
+      child.kill('SIGKILL')
+    }, timeMs)
+    const endedEarly = (how: string) => {
+      if (this.#stopped) return new Error(ENGINE_STOPS)
+      const reason = hung ? `took longer than ${timeMs} ms` : `ended with ${how}`
+      this.#parts.log.sink('warn', `a file could not be opened: its process ${reason}`)
+      return new OpenerEnded(isOwnPackage(request) ? TRY_AGAIN : TOO_MUCH, hung)
+    }
     try {
-      const result = this.#resultOf(child)
+      const result = this.#resultOf(child, endedEarly)
       // A process that ends early does not take everything; its end tells the failure.
       child.stdin!.on('error', () => {})
       child.send(request, () => {})
@@ -66,7 +120,7 @@ export class ProjectOpener {
     }
   }
 
-  #resultOf(child: ChildProcess): Promise<OpenedFile | OpenedDocument> {
+  #resultOf(child: ChildProcess, endedEarly: (how: string) => Error): Promise<OpenedFile | OpenedDocument> {
     return new Promise((resolve, reject) => {
       let opened: OpenedFile | OpenedDocument
       child.on('message', (message: OpenerMessage) => {
@@ -75,22 +129,17 @@ export class ProjectOpener {
         else if (message.t === 'end') resolve(opened)
         else reject(new Error(message.message))
       })
-      child.on('error', reject)
+      // There was no memory to start it.
+      child.on('error', (error) => reject(endedEarly(error.message)))
       child.on('exit', (code, signal) => {
         // Whoever has the result ends the process.
         if (!this.#running.has(child)) return
-        const fail = () => reject(this.#endedEarly(signal ?? String(code)))
+        const fail = () => reject(endedEarly(signal ?? String(code)))
         // Its last messages may still be on their way.
         if (child.connected) child.once('disconnect', fail)
         else fail()
       })
     })
-  }
-
-  #endedEarly(how: string): Error {
-    if (this.#stopped) return new Error(ENGINE_STOPS)
-    this.#parts.log.sink('warn', `a file could not be opened: its process ended with ${how}`)
-    return new RpcError('not_deployable', TOO_MUCH)
   }
 
   /** The engine stops, and waits for no file. */
