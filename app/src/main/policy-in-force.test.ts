@@ -96,6 +96,14 @@ describe('a kiosk stays one', () => {
     expect(log).toEqual([`warn station policy not applied: ${reason}`])
   })
 
+  test('while its site file, which made it one, is damaged', async () => {
+    const policy = boot()
+    answers.runtimePolicyInputs = { ...project(false), siteUnreadable: true }
+    await policy.refresh()
+    expect([policy.kiosk, boot().kiosk]).toEqual([true, true])
+    expect(log).toEqual(['warn station policy not applied: the site file cannot be read'])
+  })
+
   test('until the station is empty', async () => {
     const policy = boot()
     answers = { runtimePolicyInputs: { site: {} }, stationState: { fresh: true } }

@@ -39,12 +39,16 @@ export class PolicyInForce {
   kiosk: boolean
   current: AppliedPolicy
   readonly #options: PolicyOptions
+  /** Whether `current` is more than the defaults, on this run or the last. */
+  #isInForce: boolean
   #refreshed: Promise<void> = Promise.resolve()
 
   constructor(options: PolicyOptions) {
     this.#options = options
     const { dataDir, cli } = options
-    const boot = readCachedPolicy(dataDir) ?? resolveRuntimePolicy({ os: OS, cli })
+    const cached = readCachedPolicy(dataDir)
+    this.#isInForce = cached !== undefined
+    const boot = cached ?? resolveRuntimePolicy({ os: OS, cli })
     if (cli.kiosk) boot.effective.kiosk.enabled = true
     this.current = { ...boot, autoStart: { applied: 'none', detail: 'not applied yet' } }
     this.kiosk = boot.effective.kiosk.enabled
@@ -71,10 +75,13 @@ export class PolicyInForce {
 
   async #refresh(): Promise<void> {
     const { engine, cli, window, onApplied } = this.#options
-    const { project, site } = await engine.call('runtimePolicyInputs')
+    const { project, site, siteUnreadable } = await engine.call('runtimePolicyInputs')
     // A project that could not be loaded must not end the kiosk that it asks for.
     if (!project && !(await engine.call('stationState')).fresh) throw new Error('no project is loaded')
+    // A damaged site file must not end the kiosk that it asked for.
+    if (siteUnreadable && this.#isInForce) throw new Error('the site file cannot be read')
     this.current = await this.#apply(resolveRuntimePolicy({ os: OS, project, site, cli }))
+    this.#isInForce = true
     const shown = window()
     if (shown && !shown.destroyed) shown.send('runtime:policy', this.current)
     await onApplied(this.current)

@@ -118,7 +118,12 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
   }
 
   #prune(): void {
-    const { log, stores } = this.parts
+    const { log, state, stores } = this.parts
+    // It may say to keep more, and what is deleted does not come back.
+    if (state.site.unreadable) {
+      log.log('warn', 'retention waits until the site file can be read')
+      return
+    }
     stores.historian
       .applyRetention()
       .catch((error: unknown) => log.log('warn', `retention: ${messageOf(error)}`))
@@ -187,6 +192,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     return {
       ...(project && { project: { runtime: project.settings.runtime, console: project.settings.console } }),
       site: { runtime, console },
+      siteUnreadable: site.unreadable === true,
     }
   }
 

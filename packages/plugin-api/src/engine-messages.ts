@@ -21,7 +21,8 @@ export interface EngineInitOptions {
 
 /** What the desktop host's main process asks the engine itself, past all sessions. */
 export interface HostCalls {
-  runtimePolicyInputs(): Pick<RuntimePolicyInput, 'project' | 'site'>
+  /** What an unreadable site file says of the policy is unknown. */
+  runtimePolicyInputs(): Pick<RuntimePolicyInput, 'project' | 'site'> & { siteUnreadable?: boolean }
   /** `busy`: a project is being deployed, put back or loaded. */
   stationState(): { fresh: boolean; busy: boolean }
   inspectKit(params: { data: Uint8Array; secrets?: string | undefined }): KitVerdict

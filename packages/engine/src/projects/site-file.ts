@@ -31,7 +31,11 @@ export function readSite(places: SiteFilePlaces, project: Project): SiteConfig {
     const config = noSiteConfig(project)
     if (!places.sitePath) return config
     const message = `Site file not found: ${resolve(places.sitePath)}. Project defaults are used.`
-    return { ...config, issues: [{ severity: 'error', path: '', message }, ...config.issues] }
+    return {
+      ...config,
+      unreadable: true,
+      issues: [{ severity: 'error', path: '', message }, ...config.issues],
+    }
   }
   try {
     if (statSync(source).size > SITE_FILE_MAX_BYTES) throw new Error('it is larger than 1 MB')
@@ -39,7 +43,7 @@ export function readSite(places: SiteFilePlaces, project: Project): SiteConfig {
     return parseSiteConfig(text.replace(/^\uFEFF/, ''), project, source)
   } catch (error) {
     const message = `Cannot read ${source}: ${messageOf(error)}`
-    return { source, values: {}, issues: [{ severity: 'error', path: '', message }] }
+    return { source, unreadable: true, values: {}, issues: [{ severity: 'error', path: '', message }] }
   }
 }
 

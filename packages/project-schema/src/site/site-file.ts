@@ -27,6 +27,8 @@ export interface StationSettings {
 export interface SiteConfig {
   /** Where the file was read from; absent without a file. */
   source?: string
+  /** The file is there, or should be, but nothing can be read from it. What it says of the station is unknown. */
+  unreadable?: true
   /** The station's label. */
   site?: string
   station?: StationSettings
@@ -41,6 +43,7 @@ type VariablesOf = Pick<Project, 'variables'>
 export function parseSiteConfig(text: string, project: VariablesOf, source: string): SiteConfig {
   const refused = (message: string): SiteConfig => ({
     source,
+    unreadable: true,
     values: {},
     issues: [{ severity: 'error', path: '', message }],
   })
