@@ -10,6 +10,8 @@ export interface EngineOptions extends EngineInitOptions {
   /** Period of the client flush in ms. */
   tickMs?: number | undefined
   historianFlushMs?: number | undefined
+  /** How long to wait for another engine to leave the data folder, in ms. */
+  folderWaitMs?: number | undefined
   /** The longest silence of a session that holds an output. */
   holdHeartbeatMs?: number | undefined
   /** How old a device value may be for a confirmed write; worked out for each tag when absent. */

@@ -8,6 +8,7 @@ import type {
   SealIdentity,
 } from '@zelmora/plugin-api'
 import { messageOf, type Project } from '@zelmora/project-schema'
+import { lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
 import { type Clock, systemClock } from './base/clock.ts'
 import { FailureLog } from './base/failure-log.ts'
 import { SystemLog } from './base/system-log.ts'
@@ -17,6 +18,7 @@ import { EngineParts } from './engine-parts.ts'
 import { openStores } from './open-stores.ts'
 import type { KitOptions } from './projects/deploy-kit.ts'
 import type { DeployOptions } from './projects/deploy-package.ts'
+import { scheduleBackups } from './runtime-database/runtime-backups.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 
 const MINUTE = 60_000
@@ -30,6 +32,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
   readonly #clock: Clock
   readonly #log: SystemLog
   readonly #timers: NodeJS.Timeout[] = []
+  #endBackups = () => {}
   #parts: EngineParts | undefined
   #stopped: Promise<void> | undefined
 
@@ -61,7 +64,19 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
 
   async #start(): Promise<void> {
     const ground = { options: this.#options, clock: this.#clock, log: this.#log }
-    const stores = openStores(ground, () => this.parts)
+    const { dataDir, folderWaitMs } = this.#options
+    if (!makeDataFolder(dataDir)) {
+      this.#log.log(
+        'warn',
+        `the data folder ${dataDir} is open to other users, and only its owner can close it`,
+      )
+    }
+    const unlock = lockFolder(dataDir) ?? (await lockFolderSoon(dataDir, folderWaitMs))
+    if (this.#stopped) {
+      unlock()
+      return
+    }
+    const stores = openStores(ground, () => this.parts, unlock)
     this.#parts = new EngineParts({ ...ground, stores })
     const { deployments, keys, loader, log, options } = this.#parts
     loader.onLoaded = (running) => this.emit('projectLoaded', running)
@@ -71,6 +86,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     deployments.removeStaged()
     await deployments.resumeCurrent()
     if (this.#stopped) return
+    this.#endBackups = scheduleBackups(stores.db, dataDir, log.log)
     log.log('info', `engine ${ENGINE_VERSION} started (data: ${options.dataDir})`)
   }
 
@@ -146,6 +162,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       }
     }
     for (const timer of this.#timers) clearInterval(timer)
+    this.#endBackups()
     loader.stop()
     scripts.takeDown()
     await attempt('held release on stop', () => holds.releaseEverything('stop'))

@@ -4,13 +4,11 @@ import type Database from 'better-sqlite3'
 import { Auth } from './accounts/accounts.ts'
 import { AlarmEngine } from './alarms/alarm-engine.ts'
 import { AuditLog } from './audit/audit-log.ts'
-import { lockFolder } from './base/folder-lock.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { Historian } from './historian/historian.ts'
 import { undoInterruptedDeploy } from './projects/interrupted-deploy.ts'
 import { RecipeService } from './recipes/recipe-service.ts'
 import { Recipes } from './recipes/station-recipes.ts'
-import { scheduleBackups } from './runtime-database/runtime-backups.ts'
 import { openRuntimeDb } from './runtime-database/runtime-database.ts'
 
 /** What a station keeps on its disk. */
@@ -25,15 +23,16 @@ export interface Stores {
 }
 
 /**
- * Opens everything in the data folder that outlives the engine. When one store fails, none stays open. The parts of the
- * station, some of which the stores ask later, are made afterwards.
+ * Opens everything in the data folder that outlives the engine, and gives the folder's lock back when it closes. When
+ * one store fails, none stays open. The parts of the station, some of which the stores ask later, are made afterwards.
  */
 export function openStores(
   { options, clock, log }: Pick<EngineParts, 'options' | 'clock' | 'log'>,
   parts: () => Pick<EngineParts, 'databases' | 'scripts'>,
+  unlock: () => void,
 ): Stores {
   const { dataDir } = options
-  const closers: (() => void)[] = []
+  const closers = [unlock]
   /** The last one opened comes first. One that fails keeps none from being closed. */
   const close = () => {
     try {
@@ -44,14 +43,11 @@ export function openStores(
   }
   try {
     mkdirSync(join(dataDir, 'deployments'), { recursive: true })
-    closers.push(lockFolder(dataDir))
     const db = openRuntimeDb(dataDir)
     closers.push(() => db.close())
     // Before anything reads the passwords.
     if (undoInterruptedDeploy(db, dataDir))
       log.log('warn', 'deploy undone: the engine stopped before its end')
-    const backups = scheduleBackups(db, dataDir, log.log)
-    closers.push(() => clearInterval(backups))
     const audit = new AuditLog(db, options.station || 'local', clock.now)
     const accounts = new Auth(db, audit, { now: clock.now, log: log.log })
     // Until a project loads, only the built-in administrator has rights.

@@ -1,9 +1,11 @@
 import { execFile } from 'node:child_process'
-import { mkdirSync, rmSync } from 'node:fs'
+import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type Opener, OpenerEnded } from '../src/projects/opener/project-opener.ts'
 import { bundleForNode } from '../test-support/killed-processes/typescript-child.ts'
+import { openFilesHere } from '../test-support/open-files-here.ts'
 import { plant } from '../test-support/small-plant.ts'
 import { engineer, packageOf } from '../test-support/test-project.ts'
 import { startTestStation, TestStation } from '../test-support/test-station.ts'
@@ -27,10 +29,31 @@ test('a start that fails half way leaves nothing running, and the next one succe
   expect(next.isFresh()).toBe(true)
 })
 
+test('an engine waits for one that is about to end', async () => {
+  const engine = await station.start()
+  const next = new TestStation({ dataDir: station.dataDir })
+  const started = next.start()
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await engine.stop()
+  expect((await started).isFresh()).toBe(true)
+  await next.engine.stop()
+})
+
+test('nobody else reads the data folder, be it new or found open', async () => {
+  const { dataDir } = station
+  const mode = () => statSync(dataDir).mode & 0o777
+  rmSync(dataDir, { recursive: true })
+  await (await station.start()).stop()
+  expect(mode()).toBe(0o700)
+  chmodSync(dataDir, 0o755)
+  await station.start()
+  expect(mode()).toBe(0o700)
+})
+
 test('a second engine on the folder of a running one does not start', async () => {
   const engine = await station.start()
   await engine.deployPackage(packageOf(plant), 'cli')
-  const second = new TestStation({ dataDir: station.dataDir })
+  const second = new TestStation({ dataDir: station.dataDir, folderWaitMs: 0 })
   await expect(second.start()).rejects.toThrow(
     `Another engine already runs on the data folder ${station.dataDir}`,
   )
@@ -55,21 +78,38 @@ test('a station comes back on a full disk, and needs no change for it', async ()
   expect(stdout).toContain('runs Tanks')
 })
 
-test('a project that could not come back is tried again', async () => {
-  await (await station.start()).deployPackage(packageOf(plant), 'cli')
-  await station.engine.stop()
-  station.beforeDevice = () => {
-    throw new Error('disk full')
-  }
-  await station.start()
-  expect(station.parts.state.project).toBeUndefined()
-  await station.parts.deployments.resumeAgain()
-  station.beforeDevice = () => {}
-  await station.parts.deployments.resumeAgain()
-  expect(station.parts.state.project?.name).toBe('Small plant')
-  await station.parts.deployments.resumeAgain()
-  expect(station.lines.filter((line) => line.includes('could not resume'))).toHaveLength(2)
-})
+test.each(['its devices cannot be started', 'the process that reads it is ended'])(
+  'when %s, a project is tried again and does not give way to the one before',
+  async (reason) => {
+    let failure: Error | undefined
+    const failFor = (cause: string) => {
+      if (failure && reason === cause) throw failure
+    }
+    const open = async (...given: Parameters<typeof openFilesHere.open>) => {
+      failFor('the process that reads it is ended')
+      return openFilesHere.open(...given)
+    }
+    station = new TestStation({ opener: { ...openFilesHere, open } as Opener })
+    station.beforeDevice = () => failFor('its devices cannot be started')
+    const first = await station.start()
+    await first.deployPackage(packageOf({ name: 'Before' }, [engineer]), 'cli')
+    station.clock.pass(1000)
+    await first.deployPackage(packageOf(plant), 'cli')
+    await first.stop()
+
+    failure = new OpenerEnded('no memory', false)
+    await station.start()
+    const { deployments, state } = station.parts
+    expect(state.project).toBeUndefined()
+    await deployments.resumeAgain()
+    expect(state.project).toBeUndefined()
+    failure = undefined
+    await deployments.resumeAgain()
+    expect(state.project?.name).toBe('Small plant')
+    await deployments.resumeAgain()
+    expect(station.lines.filter((line) => line.includes('could not resume'))).toHaveLength(2)
+  },
+)
 
 test('a stop during the start ends both, and the next start brings the project back', async () => {
   const first = await station.start()

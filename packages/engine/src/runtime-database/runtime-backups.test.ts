@@ -1,11 +1,19 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  type statfsSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { BACKUP_DIR } from '@zelmora/project-schema/node'
 import Database from 'better-sqlite3'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { backupDue, backupRuntimeDb, listBackups, rotateBackups, scheduleBackups } from './runtime-backups.ts'
-import { metaGet, metaSet, openRuntimeDb } from './runtime-database.ts'
+import { metaGet, metaSet, openRuntimeDb, runtimeDbPath } from './runtime-database.ts'
 
 let dataDir: string
 let db: Database.Database
@@ -26,19 +34,28 @@ function existing(...files: string[]) {
   for (const file of files) writeFileSync(join(dataDir, BACKUP_DIR, file), '')
 }
 
-/** A schedule whose clock and checks the test drives. */
-function schedule(start: string) {
+/** What is free for a database, beside its copies. */
+let freeBytes = Number.POSITIVE_INFINITY
+const statDisk = (() => {
+  const copied = listBackups(dataDir).reduce((sum, file) => sum + statSync(file).size, 0)
+  return { bavail: freeBytes - copied, blocks: 1e12, bsize: 1 }
+}) as unknown as typeof statfsSync
+
+/** A schedule whose clock and checks the test drives, after the check of its start. */
+async function schedule(start: string) {
   let time = at(start)
   let check = async () => {}
   const lines: string[] = []
-  const timer = scheduleBackups(db, dataDir, (level, message) => lines.push(`${level}: ${message}`), {
+  const end = scheduleBackups(db, dataDir, (level, message) => lines.push(`${level}: ${message}`), {
     now: () => time,
     repeat: ((callback: () => Promise<void>) => {
       check = callback
       return setInterval(() => {}, 1e9)
     }) as unknown as typeof setInterval,
+    statDisk,
   })
-  clearInterval(timer)
+  onTestFinished(end)
+  await vi.waitFor(() => expect(lines).toHaveLength(1), { timeout: 30_000 })
   return {
     lines,
     checkAt(text: string) {
@@ -48,9 +65,9 @@ function schedule(start: string) {
   }
 }
 
-test('a copy holds what the database held, the write-ahead log included', () => {
+test('a copy holds what the database held, the write-ahead log included', async () => {
   metaSet(db, 'currentDeployment', 'a.zmproj')
-  const file = backupRuntimeDb(db, dataDir, at('2024-05-01T03:00:12'))
+  const file = await backupRuntimeDb(db, dataDir, at('2024-05-01T03:00:12'))
   expect(basename(file)).toBe('runtime-20240501-030012.db')
   const copy = new Database(file, { readonly: true })
   expect(metaGet(copy, 'currentDeployment')).toBe('a.zmproj')
@@ -58,8 +75,8 @@ test('a copy holds what the database held, the write-ahead log included', () => 
   copy.close()
 })
 
-test('copies of one second get numbers, and the first of them is listed first', () => {
-  for (let copy = 0; copy < 3; copy++) backupRuntimeDb(db, dataDir, at('2024-05-01T03:00:12'))
+test('copies of one second get numbers, and the first of them is listed first', async () => {
+  for (let copy = 0; copy < 3; copy++) await backupRuntimeDb(db, dataDir, at('2024-05-01T03:00:12'))
   expect(names()).toEqual([
     'runtime-20240501-030012.db',
     'runtime-20240501-030012-2.db',
@@ -67,10 +84,10 @@ test('copies of one second get numbers, and the first of them is listed first', 
   ])
 })
 
-test('keeps the seven newest copies, leaves other files and clears unfinished copies', () => {
+test('keeps the seven newest copies, leaves other files and clears unfinished copies', async () => {
   const week = [1, 2, 3, 4, 5, 6, 7].map((day) => `runtime-2024050${day}-030000.db`)
   existing(...week, 'notes.txt', 'runtime-old.db', 'runtime-20240430-030000.db.tmp')
-  backupRuntimeDb(db, dataDir, at('2024-05-08T03:00:00'))
+  await backupRuntimeDb(db, dataDir, at('2024-05-08T03:00:00'))
   expect(names()).toEqual(['runtime-20240508-030000.db', ...week.slice(1).reverse()])
   expect(readdirSync(join(dataDir, BACKUP_DIR))).toEqual(
     expect.arrayContaining(['notes.txt', 'runtime-old.db']),
@@ -102,7 +119,7 @@ test('copies named in the future are deleted before real ones', () => {
 })
 
 test('one copy at the start and one a night, while writes go on', async () => {
-  const { lines, checkAt } = schedule('2024-05-01T15:00:00')
+  const { lines, checkAt } = await schedule('2024-05-01T15:00:00')
   await checkAt('2024-05-02T02:50:00')
   const running = checkAt('2024-05-02T03:05:00')
   // Another check comes while the copy runs.
@@ -120,7 +137,7 @@ test('one copy at the start and one a night, while writes go on', async () => {
 })
 
 test('a large copy is flushed on its way and comes out whole', async () => {
-  const { checkAt } = schedule('2024-05-01T15:00:00')
+  const { checkAt } = await schedule('2024-05-01T15:00:00')
   db.exec('CREATE TABLE bulk (data BLOB)')
   const insert = db.prepare('INSERT INTO bulk VALUES (randomblob(1000000))')
   for (let row = 0; row < 20; row++) insert.run()
@@ -133,7 +150,7 @@ test('a large copy is flushed on its way and comes out whole', async () => {
 
 test('a failure is logged and tried again; closing the database under a copy is no failure', async () => {
   writeFileSync(join(dataDir, BACKUP_DIR), 'a file where the folder belongs')
-  const { lines, checkAt } = schedule('2024-05-01T15:00:00')
+  const { lines, checkAt } = await schedule('2024-05-01T15:00:00')
   expect(lines).toEqual([expect.stringMatching(/^warn: runtime\.db backup failed: .*(EEXIST|ENOTDIR)/)])
   rmSync(join(dataDir, BACKUP_DIR))
   await checkAt('2024-05-01T15:15:00')
@@ -144,4 +161,48 @@ test('a failure is logged and tried again; closing the database under a copy is 
   await running
   expect(readdirSync(join(dataDir, BACKUP_DIR))).toEqual(['runtime-20240501-151500.db'])
   expect(lines).toHaveLength(2)
+})
+
+test('copies give way before the disk is full, the newest one last', async () => {
+  const { lines, checkAt } = await schedule('2024-05-01T15:00:00')
+  await checkAt('2024-05-02T03:05:00')
+  await checkAt('2024-05-03T03:05:00')
+  const bytes = statSync(listBackups(dataDir)[0]!).size
+  onTestFinished(() => {
+    freeBytes = Number.POSITIVE_INFINITY
+  })
+
+  freeBytes = 2 ** 30 + 2 * bytes
+  await checkAt('2024-05-03T03:20:00')
+  expect(names()).toEqual(['runtime-20240503-030500.db', 'runtime-20240502-030500.db'])
+  await checkAt('2024-05-04T03:05:00')
+  expect(names()).toEqual(['runtime-20240504-030500.db', 'runtime-20240503-030500.db'])
+
+  freeBytes = 2 ** 30
+  await checkAt('2024-05-05T03:05:00')
+  expect(names()).toEqual(['runtime-20240504-030500.db'])
+  expect(lines.at(-1)).toBe('warn: runtime.db backup failed: the disk has no room for another copy')
+})
+
+test('damage in the journal of a large plant is found beside the running station, and ends its next start', async () => {
+  const insert = db.prepare(
+    "INSERT INTO audit (ts, user, action, target, prev_hash, hash) VALUES (1, '', '', ?, '', '')",
+  )
+  db.transaction(() => {
+    for (let row = 0; row < 110; row++) insert.run('x'.repeat(2 ** 20))
+  })()
+  db.close()
+  const bytes = readFileSync(runtimeDbPath(dataDir))
+  writeFileSync(runtimeDbPath(dataDir), bytes.fill(0, 50 * 2 ** 20, 51 * 2 ** 20))
+  existing('runtime-20240430-030000.db')
+
+  db = openRuntimeDb(dataDir)
+  const { lines, checkAt } = await schedule('2024-05-01T15:00:00')
+  expect(lines).toEqual([
+    expect.stringMatching(/^warn: runtime\.db backup failed: the database is damaged \(/),
+  ])
+  await checkAt('2024-05-02T03:05:00')
+  expect(readdirSync(join(dataDir, BACKUP_DIR))).toEqual(['runtime-20240430-030000.db'])
+  db.close()
+  expect(() => openRuntimeDb(dataDir)).toThrow(/^runtime\.db integrity check failed: /)
 })

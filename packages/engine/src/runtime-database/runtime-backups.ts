@@ -1,10 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { execFile } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { promisify } from 'node:util'
 import { messageOf } from '@zelmora/project-schema'
-import { BACKUP_DIR, BACKUP_NAME, flushFile, moveDurably } from '@zelmora/project-schema/node'
+import { BACKUP_DIR, BACKUP_NAME, moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
+import { isLarge, isSuspect, sizeOf, suspectDamage } from './runtime-database.ts'
 
 const BACKUP_KEEP = 7
 /** Local time from which on the night's copy is due. */
@@ -13,22 +16,32 @@ const STARTUP_MIN_AGE_MS = 3_600_000
 const CHECK_PERIOD_MS = 15 * 60_000
 const PAGES_PER_STEP = 100
 const STEPS_PER_FLUSH = 20
+/** Of a small disk, a tenth. */
+const ROOM_KEPT_BYTES = 2 ** 30
+
+/** Prints "ok" or what is wrong with an SQLite file. */
+const CHECK_FILE = `
+  const { DatabaseSync } = require('node:sqlite')
+  const file = require('node:url').pathToFileURL(process.argv[1])
+  // Otherwise SQLite would make files of its own beside it.
+  file.search = 'immutable=1'
+  try {
+    const check = new DatabaseSync(file, { readOnly: true }).prepare('PRAGMA quick_check(1)')
+    console.log(check.get().quick_check)
+  } catch (error) {
+    console.log(error.message)
+  }`
 
 /** What an interrupted copy leaves behind. */
 const UNFINISHED_NAME = /^runtime-\d{8}-\d{6}(?:-\d+)?\.db\.tmp(?:-journal)?$/
 
-/** Copies the database in one go. Nothing else runs meanwhile, so this is for the start of the station. */
-export function backupRuntimeDb(db: Database, dataDir: string, now = Date.now(), keep = BACKUP_KEEP): string {
-  const file = newBackupFile(dataDir, now)
-  db.prepare('VACUUM INTO ?').run(unfinished(file))
-  // SQLite leaves this copy in the system's cache; a power cut after the renaming would leave a broken backup.
-  flushFile(unfinished(file))
-  finishBackup(file, dataDir, now, keep)
-  return file
-}
-
 /** Copies the database in small steps between the engine's other work. One such copy at a time. */
-async function backupRuntimeDbInSteps(db: Database, dataDir: string, now: number): Promise<string> {
+export async function backupRuntimeDb(
+  db: Database,
+  dataDir: string,
+  now: number,
+  signal?: AbortSignal,
+): Promise<string> {
   const file = newBackupFile(dataDir, now)
   let steps = 0
   let flushing = false
@@ -47,8 +60,20 @@ async function backupRuntimeDbInSteps(db: Database, dataDir: string, now: number
       return flushing ? 0 : PAGES_PER_STEP
     },
   })
-  finishBackup(file, dataDir, now, BACKUP_KEEP)
+  if (isLarge(db)) await assertCopyIntact(db, unfinished(file), signal)
+  moveDurably(unfinished(file), file)
+  rotateBackups(dataDir, BACKUP_KEEP, now)
   return file
+}
+
+/** A copy with the damage of the database must not take the place of a good one. */
+async function assertCopyIntact(db: Database, copy: string, signal?: AbortSignal): Promise<void> {
+  // In a process of its own, since SQLite reads the whole file in one go.
+  const { stdout } = await promisify(execFile)(process.execPath, ['-e', CHECK_FILE, copy], { signal })
+  const integrity = stdout.trim()
+  if (integrity === 'ok') return
+  suspectDamage(db, integrity)
+  throw new Error(`the database is damaged (${integrity}); the next start of the engine will not run on it`)
 }
 
 async function flushToDisk(file: string): Promise<void> {
@@ -102,48 +127,61 @@ export function backupDue(
 }
 
 /**
- * Makes the copy of the start at once if one is due, then looks every 15 minutes whether the night's copy is. The
- * caller clears the returned timer, which does not keep the process alive.
+ * Lets copies give way until the disk keeps some room beside `bytes` more: a station that cannot write any more is worse
+ * off than one with fewer copies. The newest one stays. Answers whether there is that room.
+ */
+function keepRoom(dataDir: string, bytes: number, now: number, statDisk: typeof statfsSync): boolean {
+  const hasRoom = () => {
+    const { bavail, blocks, bsize } = statDisk(dataDir)
+    return bavail * bsize - bytes >= Math.min(ROOM_KEPT_BYTES, (blocks * bsize) / 10)
+  }
+  for (let copies = listBackups(dataDir).length; copies > 1; copies -= 1) {
+    if (hasRoom()) return true
+    rotateBackups(dataDir, copies - 1, now)
+  }
+  return hasRoom()
+}
+
+/**
+ * Looks at once whether the copy of a start is due, then every 15 minutes whether the night's is. Nothing waits for a
+ * copy. Answers what ends this.
  */
 export function scheduleBackups(
   db: Database,
   dataDir: string,
   log: Log,
-  { now, repeat }: { now: () => number; repeat: typeof setInterval } = { now: Date.now, repeat: setInterval },
-): NodeJS.Timeout {
-  const failed = (error: unknown) => {
-    // On a full disk, half a copy would keep everything else from being written.
-    removeUnfinished(dataDir)
-    // A station that stops closes the database under a running copy.
-    if (db.open) log('warn', `runtime.db backup failed: ${messageOf(error)}`)
-  }
-
-  try {
-    if (backupDue(dataDir, now(), 'startup')) {
-      log('info', `runtime.db startup backup: ${basename(backupRuntimeDb(db, dataDir, now()))}`)
-    }
-  } catch (error) {
-    failed(error)
-  }
-
+  { now, repeat, statDisk } = { now: Date.now, repeat: setInterval, statDisk: statfsSync },
+): () => void {
+  const end = new AbortController()
   let copying = false
-  const checkNightly = async () => {
+  const check = async (kind: 'startup' | 'nightly') => {
     if (copying) return
     copying = true
     try {
-      if (backupDue(dataDir, now(), 'nightly')) {
-        log(
-          'info',
-          `runtime.db nightly backup: ${basename(await backupRuntimeDbInSteps(db, dataDir, now()))}`,
-        )
+      // The next copy would be as bad.
+      if (isSuspect(db)) return
+      const isDue = backupDue(dataDir, now(), kind)
+      if (!keepRoom(dataDir, isDue ? sizeOf(db) : 0, now(), statDisk) && isDue) {
+        throw new Error('the disk has no room for another copy')
       }
+      if (!isDue) return
+      const file = await backupRuntimeDb(db, dataDir, now(), end.signal)
+      log('info', `runtime.db ${kind} backup: ${basename(file)}`)
     } catch (error) {
-      failed(error)
+      // On a full disk, half a copy would keep everything else from being written.
+      removeUnfinished(dataDir)
+      // A station that stops closes the database under a running copy.
+      if (db.open && !end.signal.aborted) log('warn', `runtime.db backup failed: ${messageOf(error)}`)
     } finally {
       copying = false
     }
   }
-  return repeat(checkNightly, CHECK_PERIOD_MS).unref()
+  void check('startup')
+  const timer = repeat(() => check('nightly'), CHECK_PERIOD_MS).unref()
+  return () => {
+    clearInterval(timer)
+    end.abort()
+  }
 }
 
 /** Makes room for a copy and finds its name. */
@@ -169,11 +207,6 @@ function removeUnfinished(dataDir: string): void {
 
 function unfinished(file: string): string {
   return `${file}.tmp`
-}
-
-function finishBackup(file: string, dataDir: string, now: number, keep: number): void {
-  moveDurably(unfinished(file), file)
-  rotateBackups(dataDir, keep, now)
 }
 
 /** "YYYYMMDD-HHMMSS" */

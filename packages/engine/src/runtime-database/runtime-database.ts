@@ -87,6 +87,12 @@ export const LOCK_WAIT_MS = 50
 /** At its start nothing waits with it yet, and without its database it could not run at all. */
 const START_LOCK_WAIT_MS = 5000
 
+/** Some 0.2 s on a slow disk. The journals of a large plant grow by as much within hours. */
+const WHOLE_CHECK_BYTES = 100 * 2 ** 20
+const JOURNALS = ['audit', 'alarm_events']
+/** Set where a copy turned out damaged: the next start looks for it in the database itself, however long that takes. */
+const SUSPECT = 'suspect'
+
 /** What came later and needs no change of what is there. It has no schema version, so an older build opens the file. */
 const ADDITIONS = `
   CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts);
@@ -129,8 +135,7 @@ export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL
   try {
     db.pragma(`synchronous = ${sync}`)
     db.pragma('foreign_keys = ON')
-    const integrity = db.pragma('quick_check(1)', { simple: true })
-    if (integrity !== 'ok') throw new Error(`runtime.db integrity check failed: ${integrity}`)
+    assertIntact(db)
     prepareRuntimeDb(db)
     db.pragma(`busy_timeout = ${LOCK_WAIT_MS}`)
     return db
@@ -139,6 +144,39 @@ export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL
     db.close()
     throw error
   }
+}
+
+/**
+ * Fails for a damaged database. The outputs and alarms of the plant wait for this: of a large database, only the tables
+ * that the station starts with are read, and its journals are checked in their next copy.
+ */
+function assertIntact(db: Database.Database): void {
+  const tables = db.prepare<[], string>("SELECT name FROM sqlite_schema WHERE type = 'table'").pluck().all()
+  const wasSuspected = tables.includes('meta') && isSuspect(db)
+  const needed = tables.filter((name) => !JOURNALS.includes(name)).map((name) => `'${name}'`)
+  for (const part of isLarge(db) && !wasSuspected ? needed : ['1']) {
+    const integrity = db.pragma(`quick_check(${part})`, { simple: true })
+    if (integrity !== 'ok') throw new Error(`runtime.db integrity check failed: ${integrity}`)
+  }
+  if (wasSuspected) db.prepare('DELETE FROM meta WHERE k = ?').run(SUSPECT)
+}
+
+export function sizeOf(db: Database.Database): number {
+  const pages = db.pragma('page_count', { simple: true }) as number
+  return pages * (db.pragma('page_size', { simple: true }) as number)
+}
+
+/** Whether the start checks it only in part. */
+export function isLarge(db: Database.Database): boolean {
+  return sizeOf(db) > WHOLE_CHECK_BYTES
+}
+
+export function isSuspect(db: Database.Database): boolean {
+  return metaGet(db, SUSPECT) !== undefined
+}
+
+export function suspectDamage(db: Database.Database, integrity: string): void {
+  metaSet(db, SUSPECT, integrity)
 }
 
 /**

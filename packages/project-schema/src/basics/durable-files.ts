@@ -24,7 +24,7 @@ export function copyDurably(file: string, copy: string): void {
 }
 
 /** Waits until the disk has what the system may hold back. */
-export function flushFile(file: string): void {
+function flushFile(file: string): void {
   const handle = openSync(file, 'r+')
   try {
     fsyncSync(handle)

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../basics/json.ts'
 
@@ -9,6 +9,22 @@ export const RUNTIME_DB_FILE = 'runtime.db'
 export const BACKUP_DIR = 'backups'
 /** "runtime-<date>-<time>.db" in local time, with "-1", "-2" … before the ending for more copies of one second. */
 export const BACKUP_NAME = /^runtime-(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)(?:-\d+)?\.db$/
+
+/**
+ * Makes the folder where it is missing, and keeps the other users of the machine out of it. Answers false when it stays
+ * open to them, since it belongs to somebody else.
+ */
+export function makeDataFolder(dataDir: string): boolean {
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  // Windows has no such modes and gives a folder the rights of the one around it.
+  if (process.platform === 'win32' || (statSync(dataDir).mode & 0o077) === 0) return true
+  try {
+    chmodSync(dataDir, 0o700)
+    return true
+  } catch {
+    return false
+  }
+}
 
 export const SEAL_FILE = 'seal-key.json'
 export const SECRETS_FILE = 'secrets.json'
