@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '@zelmora/desktop'
 import type { HostToEngineMessage } from '@zelmora/plugin-api'
+import { lockFolder } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { EngineHost, type EngineHostOptions, quitGracefully } from './engine-host.ts'
 
@@ -107,6 +108,16 @@ test('starts the engine with its options, though the data key cannot be had', as
     },
   })
   expect(host.recentLog.at(-1)).toMatch(/Z error data key unavailable: no keychain$/)
+})
+
+test('an engine that an ended application left keeps the next one waiting, but does not make it fail', async () => {
+  mkdirSync(dataDir)
+  const unlock = lockFolder(dataDir)!
+  host.start()
+  await new Promise((resolve) => setImmediate(resolve))
+  expect(current().types()).toEqual([])
+  unlock()
+  await eventually(() => expect(current().types()).toEqual(['init']))
 })
 
 test('an engine that dies at its start is given up the third time, one that ran never', async () => {
@@ -236,6 +247,23 @@ describe('recovery', () => {
     expect(await result).toMatchObject({ ok: false })
     expect(processes).toHaveLength(1)
     current().exits(137)
+    expect(await host.recover('startFresh')).toMatchObject({ ok: true })
+  })
+
+  test('takes no database from the engine of another application', async () => {
+    await startReady()
+    writeFileSync(join(dataDir, 'runtime.db'), 'in use')
+    await failFatally()
+    current().exits(0)
+    const unlock = lockFolder(dataDir)!
+    for (const action of ['startFresh', 'restoreBackup'] as const) {
+      expect(await host.recover(action)).toEqual({
+        ok: false,
+        message: `Another engine already runs on the data folder ${dataDir}`,
+      })
+    }
+    expect(readFileSync(join(dataDir, 'runtime.db'), 'utf8')).toBe('in use')
+    unlock()
     expect(await host.recover('startFresh')).toMatchObject({ ok: true })
   })
 

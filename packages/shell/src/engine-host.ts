@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AppWindow, DesktopPlatform, UtilityProcess } from '@zelmora/desktop'
 import type {
@@ -12,6 +12,7 @@ import type {
   RecoveryResult,
 } from '@zelmora/plugin-api'
 import { GrowingPause, messageOf, type Permission, within } from '@zelmora/project-schema'
+import { folderTaken, lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
 import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
 
 const ENGINE_STOP_CAP_MS = 5000
@@ -130,7 +131,7 @@ export class EngineHost {
     this.#ready = ready.promise
     try {
       const folder = engineFolder(this.#options.engineFolders)
-      mkdirSync(this.dataDir, { recursive: true })
+      makeDataFolder(this.dataDir)
       const driverHostPath = join(folder, 'driver-host.cjs')
       const process = this.#options.platform.fork(join(folder, 'engine-utility.js'), {
         name: 'Zelmora Engine',
@@ -245,15 +246,20 @@ export class EngineHost {
   }
 
   async #repair(action: RecoveryAction): Promise<string | undefined> {
-    if (action === 'restoreBackup') {
-      this.#lastRestored = await restoreBackup(this.dataDir, this.#lastRestored)
-      return `Restored ${this.#lastRestored}`
-    }
-    if (action === 'startFresh') {
+    if (action === 'retry') return undefined
+    // Another application may have an engine on the same folder.
+    const unlock = lockFolder(this.dataDir)
+    if (!unlock) throw new Error(folderTaken(this.dataDir))
+    try {
+      if (action === 'restoreBackup') {
+        this.#lastRestored = await restoreBackup(this.dataDir, this.#lastRestored)
+        return `Restored ${this.#lastRestored}`
+      }
       await startFresh(this.dataDir)
       return 'Started with an empty runtime database'
+    } finally {
+      unlock()
     }
-    return undefined
   }
 
   #supervise(process: UtilityProcess, ready: Deferred<void>): EngineRun {
@@ -271,11 +277,17 @@ export class EngineHost {
   async #initialise(run: EngineRun, driverHostPath: string, dbHostPath: string): Promise<void> {
     const { previewMode, station, sitePath, siteDirs } = this.#options
     const dataKey = await this.#dataKey()
-    // It may have ended meanwhile, and what follows it may be at the same files.
-    if (run !== this.#run) return
     try {
-      await completeRecovery(this.dataDir)
+      const unlock = await lockFolderSoon(this.dataDir)
+      try {
+        // It may have ended meanwhile, and what follows it may be at the same files.
+        if (run !== this.#run) return
+        await completeRecovery(this.dataDir)
+      } finally {
+        unlock()
+      }
     } catch (error) {
+      if (run !== this.#run) return
       run.ready.reject(error)
       this.#fail(messageOf(error), run)
       return
