@@ -90,6 +90,23 @@ test('an engine that cannot open its database starts again from a backup', async
   await title('connected, restarts: 2')
 }, 120_000)
 
+test('an application whose main process died waits for the engine that it left', async () => {
+  app.start()
+  await title('connected, restarts: 0')
+  const left = app.descendants()
+  const engine = left.find(({ command }) => command.includes('Zelmora Engine'))!
+  process.kill(engine.pid, 'SIGSTOP')
+  app.process.kill('SIGKILL')
+  await app.exited
+  app.start()
+  const hasEngine = () => app.descendants().some(({ command }) => command.includes('Zelmora Engine'))
+  await eventually(() => expect(hasEngine()).toBe(true))
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  process.kill(engine.pid, 'SIGCONT')
+  await eventually(() => expect(left.filter(({ pid }) => isRunning(pid))).toEqual([]))
+  await title('connected, restarts: 0')
+}, 120_000)
+
 test('a kiosk has no way out, and goes with its main process', async () => {
   app.start('--kiosk')
   await title('connected, restarts: 0')

@@ -41,6 +41,22 @@ test('a site file that was asked for and is not there is the first issue', () =>
   ])
 })
 
+test('a site file that says nothing is told from one that sets nothing', () => {
+  const unreadable = (text: string) => {
+    writeFileSync(join(dataDir, 'site.json'), text)
+    return readSite({ dataDir }, project).unreadable === true
+  }
+  // The last one is what a power cut leaves.
+  expect(['{}', '{"site": 5}', '[]', '{"runtime": {', ''].map(unreadable)).toEqual([
+    false,
+    false,
+    true,
+    true,
+    true,
+  ])
+  expect(readSite({ dataDir, sitePath: join(dataDir, 'other.json') }, project).unreadable).toBe(true)
+})
+
 test('a site file too large to be one gives no values, neither here nor in a kit', () => {
   const text = `${site('10.0.0.1')}${' '.repeat(2 ** 20)}`
   writeFileSync(join(dataDir, 'site.json'), text)
