@@ -94,9 +94,10 @@ function checkNode() {
   const own = join(root, 'node_modules', '.bin', 'node')
   if (spawnSync(own, ['--version'], { shell: process.platform === 'win32' }).status === 0) return
   rmSync(own, { force: true })
+  // SQLite's ready-made build crashes on older ones.
   const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major > 22 || (major === 22 && minor >= 13)) return
-  fail(`Node 22.13 or newer is needed on this machine; this is ${process.versions.node}.`)
+  if (major > 22 || (major === 22 && minor >= 14)) return
+  fail(`Node 22.14 or newer is needed on this machine; this is ${process.versions.node}.`)
 }
 
 function installSystemPackages(packages) {

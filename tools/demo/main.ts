@@ -10,6 +10,8 @@ const OPCUA_PORT = 4840
 const STEP_MS = 100
 
 process.on('disconnect', () => process.exit(0))
+// That process may have ended while this one was loading.
+if (!process.connected) process.exit(0)
 
 const plant = new Plant()
 let lastStep = performance.now()
