@@ -46,7 +46,7 @@ const register = (name: string, address = 'HR1', fields: object = {}) =>
 
 test('a numeric field writes the number that was typed, or nothing', async () => {
   const { page, box, devices } = await openControls({ dose: control('numericInput', 'Dose', { min: -10 }) }, [
-    register('Dose', 'HR1', { max: 50 }),
+    register('Dose', 'HR1', { max: 50, decimals: 2 }),
   ])
   const written = () => devices[0]!.written.map(([, value]) => value)
   const field = box('dose').locator('input')
@@ -75,6 +75,21 @@ test('a numeric field writes the number that was typed, or nothing', async () =>
   await page.keyboard.type('2')
   await page.keyboard.press('Enter')
   await expect.poll(written).toEqual([1.5, -5, 12.75, 42])
+})
+
+test('a numeric field shows the decimals of its tag, and writes none of them away', async () => {
+  const { page, box, set, devices } = await openControls({ dose: control('numericInput', 'Dose') }, [
+    register('Dose', 'HR1', { decimals: 2 }),
+  ])
+  const field = box('dose').locator('input')
+  set('Dose', 61.823639915)
+  await expect.poll(() => field.inputValue()).toBe('61.82')
+  await field.click()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await field.fill('7.125')
+  await field.press('Enter')
+  await expect.poll(() => devices[0]!.written).toEqual([['Dose', 7.125]])
 })
 
 test('what is typed takes the place of a value that comes in just before', async () => {

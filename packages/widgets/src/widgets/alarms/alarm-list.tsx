@@ -1,8 +1,8 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
+import { clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon } from 'lucide-react'
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useAlarms, useEvent } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -10,6 +10,7 @@ import { failureOf } from '../../writes/write-intents.ts'
 import type { WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
 import { L } from '../shared/texts.ts'
+import { tableWindow } from '../table/order.ts'
 import {
   ALARM_FILTER_PROPS,
   ALARM_LIST_STATES,
@@ -94,15 +95,20 @@ function AlarmList(ctx: WidgetCtx) {
     setFocused(alarm.key)
     if (!isRepeated) loopIn(alarm)
   }
+  const inView = useRowsInView(ctx, drawn.length)
+  const focusRow = (index: number) => {
+    setFocused(drawn[index]!.key)
+    inView.scrollTo(index)
+  }
   const press = (event: KeyboardEvent) => {
     if (!isLive || drawn.length === 0 || event.target !== event.currentTarget) return
     const at = drawn.findIndex(({ key }) => key === focused)
     switch (event.key) {
       case 'ArrowDown':
-        setFocused(drawn[Math.min(drawn.length - 1, at + 1)]!.key)
+        focusRow(Math.min(drawn.length - 1, at + 1))
         break
       case 'ArrowUp':
-        setFocused(drawn[Math.max(0, at - 1)]!.key)
+        focusRow(Math.max(0, at - 1))
         break
       case 'Enter':
       case ' ':
@@ -159,8 +165,14 @@ function AlarmList(ctx: WidgetCtx) {
             No active alarms
           </div>
         )}
-        <div className="rows">
-          {drawn.map((alarm) => (
+        <div
+          ref={inView.box}
+          className="rows"
+          style={{ gridAutoRows: inView.rowHeight }}
+          onScroll={inView.scrolled}
+        >
+          {inView.before > 0 && <div style={{ gridRow: `span ${inView.before}` }} />}
+          {drawn.slice(inView.before, inView.end).map((alarm) => (
             <AlarmRow
               key={alarm.key}
               ctx={ctx}
@@ -185,6 +197,7 @@ function AlarmList(ctx: WidgetCtx) {
               }
             />
           ))}
+          {inView.end < drawn.length && <div style={{ gridRow: `span ${drawn.length - inView.end}` }} />}
         </div>
         {shelving && client && permissions?.includes('shelve') && (
           <AlarmShelveForm
@@ -197,6 +210,46 @@ function AlarmList(ctx: WidgetCtx) {
       </div>
     </ControlBox>
   )
+}
+
+/** Pixels. Rows take the room that there is, as far as they stay one line. */
+const ROW_HEIGHT = { least: 32, most: 44 }
+
+/** Which rows are drawn: thousands of them would hold up the window at each change. */
+function useRowsInView(ctx: WidgetCtx, count: number) {
+  const box = useRef<HTMLDivElement>(null)
+  const [{ scrollTop, viewHeight }, setView] = useState({ scrollTop: 0, viewHeight: ctx.el.h })
+  const look = () => {
+    const { scrollTop, clientHeight } = box.current!
+    setView({ scrollTop, viewHeight: clientHeight })
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads nothing of the properties
+  useLayoutEffect(() => {
+    const resized = new ResizeObserver(look)
+    resized.observe(box.current!)
+    return () => resized.disconnect()
+  }, [])
+  const rowHeight = clamp(viewHeight / count, fs(ctx, ROW_HEIGHT.least), fs(ctx, ROW_HEIGHT.most))
+  const { start, end } = tableWindow(count, {
+    paging: 'scroll',
+    page: 0,
+    pageSize: 1,
+    scrollTop,
+    viewHeight,
+    rowHeight,
+  })
+  return {
+    box,
+    rowHeight,
+    before: start,
+    end,
+    scrolled: look,
+    scrollTo(index: number) {
+      const { scrollTop, clientHeight } = box.current!
+      const top = clamp(scrollTop, (index + 1) * rowHeight - clientHeight, index * rowHeight)
+      box.current!.scrollTo({ top })
+    },
+  }
 }
 
 /** Each new sounding alarm is told once. */

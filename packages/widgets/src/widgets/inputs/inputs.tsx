@@ -10,7 +10,7 @@ import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
-import { choiceValue, isChosen, plainNumber, setpointLimits } from '../shared/numbers.ts'
+import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
 import { estTextWidth, fitScale, READABLE_SIZE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
@@ -235,9 +235,11 @@ function NumericInput(ctx: WidgetCtx) {
   }
   const { entry, tag, field } = useTypedEntry(ctx, { valueOf: allowed, isSame: isSameNumber })
   const id = useId()
+  const known = typedNumber(entry.text)
+  const shown = entry.isTyped || known === undefined ? entry.text : roundedNumber(known, ctx.tag(bTag.value))
   const size = fs(ctx, 15)
-  const fontSize = Math.max(READABLE_SIZE, size * fitScale(estTextWidth(field.value, size), el.w - 86))
-  const isRefused = field.value.trim() !== '' && allowed(field.value) === undefined
+  const fontSize = Math.max(READABLE_SIZE, size * fitScale(estTextWidth(shown, size), el.w - 86))
+  const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
   return (
     <InputField ctx={ctx}>
       <div className="top">
@@ -246,13 +248,14 @@ function NumericInput(ctx: WidgetCtx) {
         </label>
         {isRefused && (
           <span className="error" role="alert">
-            {typedNumber(field.value) === undefined ? 'Not a number' : 'Out of range'}
+            {typedNumber(entry.text) === undefined ? 'Not a number' : 'Out of range'}
           </span>
         )}
       </div>
       <div className="row">
         <input
           {...field}
+          value={shown}
           id={id}
           type="text"
           inputMode="decimal"

@@ -1,5 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
+import { clampDecimals } from '../../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
 
@@ -9,6 +10,11 @@ export function plainNumber(value: number, tag: Pick<Tag, 'dataType'> | undefine
   if (tag?.dataType !== 'float32') return String(short(15))
   const digits = [6, 7, 8].find((digits) => Math.fround(short(digits)) === Math.fround(value))
   return String(short(digits ?? 9))
+}
+
+/** For a field that nobody is typing into: no more decimals than the tag has. */
+export function roundedNumber(value: number, tag: Pick<Tag, 'decimals'> | undefined): string {
+  return String(Number(value.toFixed(clampDecimals(tag?.decimals) ?? 1)))
 }
 
 /** What the operator may enter for a tag at one widget: the tighter of the widget's limits and the tag's. */

@@ -217,6 +217,8 @@ function ExportButton({ exported, fileName }: Pick<TableFrameProps<unknown>, 'ex
 interface SortHeaderProps<Key> {
   label: string
   column: Key
+  /** Its header stands over the ends of the numbers. */
+  isNumber?: boolean
   sort: TableSort<Key> | undefined
   onSort(key: Key): void
 }
@@ -224,13 +226,14 @@ interface SortHeaderProps<Key> {
 export function SortHeader<Key extends string | number>({
   label,
   column,
+  isNumber,
   sort,
   onSort,
 }: SortHeaderProps<Key>) {
   const isSorted = sort?.key === column
   const direction = !isSorted ? 'none' : sort.descending ? 'descending' : 'ascending'
   return (
-    <th data-column={column} aria-sort={direction}>
+    <th data-column={column} aria-sort={direction} className={isNumber ? 'number' : undefined}>
       <button type="button" aria-label={`Sort by ${label}`} onClick={() => onSort(column)}>
         {label}
         {isSorted && (sort.descending ? ' ↓' : ' ↑')}

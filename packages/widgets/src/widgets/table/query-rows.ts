@@ -5,6 +5,7 @@ import { ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
+import { estTextWidth } from '../shared/text-fit.ts'
 
 /** The rows of a table that shows a database query. */
 
@@ -68,6 +69,29 @@ function queryGrid(
     ),
     raw,
   }
+}
+
+const WIDEST_COLUMN = 320
+/** So that a value with one more digit seldom moves the columns. */
+const WIDTH_STEP = 40
+
+/** Pixels, by all rows: by those in view the columns would move while somebody scrolls. */
+export function queryColumnWidth(
+  header: string,
+  cells: readonly (readonly string[])[],
+  column: number,
+): number {
+  const longest = cells.reduce((longest, row) => {
+    const text = row[column]!
+    return text.length > longest.length ? text : longest
+  }, '')
+  const width = Math.max(estTextWidth(longest, 13), estTextWidth(`${header} ↓`, 12)) + 24
+  return Math.min(WIDEST_COLUMN, Math.ceil(width / WIDTH_STEP) * WIDTH_STEP)
+}
+
+export function holdsNumbers(raw: QueryGrid['raw'], column: number): boolean {
+  const known = raw.find((row) => (row[column] ?? null) !== null)
+  return typeof known?.[column] === 'number'
 }
 
 /** The positions of the rows of which some cell holds the text. */

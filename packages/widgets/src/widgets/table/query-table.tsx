@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react'
+import { fs } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { csvFileName, tableCsv } from './csv.ts'
 import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
 import { sortedPositions } from './order.ts'
 import {
   filterQueryRows,
+  holdsNumbers,
   type QueryState,
+  queryColumnWidth,
   queryTableView,
   startQueryPoll,
   tableQueryOf,
@@ -34,6 +37,7 @@ export function QueryTable({ ctx }: { ctx: WidgetCtx }) {
   const order =
     values && sort ? sortedPositions(values, sort.descending).map((position) => found[position]!) : found
   const window = controls.windowOf(order.length)
+  const widths = headers.map((header, column) => fs(ctx, queryColumnWidth(header, cells, column)))
   return (
     <TableFrame
       ctx={ctx}
@@ -50,12 +54,25 @@ export function QueryTable({ ctx }: { ctx: WidgetCtx }) {
       }
       fileName={(at) => csvFileName(screenId, el.id, at)}
     >
-      <table>
+      <table style={{ minWidth: widths.reduce((sum, width) => sum + width, 0) }}>
+        <colgroup>
+          {widths.map((width, column) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: as the headers
+            <col key={column} style={{ width }} />
+          ))}
+        </colgroup>
         <thead>
           <tr>
             {headers.map((label, column) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a column may be shown twice
-              <SortHeader key={column} label={label} column={column} sort={sort} onSort={sortBy} />
+              <SortHeader
+                // biome-ignore lint/suspicious/noArrayIndexKey: a column may be shown twice
+                key={column}
+                label={label}
+                column={column}
+                isNumber={holdsNumbers(raw, column)}
+                sort={sort}
+                onSort={sortBy}
+              />
             ))}
           </tr>
         </thead>

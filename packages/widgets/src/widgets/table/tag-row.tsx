@@ -5,6 +5,7 @@ import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { boolOn } from '../../values/value-format.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { AlarmShape } from '../shared/frames.tsx'
+import { fitNumber } from '../shared/text-fit.ts'
 import { TABLE_STRING_MAX, type TableEditing } from './edit.ts'
 import {
   alarmText,
@@ -60,7 +61,7 @@ export const TagRow = memo(function TagRow(props: TagRowProps) {
               </span>
             )
           ) : (
-            <span title={view.cells[column]}>{view.cells[column]}</span>
+            <CellText text={view.cells[column]} isNumber={column === 'low' || column === 'high'} />
           )}
         </td>
       ))}
@@ -68,12 +69,28 @@ export const TagRow = memo(function TagRow(props: TagRowProps) {
   )
 })
 
+/** Of the table's texts; the columns of numbers have room for {@link NUMBER_ROOM}. */
+const TEXT_SIZE = 13
+const NUMBER_ROOM = 80
+
+function CellText({ text, isNumber }: { text: string; isNumber: boolean }) {
+  const number = { caption: text, units: '', size: TEXT_SIZE, unitsSize: TEXT_SIZE }
+  const { caption, size } = isNumber ? fitNumber(number, NUMBER_ROOM) : number
+  return (
+    <span title={text} style={size < TEXT_SIZE ? { fontSize: `${size / TEXT_SIZE}em` } : undefined}>
+      {caption}
+    </span>
+  )
+}
+
 function ValueControl({ entry, view, editing, draft, mayWrite }: TagRowProps & { view: TableRowView }) {
   const { value, display } = view
   const label = `${entry.name} value`
   switch (editorOf(entry)) {
     case undefined:
-      return display
+      return (
+        <CellText text={display} isNumber={typeof value === 'number' && tagStates(entry.tag).length === 0} />
+      )
     case 'bool':
       return (
         <button

@@ -33,8 +33,8 @@ const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
   quality: 116,
   timestamp: 148,
   alarm: 124,
-  low: 76,
-  high: 76,
+  low: 104,
+  high: 104,
 }
 const LEAST_TEXT_WIDTH = 120
 
@@ -97,7 +97,7 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
       exported={exported}
       fileName={(at) => csvFileName(screenId, el.id, at)}
     >
-      <table className="tags" style={{ minWidth: fs(ctx, width) }}>
+      <table style={{ minWidth: fs(ctx, width) }}>
         <colgroup>
           {columns.map((column) => (
             <col key={column} style={{ width: WIDTHS[column] && fs(ctx, WIDTHS[column]) }} />

@@ -1,7 +1,7 @@
 import uPlot from 'uplot'
 import 'uplot/dist/uPlot.min.css'
 import { formatNumber } from '../../values/value-format.ts'
-import { formatTrendTime } from './readout.ts'
+import { formatTrendTick } from './readout.ts'
 
 /** How charts over time are drawn, on screens and on pages alike. */
 
@@ -67,8 +67,7 @@ export function timeAxis(look: AxisLook, height: number): uPlot.Axis {
     ...axisBase(look),
     size: height * look.scale,
     space: 60 * look.scale,
-    values: (_chart, times, _axis, _space, step) =>
-      times.map((time) => formatTrendTime(time, { withSeconds: step < 60 })),
+    values: (_chart, times, _axis, _space, step) => times.map((time) => formatTrendTick(time, step)),
   }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { oneSidedRange } from './chart.ts'
-import { formatPenValue, formatTrendTime, nearestIndex } from './readout.ts'
+import { formatPenValue, formatTrendTick, formatTrendTime, nearestIndex } from './readout.ts'
 
 test.each([
   [0, '0'],
@@ -20,6 +20,14 @@ test('midnight is hour 00', () => {
   expect(formatTrendTime(midnight)).toBe('00:00:00')
   expect(formatTrendTime(midnight, { withSeconds: false })).toBe('00:00')
   expect(formatTrendTime(Number.NaN)).toBe('')
+})
+
+test('an axis over several days names them', () => {
+  const day = (day: number, hour = 0) =>
+    formatTrendTick(new Date(2026, 2, day, hour).getTime() / 1000, 43_200)
+  expect(new Set([day(1), day(2), day(3)]).size).toBe(3)
+  expect(day(1)).toMatch(/\b1\b/)
+  expect(day(1, 12)).toBe('12:00')
 })
 
 test('of two equally near times the first counts', () => {

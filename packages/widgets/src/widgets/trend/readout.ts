@@ -21,6 +21,15 @@ export function formatTrendTime(seconds: number, { withSeconds = true } = {}): s
   return (withSeconds ? secondsFormat : minutesFormat).format(date)
 }
 
+const dayFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short' })
+
+/** Midnight by its day, since a week has seven of them. `step`: seconds between two ticks. */
+export function formatTrendTick(seconds: number, step: number): string {
+  const date = new Date(seconds * 1000)
+  const isMidnight = date.getHours() + date.getMinutes() + date.getSeconds() === 0
+  return isMidnight ? dayFormat.format(date) : formatTrendTime(seconds, { withSeconds: step < 60 })
+}
+
 /** Of two equally near ones the first. */
 export function nearestIndex(xs: ArrayLike<number>, x: number): number | undefined {
   if (!Number.isFinite(x)) return undefined
