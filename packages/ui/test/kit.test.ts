@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openTestPage } from '../test-support/index.ts'
+import { fingerOn, openTestPage } from '../test-support/index.ts'
 
 const openKit = (options = {}) => openTestPage(new URL('pages/kit.tsx', import.meta.url), options)
 const level = (page: Page) => page.getByRole('textbox', { name: 'Start level' })
@@ -78,6 +78,15 @@ test('on a touch panel a list has rows for fingers, and Escape closes it alone',
   await mode.tap()
   await off.tap()
   expect(await mode.inputValue()).toBe('none')
+})
+
+test('a finger that rests on a button or a list has pressed it', async () => {
+  const page = await openKit({ hasTouch: true })
+  const finger = await fingerOn(page)
+  await finger.rest(page.getByRole('button', { name: 'Open dialog' }))
+  const dialog = page.getByRole('dialog')
+  await finger.rest(dialog.getByLabel('Mode'))
+  await dialog.getByRole('option', { name: 'Off' }).waitFor()
 })
 
 test('a question is answered once, and leaves nothing behind', async () => {

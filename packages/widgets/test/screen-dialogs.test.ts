@@ -62,6 +62,9 @@ const panel: ProjectDocument = {
   ] as ProjectDocument['screens'],
 }
 
+/** Until then it takes no key. */
+const keypadReady = (page: Page) => page.locator('.keys[aria-busy=false]').waitFor()
+
 async function openPanel() {
   const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel)
   // Its first value has come: only what changes from now on is a change.
@@ -73,6 +76,7 @@ test('the keypad writes what is typed, and nothing behind it acts', async () => 
   const { page, tag, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
   await expect.poll(() => dialog.innerText()).toContain('Current 62.0 % · Range 20 … 90 %')
+  await keypadReady(page)
   for (const key of ['9', '5']) await dialog.getByRole('button', { name: key }).click()
   expect(await dialog.innerText()).toContain('Maximum is 90')
   await dialog.getByRole('button', { name: 'Clear' }).click()
@@ -84,9 +88,30 @@ test('the keypad writes what is typed, and nothing behind it acts', async () => 
   expect(tag('Pump')).toBe(false)
 })
 
+test('the second half of a double tap types nothing into the keypad that it opened', async () => {
+  const { page, dialog } = await openPanel()
+  const digit = page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        new MutationObserver((_changes, observer) => {
+          const key = document.querySelector('.zm-keypad .digit')
+          if (!key) return
+          observer.disconnect()
+          key.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+          resolve()
+        }).observe(document.body, { childList: true, subtree: true })
+      }),
+  )
+  await page.locator('[data-el="level"]').click()
+  await digit
+  await keypadReady(page)
+  expect(await dialog.locator('.display .entry').count()).toBe(0)
+})
+
 test('Enter on "Cancel" cancels', async () => {
   const { page, tag, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
+  await keypadReady(page)
   await page.keyboard.type('70')
   await dialog.getByRole('button', { name: 'Cancel' }).focus()
   await page.keyboard.press('Enter')
@@ -141,6 +166,7 @@ test('a press that began before the confirmation could be read does not count', 
 test('a newer keypad starts empty, and takes no key that was meant for the old one', async () => {
   const { page, engine, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
+  await keypadReady(page)
   await page.keyboard.type('70')
   const until = await stopClock(page)
   engine.parts.tags.set('Alert', { v: true, q: 'good', ts: Date.now() })

@@ -97,6 +97,10 @@ test('what was begun for one machine ends when the faceplate turns to another', 
           [
             element('typed', 'core.numericInput', { w: 200, h: 64, bindings: { value } }),
             element('dragged', 'core.slider', { y: 100, w: 200, h: 60, bindings: { value } }),
+            element('start', 'core.text', {
+              ...{ x: 220, w: 100, h: 60, props: { text: 'Start' } },
+              events: { click: [{ type: 'write', tag: '{pump}.Speed', value: 50 }] },
+            }),
           ],
           { width: 400, height: 200, params: [{ name: 'pump', type: 'string', default: 'P101' }] },
         ),
@@ -123,11 +127,19 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await expect.poll(() => dragged.inputValue()).toBe('0')
   await page.mouse.up()
 
+  await page.locator('[data-el="start"]').hover()
+  await page.mouse.down()
+  await typed.fill('3')
+  select('P102')
+  await expect.poll(() => typed.inputValue()).toBe('0')
+  await page.mouse.up()
+  await page.getByText('The button changed while it was pressed.').waitFor()
+
   // The engine takes writes in their order.
   await typed.fill('7')
   await typed.press('Enter')
-  await expect.poll(() => tag('P101.Speed')).toBe(7)
-  expect(tag('P102.Speed')).toBe(0)
+  await expect.poll(() => tag('P102.Speed')).toBe(7)
+  expect(tag('P101.Speed')).toBe(0)
 })
 
 test('faceplates end where they would contain themselves, and six deep', async () => {

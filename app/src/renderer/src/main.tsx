@@ -1,6 +1,6 @@
 // First, so that the style sheets after it can differ from the kit.
 import '@zelmora/ui/styles.css'
-import { Toaster, TooltipProvider } from '@zelmora/ui'
+import { clickByTouch, Toaster, TooltipProvider } from '@zelmora/ui'
 import { connectWindowPort, type EngineClient, EngineContext, EngineGate } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -46,5 +46,6 @@ function App() {
   )
 }
 
+clickByTouch()
 createRoot(document.getElementById('root')!).render(<App />)
 window.zm?.booted()

@@ -2,6 +2,7 @@ import '@zelmora/ui/styles.css'
 import {
   Button,
   type ButtonProps,
+  clickByTouch,
   confirmDialog,
   Dialog,
   EmptyState,
@@ -190,4 +191,5 @@ function Row({ children }: { children: ReactNode }) {
   return <div style={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 12 }}>{children}</div>
 }
 
+clickByTouch()
 createRoot(document.getElementById('root')!).render(<Kit />)

@@ -84,7 +84,7 @@ export function Keypad({ request: { tag, limits, units }, locale, isSettled, onA
       <p className="error" role="alert">
         {error}
       </p>
-      <div className="keys">
+      <div className="keys" aria-busy={!isSettled}>
         {KEYS.map((key) =>
           key === 'OK' ? (
             <Button

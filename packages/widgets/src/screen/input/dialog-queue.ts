@@ -19,14 +19,9 @@ export class DialogQueue<Request extends object, Answer> {
   #cancelSettling: Cancel = () => {}
   #count = 0
   readonly #clock: Pick<WindowClock, 'after'>
-  readonly #settles: 'always' | 'when it replaces another'
   readonly #subscribers = new Set<() => void>()
 
-  constructor(
-    settles: 'always' | 'when it replaces another',
-    clock: Pick<WindowClock, 'after'> = windowClock,
-  ) {
-    this.#settles = settles
+  constructor(clock: Pick<WindowClock, 'after'> = windowClock) {
     this.#clock = clock
   }
 
@@ -34,13 +29,11 @@ export class DialogQueue<Request extends object, Answer> {
 
   /** Nothing when the operator cancels. `rest` completes the request while its dialog is open. */
   ask(request: Request, rest?: Promise<Partial<Request>>): Promise<Answer | undefined> {
-    const isSettled = this.#settles !== 'always' && !this.#open
     this.answer()
     this.#count += 1
     const number = this.#count
-    this.#set({ request, number, isSettled })
-    if (!isSettled)
-      this.#cancelSettling = this.#clock.after(SETTLING_MS, () => this.#change({ isSettled: true }))
+    this.#set({ request, number, isSettled: false })
+    this.#cancelSettling = this.#clock.after(SETTLING_MS, () => this.#change({ isSettled: true }))
     rest?.then((changes) => {
       if (this.#open?.number === number) this.#change({ request: { ...this.#open.request, ...changes } })
     })
@@ -55,6 +48,18 @@ export class DialogQueue<Request extends object, Answer> {
     this.#cancelSettling()
     this.#set(undefined)
     this.#resolve(answer)
+  }
+
+  /** Once nothing is asked. */
+  async closed(): Promise<void> {
+    while (this.#open) {
+      await new Promise<void>((resolve) => {
+        const end = this.subscribe(() => {
+          end()
+          resolve()
+        })
+      })
+    }
   }
 
   readonly subscribe = (changed: () => void): (() => void) => {

@@ -16,7 +16,7 @@ export type GestureInput =
   /** The page no longer gets the pointer, for example because the browser scrolls with it. */
   | { type: 'cancel'; pointer: number }
   | { type: 'captureLost'; pointer: number }
-  /** The browser's own click; without a pointer it comes from assistive technology. */
+  /** After "up"; without a pointer it comes from assistive technology. */
   | { type: 'click'; pointer?: number | undefined; target: string }
   | { type: 'keyDown'; key: string; target: string }
   /** With any modifier: only the key itself decides. */
@@ -37,9 +37,7 @@ export type GestureEffect =
 interface Touch {
   /** Absent beside all targets. */
   target?: string
-  /** Another pointer was down at the same time: the browser then sends no click. */
-  shared: boolean
-  /** Came up on its target; the browser's click may follow. */
+  /** Came up on its target; its click may follow. */
   finished: boolean
 }
 
@@ -58,7 +56,7 @@ export class Gestures {
     return touch?.finished ? undefined : touch?.target
   }
 
-  /** The target that the browser's click of this pointer would count for. */
+  /** The target that a click of this pointer would count for. */
   clickableBy(pointer: number): string | undefined {
     const touch = this.#touches.get(pointer)
     return touch?.finished ? touch.target : undefined
@@ -107,9 +105,8 @@ export class Gestures {
   #land(pointer: number): Touch {
     for (const [other, touch] of this.#touches) {
       if (touch.finished || other === pointer) this.#touches.delete(other)
-      else touch.shared = true
     }
-    const touch = { shared: this.#touches.size > 0, finished: false }
+    const touch = { finished: false }
     this.#touches.set(pointer, touch)
     return touch
   }
@@ -117,9 +114,8 @@ export class Gestures {
   #lift(pointer: number, inside: boolean): GestureEffect[] {
     const touch = this.#touches.get(pointer)
     const effects = this.#letGo(pointer)
-    if (!touch?.target || !inside || touch.shared) this.#touches.delete(pointer)
+    if (!touch?.target || !inside) this.#touches.delete(pointer)
     else touch.finished = true
-    if (touch?.target && inside && touch.shared) effects.push({ type: 'click', target: touch.target })
     return effects
   }
 

@@ -4,6 +4,7 @@ import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-face
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
 import { elementKey } from '../../writes/held-buttons.ts'
 import { operatorLoginRefusal } from '../../writes/write-refusals.ts'
+import { sameContent } from '../same-content.ts'
 import type { PlannedElement, ScreenPlan } from '../screen-plan.ts'
 import { ActionRunner } from './action-runner.ts'
 import { DialogQueue } from './dialog-queue.ts'
@@ -26,8 +27,8 @@ interface Press {
 
 /** Turns what the operator does on one view of a screen into writes, navigation and dialogs. */
 export class ScreenOperator {
-  readonly confirmations = new DialogQueue<ConfirmRequest, readonly ConfirmLine[]>('always')
-  readonly keypads = new DialogQueue<KeypadRequest, number>('when it replaces another')
+  readonly confirmations = new DialogQueue<ConfirmRequest, readonly ConfirmLine[]>()
+  readonly keypads = new DialogQueue<KeypadRequest, number>()
   readonly gestures = new Gestures()
   readonly gate: WriteGate
   readonly screen: OperatedScreen
@@ -35,6 +36,8 @@ export class ScreenOperator {
   readonly #runner: ActionRunner
   readonly #plan: () => ScreenPlan
   readonly #presses = new Map<string, Press>()
+  /** What each element did when it was last pressed. */
+  readonly #pressedAs = new Map<string, PlannedElement>()
   /** Elements under which this view has held or pulsed an output. */
   readonly #holdKeys = new Set<string>()
 
@@ -88,8 +91,19 @@ export class ScreenOperator {
     }
     const planned = this.#plan().byId.get(effect.target)
     if (effect.type === 'release') this.#release(effect.target)
-    else if (planned && effect.type === 'press') this.#press(planned.el)
-    else if (planned) this.#click(planned)
+    else if (planned && effect.type === 'press') {
+      this.#pressedAs.set(effect.target, planned)
+      this.#press(planned.el)
+    } else if (planned && this.#isAsPressed(planned)) this.#click(planned)
+  }
+
+  /** A faceplate may have gone on to another machine before the finger went up. */
+  #isAsPressed(planned: PlannedElement): boolean {
+    const pressed = this.#pressedAs.get(planned.id)
+    this.#pressedAs.delete(planned.id)
+    if (!pressed || sameContent(deedOf(pressed), deedOf(planned))) return true
+    this.screen.notify('warn', 'Nothing done', 'The button changed while it was pressed.')
+    return false
   }
 
   #press(element: ResolvedElement): void {
@@ -155,6 +169,11 @@ export class ScreenOperator {
       else void this.#runner.run(el, [{ type: 'toggle', tag }])
     }
   }
+}
+
+/** What a click on the element is about. */
+function deedOf({ el, bTag }: PlannedElement): unknown {
+  return [el.type, el.events, el.props.screenId, bTag]
 }
 
 const SETPOINT_LOGIN = 'Log in with an operator account to change setpoints.'

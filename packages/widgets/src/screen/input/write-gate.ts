@@ -115,6 +115,8 @@ export class WriteGate {
       if (outcome.ok || !outcome.askAgain) return outcome.ok
       notice = FIRST_CONFIRMATION
     }
+    // A value that was typed before a button was pressed must not take the place of what that button asks.
+    await this.#confirmations.closed()
     for (let count = 0; count < MAX_CONFIRMATIONS; count++) {
       const [line] = (await this.confirm(element, [intent], this.currentValue, { notice })) ?? []
       if (!line) return false

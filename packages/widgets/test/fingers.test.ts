@@ -1,0 +1,119 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { fingerOn } from '@zelmora/ui/test-support'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+/** What a finger presses, with the browser's own recognition of gestures. */
+
+const size = { w: 200, h: 64 }
+const button = (id: string, x: number, y: number, events: object) =>
+  element(id, 'core.text', { x, y, ...size, props: { text: id }, events: { click: [], ...events } })
+const control = (id: string, type: string, x: number, y: number, tag: string) =>
+  element(id, `core.${type}`, { x, y, ...size, props: { label: tag }, bindings: { value: { tag } } })
+const toggle = (tag: string) => ({ click: [{ type: 'toggle', tag }] })
+const bool = (name: string) => memoryTag(name, { dataType: 'bool' })
+
+const panel: ProjectDocument = {
+  id: 'panel',
+  name: 'Panel',
+  settings: { startScreen: 'main' },
+  tags: [
+    ...['Pump', 'Mode', 'Hidden'].map(bool),
+    memoryTag('Speed', {
+      confirmMode: 'afterEntry',
+      min: 0,
+      max: 100,
+      source: { type: 'memory', initial: 80 },
+    }),
+    memoryTag('Level', { min: 0, max: 100, source: { type: 'memory', initial: 60 } }),
+  ],
+  components: [
+    { id: 'card', name: 'Card', width: 200, height: 64, elements: [element('face', 'core.text', size)] },
+  ] as unknown as ProjectDocument['components'],
+  screens: [
+    screen(
+      'main',
+      [
+        button('pump', 20, 20, toggle('Pump')),
+        element('card', 'core.component', {
+          x: 240,
+          y: 20,
+          ...size,
+          component: 'card',
+          events: toggle('Pump'),
+        }),
+        control('mode', 'checkbox', 460, 20, 'Mode'),
+        control('level', 'setpoint', 680, 20, 'Level'),
+        control('speed', 'slider', 20, 200, 'Level'),
+        button('fast', 240, 120, { click: [{ type: 'write', tag: 'Speed', value: 100 }] }),
+        button('open', 350, 418, { press: [{ type: 'openPopup', screenId: 'popup', params: {} }] }),
+        button('beside', 20, 300, { press: [{ type: 'openPopup', screenId: 'popup', params: {} }] }),
+      ],
+      { width: 900, height: 1000, scaleMode: 'scroll' },
+    ),
+    screen(
+      'popup',
+      [control('hidden', 'checkbox', 0, 0, 'Hidden')].map((item) => ({ ...item, w: 300, h: 100 })),
+      {
+        kind: 'popup',
+        width: 300,
+        height: 200,
+        popup: { mode: 'modal', chrome: 'none' },
+      },
+    ),
+  ] as ProjectDocument['screens'],
+}
+
+async function openPanel() {
+  const live = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel, { hasTouch: true })
+  const box = (id: string) => live.page.locator(`[data-el="${id}"]`)
+  await box('pump').waitFor()
+  return { ...live, box, finger: await fingerOn(live.page), dialog: live.page.getByRole('dialog') }
+}
+
+test('a finger that rests on something before it goes up has pressed it, once', async () => {
+  const { box, finger, tag, dialog } = await openPanel()
+  await finger.rest(box('pump'))
+  await expect.poll(() => tag('Pump')).toBe(true)
+  await finger.rest(box('card/face'))
+  await expect.poll(() => tag('Pump')).toBe(false)
+  await finger.rest(box('mode').locator('label'))
+  await expect.poll(() => tag('Mode')).toBe(true)
+
+  await finger.rest(box('level'))
+  await dialog.locator('.keys[aria-busy=false]').waitFor()
+  await finger.rest(dialog.getByRole('button', { name: '7' }))
+  await finger.rest(dialog.getByRole('button', { name: 'OK' }))
+  await expect.poll(() => tag('Level')).toBe(7)
+
+  await finger.rest(box('fast'))
+  const confirm = dialog.getByRole('button', { name: 'Confirm' })
+  await expect.poll(() => confirm.isEnabled()).toBe(true)
+  await finger.rest(confirm)
+  await expect.poll(() => tag('Speed')).toBe(100)
+  expect([tag('Pump'), tag('Mode')]).toEqual([false, true])
+})
+
+test.each(['open', 'beside'])('a popup that opens in mid-press takes none of it: "%s"', async (opener) => {
+  const { page, box, finger, tag } = await openPanel()
+  const popup = page.locator('.hmi-popup')
+  await finger.down(box(opener))
+  await popup.waitFor()
+  await finger.up()
+  // Written once: by the second press alone.
+  await finger.down(popup.locator('input'))
+  await finger.up()
+  await expect.poll(() => tag('Hidden')).toBe(true)
+})
+
+test('a finger that begins on a slider scrolls the screen and writes nothing', async () => {
+  const { box, finger, tag } = await openPanel()
+  const top = async () => (await box('speed').boundingBox())!.y
+  const before = await top()
+  await finger.down(box('speed').locator('input'))
+  for (let step = 0; step < 10; step++) await finger.move(2, -20)
+  await finger.up()
+  await expect.poll(top).toBeLessThan(before - 50)
+  expect(tag('Level')).toBe(60)
+})
