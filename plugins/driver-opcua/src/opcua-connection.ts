@@ -13,7 +13,7 @@ import { GrowingPause, messageOf } from '@zelmora/project-schema'
 import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
 import { OpcUaClient, type OpcUaSettings } from './opcua-client.ts'
 import { OpcUaSubscription } from './opcua-subscription.ts'
-import { nodeValue, UA_TYPE } from './opcua-values.ts'
+import { isNodeId, nodeValue, UA_TYPE } from './opcua-values.ts'
 
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
@@ -86,6 +86,7 @@ export class OpcUaConnection implements DriverConnection {
       const client = this.#client
       if (!client) throw new Error('not connected')
       if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
+      if (!isNodeId(address)) throw new Error('BadNodeIdInvalid')
       const written = nodeValue(value, (await client.nodeType(address)) ?? UA_TYPE[dataType])
       if (performance.now() > startBefore) throw new Error('write timeout')
       const status = await client.write(address, written)

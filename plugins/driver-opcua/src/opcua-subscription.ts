@@ -7,7 +7,7 @@ import {
   TimestampsToReturn,
 } from 'node-opcua-client'
 import { inParts, type OpcUaClient } from './opcua-client.ts'
-import { tagValue } from './opcua-values.ts'
+import { isNodeId, tagValue } from './opcua-values.ts'
 
 interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
   onRead(): void
@@ -62,11 +62,13 @@ export class OpcUaSubscription {
       priority: 10,
     })
     const created = new OpcUaSubscription(subscription, events)
+    created.#reportMalformed(items)
+    const valid = items.filter(({ address }) => isNodeId(address))
     try {
-      for (const part of inParts(items, client.itemsPerSubscribe)) {
+      for (const part of inParts(valid, client.itemsPerSubscribe)) {
         await created.#monitor(part, settings.samplingIntervalMs)
       }
-      await created.#reportUnreadable(client, items)
+      await created.#reportUnreadable(client, valid)
       if (created.#endCause) throw new Error(created.#endCause)
       return created
     } catch (error) {
@@ -78,6 +80,14 @@ export class OpcUaSubscription {
   async terminate(): Promise<void> {
     this.#end()
     await this.#subscription.terminate().catch(() => {})
+  }
+
+  #reportMalformed(items: readonly DriverItem[]): void {
+    const ts = Date.now()
+    for (const { address, id } of items.filter((item) => !isNodeId(item.address))) {
+      this.#events.onError(`BadNodeIdInvalid: "${address}" is not a NodeId`)
+      this.#events.onValues([{ id, v: null, q: 'bad', ts, sub: 'BadNodeIdInvalid' }])
+    }
   }
 
   #monitor(items: readonly DriverItem[], samplingInterval: number): Promise<void> {

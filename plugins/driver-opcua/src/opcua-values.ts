@@ -1,6 +1,17 @@
 import type { DriverValue, TagValue } from '@zelmora/plugin-api'
-import { FLOAT32_MAX, INTEGER_RANGES, type DataType as TagType } from '@zelmora/project-schema'
-import { DataType, type DataValue, VariantArrayType, type VariantOptions } from 'node-opcua-client'
+import {
+  FLOAT32_MAX,
+  INTEGER_RANGES,
+  type DataType as TagType,
+  validateNodeId,
+} from '@zelmora/project-schema'
+import {
+  DataType,
+  type DataValue,
+  resolveNodeId,
+  VariantArrayType,
+  type VariantOptions,
+} from 'node-opcua-client'
 
 /** How a tag is written to a node that does not tell its own type. */
 export const UA_TYPE: Record<TagType, DataType> = {
@@ -37,6 +48,17 @@ const RANGES: ReadonlyMap<DataType, Range> = new Map<DataType, Range>([
   [DataType.UInt64, [0, 2n ** 64n - 1n]],
   [DataType.Float, [-FLOAT32_MAX, FLOAT32_MAX]],
 ])
+
+/** Whether the client can ask for a node at this address. One that it cannot spoils the request for all others. */
+export function isNodeId(address: string): boolean {
+  if (validateNodeId(address)) return false
+  try {
+    resolveNodeId(address)
+    return true
+  } catch {
+    return false
+  }
+}
 
 /** What a tag shows of a node. */
 export function tagValue(id: string, { sourceTimestamp, statusCode, value }: DataValue): DriverValue {

@@ -115,6 +115,18 @@ test('reads more nodes than the server takes at once, and names those that it la
   node.setValueFromSource({ dataType: DataType.Double, value: 1.5 }, StatusCodes.Good)
 })
 
+test('an address that is no node id spoils no tag but its own', async () => {
+  const malformed = ['Pump1', 'i=99999999999', 'ns=1;i=12x', 'ns=70000;s=A', 'g=1']
+  const connection = connectionTo()
+  const wrong = malformed.map((address): DriverItem => ({ id: address, address, dataType: 'float64' }))
+  await connection.setItems([...wrong, item('Double')])
+  await connection.connect()
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+  expect(malformed.map(shown)).toEqual(malformed.map(() => 'BadNodeIdInvalid'))
+  const written = await connection.write([{ ...wrong[0]!, value: 1 }], soon())
+  expect(written).toEqual([{ id: 'Pump1', ok: false, error: 'BadNodeIdInvalid' }])
+})
+
 test("writes in the node's own type, or says why not", async () => {
   const connection = await connect([])
   const results = await connection.write(

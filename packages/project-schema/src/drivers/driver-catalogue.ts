@@ -47,6 +47,6 @@ export const DRIVER_INFO = {
 
 /** Why a text is no OPC UA NodeId, or `null`. */
 export function validateNodeId(address: string): string | null {
-  const isNodeId = /^(?:ns=\d+;)?[isgb]=./s.test(address.trim())
+  const isNodeId = /^(?:ns=\d+;)?(?:i=\d+$|[sgb]=.)/s.test(address.trim())
   return isNodeId ? null : `"${address}" is not a NodeId (e.g. ns=1;s=Name)`
 }
