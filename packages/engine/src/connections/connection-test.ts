@@ -12,6 +12,14 @@ const DEFAULT_TIMEOUT_MS = 6000
 const PROBE_TIMEOUT_MS = 2000
 /** The driver host answers a request for its figures within this time. */
 const FIGURES_MS = 120
+const MODBUS_PROBE: DriverItem = { id: '__probe', address: 'hr:0', dataType: 'uint16' }
+/** What nearly every device of a kind has. */
+const PROBES: Record<Connection['driver'], DriverItem> = {
+  'modbus-tcp': MODBUS_PROBE,
+  'modbus-rtu': MODBUS_PROBE,
+  // The server's current time.
+  opcua: { id: '__probe', address: 'i=2258', dataType: 'string' },
+}
 
 /** Tries settings out with a driver process of their own, and reads one value that every device has. */
 export async function testConnection(
@@ -20,7 +28,9 @@ export async function testConnection(
   timeoutMs = DEFAULT_TIMEOUT_MS,
 ): Promise<ConnectionTestResult> {
   const { clock } = parts
-  const driver = createDriver(parts, { ...connection, enabled: true, pollMs: 200 }, [probeFor(connection)])
+  const driver = createDriver(parts, { ...connection, enabled: true, pollMs: 200 }, [
+    PROBES[connection.driver],
+  ])
   const startedAt = clock.monotonic()
   const connected = connectionOutcome(driver)
   const probed = firstValue(driver)
@@ -38,13 +48,6 @@ export async function testConnection(
   } finally {
     await driver.stop()
   }
-}
-
-function probeFor({ driver }: Connection): DriverItem {
-  return driver === 'opcua'
-    ? // The server's current time.
-      { id: '__probe', address: 'i=2258', dataType: 'string' }
-    : { id: '__probe', address: 'hr:0', dataType: 'uint16' }
 }
 
 /** Completes with the cause of a failure, or with nothing once connected. */

@@ -1,3 +1,4 @@
+import type { Connection } from '../records/connections.ts'
 import type { DataType } from '../records/vocabulary.ts'
 import { addressError } from './modbus-address.ts'
 
@@ -43,7 +44,7 @@ export const DRIVER_INFO = {
   'modbus-tcp': { manifest: MODBUS_TCP, validateAddress: addressError },
   'modbus-rtu': { manifest: MODBUS_RTU, validateAddress: addressError },
   opcua: { manifest: OPCUA, validateAddress: validateNodeId },
-} as const satisfies Record<string, DriverInfo>
+} as const satisfies Record<Connection['driver'], DriverInfo>
 
 /** Why a text is no OPC UA NodeId, or `null`. */
 export function validateNodeId(address: string): string | null {
