@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type Opener, OpenerEnded } from '../src/projects/opener/project-opener.ts'
 import { bundleForNode } from '../test-support/killed-processes/typescript-child.ts'
 import { openFilesHere } from '../test-support/open-files-here.ts'
@@ -78,38 +78,57 @@ test('a station comes back on a full disk, and needs no change for it', async ()
   expect(stdout).toContain('runs Tanks')
 })
 
-test.each(['its devices cannot be started', 'the process that reads it is ended'])(
-  'when %s, a project is tried again and does not give way to the one before',
-  async (reason) => {
-    let failure: Error | undefined
-    const failFor = (cause: string) => {
-      if (failure && reason === cause) throw failure
-    }
+describe('a project that does not come back', () => {
+  let failure: Error | undefined
+  /** Another project ran before, which nothing keeps from coming back. */
+  async function startWithout(reason: 'reading' | 'loading', error: Error) {
     const open = async (...given: Parameters<typeof openFilesHere.open>) => {
-      failFor('the process that reads it is ended')
-      return openFilesHere.open(...given)
+      const opened = await openFilesHere.open(...given)
+      if (failure && reason === 'reading' && opened.project?.name === 'Small plant') throw failure
+      return opened
     }
     station = new TestStation({ opener: { ...openFilesHere, open } as Opener })
-    station.beforeDevice = () => failFor('its devices cannot be started')
+    station.beforeDevice = () => {
+      if (failure) throw failure
+    }
+    failure = undefined
     const first = await station.start()
     await first.deployPackage(packageOf({ name: 'Before' }, [engineer]), 'cli')
     station.clock.pass(1000)
     await first.deployPackage(packageOf(plant), 'cli')
     await first.stop()
-
-    failure = new OpenerEnded('no memory', false)
+    failure = error
     await station.start()
-    const { deployments, state } = station.parts
-    expect(state.project).toBeUndefined()
-    await deployments.resumeAgain()
-    expect(state.project).toBeUndefined()
+  }
+  const running = () => station.parts.state.project?.name
+  const resumeAgain = () => station.parts.deployments.resumeAgain()
+
+  test('gives way to the one before at once when it cannot be loaded', async () => {
+    await startWithout('loading', new Error('no such driver'))
+    expect(running()).toBe('Before')
+  })
+
+  test('is tried again when the process that reads it was ended', async () => {
+    await startWithout('reading', new OpenerEnded('no memory', false))
+    await resumeAgain()
+    expect(running()).toBeUndefined()
     failure = undefined
-    await deployments.resumeAgain()
-    expect(state.project?.name).toBe('Small plant')
-    await deployments.resumeAgain()
+    await resumeAgain()
+    expect(running()).toBe('Small plant')
+    await resumeAgain()
     expect(station.lines.filter((line) => line.includes('could not resume'))).toHaveLength(2)
-  },
-)
+  })
+
+  test('does not leave the plant without any for long, whatever ends that process', async () => {
+    await startWithout('reading', new OpenerEnded('no memory', false))
+    station.clock.pass(4 * 60_000)
+    await resumeAgain()
+    expect(running()).toBeUndefined()
+    station.clock.pass(60_000)
+    await resumeAgain()
+    expect(running()).toBe('Before')
+  })
+})
 
 test('a stop during the start ends both, and the next start brings the project back', async () => {
   const first = await station.start()

@@ -7,6 +7,7 @@ import { moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
+import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { EngineOptions } from '../engine-options.ts'
@@ -22,6 +23,7 @@ import type { ProjectState } from './project-state.ts'
 
 interface StoredDeploymentsParts {
   options: Pick<EngineOptions, 'dataDir'>
+  clock: Pick<Clock, 'monotonic'>
   log: Pick<SystemLog, 'log'>
   stores: { db: Database; audit: Pick<AuditLog, 'log'> }
   state: Pick<ProjectState, 'project'>
@@ -32,6 +34,11 @@ interface StoredDeploymentsParts {
 }
 
 const DEPLOYMENTS_KEPT = 10
+/**
+ * How long a plant stands without a project because the process that reads it keeps ending. What the system ended for
+ * want of memory can be read again by then; what cannot would keep outputs and alarms away for good.
+ */
+const UNREAD_LIMIT_MS = 5 * 60_000
 /** Where the runtime database names the package that runs, and the one before it. */
 const CURRENT = 'currentDeployment'
 const LAST_KNOWN_GOOD = 'lastKnownGood'
@@ -46,6 +53,8 @@ export class StoredDeployments {
   readonly #projectNames = new Map<string, string>()
   /** The project did not come back, though nothing is wrong with its package. */
   #resumeFailed = false
+  /** Since when no process could read the current package, by the monotonic clock. */
+  #unreadSince: number | undefined
 
   constructor(parts: StoredDeploymentsParts) {
     this.#parts = parts
@@ -172,8 +181,9 @@ export class StoredDeployments {
       // Both are read first: a stop may close the database during the resume.
       const current = metaGet(stores.db, CURRENT)
       const lastKnownGood = metaGet(stores.db, LAST_KNOWN_GOOD)
-      // Only the package itself can make it give way to the one before, whose passwords are others.
-      if (current === undefined || (await this.#resume(current)) !== 'refused') return
+      if (current === undefined) return
+      const outcome = await this.#resume(current)
+      if (outcome === 'running' || (outcome === 'unread' && this.#staysUnread())) return
       if (lastKnownGood === undefined || lastKnownGood === current) return
       if ((await this.#resume(lastKnownGood)) !== 'running') return
       const reason = `because ${current} could not be resumed; deploy or roll back to fix`
@@ -186,34 +196,32 @@ export class StoredDeployments {
     if (this.#resumeFailed) await this.resumeCurrent()
   }
 
-  /** Never fails. A package that is "refused" does not run here; one that "failed" may do so the next time. */
-  async #resume(file: string): Promise<'running' | 'refused' | 'failed'> {
+  /** Whether there is still hope for the current package. The one before has other passwords, some of them withdrawn. */
+  #staysUnread(): boolean {
+    const now = this.#parts.clock.monotonic()
+    this.#unreadSince ??= now
+    return now - this.#unreadSince < UNREAD_LIMIT_MS
+  }
+
+  /** Never fails. Of a package that stayed "unread", nothing is known: the process that read it died or hung. */
+  async #resume(file: string): Promise<'running' | 'failed' | 'unread'> {
     const { loader, log } = this.#parts
-    const failed = (reason: string) => log.log('error', `could not resume deployment ${file}: ${reason}`)
     if (!existsSync(this.#path(file))) {
-      failed('the package file is missing')
-      return 'refused'
+      log.log('error', `could not resume deployment ${file}: the package file is missing`)
+      return 'failed'
     }
-    let opened: OpenedFile
     try {
-      opened = await this.#open('resume', file)
-    } catch (error) {
-      failed(messageOf(error))
-      this.#resumeFailed = error instanceof OpenerEnded
-      return this.#resumeFailed ? 'failed' : 'refused'
-    }
-    const { credentials, facts, project, refusal } = opened
-    if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
-    if (refusal || !project) return 'refused'
-    try {
+      const { credentials, facts, project, refusal } = await this.#open('resume', file)
+      if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
+      if (refusal || !project) return 'failed'
       const { hash } = facts
       const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
       await loader.loadProjectNow(project, options)
       return 'running'
     } catch (error) {
-      failed(messageOf(error))
+      log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
       this.#resumeFailed = true
-      return 'failed'
+      return error instanceof OpenerEnded ? 'unread' : 'failed'
     }
   }
 

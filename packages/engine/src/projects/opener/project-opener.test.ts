@@ -13,7 +13,14 @@ const lines: string[] = []
 const opener = (limits: { memoryMb?: number; timeMs?: number; ownTimeMs?: number } = {}) =>
   new ProjectOpener(
     { log: { sink: (_level, line) => lines.push(line) } },
-    { memoryMb: 200, timeMs: 60_000, ownTimeMs: 60_000, patienceMs: 60_000, ...limits },
+    {
+      memoryMb: 200,
+      timeMs: 60_000,
+      ownTimeMs: 60_000,
+      longestOwnTimeMs: 60_000,
+      patienceMs: 60_000,
+      ...limits,
+    },
   )
 
 test('files that are opened at the same time come out whole, and nothing is said of them', async () => {
@@ -66,6 +73,16 @@ test.each([
   process.kill(Number(pid), signal)
   await expect(opening).resolves.toMatchObject({ project: { name: 'Plant' } })
   expect(lines.at(-1)).toMatch(/^a file could not be opened: its process (ended with SIGKILL|took longer)/)
+})
+
+test('nor does a system that starts no process for a moment', async () => {
+  const path = join(temporaryFolder(), 'stored.zmproj')
+  writeFileSync(path, packageOf())
+  const { execPath } = process
+  process.execPath = '/dev/null/node'
+  const opening = opener().open({ for: 'resume', path })
+  process.execPath = execPath
+  await expect(opening).resolves.toMatchObject({ project: { name: 'Plant' } })
 })
 
 test('an engine that stops waits for no file', async () => {

@@ -1,7 +1,8 @@
 import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { GrowingPause, type Project } from '@zelmora/project-schema'
+import { GrowingPause, messageOf, type Project } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
 import { isOwnPackage, type OpenedDocument, type OpenedFile, type OpenRequest } from './open-file.ts'
@@ -17,8 +18,10 @@ export type OpenerMessage =
 const LIMITS = {
   memoryMb: 1024,
   timeMs: 120_000,
-  /** For a package of the station's own at first. It is given twice as long each time it was not enough. */
+  /** For a package of the station's own at first. It is given twice as long each time it was not enough … */
   ownTimeMs: 30_000,
+  /** … up to this: nobody can deploy another project meanwhile. */
+  longestOwnTimeMs: 240_000,
   /** How long a package of the station's own is begun again. */
   patienceMs: 60_000,
 }
@@ -76,7 +79,7 @@ export class ProjectOpener {
         return await this.#openOnce(request, undefined, this.#ownTimeMs)
       } catch (error) {
         if (!(error instanceof OpenerEnded) || performance.now() > end) throw error
-        if (error.hung) this.#ownTimeMs *= 2
+        if (error.hung) this.#ownTimeMs = Math.min(this.#ownTimeMs * 2, this.#limits.longestOwnTimeMs)
         // The system ends processes when memory is short.
         else await pause(growing.take())
       }
@@ -89,23 +92,20 @@ export class ProjectOpener {
     timeMs: number,
   ): Promise<OpenedFile | OpenedDocument> {
     if (this.#stopped) throw new Error(ENGINE_STOPS)
-    const child = fork(join(import.meta.dirname, 'opener-process.mjs'), {
-      execArgv: [`--max-old-space-size=${this.#limits.memoryMb}`],
-      serialization: 'advanced',
-      stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
-    })
-    this.#running.add(child)
     let hung = false
-    const timer = setTimeout(() => {
-      hung = true
-      child.kill('SIGKILL')
-    }, timeMs)
     const endedEarly = (how: string) => {
       if (this.#stopped) return new Error(ENGINE_STOPS)
       const reason = hung ? `took longer than ${timeMs} ms` : `ended with ${how}`
       this.#parts.log.sink('warn', `a file could not be opened: its process ${reason}`)
       return new OpenerEnded(isOwnPackage(request) ? TRY_AGAIN : TOO_MUCH, hung)
     }
+    const child = await this.#startProcess().catch((error) => {
+      throw endedEarly(messageOf(error))
+    })
+    const timer = setTimeout(() => {
+      hung = true
+      child.kill('SIGKILL')
+    }, timeMs)
     try {
       const result = this.#resultOf(child, endedEarly)
       // A process that ends early does not take everything; its end tells the failure.
@@ -120,6 +120,19 @@ export class ProjectOpener {
     }
   }
 
+  /** Fails where the system has no memory or no file handles left for another process. */
+  async #startProcess(): Promise<ChildProcess> {
+    const child = fork(join(import.meta.dirname, 'opener-process.mjs'), {
+      execArgv: [`--max-old-space-size=${this.#limits.memoryMb}`],
+      serialization: 'advanced',
+      stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
+    })
+    // It may have no streams then; the reason follows.
+    if (child.pid === undefined) throw (await once(child, 'error'))[0]
+    this.#running.add(child)
+    return child
+  }
+
   #resultOf(child: ChildProcess, endedEarly: (how: string) => Error): Promise<OpenedFile | OpenedDocument> {
     return new Promise((resolve, reject) => {
       let opened: OpenedFile | OpenedDocument
@@ -129,7 +142,6 @@ export class ProjectOpener {
         else if (message.t === 'end') resolve(opened)
         else reject(new Error(message.message))
       })
-      // There was no memory to start it.
       child.on('error', (error) => reject(endedEarly(error.message)))
       child.on('exit', (code, signal) => {
         // Whoever has the result ends the process.
