@@ -53,6 +53,11 @@ test('an operator signs in, sees the plant and sets a value', async () => {
   expect(await page.evaluate(() => document.activeElement?.closest('[inert]'))).toBeNull()
 })
 
+test('the frame of an older project names the project, or the site', async () => {
+  const { page } = await openWindow(station({ legacyFrame: true }))
+  await page.getByText('Runtime · Pump station', { exact: true }).waitFor()
+})
+
 test('a console left alone closes with the sign-in of its engineer, and stays closed for the next one', async () => {
   const { page, engine, enter } = await openWindow(station())
   await page.locator('[data-el="speed"]').waitFor()

@@ -194,7 +194,7 @@ test('a report is shown without taking the keys, and a failed save is told', asy
   await show(page, 'reports')
   await button(page, 'Run report').click()
   const preview = page.locator('iframe')
-  expect(await preview.getAttribute('sandbox')).toBe('')
+  expect(await preview.getAttribute('sandbox')).toBe('allow-same-origin')
   await page.frameLocator('iframe').getByRole('heading', { name: 'Alarms' }).waitFor()
   const sheet = (await preview.boundingBox())!
   await page.mouse.click(sheet.x + 50, sheet.y + 50)
@@ -205,6 +205,34 @@ test('a report is shown without taking the keys, and a failed save is told', asy
   })
   await button(page, 'CSV').click()
   await page.getByText('No space left on the stick').waitFor()
+})
+
+test('a long word in a report leaves room for every column, and the sheet ends with its text', async () => {
+  const blocks = [{ type: 'auditExtract' }]
+  const audited = { ...station, reports: [{ id: 'audit', name: 'Audit', period: 'lastHour', blocks }] }
+  const { page, engine } = await openLivePage(PAGES, audited as ProjectDocument)
+  for (let index = 0; index < 60; index++) {
+    const change = { action: 'tag.write', target: 'Well.Setpoint', oldValue: '60.5', newValue: '1200.5' }
+    engine.parts.stores.audit.log({ ts: Date.now(), user: index < 59 ? 'olga' : 'x'.repeat(120), ...change })
+  }
+  const oldValue = 'Pump station version 12 of 2026-12-01, deployed from the office'
+  const deploy = { action: 'project.deploy', target: 'pump-station', oldValue, newValue: 'f'.repeat(64) }
+  engine.parts.stores.audit.log({ ts: Date.now(), user: 'eve', ...deploy })
+  await show(page, 'reports')
+  await button(page, 'Run report').click()
+  const sheet = page.frameLocator('iframe')
+  await sheet.getByText('1200.5').first().waitFor()
+  const isWhole = (cell: HTMLElement) => {
+    const text = document.createRange()
+    text.selectNodeContents(cell)
+    return text.getClientRects().length === 1 && text.getBoundingClientRect().right < innerWidth
+  }
+  expect(await sheet.getByText('1200.5').first().evaluate(isWhole)).toBe(true)
+  expect(await sheet.getByText('tag.write').first().evaluate(isWhole)).toBe(true)
+  const blank = () =>
+    sheet.locator('footer').evaluate((footer) => innerHeight - footer.getBoundingClientRect().bottom)
+  await expect.poll(blank).toBeLessThan(20)
+  expect(await blank()).toBeGreaterThanOrEqual(0)
 })
 
 test('choosing what a page shows keeps its user signed in, and leaving it open does not', async () => {

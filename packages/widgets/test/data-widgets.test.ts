@@ -155,13 +155,15 @@ test('Enter and a double tap run the loop-in of one alarm, once', async () => {
 })
 
 test('alarms are acknowledged and shelved in the list', async () => {
-  const { page, engine } = await open(alarmPanel)
+  const { page, engine, disconnect } = await open(alarmPanel)
   engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
   const row = page.getByRole('option')
   await row.getByText('ACK').click()
   await expect.poll(() => row.locator('.status').innerText()).toBe('ACK')
   await row.getByRole('button', { name: 'Shelve' }).click()
   const form = page.getByRole('form')
+  await form.getByText('Shelve Pump fault').waitFor()
+  expect(await row.first().getAttribute('class')).toContain('shelving')
   await form.getByLabel('Reason').fill(' ab ')
   expect(await form.getByRole('button', { name: 'Shelve' }).isDisabled()).toBe(true)
   await form.getByLabel('Reason').fill(' Pump is out for repair ')
@@ -170,6 +172,10 @@ test('alarms are acknowledged and shelved in the list', async () => {
   await page.getByText('No active alarms').waitFor()
   const [alarm] = engine.parts.stores.alarms.active()
   expect(alarm?.shelved?.reason).toBe('Pump is out for repair')
+
+  await disconnect()
+  await page.getByText('Alarms unknown').waitFor()
+  expect(await page.getByText('All clear').count()).toBe(0)
 })
 
 test('of a long alarm list only the rows in view are drawn', async () => {
@@ -265,6 +271,17 @@ test('a table writes what Enter ends, and marks what stands there unwritten', as
   await mode.selectOption('1')
   await expect.poll(() => tag('T.mode')).toBe(1)
   expect(tag('Jog')).toBe(false)
+})
+
+test('a text in a table is written with the on-screen keyboard', async () => {
+  const { page, tag } = await open({
+    ...tablePanel,
+    settings: { ...tablePanel.settings, login: { keyboard: 'on' } } as ProjectDocument['settings'],
+    tags: [memoryTag('T.batch', { dataType: 'string', source: { type: 'memory', initial: '' } })],
+  })
+  await page.getByLabel('T.batch value').click()
+  for (const name of ['a', 'b', 'Enter']) await page.getByRole('button', { name, exact: true }).click()
+  await expect.poll(() => tag('T.batch')).toBe('ab')
 })
 
 test('rows that are sorted by their values stay under the finger', async () => {

@@ -104,6 +104,11 @@ export class EngineClient {
     this.#watchForSilence()
   }
 
+  /** False while the engine is silent or gone. Told by "connections". */
+  get isHeard(): boolean {
+    return this.#state === 'alive'
+  }
+
   /** Fails with an `EngineError` that carries the engine's code and message. */
   readonly call = ((method, params, options) =>
     this.#request(method, params as Record<string, unknown>, options)) as EngineCall

@@ -54,6 +54,9 @@ const NO_CONNECTIONS: readonly ConnectionState[] = []
 export const useAlarms = () => useEvent('alarms', (client) => client.alarms, NO_ALARMS)
 export const useConnections = () => useEvent('connections', (client) => client.connections, NO_CONNECTIONS)
 
+/** False while what the window shows may no longer be so, such as that there are no alarms. */
+export const useEngineHeard = () => useEvent('connections', (client) => client.isHeard, true)
+
 /** The setter is for the answers of sign-in and sign-out, which the engine does not repeat as events. */
 export function useSession(): [SessionInfo | null, (session: SessionInfo | null) => void] {
   const client = useEngine()

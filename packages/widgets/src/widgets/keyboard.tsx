@@ -1,5 +1,6 @@
 import type { Project } from '@zelmora/project-schema'
 import { Button, classes } from '@zelmora/ui'
+import CornerDownLeft from 'lucide-react/icons/corner-down-left'
 import Delete from 'lucide-react/icons/delete'
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
@@ -174,6 +175,9 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
         <Button tabIndex={-1} onClick={() => setNumbersFor(numbersFor === field ? undefined : field)}>
           {showsNumbers ? 'ABC' : '123'}
         </Button>
+        <Button tabIndex={-1} aria-label="Enter" onClick={() => pressEnter(field)}>
+          <CornerDownLeft aria-hidden size={20} />
+        </Button>
         <Button className="wide" tabIndex={-1} onClick={() => field.blur()}>
           Close
         </Button>
@@ -181,6 +185,15 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
     </div>,
     document.body,
   )
+}
+
+/** What a key of a real keyboard does: the field's own way to take a text, a new line, or the form's answer. */
+function pressEnter(field: TextField): void {
+  field.focus()
+  const key = new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true })
+  if (!field.dispatchEvent(key)) return
+  if (field instanceof HTMLTextAreaElement) document.execCommand('insertLineBreak')
+  else field.form?.requestSubmit()
 }
 
 /** At the bottom, unless the keyboard would cover there what is typed. */

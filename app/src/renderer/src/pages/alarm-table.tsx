@@ -12,6 +12,7 @@ import {
   shelveReady,
   useAlarms,
   useEngine,
+  useEngineHeard,
   useSystem,
   useTagsVersion,
 } from '@zelmora/widgets'
@@ -35,6 +36,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
   const client = useEngine()
   const sys = useSystem()
   const alarms = useAlarms()
+  const isHeard = useEngineHeard()
   const definitions = useMemo(() => alarmDefinitions(project), [project])
   const listed = useMemo(() => listedAlarms(alarms, filter, definitions), [alarms, filter, definitions])
   const { rows, hold } = useHeldOrder(listed)
@@ -168,7 +170,11 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
             </>
           }
         >
-          <EmptyState title="Nothing here">The process is calm.</EmptyState>
+          {isHeard ? (
+            <EmptyState title="Nothing here">The process is calm.</EmptyState>
+          ) : (
+            <EmptyState title="No connection">Alarms are unknown until the engine answers.</EmptyState>
+          )}
         </LongTable>
       </section>
       <aside className="zm-section detail">

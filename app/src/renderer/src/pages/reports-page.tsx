@@ -91,7 +91,7 @@ export function ReportsPage() {
             </div>
           </header>
           {output ? (
-            <Preview output={output} />
+            <Preview html={output.html} />
           ) : (
             <EmptyState className="grow" icon={<FileText aria-hidden size={20} />} title="No report yet">
               Run the report to preview it here, then export it as CSV or PDF.
@@ -111,63 +111,30 @@ export function fileName({ id, generated }: Pick<ReportData, 'id' | 'generated'>
 
 /**
  * A sheet of paper. It takes neither focus nor pointer: the window's own keys and dropped files must not end in it. So
- * it cannot scroll by itself and is as long as its report.
+ * it cannot scroll by itself and is as long as its report. To be measured it is of the window's origin, but runs no
+ * scripts.
  */
-function Preview({ output: { data, html } }: { output: ReportOutput }) {
+function Preview({ html }: { html: string }) {
+  const [height, setHeight] = useState(0)
+  const watch = useRef<ResizeObserver>(undefined)
+  useEffect(() => () => watch.current?.disconnect(), [])
+  const measure = (page: HTMLElement) => {
+    watch.current?.disconnect()
+    watch.current = new ResizeObserver(() => setHeight(Math.ceil(page.getBoundingClientRect().height)))
+    watch.current.observe(page)
+  }
   return (
     <div className="desk">
       <div className="sheet">
         <iframe
           title="Report preview"
-          sandbox=""
+          sandbox="allow-same-origin"
           tabIndex={-1}
           srcDoc={html}
-          style={{ height: previewHeight(data) }}
+          style={{ height }}
+          onLoad={({ currentTarget }) => measure(currentTarget.contentDocument!.documentElement)}
         />
       </div>
     </div>
   )
-}
-
-const HEAD_AND_FOOT_PX = 200
-const SECTION_PX = 80
-const LINE_PX = 20
-const ROW_PADDING_PX = 9
-/** Of the sheet's text, when it fills the whole width. */
-const CHARACTERS_PER_LINE = 76
-/** What the padding of a cell takes. */
-const CHARACTERS_PER_GAP = 2
-/** Longer words are broken. */
-const CHARACTERS_PER_WORD = 17
-/** A line that ends with a whole word is not full. */
-const WRAPPING = 1.25
-
-/** The frame's content cannot be asked. Rather too long than cut off. */
-function previewHeight({ sections }: ReportOutput['data']): number {
-  return sections.reduce((height, section) => height + sectionHeight(section), HEAD_AND_FOOT_PX)
-}
-
-/** As browsers lay out a table: a column gets the room of its longest word, and of the rest more the more it lacks. */
-function sectionHeight({ columns, rows }: ReportOutput['data']['sections'][number]): number {
-  const lines = [columns, ...rows].map((cells) => cells.map((cell) => String(cell ?? '')))
-  const needs = columns.map((_, column) => {
-    const texts = lines.map((cells) => cells[column] ?? '')
-    const words = texts.flatMap((text) => text.split(/\s+/)).map(({ length }) => length)
-    const least = Math.max(1, ...words.filter((length) => length <= CHARACTERS_PER_WORD))
-    return { least, lacks: Math.max(...texts.map(({ length }) => length), least) - least }
-  })
-  const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0)
-  const taken = sum(needs.map(({ least }) => least + CHARACTERS_PER_GAP))
-  const free = Math.max(0, CHARACTERS_PER_LINE - taken) / Math.max(1, sum(needs.map(({ lacks }) => lacks)))
-  const widths = needs.map(({ least, lacks }) => least + lacks * Math.min(1, free))
-  const linesOf = ({ length }: string, width: number) =>
-    length <= width ? 1 : Math.ceil((length * WRAPPING) / width)
-  return sum([
-    SECTION_PX,
-    ...lines.map(
-      (cells) =>
-        ROW_PADDING_PX +
-        LINE_PX * Math.max(1, ...cells.map((cell, column) => linesOf(cell, widths[column]!))),
-    ),
-  ])
 }

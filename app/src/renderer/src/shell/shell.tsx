@@ -1,4 +1,4 @@
-import type { Project } from '@zelmora/project-schema'
+import { type Project, projectVarDefaults } from '@zelmora/project-schema'
 import { Button, EmptyState, useTheme } from '@zelmora/ui'
 import { type EngineClient, OnScreenKeyboard, SystemContext } from '@zelmora/widgets'
 import Package from 'lucide-react/icons/package'
@@ -50,7 +50,12 @@ export function Shell({ client }: { client: EngineClient }) {
 
   const { session, overlay } = state
   const project = useShownProject(state)
-  const plant = { control, state, project, site: site?.site, vars: site?.effective }
+  // The station's values lack the variables that only the window's own frame brings.
+  const vars = useMemo(
+    () => project && { ...projectVarDefaults(project), ...site?.effective },
+    [project, site],
+  )
+  const plant = { control, state, project, site: site?.site, vars: vars ?? undefined }
   const system = useSystemApi(plant)
   const rt = useMemo<RtCtx>(
     () => ({

@@ -3,7 +3,7 @@ import { type AlarmClass, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
-import { useAlarms } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEngineHeard } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -94,6 +94,7 @@ function AlarmBanner(ctx: WidgetCtx) {
   const project = system?.project ?? ctx.project
   const { alarmClasses } = project
   const active = useAlarms()
+  const isHeard = useEngineHeard()
   const alarms = bannerAlarms(mode === 'live' ? active : [sampleAlarm(alarmClasses)], el.props)
   const unacknowledged = alarms.filter(({ acked }) => !acked).length
   const top = topAlarm(alarms)
@@ -101,7 +102,11 @@ function AlarmBanner(ctx: WidgetCtx) {
   // The system's own alarms have no class in the project, and must not take the colour from a banner in a flood.
   const tint = topClass ?? alarmClasses.find(({ priority }) => priority === top?.priority)
 
-  const message = top ? localize(project, top.message) : 'No active alarms'
+  const message = top
+    ? localize(project, top.message)
+    : isHeard
+      ? 'No active alarms'
+      : 'No connection: alarms unknown'
   const hasAckAll = isShown(ctx, 'ackAll') && unacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []

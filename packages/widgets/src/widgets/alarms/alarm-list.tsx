@@ -1,9 +1,9 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
 import { clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
-import { CheckIcon, ListTodoIcon } from 'lucide-react'
+import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { useAlarms, useEvent } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEngineHeard, useEvent } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
@@ -66,6 +66,7 @@ function AlarmList(ctx: WidgetCtx) {
   const { title, maxRows, sound, ...filter } = el.props
   const isLive = mode === 'live'
   const active = useAlarms()
+  const isHeard = useEngineHeard()
   const rows = isLive ? filterAlarmRows(active, filter) : sampleAlarms()
   const drawn = rows.slice(0, Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS)))
   const hasSound = sound !== false
@@ -150,7 +151,9 @@ function AlarmList(ctx: WidgetCtx) {
             </button>
           )}
           <span className="count">
-            {rows.length === 0 ? 'All clear' : <span>{unacknowledged} unacknowledged</span>}
+            {!isHeard && <span>No connection</span>}
+            {isHeard && rows.length === 0 && 'All clear'}
+            {rows.length > 0 && <span>{unacknowledged} unacknowledged</span>}
             {rows.length > 0 && <span>{rows.length} active</span>}
             {drawn.length < rows.length && (
               <span>
@@ -161,8 +164,12 @@ function AlarmList(ctx: WidgetCtx) {
         </header>
         {rows.length === 0 && (
           <div className="none">
-            <CheckIcon size={fs(ctx, 20)} aria-hidden />
-            No active alarms
+            {isHeard ? (
+              <CheckIcon size={fs(ctx, 20)} aria-hidden />
+            ) : (
+              <UnplugIcon size={fs(ctx, 20)} aria-hidden />
+            )}
+            {isHeard ? 'No active alarms' : 'Alarms unknown'}
           </div>
         )}
         <div
@@ -179,6 +186,7 @@ function AlarmList(ctx: WidgetCtx) {
               alarm={alarm}
               look={alarmClassLook(project.alarmClasses, alarm.classId)}
               isFocused={alarm.key === focused}
+              isShelving={alarm.key === shelving?.key}
               onTap={(event) => tap(alarm, event)}
               onAck={
                 permissions?.includes('ack') && !alarm.acked
@@ -268,13 +276,16 @@ interface AlarmRowProps {
   alarm: ActiveAlarm
   look: ReturnType<typeof alarmClassLook>
   isFocused: boolean
+  /** The form below is about it. */
+  isShelving: boolean
   onTap(event: MouseEvent): void
   onAck: (() => void) | undefined
   onShelve: (() => void) | undefined
   onUnshelve: (() => void) | undefined
 }
 
-function AlarmRow({ ctx, alarm, look, isFocused, onTap, onAck, onShelve, onUnshelve }: AlarmRowProps) {
+function AlarmRow(props: AlarmRowProps) {
+  const { ctx, alarm, look, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } = props
   const { loopIn, acked, priority, activeTs } = alarm
   const message = L(ctx, alarm.message)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
@@ -294,7 +305,12 @@ function AlarmRow({ ctx, alarm, look, isFocused, onTap, onAck, onShelve, onUnshe
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the list takes the keys
     <div
-      className={classes('row', !acked && 'unack', loopIn && ctx.mode === 'live' && 'linked')}
+      className={classes(
+        'row',
+        !acked && 'unack',
+        isShelving && 'shelving',
+        loopIn && ctx.mode === 'live' && 'linked',
+      )}
       role="option"
       aria-selected={isFocused}
       title={loopIn && `Loop-In: ${loopIn.type} (click or Enter)`}

@@ -39,6 +39,9 @@ export function AlarmShelveForm({ call, request: { key, message }, onDone }: Ala
   }
   return (
     <form className="shelve" onSubmit={submit} aria-label={`Shelve ${message}`}>
+      <p className="alarm">
+        Shelve <strong>{message}</strong>
+      </p>
       <Field label="Duration" className="duration">
         <Select
           value={String(minutes)}
