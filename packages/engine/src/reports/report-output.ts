@@ -40,13 +40,12 @@ const STYLE = `
   header .run { font-size: 8.5pt; text-align: right; color: #5c6570; }
   h1 { margin: 1mm 0 0; font-size: 18pt; }
   h2 { margin: 7mm 0 2mm; font-size: 12pt; font-weight: 600; break-after: avoid; }
-  table { width: 100%; border-collapse: collapse; font-variant-numeric: tabular-nums; }
-  th { padding: 1mm 2mm; font-size: 8.5pt; font-weight: 600; text-align: left; color: #5c6570;
+  table { width: 100%; table-layout: fixed; border-collapse: collapse; font-variant-numeric: tabular-nums; }
+  th { padding: 1mm 2mm; font-size: 8.5pt; font-weight: 600; text-align: left; vertical-align: bottom; color: #5c6570;
     border-bottom: 0.75pt solid #8a929b; }
-  td { padding: 1mm 2mm; border-bottom: 0.5pt solid #dfe3e7; }
-  td.long { overflow-wrap: anywhere; }
+  td { padding: 1mm 2mm; vertical-align: top; overflow-wrap: anywhere; border-bottom: 0.5pt solid #dfe3e7; }
   tr { break-inside: avoid; }
-  .number { text-align: right; white-space: nowrap; }
+  .number { text-align: right; }
   .time { white-space: nowrap; }
   td.none { color: #5c6570; }
   footer { margin-top: 8mm; font-size: 8pt; color: #5c6570; }
@@ -84,8 +83,10 @@ function sectionHtml({ title, columns, rows }: ReportSection): string {
   const body = rows.map((row) => `<tr>${row.map(cellHtml).join('')}</tr>`)
   if (rows.length === 0)
     body.push(`<tr><td class="none" colspan="${columns.length}">No data in period</td></tr>`)
+  const widths = columnWidths(columns, rows).map((width) => `<col style="width: ${width}%">`)
   return `<h2>${escaped(title)}</h2>
 <table>
+<colgroup>${widths.join('')}</colgroup>
 <thead><tr>${headings}</tr></thead>
 <tbody>
 ${body.join('\n')}
@@ -93,15 +94,43 @@ ${body.join('\n')}
 </table>`
 }
 
-/** Only these are broken: were all of them, one long value would leave no room for the names beside it. */
-const LONG_WORD = /\S{18}/
+/** Of a line across the paper. */
+const CHARACTERS = 76
+/** What the padding of a cell takes. */
+const GAP = 2
+/** Longer words are broken, so that one long value does not take the room of those beside it. */
+const LONGEST_WORD = 17
+const LEAST = 8
+/** A text that needs more wraps. */
+const LONGEST_TEXT = 40
+
+/** In percent. Each column has room for its longest whole word, and of the rest more the longer its texts are. */
+function columnWidths(columns: ReportSection['columns'], rows: ReportSection['rows']): number[] {
+  const needs = columns.map((heading, column) => {
+    let [least, wanted] = [LEAST / 2, 0]
+    for (const text of [heading, ...rows.map((row) => String(row[column] ?? ''))]) {
+      wanted = Math.max(wanted, Math.min(text.length, LONGEST_TEXT))
+      for (const { length } of text.split(/\s/)) {
+        least = Math.max(least, length > LONGEST_WORD ? LEAST : length)
+      }
+    }
+    return { least: least + GAP, lacks: Math.max(0, wanted - least) }
+  })
+  const taken = needs.reduce((sum, { least }) => sum + least, 0)
+  const lacking = needs.reduce((sum, { lacks }) => sum + lacks, 0)
+  const share = Math.max(0, CHARACTERS - taken) / Math.max(1, lacking)
+  const total = taken + lacking * share
+  return needs.map(({ least, lacks }) => Math.round((1000 * (least + lacks * share)) / total) / 10)
+}
+
 const TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d/
 
 function cellHtml(cell: ReportCell): string {
   if (typeof cell === 'number') return `<td class="number">${cell}</td>`
   if (cell === null) return '<td>–</td>'
-  if (TIME.test(cell)) return `<td class="time">${escaped(cell)}</td>`
-  return `<td${LONG_WORD.test(cell) ? ' class="long"' : ''}>${escaped(cell)}</td>`
+  // Else it would break within its date.
+  if (TIME.test(cell)) return `<td>${escaped(cell).replace(/\S+/g, '<span class="time">$&</span>')}</td>`
+  return `<td>${escaped(cell)}</td>`
 }
 
 function escaped(text: string): string {

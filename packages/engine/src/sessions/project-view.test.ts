@@ -64,6 +64,11 @@ test('an operator reads the screens of the own areas and nothing of how the plan
   expect(projectFor(reader(['Line 1'], 'view'), project)).toBe(seen)
 })
 
+test("an operator reads the site's name where the window shows it in a frame of its own", () => {
+  const framed = testProject({ settings: { legacyFrame: true }, variables: [{ name: 'SITE_NAME' }] })
+  expect(projectFor(reader(['*'], 'view'), framed)!.variables).toHaveLength(1)
+})
+
 test('what the project document does not have yet stays with the engineers', () => {
   const later = { ...project, mailServers: [{ login: 'plant' }], mail: { login: 'plant' } }
   expect(JSON.stringify(projectFor(reader(['*'], 'view'), later))).not.toContain('login')

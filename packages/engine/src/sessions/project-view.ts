@@ -66,9 +66,11 @@ function views(project: Project): Views {
   return made
 }
 
-function renderVariables({ screens, components }: Project): Set<string> {
+function renderVariables({ screens, components, settings }: Project): Set<string> {
   const text = JSON.stringify([screens, components])
-  return new Set(Array.from(text.matchAll(/\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g), ([, name]) => name!))
+  const names = Array.from(text.matchAll(/\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g), ([, name]) => name!)
+  // The frame that the window puts around older projects shows it.
+  return new Set(settings.legacyFrame ? [...names, 'SITE_NAME'] : names)
 }
 
 /** What is not listed here or in the table of lists stays unread, also what a later project document adds. */

@@ -62,19 +62,19 @@ export function pipe(id: string, place: Place, flow: Binding, direction?: 'up'):
 }
 
 interface LampTexts {
-  label: string
   off: string
   on: string
   tone?: 'alarm'
 }
 
-function lamp(id: string, place: Place, tag: string, { label, off, on, tone }: LampTexts): Element {
+function lamp(id: string, place: Place, tag: string, { off, on, tone }: LampTexts): Element {
   const states = [
     { value: '0', label: off, color: 'var(--hmi-text-dim)' },
     { value: '1', label: on, color: tone === 'alarm' ? 'var(--alarm-2)' : 'var(--hmi-equip-on)' },
   ]
   return element('multistate', id, place, {
-    props: { label, mode: 'indicator', body: 'round', states },
+    // Without a label for other values, which would read as a state of a pump that nothing is known of.
+    props: { mode: 'indicator', body: 'round', states },
     bindings: { value: { tag } },
   })
 }
@@ -118,9 +118,8 @@ export const WITH_DOSING: Binding = { expr: '${DOSING_INSTALLED}' }
 /** Whether the pump of the surrounding component or popup runs or has tripped, and its run command. */
 export function pumpControls(running: Place, fault: Place, run: Place): Element[] {
   return [
-    lamp('running', running, 'Pump{pump}.Running', { label: 'Running', off: 'Stopped', on: 'Running' }),
+    lamp('running', running, 'Pump{pump}.Running', { off: 'Stopped', on: 'Running' }),
     lamp('fault', fault, 'Pump{pump}.Fault', {
-      label: 'Fault',
       off: 'No fault',
       on: 'Tripped',
       tone: 'alarm',

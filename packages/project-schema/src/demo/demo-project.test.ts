@@ -16,6 +16,14 @@ test('the demo has no problem, and nothing on its screens is missing or unfilled
   }
 })
 
+test('a lamp claims nothing of a pump that nothing is known of', () => {
+  const { screens, components } = demoProject()
+  const elements = [...screens, ...components].flatMap(({ elements }) => elements)
+  const lamps = elements.filter(({ type }) => type === 'core.multistate')
+  expect(lamps.length).toBeGreaterThan(0)
+  expect(lamps.filter(({ props }) => props.label !== undefined)).toEqual([])
+})
+
 test('another host and other ports change the variables and the stored port, and nothing else', () => {
   const text = JSON.stringify(demoProject({ host: 'plc.local', modbusPort: 1502, opcuaPort: 14_840 }))
   const back = text
