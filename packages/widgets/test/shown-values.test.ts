@@ -21,6 +21,12 @@ const panel: ProjectDocument = {
       [
         shows('value', 'core.value', 0),
         shows('setpoint', 'core.setpoint', 80),
+        element('input', 'core.numericInput', {
+          x: 300,
+          w: 220,
+          h: 64,
+          bindings: { value: { tag: 'Flow' } },
+        }),
         shows('slider', 'core.slider', 160, { max: 2000 }),
         element('text', 'core.text', { y: 240, w: 220, h: 40, bindings: { text: { tag: 'Flow' } } }),
         element('animated', 'core.text', {
@@ -36,15 +42,24 @@ const panel: ProjectDocument = {
 }
 
 test('everything on a German screen writes its numbers the German way, and says when they are old', async () => {
-  const { page, disconnect } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel)
+  const { page, tag, disconnect } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel)
   for (const id of ['value', 'setpoint', 'slider', 'text']) {
     await page.locator(`[data-el="${id}"]`).getByText('1.234,5', { exact: true }).waitFor()
   }
   await page.locator('[data-el="animated"]').getByText('1,2345', { exact: true }).waitFor()
 
+  const input = page.locator('[data-el="input"] input')
+  await expect.poll(() => input.inputValue()).toBe('1234,5')
+  await input.focus()
+  expect(await input.inputValue()).toBe('1234.5')
+  await page.keyboard.type('1300.5')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tag('Flow')).toBe(1300.5)
+  await page.locator('[data-el="value"]').getByText('1.300,5', { exact: true }).waitFor()
+
   await page.locator('[data-el="setpoint"]').click()
   const keypad = page.getByRole('dialog')
-  await expect.poll(() => keypad.innerText()).toContain('Current 1234,5')
+  await expect.poll(() => keypad.innerText()).toContain('Current 1300,5')
   expect(await keypad.innerText()).toContain('Range 0,5 … 2000')
   await page.waitForTimeout(600)
   await page.keyboard.type('0.2')

@@ -2,9 +2,17 @@ import type { TagValue } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
 import { afterPress, Select } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
-import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useId,
+  useLayoutEffect,
+  useReducer,
+  useState,
+} from 'react'
 import { fs } from '../../paint/text-style.ts'
-import { boolOn } from '../../values/value-format.ts'
+import { boolOn, ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
@@ -236,7 +244,14 @@ function NumericInput(ctx: WidgetCtx) {
   const { entry, tag, field } = useTypedEntry(ctx, { valueOf: allowed, isSame: isSameNumber })
   const id = useId()
   const known = typedNumber(entry.text)
-  const shown = entry.isTyped || known === undefined ? entry.text : roundedNumber(known, ctx.tag(bTag.value))
+  const [isFocused, setFocused] = useState(false)
+  const rounded = known === undefined ? entry.text : roundedNumber(known, ctx.tag(bTag.value))
+  // Numbers are typed with a point in every language, so that one is what is left to edit.
+  const shown = entry.isTyped ? entry.text : isFocused ? rounded : ungrouped(rounded, ctx.locale)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text that changes with the focus leaves the cursor behind it
+  useLayoutEffect(() => {
+    if (isFocused) field.ref.current?.select()
+  }, [isFocused])
   const size = fs(ctx, 15)
   const fontSize = Math.max(READABLE_SIZE, size * fitScale(estTextWidth(shown, size), el.w - 86))
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
@@ -256,6 +271,11 @@ function NumericInput(ctx: WidgetCtx) {
         <input
           {...field}
           value={shown}
+          onFocus={() => setFocused(true)}
+          onBlur={(event) => {
+            setFocused(false)
+            field.onBlur(event)
+          }}
           id={id}
           type="text"
           inputMode="decimal"
