@@ -47,7 +47,7 @@ export interface DriverConnection {
   connect(): Promise<void>
   /** Ends all activity; never fails. */
   disconnect(): Promise<void>
-  /** Fails when one of the items cannot be served. */
+  /** An item that cannot be served goes bad, and spoils no other. */
   setItems(items: readonly DriverItem[], pollMs: number): Promise<void>
   /**
    * One result an item, in their order; never fails. What has not begun before `startBefore`, by `performance.now`, is

@@ -69,6 +69,14 @@ test('a register that the device lacks spoils no tag but its own', async () => {
   expect(device.requests.filter((request) => request === '3:0+8')).toHaveLength(1)
 })
 
+test('a tag that Modbus cannot serve spoils no other', async () => {
+  device.fill('hr', 0, 11)
+  await connect([item('hr:x'), item('hr:0'), item('hr:5', 'string')])
+  await eventually(() => expect(shown('hr:0')).toBe(11))
+  expect(['hr:x', 'hr:5'].map(shown)).toEqual(['bad InvalidAddress', 'bad InvalidAddress'])
+  expect(connection.diagnostics().lastError).toMatch(/^InvalidAddress: Data type string not supported/)
+})
+
 test.each<[DriverItem, unknown, string[] | string]>([
   [item('hr:0', 'float32'), 1.5, ['hr:0 = 16320', 'hr:1 = 0']],
   [item('hr:0'), 7, ['hr:0 = 7']],

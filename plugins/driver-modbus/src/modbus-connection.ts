@@ -31,6 +31,7 @@ const STALE_MS = 5000
 const DEAD_LINK_MS = 30_000
 const DEAD_LINK_POLLS = 3
 const ILLEGAL_DATA_ADDRESS = 'IllegalDataAddress'
+const INVALID_ADDRESS = 'InvalidAddress'
 const AVERAGED_READS = 50
 
 /** Polls one Modbus device and writes to it, from one start to the next. */
@@ -58,10 +59,17 @@ export class ModbusConnection implements DriverConnection {
   async setItems(items: readonly DriverItem[], pollMs: number): Promise<void> {
     const { byteOrder, maxRegistersPerRead } = this.#settings.params
     this.#pollMs = pollMs
-    this.#blocks = planBlocks(
-      items.map((item) => polledItem(item, byteOrder)),
-      maxRegistersPerRead,
-    )
+    const polled: PolledItem[] = []
+    for (const item of items) {
+      try {
+        polled.push(polledItem(item, byteOrder))
+      } catch (failure) {
+        this.#diagnostics.errors += 1
+        this.#diagnostics.lastError = `${INVALID_ADDRESS}: ${messageOf(failure)}`
+        this.#context.onValues([{ id: item.id, v: null, q: 'bad', ts: Date.now(), sub: INVALID_ADDRESS }])
+      }
+    }
+    this.#blocks = planBlocks(polled, maxRegistersPerRead)
   }
 
   async connect(): Promise<void> {
