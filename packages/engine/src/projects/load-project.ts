@@ -54,7 +54,7 @@ interface ProjectLoaderParts {
   opener: Opener
   tags: Pick<TagDB, 'announce' | 'configure' | 'prepare' | 'replace' | 'set'>
   screens: Pick<RenderedElements, 'clear'>
-  holds: Pick<HeldOutputs, 'forgetRemovedTags' | 'reapply' | 'releaseEverything'>
+  holds: Pick<HeldOutputs, 'reapply' | 'releaseEverything' | 'reportRemovedOutputs'>
   overrides: Pick<ScriptOverrides, 'clearAll'>
   scripts: Pick<ProjectScripts, 'configure' | 'prepare' | 'runStartup' | 'startTimers' | 'swap' | 'takeDown'>
   expressions: Pick<ExpressionTags, 'configure' | 'evalAll'>
@@ -136,7 +136,8 @@ export class ProjectLoader {
       if (error instanceof RpcError) throw error
       throw new RpcError('not_deployable', `Project could not be loaded: ${messageOf(error)}`)
     }
-    this.#parts.holds.forgetRemovedTags()
+    // After a start the project before may run for a while, and without the site file devices have other addresses.
+    this.#parts.holds.reportRemovedOutputs(options.disk !== undefined && !this.#parts.state.site.unreadable)
     if (accounts) this.#endChangedSignIns(accounts)
     if (wasFresh && !sessions.isFresh()) {
       for (const session of sessions.all()) events.send(session, 'session', sessions.sessionInfo(session))

@@ -340,7 +340,7 @@ test.each<[string, object, [tag: string, value: unknown][]]>([
     placeProject(station, { ...document, tags, screens: [], ...next })
     station.drivers.startAll(station.state.running!)
     holds.reapply()
-    holds.forgetRemovedTags()
+    holds.reportRemovedOutputs(true)
     const device = station.devices.at(-1)!
     device.report('connected')
     holds.returnLeftOn()
@@ -360,6 +360,50 @@ test.each<[string, object, [tag: string, value: unknown][]]>([
     expect([device.written, alarm()]).toEqual([[['Motor', false]], false])
   },
 )
+
+test('a longer value is not written where a register was left on', async () => {
+  const speed = (dataType: 'int16' | 'uint16' | 'float32') =>
+    deviceTag('Speed', { dataType, source: { type: 'device', connectionId: 'plc', address: 'hr:1' } })
+  placeProject(station, { ...document, tags: [speed('int16')] })
+  station.tags.applyRaw('Speed', reading(0))
+  await start(eva, 'Speed')
+  const { holds } = nextRun()
+  station.device.report('connected')
+  placeProject(station, { ...document, tags: [speed('float32')] })
+  holds.reapply()
+  holds.returnLeftOn()
+  await settle()
+  expect([station.device.written, alarm()]).toEqual([[['Speed', 1]], 'Speed'])
+
+  placeProject(station, { ...document, tags: [speed('uint16')] })
+  holds.reapply()
+  holds.returnLeftOn()
+  await settle()
+  expect([station.device.written.at(-1), alarm()]).toEqual([['Speed', 0], false])
+})
+
+test('an output that is missing only for now is known to the next start', async () => {
+  await start(eva, 'Motor')
+  const { holds } = nextRun()
+  placeProject(station, { ...document, tags: [] })
+  holds.reapply()
+  holds.reportRemovedOutputs(false)
+  expect(nextRun().lines).toHaveLength(1)
+  holds.reportRemovedOutputs(true)
+  expect([alarm(), nextRun().lines]).toEqual(['Motor', []])
+})
+
+test('what refused to go off while the project changed is tried on in the next one', async () => {
+  let refusals = 3
+  station.device.respond = (_tag, value) => (value === false && refusals-- > 0 ? 'busy' : undefined)
+  station.device.report('connected')
+  await start(eva, 'Motor')
+  await station.holds.releaseEverything('unload')
+  station.holds.reapply()
+  station.holds.returnLeftOn()
+  await passes(1000)
+  expect([motor(), alarm()]).toEqual([[true, false, false, false, false], false])
+})
 
 test('a note of an earlier build, which knew the tag alone, is still good', async () => {
   station.stores.db.exec(`
@@ -544,7 +588,7 @@ test('while the project changes everything goes off once and nothing can be held
   station.tags.applyRaw('Pump', reading(0))
   station.holds.reapply()
   expect(alarm()).toBe('Motor')
-  station.holds.forgetRemovedTags()
+  station.holds.reportRemovedOutputs(true)
   expect(alarm()).toBe('Motor')
   await start(eva, 'Pump')
 })

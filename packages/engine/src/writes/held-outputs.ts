@@ -196,10 +196,12 @@ export class HeldOutputs {
     this.#reportFailed()
   }
 
-  /** The next project stays. Until then the one before may come back, with the outputs that it could not switch off. */
-  forgetRemovedTags(): void {
-    // The alarm stays, but no later start could do more about them.
-    for (const { ending } of this.#leftOn.reportGone()) this.#notes.remove(ending.output)
+  /**
+   * The next project stays. Until then the one before may come back, with the outputs that it could not switch off. A
+   * later start can do something about what is missing now, unless it is gone for good.
+   */
+  reportRemovedOutputs(forGood: boolean): void {
+    for (const { ending } of this.#leftOn.reportGone(forGood)) this.#notes.remove(ending.output)
     this.#reportFailed()
   }
 
@@ -398,8 +400,7 @@ export class HeldOutputs {
       }
 
       const wait = RELEASE_RETRY_MS[attempt - 1]
-      const givesUp =
-        wait === undefined || refused || this.#closed || reason === 'unload' || reason === 'stop'
+      const givesUp = wait === undefined || refused || this.#closed
       if (givesUp || attempt > 1) this.#addFailed(hold, reason)
       if (givesUp) {
         this.#logLost(hold, reason, attempt, failure)

@@ -1,4 +1,4 @@
-import { addressError, type Connection, parseAddress, type Tag } from '@zelmora/project-schema'
+import { addressError, type Connection, type DataType, parseAddress, type Tag } from '@zelmora/project-schema'
 
 /**
  * Where the values go that are written to a tag, in words that stay the same when a project gives the tag or its
@@ -14,7 +14,7 @@ export function outputPlace(
   const { driver } = connection
   // The same register can be written in several ways.
   const isModbus = driver !== 'opcua' && addressError(source.address, dataType) === null
-  return `${deviceOf(connection)} ${isModbus ? modbusPlace(source.address) : source.address.trim()}`
+  return `${deviceOf(connection)} ${isModbus ? modbusPlace(source.address, dataType) : source.address.trim()}`
 }
 
 export function isInMemory(place: string): boolean {
@@ -32,7 +32,12 @@ function deviceOf({ driver, params }: Connection): string {
   }
 }
 
-function modbusPlace(address: string): string {
+function modbusPlace(address: string, dataType: DataType): string {
   const { area, bit, offset } = parseAddress(address)
-  return bit === undefined ? `${area}:${offset}` : `${area}:${offset}.${bit}`
+  const start = `${area}:${offset}`
+  if (bit !== undefined) return `${start}.${bit}`
+  if (area !== 'hr') return start
+  // A longer value would be written over the registers behind it as well.
+  const [bits = '16'] = /\d+$/.exec(dataType) ?? []
+  return `${start} (${bits} bits)`
 }

@@ -108,8 +108,8 @@ export class OutputsLeftOn {
     }
   }
 
-  /** Tells of those that only somebody at the device can switch off, and answers them. */
-  reportGone(): LeftOn[] {
+  /** Tells of those that only somebody at the device can switch off, and answers those that no start has to know of. */
+  reportGone(forGood: boolean): LeftOn[] {
     const { log } = this.#parts
     const gone = [...this.#all].filter(({ isGone }) => isGone)
     for (const left of gone) {
@@ -122,10 +122,10 @@ export class OutputsLeftOn {
       const line = (place = 'an unknown place') =>
         `${output.tag}: may still be on at ${place}, which is no output of this project any more: ` +
         `nobody writes its safe value ${JSON.stringify(safeValue)}. ` +
-        'Check the device; the alarm stays until the next start.'
+        `Check the device; the alarm stays until ${forGood ? 'the next start' : 'a start after the next deploy'}.`
       log.sink('error', line(left.place))
       log.event('engine', 'error', line(left.place), line('its device'))
     }
-    return gone
+    return gone.filter(({ place }) => forGood || (place !== undefined && isInMemory(place)))
   }
 }
