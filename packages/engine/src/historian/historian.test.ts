@@ -107,6 +107,23 @@ test('a value older than the gap that it ends is there after the gap too', async
   ])
 })
 
+test('a value that was read just before a heartbeat is there after it too', async () => {
+  historian.configure([tag('T')])
+  const start = now
+  record('T', 1)
+  now += MINUTE
+  historian.heartbeat()
+  record('T', 2, now - 20)
+  record('T', 3, now - 10)
+  expect(await stored('T')).toEqual([
+    [start, 1],
+    [now - 20, 2],
+    [now - 10, 3],
+    [now, 1],
+    [now + 1, 2],
+  ])
+})
+
 test('a device whose clock is slow is not silent', async () => {
   historian.configure([tag('T')])
   for (let second = 0; second < 600; second++, now += 1000) {

@@ -35,6 +35,8 @@ interface RecordedTag {
   settings: TagHistorian | undefined
   /** The last recorded sample. */
   last?: { v: number | null; q: number; ts: number } | undefined
+  /** The last sample is a heartbeat's. */
+  repeated?: boolean
   /**
    * When the tag was last recorded, by the engine's clock. Value times can come from a device whose clock is off, and
    * heartbeats measured by them would come all the time or never.
@@ -123,12 +125,13 @@ export class Historian {
     tag.anchor = this.#now()
     this.#buffer.push(sample)
     // A server gives a value that has not changed for long its old time. It would end before what the engine itself
-    // recorded meanwhile, such as a lost connection, and that would seem to last.
-    if (last && last.q !== sample.q && sample.ts < last.ts) {
+    // recorded meanwhile, such as a lost connection or a heartbeat, and that would seem to last.
+    if (last && (last.q !== sample.q || tag.repeated) && sample.ts < last.ts) {
       const afterGap = { ...sample, ts: last.ts + 1 }
       tag.last = afterGap
       this.#buffer.push(afterGap)
     }
+    tag.repeated = false
   }
 
   /** Repeats the last sample of every tag that was silent for its heartbeat. */
@@ -140,6 +143,7 @@ export class Historian {
       if (now - tag.anchor < tag.settings.heartbeatMs) continue
       const sample = { tag: tag.name, ts: now, v: tag.last.v, q: tag.last.q }
       tag.last = sample
+      tag.repeated = true
       tag.anchor = now
       this.#buffer.push(sample)
     }
