@@ -18,6 +18,8 @@ let dataDir: string
 let played: Map<string, PlayedDatabase>
 let events: string[]
 let audit: AuditEntry[]
+/** What the tag holds in place of 7. */
+let text: string | undefined
 let errorTag: [boolean, string | undefined][]
 let secrets: Map<string, string>
 let manager: DatabaseManager
@@ -63,6 +65,7 @@ beforeEach(() => {
   played = new Map()
   events = []
   audit = []
+  text = undefined
   errorTag = []
   secrets = new Map()
   manager = new DatabaseManager({
@@ -73,7 +76,7 @@ beforeEach(() => {
     log: (level, message) => events.push(`${level}: ${message}`),
     event: (level, message, safe) => events.push(`${level}: ${message} | ${safe ?? message}`),
     secret: (ref) => secrets.get(ref),
-    tag: () => ({ v: 7, q: 'good', ts: 1 }),
+    tag: () => ({ v: text ?? 7, q: 'good', ts: 1 }),
     setErrorTag: (on, detail) => errorTag.push([on, detail]),
     audit: (entry) => audit.push(entry),
     makeProcess(config) {
@@ -196,6 +199,15 @@ test('rows of a removed logger wait for it, or are discarded', async () => {
   played.get('plant')!.connect()
   await pass(1)
   expect(played.get('plant')!.batches).toHaveLength(1)
+})
+
+test('a text that is not recorded whole is told', () => {
+  text = 'x'.repeat(100_001)
+  configure({ databases: [plant], dbLoggers: [logger('one')] })
+  change(1)
+  change(2)
+  const line = 'Logger one: a text is longer than 100000 characters; only its beginning is recorded'
+  expect(events).toEqual([`warn: ${line} | ${line}`])
 })
 
 test('a queue that loses rows raises the alarm, and says so once a minute', async () => {

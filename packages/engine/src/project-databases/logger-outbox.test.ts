@@ -45,8 +45,8 @@ test('rows keep their order, their values and their counts, also in the next eng
 test('texts have a length, and long ones of older versions are read a few at a time', () => {
   const folder = temporaryFolder()
   const outbox = open(folder)
-  for (let count = 0; count < 4; count += 1) outbox.enqueue(row('a', 'x'.repeat(20_000)))
-  expect(queued(outbox, 'a')).toEqual(Array(4).fill(`${'x'.repeat(10_000)}…`))
+  for (let count = 0; count < 4; count += 1) outbox.enqueue(row('a', 'x'.repeat(200_000)))
+  expect(queued(outbox, 'a')).toEqual(Array(4).fill(`${'x'.repeat(100_000)}…`))
   const older = new Database(join(folder, OUTBOX_FILE))
   older.exec(
     'UPDATE outbox SET bytes = 7000000 WHERE id < 4; UPDATE outbox SET bytes = 99000000 WHERE id = 4',

@@ -2,7 +2,7 @@ import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import type { Steps } from '../base/slices.ts'
-import { clip, LONGEST_TEXT } from '../base/text.ts'
+import { clip } from '../base/text.ts'
 import { LOCK_WAIT_MS } from '../runtime-database/runtime-database.ts'
 import { type Migration, migrateSchema } from '../runtime-database/schema-migration.ts'
 
@@ -34,6 +34,8 @@ interface LoggerRecord {
 }
 
 export const OUTBOX_FILE = 'db-outbox.db'
+/** In characters: as long as a text that is written to a tag can be. Devices may send more, which would fill the queue. */
+export const LONGEST_LOGGED = 100_000
 const OUTBOX_MAX_BYTES = 512 * 1024 * 1024
 /** What one new row may push out: of its own logger's queue, and while the station's queues are too large together. */
 const MOST_DROPPED_OF_LOGGER = 20_000
@@ -322,7 +324,7 @@ export class Outbox {
 }
 
 function storedValue(value: LoggedValue): LoggedValue {
-  return typeof value === 'string' ? clip(value, LONGEST_TEXT) : value
+  return typeof value === 'string' ? clip(value, LONGEST_LOGGED) : value
 }
 
 function statements(db: Database.Database) {

@@ -8,7 +8,7 @@ import { codeOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'
 import { type CapturedRow, LoggerRunner } from './logger-capture.ts'
 import { LoggerDelivery } from './logger-delivery.ts'
-import type { Outbox } from './logger-outbox.ts'
+import { LONGEST_LOGGED, type Outbox } from './logger-outbox.ts'
 import type { ProjectDatabase } from './project-database.ts'
 
 interface LoggersParts {
@@ -109,6 +109,10 @@ export class Loggers {
         })
       }
       this.#reportOrphans(outbox)
+      if (row.values.some((value) => typeof value === 'string' && value.length > LONGEST_LOGGED)) {
+        const what = `a text is longer than ${LONGEST_LOGGED} characters; only its beginning is recorded`
+        this.#onceAMinute(`${loggerId} cut`, () => host.event('warn', `Logger ${name}: ${what}`))
+      }
     } catch (error) {
       this.#reportQueue(`Logger ${name}`, error)
     }
