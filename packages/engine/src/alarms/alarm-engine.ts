@@ -238,7 +238,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       throw new Error('Shelve duration must be 1 min .. 7 days')
     }
     this.#operate(() => {
-      alarm.shelved = { until: now + minutes * MINUTE, by: user, reason }
+      alarm.shelved = { until: now + minutes * MINUTE, by: user, reason: clip(reason, LONGEST_LINE) }
       this.#record(alarm, 'SHELVE', now, user, `${minutes} min: ${reason}`)
       this.#unsaved.add(alarm)
     })

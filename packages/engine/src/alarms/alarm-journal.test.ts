@@ -97,6 +97,9 @@ test('a device that sends endless texts fills neither the journal nor the list',
   db.prepare('UPDATE alarm_events SET message = ?, value = ?').run('y'.repeat(1e6), 'z'.repeat(1e6))
   expect(alarms.history()).toMatchObject([{ message: `${'y'.repeat(1000)}…`, value: `${'z'.repeat(1000)}…` }])
   expect(alarms.kpis(START).top10Last24h).toMatchObject([{ message: `${'y'.repeat(1000)}…` }])
+
+  alarms.shelve('A:HI', 5, 'r'.repeat(1e6), 'ann')
+  expect(alarms.active()[0]!.shelved!.reason).toHaveLength(1001)
 })
 
 test('the key figures count activations and standing alarms', () => {

@@ -35,13 +35,13 @@ export function recipesFromCsv(
   }
   const [header, ...lines] = rows.map(parseCsvLine)
   if (header?.[0] !== 'name') throw new Error('CSV must start with a "name" column')
-  const columns = header.map((title, index) =>
-    index === 0 ? undefined : type.fields.find(({ tag, id }) => title === tag || title === id),
-  )
+  const columns = new Map<string, number>()
+  for (const [index, title] of header.entries()) {
+    const field = index > 0 && type.fields.find(({ tag, id }) => title === tag || title === id)
+    if (field) columns.set(field.id, index)
+  }
   return lines.map((cells) => {
-    const values = columns.flatMap((field, index) =>
-      field ? [[field.id, decimalNumber(cells[index] ?? '')] as const] : [],
-    )
+    const values = Array.from(columns, ([id, index]) => [id, decimalNumber(cells[index] ?? '')] as const)
     return { name: cells[0]!, values: Object.fromEntries(values) }
   })
 }
