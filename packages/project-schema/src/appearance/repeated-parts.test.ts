@@ -41,6 +41,8 @@ test.each([
   ['a text of the document', `<!DOCTYPE svg [<!ENTITY a "<path/>">]><svg>&a;</svg>`],
   ['a picture in the picture', `<svg><image href="data:image/svg+xml;base64,${base64(bomb)}"/></svg>`],
   ['an escaped one', `<svg><image href="data:image/svg+xml,${encodeURIComponent(bomb)}"/></svg>`],
+  ['one with a wrong escape', `<svg><image href="data:image/svg+xml,${encodeURIComponent(bomb)}%FF"/></svg>`],
+  ['one in UTF-16', `<svg><image href="data:image/svg+xml;base64,${base64([...bomb].join('\0'))}"/></svg>`],
   ['a part that holds itself', '<svg><g id="a"><use href="#a"/><use href="#a"/></g></svg>'],
 ])('%s can repeat parts without end', (_, markup) => {
   expect(repeatsTooMuch(markup)).toBe(true)

@@ -34,7 +34,9 @@ export function repeatsTooMuch(markup: string): boolean {
   return repeatedParts(markup) > MOST_REPEATED
 }
 
-function repeatedParts(markup: string): number {
+function repeatedParts(text: string): number {
+  // What is left of UTF-16, which browsers read too, when it is taken for UTF-8.
+  const markup = text.replaceAll('\0', '')
   const entities = entitiesOf(markup)
   if (!entities) return Number.POSITIVE_INFINITY
   const tags = tagsOf(markup, entities)
@@ -109,7 +111,7 @@ function readAttribute(tag: Tag, element: string, name: string, value: string): 
     tag.embedded = (tag.embedded ?? 0) + repeatedParts(dataUrlText(value.slice(embedded)) ?? '')
   } else if (value.includes('#')) {
     const references = REPEATING.has(element) ? /#([^"'\s;)]+)/g : /url\(\s*["']?#([^"'\s)]+)/gi
-    const parts = Array.from(value.matchAll(references), ([, id]) => unescaped(id!) ?? id!)
+    const parts = Array.from(value.matchAll(references), ([, id]) => unescaped(id!))
     if (parts.length > 0) tag.parts = [...(tag.parts ?? []), ...parts]
   }
 }
@@ -148,10 +150,11 @@ export function dataUrlText(url: string): string | undefined {
   return new TextDecoder().decode(base64ToBytes(payload))
 }
 
-function unescaped(text: string): string | undefined {
+function unescaped(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
-    return undefined
+    // Browsers pass over an escape that stands for nothing, and read the rest.
+    return text.replace(/%([\da-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
   }
 }

@@ -88,7 +88,7 @@ export function inlineSvg(source: unknown): { text: string } | { url: string } |
   if (text.startsWith('<')) return { text }
   if (/^(https?|blob):/i.test(text)) return { url: text }
   const markup = dataUrlText(text)
-  return markup?.trim() ? { text: markup } : undefined
+  return markup?.trim().startsWith('<') ? { text: markup } : undefined
 }
 
 /** From base64. */
