@@ -71,7 +71,11 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
         `the data folder ${dataDir} is open to other users, and only its owner can close it`,
       )
     }
-    const unlock = lockFolder(dataDir) ?? (await lockFolderSoon(dataDir, folderWaitMs))
+    let unlock = lockFolder(dataDir)
+    if (!unlock) {
+      this.#log.log('warn', `waiting for another engine to leave the data folder ${dataDir}`)
+      unlock = await lockFolderSoon(dataDir, folderWaitMs)
+    }
     if (this.#stopped) {
       unlock()
       return

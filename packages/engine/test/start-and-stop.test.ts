@@ -46,8 +46,12 @@ test('nobody else reads the data folder, be it new or found open', async () => {
   await (await station.start()).stop()
   expect(mode()).toBe(0o700)
   chmodSync(dataDir, 0o755)
-  await station.start()
+  await (await station.start()).stop()
   expect(mode()).toBe(0o700)
+  // Somebody gave it to a group.
+  chmodSync(dataDir, 0o770)
+  await station.start()
+  expect(mode()).toBe(0o770)
 })
 
 test('a second engine on the folder of a running one does not start', async () => {

@@ -191,8 +191,15 @@ test('damage in the journal of a large plant is found beside the running station
   db.transaction(() => {
     for (let row = 0; row < 110; row++) insert.run('x'.repeat(2 ** 20))
   })()
+  const lastPage = db
+    .prepare<[], number>("SELECT rootpage FROM sqlite_schema WHERE name = 'alarm_events_ts'")
+    .pluck()
+    .get()!
   db.close()
   const bytes = readFileSync(runtimeDbPath(dataDir))
+  const noNextRow = Buffer.from(bytes).fill(0, (lastPage - 1) * 4096, lastPage * 4096)
+  writeFileSync(runtimeDbPath(dataDir), noNextRow)
+  expect(() => openRuntimeDb(dataDir)).toThrow('malformed')
   writeFileSync(runtimeDbPath(dataDir), bytes.fill(0, 50 * 2 ** 20, 51 * 2 ** 20))
   existing('runtime-20240430-030000.db')
 

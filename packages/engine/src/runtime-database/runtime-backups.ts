@@ -29,6 +29,8 @@ const CHECK_FILE = `
     const check = new DatabaseSync(file, { readOnly: true }).prepare('PRAGMA quick_check(1)')
     console.log(check.get().quick_check)
   } catch (error) {
+    // Damaged, or no database at all. Anything else, such as a lack of memory, says nothing of the file.
+    if (![11, 26].includes(error.errcode & 255)) throw error
     console.log(error.message)
   }`
 

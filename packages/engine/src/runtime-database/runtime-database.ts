@@ -90,6 +90,14 @@ const START_LOCK_WAIT_MS = 5000
 /** Some 0.2 s on a slow disk. The journals of a large plant grow by as much within hours. */
 const WHOLE_CHECK_BYTES = 100 * 2 ** 20
 const JOURNALS = ['audit', 'alarm_events']
+/** Fails where the next rows would: a failing disk damages most often what was written last. */
+const TRY_JOURNALS = `
+  BEGIN;
+  INSERT INTO audit (ts, user, action, target, prev_hash, hash) VALUES (unixepoch() * 1000, '', '', '', '', '');
+  INSERT INTO alarm_events (ts, akey, tag, alarm_id, class_id, priority, event, message)
+    VALUES (unixepoch() * 1000, '', '', '', '', 0, '', '');
+  ROLLBACK;
+`
 /** Set where a copy turned out damaged: the next start looks for it in the database itself, however long that takes. */
 const SUSPECT = 'suspect'
 
@@ -148,16 +156,18 @@ export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL
 
 /**
  * Fails for a damaged database. The outputs and alarms of the plant wait for this: of a large database, only the tables
- * that the station starts with are read, and its journals are checked in their next copy.
+ * that the station starts with are read, and the end of its journals. The rest of them is checked in their next copy.
  */
 function assertIntact(db: Database.Database): void {
   const tables = db.prepare<[], string>("SELECT name FROM sqlite_schema WHERE type = 'table'").pluck().all()
   const wasSuspected = tables.includes('meta') && isSuspect(db)
+  const inPart = isLarge(db) && !wasSuspected
   const needed = tables.filter((name) => !JOURNALS.includes(name)).map((name) => `'${name}'`)
-  for (const part of isLarge(db) && !wasSuspected ? needed : ['1']) {
+  for (const part of inPart ? needed : ['1']) {
     const integrity = db.pragma(`quick_check(${part})`, { simple: true })
     if (integrity !== 'ok') throw new Error(`runtime.db integrity check failed: ${integrity}`)
   }
+  if (inPart) db.exec(TRY_JOURNALS)
   if (wasSuspected) db.prepare('DELETE FROM meta WHERE k = ?').run(SUSPECT)
 }
 

@@ -12,12 +12,12 @@ export const BACKUP_NAME = /^runtime-(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)(?:-\
 
 /**
  * Makes the folder where it is missing, and keeps the other users of the machine out of it. Answers false when it stays
- * open to them, since it belongs to somebody else.
+ * open to them, since it belongs to somebody else. Open to its group alone, it was given to a service or a backup.
  */
 export function makeDataFolder(dataDir: string): boolean {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   // Windows has no such modes and gives a folder the rights of the one around it.
-  if (process.platform === 'win32' || (statSync(dataDir).mode & 0o077) === 0) return true
+  if (process.platform === 'win32' || (statSync(dataDir).mode & 0o007) === 0) return true
   try {
     chmodSync(dataDir, 0o700)
     return true
