@@ -123,6 +123,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       'expression tags': () => expressions.evalChanging(),
     })
     every(1000, {
+      'sign of life': () => events.broadcast('alive', { at: this.#clock.monotonic() }),
       'connection states': () => broadcastConnections(parts),
       'waiting audit rows': () => this.#writeWaitingAudit(),
     })
@@ -181,7 +182,10 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
   }
 
   attach(link: SessionLink): Session {
-    return this.parts.sessions.attach(link)
+    const { events, sessions } = this.parts
+    const session = sessions.attach(link)
+    events.send(session, 'alive', { at: this.#clock.monotonic() })
+    return session
   }
 
   detach(session: Session): void {

@@ -3,6 +3,7 @@
 export type * from './accounts.ts'
 export type * from './alarms.ts'
 export type * from './audit.ts'
+export * from './commands.ts'
 export type * from './connections.ts'
 export type * from './databases.ts'
 export type * from './deployment.ts'

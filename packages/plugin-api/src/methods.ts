@@ -273,4 +273,7 @@ export type RequestArguments<Params> = NoParams extends Params
   ? [params?: Params, options?: RequestOptions]
   : [params: Params, options?: RequestOptions]
 
-export type RequestOptions = Pick<RpcRequest, 'background'>
+export interface RequestOptions extends Pick<RpcRequest, 'background'> {
+  /** For what ends an output: it is carried out however late it comes. */
+  evenLate?: boolean
+}

@@ -15,6 +15,8 @@ export interface RpcRequest {
   params?: Record<string, unknown> | null
   /** Sent by a timer, not by a person: it does not count as activity and so does not extend a sign-in. */
   background?: boolean
+  /** With a command: the `at` of the last "alive" that the client had from the engine. */
+  heard?: number
 }
 
 export type RpcReply =
@@ -37,6 +39,7 @@ export type FailureCode =
   | 'limit'
   | 'bad_quality'
   | 'stale'
+  | 'too_late'
   | 'confirm_required'
   | 'confirm_invalid'
   | 'confirm_expired'
@@ -55,6 +58,8 @@ export type FailureCode =
 export interface EngineEvents {
   /** The latest values of subscribed tags that changed, by name. */
   tags: Record<string, Vqt>
+  /** Once a second. `at` is by the engine's own clock, and means nothing to anyone else. */
+  alive: { at: number }
   alarms: { active: readonly ActiveAlarm[] }
   /** Widget properties that scripts changed. */
   ui: UiPatch

@@ -187,6 +187,25 @@ test('"off" never overtakes "on", however slow the device and short the tap', as
     ])
 })
 
+test('what is pressed while the engine hangs is not done afterwards, but what ends an output is', async () => {
+  const { page, devices, values } = await openPanel()
+  await page.evaluate(() => {
+    const element = (id: string) => document.querySelector(`[data-el="${id}"]`)!
+    const press = () => {
+      for (const type of ['keydown', 'keyup']) {
+        element('jog').dispatchEvent(new KeyboardEvent(type, { key: 'Enter', code: 'Enter', bubbles: true }))
+      }
+      element('pump').dispatchEvent(new MouseEvent('click', { bubbles: true }))
+    }
+    setTimeout(press, 1000)
+  })
+  // The engine runs in this very thread.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 8000)
+  await expect.poll(() => devices[0]!.written).toEqual([['Jog', false]])
+  await page.getByText('Write to Valve failed').waitFor()
+  expect(values('Pump')).toEqual([false])
+})
+
 test('a key holds until it goes up, whatever else is pressed, or until the focus leaves', async () => {
   const { page, values } = await openPanel()
   const left = page.locator('[data-el="left"]')

@@ -1,4 +1,4 @@
-import type { FailureCode, RpcRequest } from '@zelmora/plugin-api'
+import { COMMAND_LIFE_MS, COMMANDS, type FailureCode, type RpcRequest } from '@zelmora/plugin-api'
 import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { AuthError, RpcError } from '../base/errors.ts'
@@ -44,7 +44,7 @@ export class Dispatcher {
 
   #run(
     session: Session,
-    { method: name, params, background }: Omit<RpcRequest, 'id' | 'params'> & { params?: unknown },
+    { method: name, params, background, heard }: Omit<RpcRequest, 'id' | 'params'> & { params?: unknown },
   ) {
     const { clock, methods } = this.#parts
     session.lastSeen = clock.monotonic()
@@ -53,6 +53,9 @@ export class Dispatcher {
     if (method.permission && !session.perms.has(method.permission)) {
       throw new RpcError('forbidden', `Permission "${method.permission}" required`)
     }
+    // Only this clock counts, by what the client has last heard of it: that of a panel may say anything.
+    const isLate = typeof heard === 'number' && session.lastSeen - heard > COMMAND_LIFE_MS
+    if (isLate && COMMANDS.has(name)) throw new RpcError('too_late', TOO_LATE)
     if (name !== 'session.ping' && background !== true) {
       session.lastActivity = clock.now()
       session.idleSince = session.lastSeen
@@ -60,6 +63,9 @@ export class Dispatcher {
     return method.run(session, recordOf(params))
   }
 }
+
+const TOO_LATE =
+  'It reached the engine too late and was not carried out. Check the present values before you repeat it.'
 
 function failureOf(error: unknown): { code: FailureCode; message: string } {
   const code = error instanceof RpcError || error instanceof AuthError ? error.code : 'error'

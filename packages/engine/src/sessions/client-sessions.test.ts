@@ -289,6 +289,20 @@ describe('inactivity', () => {
 })
 
 describe('a request', () => {
+  test('a command that was too long on its way is refused, whatever the wall clocks say', async () => {
+    const run = () => 'done'
+    methods.add({ 'tags.write': { run }, 'tags.release': { run } })
+    const session = attach()
+    const heard = clock.monotonic()
+    clock.correct(60 * MINUTE)
+    clock.pass(5000)
+    expect(await ask(session, 'tags.write', {}, { heard })).toBe('done')
+    clock.pass(1)
+    expect(await ask(session, 'tags.write', {}, { heard })).toBe('too_late')
+    expect(await ask(session, 'tags.release', {}, { heard })).toBe('done')
+    expect(await ask(session, 'tags.write')).toBe('done')
+  })
+
   test.each([
     ['nothing', () => undefined, null],
     ['its parameters', (_session: Session, params: unknown) => params, {}],

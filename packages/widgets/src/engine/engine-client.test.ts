@@ -158,6 +158,17 @@ test('trusts no value of an engine that is silent for five seconds, and asks aga
   expect(names('tags.subscribe')).toEqual([['A'], ['A']])
 })
 
+test('a silent engine is given no command but those that end an output', async () => {
+  const { client, clock, event, requests } = connect()
+  const write = (options?: object) => client.call('tags.write', { name: 'A', value: 1 }, options)
+  event({ event: 'alive', data: { at: 42 } })
+  void write()
+  await clock.pass(5000)
+  await expect(write()).rejects.toMatchObject({ code: 'too_late' })
+  void write({ evenLate: true })
+  expect(requests.map(({ heard }) => heard)).toEqual([42, undefined])
+})
+
 test('a closed client tells its listeners once, refuses requests and hears nothing more', async () => {
   const { client, event, clock } = connect()
   const lost = vi.fn()

@@ -1,17 +1,18 @@
-import type {
-  ActiveAlarm,
-  ConnectionState,
-  EngineCall,
-  EngineEvent,
-  EngineEvents,
-  EngineMethods,
-  FailureCode,
-  MethodName,
-  RequestOptions,
-  RpcReply,
-  RpcRequest,
-  SessionInfo,
-  Vqt,
+import {
+  type ActiveAlarm,
+  COMMANDS,
+  type ConnectionState,
+  type EngineCall,
+  type EngineEvent,
+  type EngineEvents,
+  type EngineMethods,
+  type FailureCode,
+  type MethodName,
+  type RequestOptions,
+  type RpcReply,
+  type RpcRequest,
+  type SessionInfo,
+  type Vqt,
 } from '@zelmora/plugin-api'
 import { UiStore } from './override-table.ts'
 import type { HistoryPoint } from './tag-history.ts'
@@ -71,6 +72,8 @@ export class EngineClient {
   connections: readonly ConnectionState[] = []
   /** `null` until it is known. */
   session: SessionInfo | null = null
+  /** How often the engine has fallen silent: what was begun before is not to be gone on with. */
+  silences = 0
   readonly ui = new UiStore()
   /** The present value of every watched tag that has one. */
   readonly values: ReadonlyMap<string, Vqt>
@@ -85,6 +88,7 @@ export class EngineClient {
   #snapshot: Promise<void> | undefined
   #state: 'alive' | 'silent' | 'disconnected' | 'closed' = 'alive'
   #missedSigns = 0
+  #heard: number | undefined
 
   constructor(transport: EngineTransport, clock: WindowClock = windowClock) {
     this.#transport = transport
@@ -183,12 +187,21 @@ export class EngineClient {
     options?: RequestOptions,
   ): Promise<EngineMethods[Name]['result']> {
     if (this.#state === 'disconnected' || this.#state === 'closed') return Promise.reject(disconnected())
+    const isCommand = COMMANDS.has(method) && !options?.evenLate
+    if (isCommand && this.#state === 'silent') {
+      return Promise.reject(new EngineError('too_late', 'The engine does not answer. Nothing was done.'))
+    }
     const id = this.#nextId
     this.#nextId += 1
     const result = new Promise<unknown>((resolve, reject) => {
       this.#waiting.set(id, { resolve, reject })
       const byItself = options?.background || !someoneActs()
-      this.#transport.send({ id, method, ...(params && { params }), ...(byItself && { background: true }) })
+      this.#transport.send({
+        ...{ id, method },
+        ...(params && { params }),
+        ...(byItself && { background: true }),
+        ...(isCommand && this.#heard !== undefined && { heard: this.#heard }),
+      })
     })
     if (UI_RESNAPSHOT.has(method)) {
       result.then(
@@ -213,6 +226,7 @@ export class EngineClient {
   #take({ event, data }: EngineEvent): void {
     if (event === 'tags') this.#tags.apply(data)
     else if (event === 'alarms') this.alarms = data.active
+    else if (event === 'alive') this.#heard = data.at
     else if (event === 'session') this.session = data
     else if (event === 'connections') this.connections = data
     else if (event === 'ui' && this.ui.apply(data) === 'gap') void this.refreshUi()
@@ -270,6 +284,7 @@ export class EngineClient {
       this.#missedSigns += 1
       if (this.#missedSigns === SILENT_SIGNS && this.#state === 'alive') {
         this.#state = 'silent'
+        this.silences += 1
         this.#distrustValues()
       }
       this.#watchForSilence()

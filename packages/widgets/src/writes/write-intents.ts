@@ -1,4 +1,4 @@
-import type { EngineCall, TagValue } from '@zelmora/plugin-api'
+import type { EngineCall, RequestOptions, TagValue } from '@zelmora/plugin-api'
 import type { Action } from '@zelmora/project-schema'
 
 /** One write that an operator has asked for. */
@@ -73,10 +73,11 @@ export async function writeIntent(
   call: EngineCall,
   { tag, value = null, token, expectedOld = null }: ConfirmedIntent,
   origin: WriteOrigin,
+  options?: RequestOptions,
 ): Promise<WriteOutcome> {
   const confirm = token === undefined ? undefined : { token, expectedOld }
   try {
-    await call('tags.write', { name: tag, value, ...origin, ...(confirm && { confirm }) })
+    await call('tags.write', { name: tag, value, ...origin, ...(confirm && { confirm }) }, options)
     return { ok: true }
   } catch (failure) {
     const { code, message } = failureOf(failure)

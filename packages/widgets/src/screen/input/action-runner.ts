@@ -1,4 +1,4 @@
-import type { TagValue } from '@zelmora/plugin-api'
+import type { RequestOptions, TagValue } from '@zelmora/plugin-api'
 import type { Action, ResolvedElement } from '@zelmora/project-schema'
 import { MAIN_SLOT, slotName } from '../../navigation/history.ts'
 import { dialogNeeded } from '../../writes/confirmation-requests.ts'
@@ -13,6 +13,8 @@ import {
 } from '../../writes/write-intents.ts'
 import { type OperatedScreen, originOf } from './operated-screen.ts'
 import { FIRST_CONFIRMATION, RETRY, type WriteGate } from './write-gate.ts'
+
+const INTERRUPTED = 'The engine did not answer in time. Check the present values before you repeat it.'
 
 interface ActionEffects {
   enterSetpoint(element: ResolvedElement, tag: string): void
@@ -34,18 +36,31 @@ export class ActionRunner {
     this.#effects = effects
   }
 
-  /** Ends when the last action has, or when the operator cancels. */
-  async run(element: ResolvedElement, actions: readonly Action[]): Promise<void> {
+  /**
+   * Ends when the last action has, when the operator cancels, or when the engine has been silent since it was asked to:
+   * what is left would then come as a surprise. `evenLate` is for what ends an output.
+   */
+  async run(element: ResolvedElement, actions: readonly Action[], options?: RequestOptions): Promise<void> {
     const { mode, client } = this.#screen
     if (mode !== 'live' || !client || actions.length === 0) return
     if (this.#gate.isRefused(this.#gate.actionsRefusal(element, actions))) return
 
     let next = 0
     let notice: string | undefined
+    let { silences } = client
+    const isOver = () => !options?.evenLate && client.silences !== silences
     while (next < actions.length) {
       const plan = await this.#ask(element, actions, next, notice)
       if (!plan) return
-      next = await this.#runFrom(element, actions, next, plan.intents)
+      if (plan.isConfirmed) silences = client.silences
+      for (; next < actions.length; next++) {
+        if (isOver()) {
+          this.#screen.notify('warn', 'Not carried out', INTERRUPTED)
+          return
+        }
+        const outcome = await this.#step(element, actions[next]!, plan.intents.get(next), options)
+        if (outcome === 'ask again') break
+      }
       notice = plan.isConfirmed ? RETRY : FIRST_CONFIRMATION
     }
   }
@@ -77,29 +92,16 @@ export class ActionRunner {
     return confirmed && { intents: byAction(confirmed), isConfirmed: true }
   }
 
-  /** Answers the place of the action that has to be confirmed again, or the end of the list. */
-  async #runFrom(
-    element: ResolvedElement,
-    actions: readonly Action[],
-    from: number,
-    intents: ReadonlyMap<number, ConfirmedIntent>,
-  ): Promise<number> {
-    for (const [index, action] of actions.entries()) {
-      if (index >= from && (await this.#step(element, action, intents.get(index))) === 'ask again')
-        return index
-    }
-    return actions.length
-  }
-
   async #step(
     element: ResolvedElement,
     action: Action,
     intent: ConfirmedIntent | undefined,
+    options: RequestOptions | undefined,
   ): Promise<'ask again' | undefined> {
     switch (action.type) {
       case 'write':
       case 'toggle':
-        return this.#write(element, intent ?? { i: -1, tag: action.tag })
+        return this.#write(element, intent ?? { i: -1, tag: action.tag }, options)
       case 'pulse':
         return this.#pulse(element, action, intent)
       case 'momentary':
@@ -108,7 +110,7 @@ export class ActionRunner {
         this.#effects.enterSetpoint(element, action.tag)
         return undefined
       case 'script':
-        await this.#runScript(action.scriptId)
+        await this.#runScript(action.scriptId, options)
         return undefined
       default:
         navigateBy(this.#screen, action)
@@ -116,12 +118,16 @@ export class ActionRunner {
     }
   }
 
-  async #write(element: ResolvedElement, intent: ConfirmedIntent): Promise<'ask again' | undefined> {
+  async #write(
+    element: ResolvedElement,
+    intent: ConfirmedIntent,
+    options: RequestOptions | undefined,
+  ): Promise<'ask again' | undefined> {
     if (intent.value === undefined) {
       this.#screen.notify('err', `Toggle of ${intent.tag} refused`, UNKNOWN_TOGGLE)
       return undefined
     }
-    const outcome = await this.#gate.send(element, intent)
+    const outcome = await this.#gate.send(element, intent, options)
     return !outcome.ok && outcome.askAgain ? 'ask again' : undefined
   }
 
@@ -143,10 +149,10 @@ export class ActionRunner {
     return undefined
   }
 
-  async #runScript(scriptId: string): Promise<void> {
+  async #runScript(scriptId: string, options: RequestOptions | undefined): Promise<void> {
     const { client, notify } = this.#screen
     try {
-      const result = await client?.call('scripts.run', { scriptId })
+      const result = await client?.call('scripts.run', { scriptId }, options)
       if (result && !result.ok) notify('err', 'Script failed', result.error ?? '')
     } catch (failure) {
       notify('err', 'Script failed', failureOf(failure).message)

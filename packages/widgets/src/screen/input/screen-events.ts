@@ -1,9 +1,10 @@
+import type { RequestOptions } from '@zelmora/plugin-api'
 import { type Action, isRecord, type ParamValues, type ResolvedElement } from '@zelmora/project-schema'
 import { readTags, type ValueSamples, valueChangeTargets } from '../animations.ts'
 import { navigateBy } from './action-runner.ts'
 import type { OperatedScreen } from './operated-screen.ts'
 
-type Run = (element: ResolvedElement, actions: readonly Action[]) => void
+type Run = (element: ResolvedElement, actions: readonly Action[], options?: RequestOptions) => void
 
 /** What a screen does by itself: on opening, on closing, and when a value changes. */
 export class ScreenEvents {
@@ -23,7 +24,10 @@ export class ScreenEvents {
   }
 
   close(): void {
-    for (const element of this.#closing) this.#run(element, element.events.screenClose!)
+    // They may switch off what the screen switched on when it opened.
+    for (const element of this.#closing) {
+      this.#run(element, element.events.screenClose!, { evenLate: true })
+    }
     this.#closing = []
   }
 

@@ -1,3 +1,4 @@
+import type { RequestOptions } from '@zelmora/plugin-api'
 import { type Action, elementType, type ResolvedElement, type Tag } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
@@ -61,8 +62,12 @@ export class ScreenOperator {
     for (const effect of this.gestures.handle(input)) this.#carryOut(effect)
   }
 
-  run(element: ResolvedElement, actions: readonly Action[] = element.events.click): void {
-    void this.#runner.run(element, actions)
+  run(
+    element: ResolvedElement,
+    actions: readonly Action[] = element.events.click,
+    options?: RequestOptions,
+  ): void {
+    void this.#runner.run(element, actions, options)
   }
 
   /** Asks for a value and writes it. A setpoint's own limits hold for the keypad that it opens. */
@@ -148,7 +153,9 @@ export class ScreenOperator {
     this.#presses.delete(id)
     const actions = press?.element.events.release
     if (!press || !actions?.length) return
-    void press.started.catch(console.error).then(() => this.#runner.run(press.element, actions))
+    void press.started
+      .catch(console.error)
+      .then(() => this.#runner.run(press.element, actions, { evenLate: true }))
   }
 
   #click({ el, bTag }: PlannedElement): void {

@@ -1,4 +1,4 @@
-import type { TagValue } from '@zelmora/plugin-api'
+import type { RequestOptions, TagValue } from '@zelmora/plugin-api'
 import {
   type Action,
   NON_WRITING_ACTIONS,
@@ -128,10 +128,14 @@ export class WriteGate {
   }
 
   /** Sends one write. A failure is shown, unless the engine wants it confirmed. */
-  async send(element: ResolvedElement | undefined, intent: ConfirmedIntent): Promise<WriteOutcome> {
+  async send(
+    element: ResolvedElement | undefined,
+    intent: ConfirmedIntent,
+    options?: RequestOptions,
+  ): Promise<WriteOutcome> {
     const { client, notify } = this.#screen
     if (!client) return { ok: false, askAgain: false, error: 'No engine connection' }
-    const outcome = await writeIntent(client.call, intent, originOf(this.#screen, element))
+    const outcome = await writeIntent(client.call, intent, originOf(this.#screen, element), options)
     if (!outcome.ok && !outcome.askAgain) notify('err', `Write to ${intent.tag} failed`, outcome.error)
     return outcome
   }
