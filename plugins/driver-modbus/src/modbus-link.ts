@@ -18,6 +18,7 @@ export class ModbusLink {
   readonly #settings: ModbusSettings
   readonly #onClosed: (cause: string) => void
   #socket: Socket | undefined
+  #turns: NodeJS.Timeout | undefined
   /** How long the line stays silent after an answer, and after a request without one. */
   readonly #silenceMs: { answered: number; unanswered: number }
   /** No request goes out before this moment, in monotonic milliseconds. */
@@ -68,6 +69,7 @@ export class ModbusLink {
       const closed = new Promise<void>((resolve) => this.#client.close(() => resolve()))
       await Promise.race([closed, pause(CLOSE_TIMEOUT_MS)])
     }
+    clearInterval(this.#turns)
   }
 
   /** Registers, or bits as 0 and 1. */
@@ -118,7 +120,8 @@ export class ModbusLink {
     if (wait > 0) await pause(Math.ceil(wait))
     if (performance.now() > startBefore) throw new Error('write timeout')
     try {
-      const result = await (this.#settings.driver === 'modbus-rtu' ? this.#overSerialLine(send) : send())
+      this.#forgetLeftBytes()
+      const result = await send()
       this.#answered()
       return result
     } catch (failure) {
@@ -128,17 +131,11 @@ export class ModbusLink {
     }
   }
 
-  async #overSerialLine<Result>(send: () => Promise<Result>): Promise<Result> {
-    // What is left of a broken telegram would be searched for the beginning of this answer.
+  /** What is left of a broken telegram would be searched for the beginning of the next answer. */
+  #forgetLeftBytes(): void {
+    if (this.#settings.driver !== 'modbus-rtu') return
     const { _port: port } = this.#client as unknown as { _port: { _buffer: Buffer } }
     port._buffer = Buffer.alloc(0)
-    // The serial port announces bytes from native code, after which Node runs no promise until something else happens.
-    const turns = setInterval(() => {}, SERIAL_TURN_MS)
-    try {
-      return await send()
-    } finally {
-      clearInterval(turns)
-    }
   }
 
   #answered(): void {
@@ -172,6 +169,9 @@ export class ModbusLink {
     })
     this.#client.on('close', () => this.#onClosed(cause))
     await this.#client.connectRTUBuffered(path, { baudRate, dataBits, parity, stopBits })
+    // The serial port announces bytes from native code, after which Node runs no promise until something else happens.
+    // Without a request, too: a late answer that is read only then would pass for the next one.
+    this.#turns = setInterval(() => {}, SERIAL_TURN_MS)
   }
 }
 

@@ -1,7 +1,11 @@
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import type { DriverItem } from '@zelmora/plugin-api'
+import { Connection } from '@zelmora/project-schema'
 import { test as base, expect, onTestFinished } from 'vitest'
+import { ModbusLink, type ModbusSettings } from '../src/modbus-link.ts'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { serialDevice } from '../test-support/serial-device.ts'
 import { hasSerialLines, serialLine } from '../test-support/serial-line.ts'
@@ -58,4 +62,35 @@ test('an answer that lost a byte spoils none of those after it', async () => {
   await eventually(() => expect(connection.shown('hr:1')).toBe('bad CommFailure'))
   isBroken = false
   await eventually(() => expect(connection.shown('hr:1')).toBe(800))
+})
+
+test('a late answer is read when it comes, also when nothing else happens in the process', async () => {
+  let lateAnswer = ''
+  const path = await serialLine((folder) => {
+    lateAnswer = join(folder, 'late-answer')
+    const script = join(folder, 'device.sh')
+    // Register 0 holds 7, then 8.
+    writeFileSync(
+      script,
+      `head -c 8 > /dev/null
+      until [ -e ${lateAnswer} ]; do sleep 0.01; done
+      printf '\\001\\003\\002\\000\\007\\371\\206'
+      head -c 8 > /dev/null
+      printf '\\001\\003\\002\\000\\010\\271\\202'
+      cat > /dev/null`,
+    )
+    return `EXEC:sh ${script}`
+  })
+  const settings = Connection.parse({
+    id: 'plc',
+    name: 'PLC',
+    driver: 'modbus-rtu',
+    params: { path, timeoutMs: 1000 },
+  })
+  const link = new ModbusLink(settings as ModbusSettings, () => {})
+  onTestFinished(() => link.close())
+  await link.open()
+  await expect(link.read('hr', 0, 1)).rejects.toThrow('Timed out')
+  writeFileSync(lateAnswer, '')
+  expect(await link.read('hr', 0, 1)).toEqual([8])
 })
