@@ -168,6 +168,21 @@ test('typed recipe values outlive the page and are never taken for loaded ones',
   await expect.poll(() => tag('Start')).toBe(55)
 })
 
+test('recipe values stand in the language of the page until they are edited', async () => {
+  const { page } = await openLivePage(PAGES, { ...station, settings: { locale: 'de' } })
+  await show(page, 'recipes')
+  await page.getByText('Storm').click()
+  const box = page.getByRole('textbox', { name: 'Start level' })
+  await box.click()
+  await page.keyboard.type('1.234')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => box.inputValue()).toBe('1,234')
+  await box.focus()
+  expect(await box.inputValue()).toBe('1.234')
+  await page.keyboard.type('5')
+  expect(await box.inputValue()).toBe('5')
+})
+
 test('a kiosk opens its file dialog for engineers alone', async () => {
   const { page, signIn } = await openLivePage(PAGES, station, { users: [lead] })
   await page.evaluate(() => window.played.setPolicy({ site: { runtime: { kiosk: { enabled: true } } } }))

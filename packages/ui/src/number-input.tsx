@@ -24,6 +24,8 @@ interface NumberInputProps {
   /** Stands for several different values. */
   mixed?: boolean | undefined
   size?: 'sm' | 'md' | undefined
+  /** Of the number as long as nobody edits it. It is typed with a point in every language. */
+  decimalSign?: string | undefined
   /** With it, emptying the box clears the value. */
   onClear?: (() => void) | undefined
   'data-testid'?: string | undefined
@@ -41,6 +43,7 @@ interface Drag {
 
 export function NumberInput(props: NumberInputProps) {
   const { onChange, prefix, suffix, step = 1, min, max, disabled, mixed, size = 'md', onClear } = props
+  const { decimalSign = '.' } = props
   const value = mixed ? undefined : props.value
   const shown = value === undefined ? '' : String(roundTo(value))
   const [edit] = useState(() => {
@@ -49,6 +52,12 @@ export function NumberInput(props: NumberInputProps) {
     return edit
   })
   const hasJustFocus = useRef(false)
+  const box = useRef<HTMLInputElement>(null)
+  const [isFocused, setFocused] = useState(false)
+  // The text that changes with the focus would leave the cursor behind it.
+  useLayoutEffect(() => {
+    if (isFocused) box.current?.select()
+  }, [isFocused])
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new value replaces what is typed, also when it looks the same
   useLayoutEffect(() => {
@@ -87,6 +96,7 @@ export function NumberInput(props: NumberInputProps) {
     <span className={classes('zm-input-group', size)} data-disabled={disabled || undefined}>
       {prefix && <DragHandle {...props} value={value} label={prefix} />}
       <input
+        ref={box}
         type="text"
         inputMode="decimal"
         autoComplete="off"
@@ -97,20 +107,24 @@ export function NumberInput(props: NumberInputProps) {
         aria-label={props['aria-label']}
         disabled={disabled}
         placeholder={mixed ? 'Mixed' : props.placeholder}
-        value={edit.text}
+        value={isFocused ? edit.text : edit.text.replace('.', decimalSign)}
         onChange={(event) => {
           edit.type(event.currentTarget.value)
           redraw()
         }}
         onFocus={() => {
           hasJustFocus.current = true
+          setFocused(true)
         }}
         // The press that enters the box selects its number: a panel has no keys for that, and the next digit replaces it.
         onClick={({ currentTarget: box }) => {
           if (hasJustFocus.current && box.selectionStart === box.selectionEnd) box.select()
           hasJustFocus.current = false
         }}
-        onBlur={commit}
+        onBlur={() => {
+          setFocused(false)
+          commit()
+        }}
         onKeyDown={onKeyDown}
       />
       {suffix && <span className="suffix">{suffix}</span>}

@@ -266,6 +266,7 @@ function FieldTable({ type, editing }: RecipeDeskProps) {
                   aria-label={label}
                   value={value}
                   suffix={units.get(tag)}
+                  decimalSign={ungrouped('.', locale)}
                   disabled={!can('recipe.edit')}
                   onChange={(next) => editing.setValue(id, next)}
                 />
