@@ -119,6 +119,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
           "COPY t TO PROGRAM 'cat'",
           "DO $$ BEGIN EXECUTE 'COPY t TO PROGRAM ''cat'''; END $$",
           'SELECT "lo_create"(0)',
+          'SELECT (0::oid).lo_create',
           "SELECT lo_from_bytea(0, 'a')",
           "SELECT query_to_xml('select lo_create(0)', true, true, '')",
           "SELECT * FROM ts_stat('select to_tsvector(lo_create(0)::text)')",

@@ -1,4 +1,4 @@
-import { lex, mssqlWriteWord } from '@zelmora/project-schema'
+import { lex, mssqlWriteWord, sqlStatementCount } from '@zelmora/project-schema'
 
 /** SQL Server has no transaction that only reads: why a text may not run as a query, or `null`. */
 export function mssqlReadOnlyProblem(sql: string): string | null {
@@ -14,7 +14,7 @@ export function mssqlReadOnlyProblem(sql: string): string | null {
 /** What a transaction that only reads allows all the same: files and programs of the server, and blocks of code. */
 const PG_STATEMENT = /^[\s;]*(copy|do|load)\b/i
 
-/** Functions that write in such a transaction. */
+/** Functions that write in such a transaction, where they are called: as "name(value)" or as "(value).name". */
 const PG_FUNCTION = new RegExp(
   `\\b(${[
     // Large objects, which older servers do not protect, and files of the server.
@@ -35,9 +35,11 @@ const PG_FUNCTION = new RegExp(
     'pg_(?:create_restore_point|logical_emit_message|logical_slot_get\\w*|replication_slot_advance)',
     'pg_(?:copy|create|drop)_\\w*replication_slot',
     'pg_replication_origin_(?:advance|create|drop)',
-  ].join('|')})\\b`,
+  ].join('|')})\\b(?:"?\\s*\\(|(?<=(?:[)\\]]|\\$\\d+)\\s*\\.\\s*"?\\w+))`,
   'i',
 )
+const PG_TEXT = /'(?:[^'\\]|'')*'|\$\$(?:(?!\$\$)[\s\S])*\$\$/.source
+const PG_PIVOT_TEXTS = new RegExp(`^\\s*\\(\\s*(${PG_TEXT})(?:\\s*,\\s*(${PG_TEXT}))?\\s*\\)`)
 /** A name that is written with the numbers of its letters. */
 const PG_ESCAPED_NAME = /\b(u&)"/i
 
@@ -47,8 +49,22 @@ const MYSQL_ESCAPE =
 
 /** Why PostgreSQL may not run a text as a query, though its transaction would allow it, or `null`. */
 export function pgReadOnlyProblem(sql: string): string | null {
-  const { code } = lex(sql, 'postgres', { keepNames: true })
+  const code = lex(sql, 'postgres', { keepNames: true }).code.replace(
+    /\bcrosstab\d?(?=\s*\()/gi,
+    (name, at: number) => (isReadingPivot(sql.slice(at + name.length)) ? '' : name),
+  )
   return problem(PG_STATEMENT.exec(code) ?? PG_FUNCTION.exec(code) ?? PG_ESCAPED_NAME.exec(code))
+}
+
+/** Reports turn rows into columns with statements in texts. Written out in full, these are judged like the query. */
+function isReadingPivot(call: string): boolean {
+  const texts = PG_PIVOT_TEXTS.exec(call)?.slice(1).filter(Boolean) ?? []
+  const statements = texts.map((text) =>
+    text.startsWith('$') ? text.slice(2, -2) : text.slice(1, -1).replaceAll("''", "'"),
+  )
+  const reads = (statement: string) =>
+    sqlStatementCount(statement, 'postgres') === 1 && !pgReadOnlyProblem(statement)
+  return statements.length > 0 && statements.every(reads)
 }
 
 /** The same for MySQL, which runs what stands in comments that begin with "!". */
