@@ -1,4 +1,4 @@
-import { once } from 'node:events'
+import { type EventEmitter, once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Connection, ModbusArea, ModbusRtuParams, ModbusTcpParams } from '@zelmora/project-schema'
@@ -8,9 +8,13 @@ import { exceptionName } from './modbus-failure.ts'
 export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbus-rtu' }>
 
 const CLOSE_TIMEOUT_MS = 500
-const SERIAL_TURN_MS = 2
 /** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
 const SHORTEST_SILENCE_MS = 1.75
+
+/** What lies inside the library's client of a serial line. Windows has no poller. */
+interface SerialClient {
+  _port: { _buffer: Buffer; _client: { port: { poller?: EventEmitter } } }
+}
 
 /** The road to one device. Only one request may be under way at a time. */
 export class ModbusLink {
@@ -18,7 +22,6 @@ export class ModbusLink {
   readonly #settings: ModbusSettings
   readonly #onClosed: (cause: string) => void
   #socket: Socket | undefined
-  #turns: NodeJS.Timeout | undefined
   /** How long the line stays silent after an answer, and after a request without one. */
   readonly #silenceMs: { answered: number; unanswered: number }
   /** No request goes out before this moment, in monotonic milliseconds. */
@@ -69,7 +72,6 @@ export class ModbusLink {
       const closed = new Promise<void>((resolve) => this.#client.close(() => resolve()))
       await Promise.race([closed, pause(CLOSE_TIMEOUT_MS)])
     }
-    clearInterval(this.#turns)
   }
 
   /** Registers, or bits as 0 and 1. */
@@ -134,7 +136,7 @@ export class ModbusLink {
   /** What is left of a broken telegram would be searched for the beginning of the next answer. */
   #forgetLeftBytes(): void {
     if (this.#settings.driver !== 'modbus-rtu') return
-    const { _port: port } = this.#client as unknown as { _port: { _buffer: Buffer } }
+    const { _port: port } = this.#client as unknown as SerialClient
     port._buffer = Buffer.alloc(0)
   }
 
@@ -169,9 +171,12 @@ export class ModbusLink {
     })
     this.#client.on('close', () => this.#onClosed(cause))
     await this.#client.connectRTUBuffered(path, { baudRate, dataBits, parity, stopBits })
-    // The serial port announces bytes from native code, after which Node runs no promise until something else happens.
-    // Without a request, too: a late answer that is read only then would pass for the next one.
-    this.#turns = setInterval(() => {}, SERIAL_TURN_MS)
+    const { _port: port } = this.#client as unknown as SerialClient
+    // These events come from native code, after which Node runs no promise until something else happens. So an answer
+    // would be read late, even as that to the next request.
+    for (const event of ['readable', 'writable', 'disconnect']) {
+      port._client.port.poller?.on(event, () => setImmediate(() => {}))
+    }
   }
 }
 
