@@ -58,6 +58,14 @@ export const busyStation: PicturedStation = {
     'alarm-history': at('Alarms', 'History'),
     'alarm-performance': at('Alarms', 'Performance'),
     trends: at('Trends'),
+    'trends-eight': async (window) => {
+      await at('Trends')(window)
+      const { page } = window
+      for (const pen of await page.locator('.zm-trends .pens input').all()) await pen.check()
+      await page.locator('.zm-trends .legend > span').nth(8).waitFor()
+      const plot = (await page.locator('.zm-trends .plot').boundingBox())!
+      await page.mouse.move(plot.x + plot.width / 2, plot.y + plot.height / 2)
+    },
     recipe: signedIn('eve', async (window) => {
       await at('Recipes')(window)
       const { page } = window

@@ -20,7 +20,9 @@ const FOLDER = 'node_modules/.cache/pictures'
 const THEMES = ['dark', 'light'] as const
 const SIZES = [
   { width: 1920, height: 1080 },
-  { width: 1024, height: 640 },
+  { width: 1600, height: 960 },
+  { width: 1280, height: 800 },
+  { width: 1024, height: 600 },
 ] as const
 const wanted = process.env.PICTURES ?? ''
 

@@ -61,8 +61,12 @@ export function TrendChart({ answer, labelOf, locale }: TrendChartProps) {
       drawn.setSize({ width: area.clientWidth * seen, height: area.clientHeight * seen }),
     )
     resized.observe(area)
+    // A canvas keeps the colours that it was drawn with, and a paused chart is not drawn again.
+    const themed = new MutationObserver(() => drawn.redraw())
+    themed.observe(document.documentElement, { attributeFilter: ['data-theme'] })
     return () => {
       resized.disconnect()
+      themed.disconnect()
       drawn.destroy()
     }
   }, [pens, seen, locale])
@@ -93,7 +97,7 @@ export function TrendChart({ answer, labelOf, locale }: TrendChartProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: a screen's trend may list a tag twice
           <span key={index}>
             <i style={{ background: penColor(index) }} />
-            {labelOf(series.tag)}
+            <span>{labelOf(series.tag)}</span>
             <strong>
               {cursorTime !== undefined && formatPenValue(valueAt(series, cursorTime * 1000), locale)}
             </strong>
