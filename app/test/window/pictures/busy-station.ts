@@ -39,6 +39,13 @@ export const busyStation: PicturedStation = {
     recordHistory(window)
     const [controller, waterServer] = devices.slice(-2)
     controller!.show({ 'WetWell.Level': 8650, 'Pump1.Fault': true, 'Discharge.Pressure': 8.1 })
+    const refused = ['Pumps.RunHours', 'Energy.Total']
+    controller!.emit(
+      'values',
+      controller!.items
+        .filter(({ id }) => refused.includes(id))
+        .map(({ id }) => ({ id, v: 0, q: 'bad', ts: 1, sub: 'IllegalDataAddress' })),
+    )
     waterServer!.report('backoff', 'BadCertificateUntrusted: opc.tcp://10.20.4.12:4840 is not trusted')
     const alarms = () => engine.parts.stores.alarms.active()
     while (!alarms().some(({ tag }) => tag === 'WetWell.Level'))
@@ -77,7 +84,18 @@ export const busyStation: PicturedStation = {
       await at('Reports', 'Run report')(window)
       await window.page.frameLocator('iframe').getByText('Process values').waitFor()
     }),
-    'console-whole': inSystem(),
+    'console-whole': async (window) => {
+      await inSystem()(window)
+      await window.page.evaluate(() =>
+        globalThis.window.played.tell('updateState', {
+          state: 'available',
+          version: '1.12.0',
+          policy: 'window',
+          feed: 'https://updates.wasserverband-langenfeld.example/zelmora/runtime/stable',
+          error: 'The last download ended early and begins anew in the maintenance window.',
+        }),
+      )
+    },
     password: inSystem('Set…'),
     query: inSystem('Run'),
     'roll-back': inSystem('Roll back'),

@@ -41,6 +41,10 @@ export const calmStation: PicturedStation = {
     alarms: signedIn('olga', at('Alarms')),
     'alarms-shelved': at('Alarms', 'Shelved & suppressed'),
     trends: at('Trends'),
+    'trends-paused-in-another-theme': async (window) => {
+      await at('Trends', 'Live')(window)
+      await window.page.locator('[data-el*="hdr-theme"] button').click()
+    },
     recipes: signedIn('eve', at('Recipes')),
     'recipes-viewer': at('Recipes'),
     recipe: signedIn(

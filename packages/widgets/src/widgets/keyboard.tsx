@@ -103,7 +103,9 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
     // Dialogs make room for it, and only then it shows whether their field would be covered.
     style.setProperty('--keyboard-height', `${keys.offsetHeight}px`)
     field.scrollIntoView({ block: 'nearest' })
-    keys.dataset.side = freeSide(field, keys)
+    const side = freeSide(field, keys)
+    keys.dataset.side = side
+    keys.style.top = side === 'top' ? `${belowAlarms(field, keys)}px` : ''
     return () => {
       style.removeProperty('--keyboard-height')
     }
@@ -194,6 +196,13 @@ function pressEnter(field: TextField): void {
   if (!field.dispatchEvent(key)) return
   if (field instanceof HTMLTextAreaElement) document.execCommand('insertLineBreak')
   else field.form?.requestSubmit()
+}
+
+/** Where the keyboard begins at the top: below the alarm banner, as far as the field leaves room for both. */
+function belowAlarms(field: Element, panel: HTMLElement): number {
+  const banner = document.querySelector('.hmi-alarm-banner')?.getBoundingClientRect()
+  const hasRoom = banner && banner.bottom + panel.offsetHeight <= field.getBoundingClientRect().top
+  return hasRoom ? banner.bottom : 0
 }
 
 /** At the bottom, unless the keyboard would cover there what is typed. */
