@@ -154,6 +154,40 @@ test('Enter and a double tap run the loop-in of one alarm, once', async () => {
   await page.getByText('Other screen').waitFor()
 })
 
+test('an alarm that has just come in under the pointer is not acknowledged unread', async () => {
+  const { page, engine } = await open(alarmPanel)
+  const raise = (name: string) => engine.parts.tags.set(name, { v: true, q: 'good', ts: Date.now() })
+  raise('Pump')
+  await page.getByText('ACK', { exact: true }).hover()
+  await page.evaluate(() => {
+    const { left, top } = document.querySelector('.hmi-action.primary')!.getBoundingClientRect()
+    new MutationObserver((_changes, observer) => {
+      const button = document.elementFromPoint(left + 5, top + 5)!
+      if (!button.closest('.row')?.textContent?.includes('Fire fault')) return
+      observer.disconnect()
+      for (const type of ['pointerdown', 'click']) {
+        button.dispatchEvent(new PointerEvent(type, { bubbles: true, detail: 1 }))
+      }
+      document.title = `Pressed ${button.textContent}`
+    }).observe(document.body, { childList: true, subtree: true })
+  })
+  raise('Fire')
+  await expect.poll(() => page.title()).toBe('Pressed ACK')
+  const acknowledged = () => {
+    const alarms = engine.parts.stores.alarms.active()
+    return alarms.filter(({ acked }) => acked).map(({ tag }) => tag)
+  }
+  // The alarm below has moved, too.
+  const pump = page.getByRole('option').filter({ hasText: 'Pump fault' }).getByText('ACK', { exact: true })
+  await expect
+    .poll(async () => {
+      // It goes with the press that counts.
+      await pump.click({ timeout: 500 }).catch(() => {})
+      return acknowledged()
+    })
+    .toEqual(['Pump'])
+})
+
 test('alarms are acknowledged and shelved in the list', async () => {
   const { page, engine, disconnect } = await open(alarmPanel)
   engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })

@@ -54,7 +54,6 @@ test('a control loop takes a new output only by hand, and nothing while its mode
   expect(await keypad.count()).toBe(0)
   await loop.getByText('SP').click()
   await keypad.waitFor()
-  await page.locator('.keys[aria-busy=false]').waitFor()
   await page.keyboard.type('7')
   await page.keyboard.press('Enter')
   await expect.poll(() => tag('Setpoint')).toBe(7)

@@ -111,7 +111,6 @@ test('the second half of a double tap types nothing into the keypad that it open
 test('Enter on "Cancel" cancels', async () => {
   const { page, tag, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
-  await keypadReady(page)
   await page.keyboard.type('70')
   await dialog.getByRole('button', { name: 'Cancel' }).focus()
   await page.keyboard.press('Enter')

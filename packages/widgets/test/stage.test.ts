@@ -118,6 +118,8 @@ test('a popup opens only for those who may see it', async () => {
       return titles(page)
     })
     .toEqual(['secret 1'])
+  signIn('olga')
+  await expect.poll(() => titles(page)).toEqual([])
 })
 
 test('a screen that only takes another size is not opened again, and keeps what is held', async () => {

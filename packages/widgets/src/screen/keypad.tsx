@@ -16,14 +16,22 @@ interface KeypadProps {
   request: KeypadRequest
   /** Of the numbers that are shown; digits are typed the same way in every language. */
   locale: string
-  /** Until then no key counts. */
+  /** Until then a press may be the rest of one that was meant for the screen. */
   isSettled: boolean
+  /** Whether a real keyboard counts: a first digit that is left out would make another number. */
+  takesTyping: boolean
   /** Without a number the operator has left. */
   onAnswer(value?: number): void
 }
 
 /** Takes a number for one tag. Each request gets a keypad of its own, so nothing typed for one tag goes to another. */
-export function Keypad({ request: { tag, limits, units }, locale, isSettled, onAnswer }: KeypadProps) {
+export function Keypad({
+  request: { tag, limits, units },
+  locale,
+  isSettled,
+  takesTyping,
+  onAnswer,
+}: KeypadProps) {
   const [entry, setEntry] = useState('')
   const { current, mark } = useCurrent(tag.name)
   const shownCurrent =
@@ -32,13 +40,14 @@ export function Keypad({ request: { tag, limits, units }, locale, isSettled, onA
       : undefined
   const value = entryNumber(entry)
   const error = entryError(entry, limits, locale)
-  const canSubmit = isSettled && value !== undefined && !error
+  const canSubmit = value !== undefined && !error
   const display = useRef<HTMLDivElement>(null)
   // On the display, so that the keys of a real keyboard press none on the screen.
   useEffect(() => display.current?.focus(), [])
 
-  const press = (key: KeypadKey | 'OK') => {
-    if (key !== 'OK') setEntry((typed) => (isSettled ? typeKey(typed, key) : typed))
+  const press = (key: KeypadKey | 'OK', isTaken = isSettled) => {
+    if (!isTaken) return
+    if (key !== 'OK') setEntry((typed) => typeKey(typed, key))
     else if (canSubmit) onAnswer(value)
   }
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
@@ -49,7 +58,7 @@ export function Keypad({ request: { tag, limits, units }, locale, isSettled, onA
     if (isElsewhere || !(key || event.key === 'Enter')) return
     if (event.key === 'Enter' && target.closest('.cancel, .close')) return
     event.preventDefault()
-    if (key) press(key)
+    if (key) press(key, takesTyping)
   })
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event)

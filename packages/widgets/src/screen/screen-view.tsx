@@ -202,6 +202,7 @@ function ScreenDialogs({ operator: { keypads, confirmations }, locale }: ScreenD
           request={keypad.request}
           locale={locale}
           isSettled={keypad.isSettled}
+          takesTyping={keypad.isSettled || !keypad.isReplacement}
           onAnswer={(value) => keypads.answer(value)}
         />
       )}

@@ -158,14 +158,18 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
   const modal = topmostModal(popups)
   const layerOf = (popup: Popup) => popups.indexOf(popup) + 1
   const screenOf = (screenId: string) => project.screens.find(({ id }) => id === screenId)
-  // A new project may no longer have the screen of an open popup.
-  const left = popups.filter(({ screenId }) => screenOf(screenId))
+  const isClosed = ({ permission = 'view' }: Screen) => system !== null && !system.can(permission)
+  // A new project may no longer have the screen of an open popup, nor a new user the right to see it.
+  const left = popups.filter(({ screenId }) => {
+    const popup = screenOf(screenId)
+    return popup && !isClosed(popup)
+  })
   if (left.length < popups.length) setPopups(left)
 
   const open = (screenId: string, params?: ParamValues) => {
     const popup = screenOf(screenId)
     if (!popup) return
-    if (system && !system.can(popup.permission ?? 'view')) {
+    if (isClosed(popup)) {
       toast('warn', 'Not permitted', 'Your role cannot open this screen.')
       return
     }

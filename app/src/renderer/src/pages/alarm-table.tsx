@@ -13,6 +13,7 @@ import {
   useAlarms,
   useEngine,
   useEngineHeard,
+  useMovedRows,
   useSystem,
   useTagsVersion,
 } from '@zelmora/widgets'
@@ -40,6 +41,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
   const definitions = useMemo(() => alarmDefinitions(project), [project])
   const listed = useMemo(() => listedAlarms(alarms, filter, definitions), [alarms, filter, definitions])
   const { rows, hold } = useHeldOrder(listed)
+  const pressesAt = useMovedRows(rows.map(keyOf))
   const [selectedKey, setSelectedKey] = useState<string>()
   const [shelving, setShelving] = useState<ActiveAlarm>()
 
@@ -68,6 +70,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
     const status = alarmStatus(alarm)
     const message = resolveString(project ?? undefined, alarm.message)
     return {
+      ...pressesAt(index),
       className: classes(
         !acked && 'unacknowledged',
         !active && 'returned',

@@ -164,12 +164,24 @@ describe('navigation', () => {
     expect(screenIn(after(...opened, session(operator), run('back')).state)?.id).toBe('pumps')
   })
 
+  test('the next user gets the start screen in place of one that only the last one may open', () => {
+    const opened = [...running(engineer), go('pumps'), go('wells', 'Left')]
+    const shown = (...events: ShellEvent[]) => screens(...opened, ...events)
+    expect(shown(signedIn(operator))).toEqual(['pumps', 'overview'])
+    expect(shown(go('wells'), session(nobody))).toEqual(['overview', 'overview'])
+    expect(shown(go('wells'), signedIn(operator), signedIn(engineer))).toEqual(['overview', 'overview'])
+
+    const closed = [session(nobody), project(plant({ startScreen: 'wells' }))]
+    expect(screens(...closed)).toEqual(['overview', undefined])
+    expect(viewOf(after(session(nobody), project(plant({}, ['wells']))).state)).toBe('login')
+  })
+
   test('a sign-out leads to its screen, or leaves all as it is', () => {
     const visited = (login: object) => {
       const steps = [...running(operator, { login }), go('pumps'), { type: 'signingOut' } as const]
       return after(...steps).state.main.stack
     }
-    expect(visited({ afterLogout: 'wells' })).toEqual(['wells'])
+    expect(visited({ afterLogout: 'overview' })).toEqual(['overview'])
     expect(visited({})).toEqual(['overview', 'pumps'])
   })
 })

@@ -141,8 +141,10 @@ export function shellView({
   return can({ session }, 'engineer') ? 'console' : 'empty'
 }
 
-export function viewOf({ session, project, isProjectDue }: ShellState): ShellView {
+export function viewOf(state: ShellState): ShellView {
+  const { session, project, isProjectDue } = state
   const view = shellView({ session, hasProject: project !== null })
+  if (view === 'hmi' && startScreen(project) && !screenIn(state)) return 'login'
   return isProjectDue && (view === 'console' || view === 'empty') ? 'boot' : view
 }
 
@@ -172,19 +174,39 @@ export function startScreen(project: Project | null): string | undefined {
   return (screens.find(({ id }) => id === wanted) ?? screens[0])?.id
 }
 
+/** The start screen, or the first one that this session may open. */
+function firstScreen(state: ShellState): string | undefined {
+  const { project } = state
+  const screens = [startScreen(project), ...(project?.screens.map(({ id }) => id) ?? [])]
+  return screens.find((id) => id !== undefined && decide(state, id).ok)
+}
+
 /** The screen to draw in a slot. One that this session does not have gives way to the start screen. */
 export function screenIn(state: ShellState, slot?: string): Screen | undefined {
   const { project, main, slots } = state
   const id = slotScreen(main, slots, slot)
   if (!project || (id === undefined && slotName(slot) !== MAIN_SLOT)) return undefined
   const find = (id: string | undefined) => project.screens.find((screen) => screen.id === id)
-  return find(id) ?? find(startScreen(project))
+  return find(id) ?? find(firstScreen(state))
 }
 
 export function shellStep(state: ShellState, event: ShellEvent): Step {
   const [next, ...tasks] = takeEvent(state, event)
-  const [passed, ...more] = passFile(next)
+  const [passed, ...more] = passFile(leaveClosedScreens(next))
   return [passed, ...tasks, ...more]
+}
+
+/** Nobody goes on with a screen that only the user before may open. */
+function leaveClosedScreens(state: ShellState): ShellState {
+  const { project, session, main, slots } = state
+  if (!project || !session) return state
+  const settle = (history: NavState) => {
+    const screenId = navCurrent(history)
+    return screenId === undefined || decide(state, screenId).ok ? history : navInit(firstScreen(state))
+  }
+  const settled = new Map([...slots].map(([name, history]) => [name, settle(history)]))
+  const isSame = [...slots].every(([name, history]) => settled.get(name) === history)
+  return { ...state, main: settle(main), slots: isSame ? slots : settled }
 }
 
 function takeEvent(state: ShellState, event: ShellEvent): Step {

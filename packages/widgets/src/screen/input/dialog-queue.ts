@@ -7,6 +7,8 @@ interface OpenDialog<Request> {
   number: number
   /** False while a press may still land that was meant for what stood there before. */
   isSettled: boolean
+  /** Whoever types may still be typing for the dialog that stood there. */
+  isReplacement: boolean
 }
 
 /** Longer than the second tap of a double tap takes, and than a finger that is already on its way. */
@@ -29,10 +31,11 @@ export class DialogQueue<Request extends object, Answer> {
 
   /** Nothing when the operator cancels. `rest` completes the request while its dialog is open. */
   ask(request: Request, rest?: Promise<Partial<Request>>): Promise<Answer | undefined> {
+    const isReplacement = this.#open !== undefined
     this.answer()
     this.#count += 1
     const number = this.#count
-    this.#set({ request, number, isSettled: false })
+    this.#set({ request, number, isSettled: false, isReplacement })
     this.#cancelSettling = this.#clock.after(SETTLING_MS, () => this.#change({ isSettled: true }))
     rest?.then((changes) => {
       if (this.#open?.number === number) this.#change({ request: { ...this.#open.request, ...changes } })

@@ -21,6 +21,7 @@ import {
   playAlarmBeep,
   soundingAlarmKeys,
 } from './alarm-rows.ts'
+import { useMovedRows } from './moved-rows.ts'
 import { AlarmShelveForm, type ShelveRequest } from './shelve-form.tsx'
 import './alarms.css'
 
@@ -96,6 +97,7 @@ function AlarmList(ctx: WidgetCtx) {
     setFocused(alarm.key)
     if (!isRepeated) loopIn(alarm)
   }
+  const pressesAt = useMovedRows(drawn.map(({ key }) => key))
   const inView = useRowsInView(ctx, drawn.length)
   const focusRow = (index: number) => {
     setFocused(drawn[index]!.key)
@@ -179,11 +181,12 @@ function AlarmList(ctx: WidgetCtx) {
           onScroll={inView.scrolled}
         >
           {inView.before > 0 && <div style={{ gridRow: `span ${inView.before}` }} />}
-          {drawn.slice(inView.before, inView.end).map((alarm) => (
+          {drawn.slice(inView.before, inView.end).map((alarm, index) => (
             <AlarmRow
               key={alarm.key}
               ctx={ctx}
               alarm={alarm}
+              presses={pressesAt(inView.before + index)}
               look={alarmClassLook(project.alarmClasses, alarm.classId)}
               isFocused={alarm.key === focused}
               isShelving={alarm.key === shelving?.key}
@@ -274,6 +277,7 @@ function useBeep(keys: readonly string[], conditions: Parameters<typeof alarmsTo
 interface AlarmRowProps {
   ctx: WidgetCtx
   alarm: ActiveAlarm
+  presses: ReturnType<ReturnType<typeof useMovedRows>>
   look: ReturnType<typeof alarmClassLook>
   isFocused: boolean
   /** The form below is about it. */
@@ -285,7 +289,7 @@ interface AlarmRowProps {
 }
 
 function AlarmRow(props: AlarmRowProps) {
-  const { ctx, alarm, look, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } = props
+  const { ctx, alarm, presses, look, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } = props
   const { loopIn, acked, priority, activeTs } = alarm
   const message = L(ctx, alarm.message)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
@@ -305,6 +309,7 @@ function AlarmRow(props: AlarmRowProps) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the list takes the keys
     <div
+      {...presses}
       className={classes(
         'row',
         !acked && 'unack',
