@@ -62,7 +62,10 @@ test('everything on a German screen writes its numbers the German way, and says 
   await expect.poll(() => keypad.innerText()).toContain('Current 1300,5')
   expect(await keypad.innerText()).toContain('Range 0,5 … 2000')
   await page.waitForTimeout(600)
-  await page.keyboard.type('0.2')
+  await page.keyboard.type('0')
+  await keypad.getByRole('button', { name: ',', exact: true }).click()
+  await page.keyboard.type('2')
+  await keypad.getByText('0,2', { exact: true }).waitFor()
   await keypad.getByText('Minimum is 0,5').waitFor()
 
   await disconnect()

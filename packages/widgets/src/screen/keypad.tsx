@@ -14,7 +14,7 @@ const KEY_NAMES: Partial<Record<KeypadKey, string>> = { '⌫': 'Delete', C: 'Cle
 
 interface KeypadProps {
   request: KeypadRequest
-  /** Of the numbers that are shown; digits are typed the same way in every language. */
+  /** Of all numbers, also the one being typed: "1.500" beside "1.234,5" would be taken for 1500. */
   locale: string
   /** Until then a press may be the rest of one that was meant for the screen. */
   isSettled: boolean
@@ -74,8 +74,7 @@ export function Keypad({
       title={tag.description || tag.name || 'Enter value'}
       description={
         <>
-          Current <strong>{shownCurrent ?? '–'}</strong> {units}
-          <QualityOverlay {...mark} />
+          Current <strong>{shownCurrent ?? '–'}</strong> {units} <QualityOverlay {...mark} />
           {rangeText(limits, units, locale)}
         </>
       }
@@ -87,7 +86,9 @@ export function Keypad({
         aria-live="polite"
         aria-invalid={error !== undefined}
       >
-        <span className={entry ? 'entry' : 'hint'}>{entry || (mark ? '–' : (shownCurrent ?? '0'))}</span>
+        <span className={entry ? 'entry' : 'hint'}>
+          {ungrouped(entry, locale) || (mark ? '–' : (shownCurrent ?? '0'))}
+        </span>
         {units && <span className="units">{units}</span>}
       </div>
       <p className="error" role="alert">
@@ -112,7 +113,7 @@ export function Keypad({
               aria-label={KEY_NAMES[key]}
               {...typing(() => press(key))}
             >
-              {key === '⌫' ? <Delete aria-hidden size={20} /> : key}
+              {key === '⌫' ? <Delete aria-hidden size={20} /> : ungrouped(key, locale)}
             </Button>
           ),
         )}

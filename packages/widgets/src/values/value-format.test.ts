@@ -75,6 +75,7 @@ describe('typed numbers', () => {
     ['de-DE', '1.234,5', 1234.5],
     ['de-DE', '1,5', 1.5],
     ['de-DE', '1.5', undefined],
+    ['de-DE', '0.500', undefined],
     ['de-DE', '5,', 5],
     ['de-DE', ',', undefined],
     // These group from 10,000 on only.

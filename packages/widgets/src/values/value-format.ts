@@ -165,11 +165,11 @@ function finite(text: string): number | undefined {
   return Number.isFinite(value) ? value : undefined
 }
 
-/** One to three digits, then groups of exactly three. */
+/** One to three digits, then groups of exactly three. No language groups "0.500", which is a half and not 500. */
 function groupedInteger(text: string, group: string): boolean {
   if (group === '' || !text.includes(group)) return false
   const [first, ...others] = text.replace(/^[+-]/, '').split(group)
-  return /^\d{1,3}$/.test(first!) && others.every((digits) => /^\d{3}$/.test(digits))
+  return /^[1-9]\d{0,2}$/.test(first!) && others.every((digits) => /^\d{3}$/.test(digits))
 }
 
 export function qualityOf(vqt: Vqt | undefined): Quality {

@@ -195,7 +195,15 @@ function pressEnter(field: TextField): void {
   const key = new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true })
   if (!field.dispatchEvent(key)) return
   if (field instanceof HTMLTextAreaElement) document.execCommand('insertLineBreak')
-  else field.form?.requestSubmit()
+  else defaultButton(field.form)?.click()
+}
+
+/** While it is disabled, Enter does not answer the form. */
+function defaultButton(form: HTMLFormElement | null): HTMLButtonElement | undefined {
+  return [...(form?.elements ?? [])].find(
+    (control): control is HTMLButtonElement =>
+      control instanceof HTMLButtonElement && control.type === 'submit',
+  )
 }
 
 /** Where the keyboard begins at the top: below the alarm banner, as far as the field leaves room for both. */

@@ -245,9 +245,9 @@ function NumericInput(ctx: WidgetCtx) {
   const id = useId()
   const known = typedNumber(entry.text)
   const [isFocused, setFocused] = useState(false)
-  const rounded = known === undefined ? entry.text : roundedNumber(known, ctx.tag(bTag.value))
+  const plain = entry.isTyped || known === undefined ? entry.text : roundedNumber(known, ctx.tag(bTag.value))
   // Numbers are typed with a point in every language, so that one is what is left to edit.
-  const shown = entry.isTyped ? entry.text : isFocused ? rounded : ungrouped(rounded, ctx.locale)
+  const shown = isFocused ? plain : ungrouped(plain, ctx.locale)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text that changes with the focus leaves the cursor behind it
   useLayoutEffect(() => {
     if (isFocused) field.ref.current?.select()
@@ -273,7 +273,8 @@ function NumericInput(ctx: WidgetCtx) {
           value={shown}
           onFocus={() => setFocused(true)}
           onBlur={(event) => {
-            setFocused(false)
+            // Else the whole window has lost the focus, and what is half typed would be selected when it is back.
+            if (document.activeElement !== event.currentTarget) setFocused(false)
             field.onBlur(event)
           }}
           id={id}

@@ -86,6 +86,9 @@ test('an outage ends when its tag is good again, also with the value and time of
   const line = at(START + 90_000)
   expect(line).toContainEqual([60_000, null])
   expect(line.slice(-2).map(([, value]) => value)).toEqual([5, 5])
+  // By the device's clock, which is slow.
+  tell({ ts: START + 80_000, v: 6 })
+  expect(at(START + 95_000).at(-1)).toEqual([95_000, 6])
 })
 
 test('a value that does not change is a line through the whole span, and a change is a step', () => {

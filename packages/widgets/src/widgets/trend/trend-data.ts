@@ -213,11 +213,8 @@ export class TrendData {
       courses.map(({ times, values: known }, index) => {
         if (times.at(-1) === end) return { times, values: known }
         const current = values.get(this.#pens[index]!)
-        const isGood = current !== undefined && current.q !== 'bad'
-        return {
-          times: [...times, end],
-          values: [...known, isGood ? (known.at(-1) ?? Number.NaN) : Number.NaN],
-        }
+        const value = current?.q === 'bad' ? undefined : num(current)
+        return { times: [...times, end], values: [...known, value ?? Number.NaN] }
       }),
       true,
     )
