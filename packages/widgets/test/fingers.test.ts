@@ -108,12 +108,22 @@ test.each(['open', 'beside'])('a popup that opens in mid-press takes none of it:
 })
 
 test('a finger that begins on a slider scrolls the screen and writes nothing', async () => {
-  const { box, finger, tag } = await openPanel()
+  const { page, box, finger, tag } = await openPanel()
   const top = async () => (await box('speed').boundingBox())!.y
   const before = await top()
   await finger.down(box('speed').locator('input'))
   for (let step = 0; step < 10; step++) await finger.move(2, -20)
   await finger.up()
   await expect.poll(top).toBeLessThan(before - 50)
+  expect(tag('Level')).toBe(60)
+
+  // A whole swipe while the window is busy.
+  await finger.down(box('speed').locator('input'))
+  const busy = page.evaluate(() => {
+    const end = performance.now() + 300
+    while (performance.now() < end);
+  })
+  await Promise.all([busy, finger.move(2, 100), finger.up()])
+  await page.locator('[data-el="speed"]').getByText('60.0').waitFor()
   expect(tag('Level')).toBe(60)
 })

@@ -1,6 +1,6 @@
 import { clamp, finiteNumber, roundDecimals } from '@zelmora/project-schema'
 import { SlidersHorizontalIcon } from 'lucide-react'
-import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../paint/text-style.ts'
 import { fmtValue, num } from '../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../widget-context.ts'
@@ -75,6 +75,16 @@ export function sliderStep(current: number, key: string, { min, max, step }: Sli
   return clamp(decimals > 0 ? Number(next.toFixed(decimals)) : next, min, max)
 }
 
+/** What browsers let a resting finger move. In pixels. */
+const REST = 15
+
+/** The finger scrolls the screen: of a swipe that was over before a busy window took notice, no "pointercancel" tells. */
+function isSwipe(from: Pick<PointerEvent, 'clientX' | 'clientY'> | undefined, to: PointerEvent): boolean {
+  if (!from || to.pointerType !== 'touch') return false
+  const below = Math.abs(to.clientY - from.clientY)
+  return below > REST && below > Math.abs(to.clientX - from.clientX)
+}
+
 /** So that the thumb does not jump back before the engine tells the new value. */
 const ECHO_MS = 600
 
@@ -88,6 +98,7 @@ function Slider(ctx: WidgetCtx) {
   /** What the operator has chosen, in place of the tag's value. Each choice is a record of its own. */
   const [choice, setChoice] = useState<{ value: number }>()
   const isDragged = useRef(false)
+  const pressedAt = useRef<PointerEvent>(undefined)
   const pressedKey = useRef<string>(undefined)
 
   const endDrag = () => {
@@ -112,7 +123,11 @@ function Slider(ctx: WidgetCtx) {
     if (await ctx.write(tagName, value)) setTimeout(drop, ECHO_MS)
     else drop()
   }
-  const letGo = () => {
+  const letGo = (event: PointerEvent) => {
+    if (isSwipe(pressedAt.current, event)) {
+      endDrag()
+      return
+    }
     const isChosen = isDragged.current && choice !== undefined
     isDragged.current = false
     if (isChosen && canWrite) void write(choice.value)
@@ -178,6 +193,7 @@ function Slider(ctx: WidgetCtx) {
           onPointerDown={(event) => {
             if (event.button !== 0) return
             isDragged.current = true
+            pressedAt.current = event
             setChoice(undefined)
           }}
           // Only a drag moves the thumb: the keys of the browser's own would write nothing.
