@@ -12,6 +12,8 @@ export function Input({ invalid, mono, className, ...rest }: InputProps) {
     <input
       type="text"
       spellCheck={false}
+      // The next user of a panel would be offered what this one types.
+      autoComplete="off"
       aria-invalid={invalid || undefined}
       className={classes('zm-input', mono && 'mono', className)}
       {...rest}

@@ -134,7 +134,6 @@ export function LoginFormView(props: LoginFormViewProps) {
           value={username}
           onChange={(event) => setUsername(event.currentTarget.value)}
           name="username"
-          autoComplete="username"
           autoCapitalize="none"
           autoFocus={!design}
           disabled={design}
@@ -152,13 +151,9 @@ export function LoginFormView(props: LoginFormViewProps) {
               ? {
                   onChange: (event) => setSecret(pinDigits(event.currentTarget.value)),
                   inputMode: 'numeric',
-                  autoComplete: 'off',
                   'data-osk': 'numeric',
                 }
-              : {
-                  onChange: (event) => setSecret(event.currentTarget.value),
-                  autoComplete: 'current-password',
-                })}
+              : { onChange: (event) => setSecret(event.currentTarget.value) })}
           />
         </Field>
         {offersPin && (

@@ -192,7 +192,6 @@ function PairingChoice({ label, act }: { label: string; act: NotPairedProps['act
           <Input
             mono
             aria-label="Pairing key"
-            autoComplete="off"
             value={key}
             onChange={(event) => setKey(event.currentTarget.value)}
           />

@@ -270,7 +270,6 @@ function Passwords({ flow, view, pkg, missing }: ChoicesProps & { missing: boole
             mono
             aria-label="Unlock code"
             placeholder="XXXXX-XXXXX-XXXXX-XXXXX"
-            autoComplete="off"
             value={view.unlockCode}
             invalid={view.secretsErr !== null}
             onChange={(event) => flow.typeUnlockCode(event.currentTarget.value)}
