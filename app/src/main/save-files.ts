@@ -26,11 +26,10 @@ export class SaveFiles {
   }
 
   async saveFile(window: AppWindow, route: SaveRoute, options: SaveFileOptions): Promise<string | null> {
-    const { name, content, base64, filters } = options
+    const { name, content, base64 } = options
     const data = base64 ? Buffer.from(content, 'base64') : content
     if (route === 'exports') return this.#export(window, name, data)
-    const choice = { title: `Save ${name}`, defaultName: name, filters }
-    const path = await this.#options.platform.chooseSavePath(window, choice)
+    const path = await this.#options.platform.chooseSavePath(window, name)
     if (path) await writeFile(path, data)
     return path
   }
@@ -41,9 +40,7 @@ export class SaveFiles {
     if (route === 'exports') {
       return this.#export(window, name || 'report.pdf', await platform.printHtml(html, A4))
     }
-    const filters = [{ name: 'PDF', extensions: ['pdf'] }]
-    const choice = { title: `Save ${name}`, defaultName: name, filters }
-    const path = await platform.chooseSavePath(window, choice)
+    const path = await platform.chooseSavePath(window, name)
     if (path) await writeFile(path, await platform.printHtml(html, A4))
     return path
   }

@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { type Accelerator, BrowserWindow } from './browser/app-window.ts'
-import { chooseSavePath } from './browser/dialogs.ts'
 import { findBrowser } from './browser/launch.ts'
 import { printHtml } from './browser/pdf-printer.ts'
 import type { KeyPattern } from './page/key-patterns.ts'
@@ -36,7 +35,6 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   let exitCode = 0
   let relaunch: { program: string | undefined } | undefined
   let lastWindowId = 0
-  const dialogsEnd = new AbortController()
   const keychain = new SystemKeychain(() => systemEntry(appName))
 
   const info: PlatformInfo = {
@@ -65,7 +63,6 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   }
 
   async function end(): Promise<void> {
-    dialogsEnd.abort()
     await Promise.all([...windows].map((window) => window.close()))
     instance?.release()
     if (relaunch) {
@@ -127,8 +124,6 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
           const [name = '', version = ''] = product.split('/')
           Object.assign(shell, { name, version })
         },
-        chooseSavePath: (name) =>
-          chooseSavePath({ title: `Save ${name}`, defaultName: name }, dialogsEnd.signal),
       })
       windows.add(window)
       window.on('closed', () => {
@@ -151,7 +146,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
 
     chooseFile: (window, { filters = [] }) =>
       ownWindow(window).chooseFile(filters.flatMap(({ extensions }) => extensions)),
-    chooseSavePath: (_window, options) => chooseSavePath(options, dialogsEnd.signal),
+    chooseSavePath: (window, name) => ownWindow(window).chooseSavePath(name),
     printHtml: (html, page) => printHtml(requireBrowser(), html, page),
     openPath: openInSystem,
     async openExternal(url) {

@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
-import { chooseSavePath } from '../src/browser/dialogs.ts'
-import { findBrowser } from '../src/browser/launch.ts'
+import { findBrowser, launchBrowser } from '../src/browser/launch.ts'
 import { printHtml } from '../src/browser/pdf-printer.ts'
 import { TestWindow } from '../test-support/test-window.ts'
 import { VirtualScreen } from '../test-support/virtual-screen.ts'
@@ -28,6 +28,9 @@ async function open(options?: ConstructorParameters<typeof TestWindow>[0]): Prom
 
 const eventually = <Result>(check: () => Result | Promise<Result>) =>
   vi.waitFor(check, { timeout: 40_000, interval: 50 })
+
+/** Keys reach a page only once it has been drawn. */
+const DRAWN = `await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))`
 
 const browserWindows = () => screen.windowTitles().filter((title) => title !== 'Openbox')
 
@@ -100,6 +103,7 @@ test('no key reaches the browser under the page, not even from a frame in it', a
     'ctrl+w',
     'ctrl+q',
     'shift+Escape',
+    'ctrl+shift+Delete',
   ]
   screen.press(...keys, 'a')
   await eventually(() => expect(messages).toContainEqual(['key', 'a']))
@@ -121,6 +125,37 @@ test('a page that nobody has touched yet can be heard', async () => {
   const { run } = bound(await open())
   await run('window.sound = new AudioContext()')
   await eventually(async () => expect(await run('return window.sound.state')).toBe('running'))
+})
+
+describe('keys pressed too early', () => {
+  test('neither keep the first page away nor open windows', async () => {
+    page = new TestWindow({ kiosk: true })
+    const opened = page.open()
+    const press = () => screen.press('Escape', 'shift+Escape', 'ctrl+shift+Delete')
+    await eventually(() => {
+      press()
+      expect(page!.events).not.toEqual([])
+    })
+    press()
+    await opened
+    expect(browserWindows()).toEqual(['Test page'])
+  })
+
+  test('do not stop a page half-way', async () => {
+    const { run, folder, window } = bound(await open())
+    const script = join(folder, 'pages', 'slow.js')
+    execFileSync('mkfifo', [script])
+    writeFileSync(
+      join(folder, 'pages', 'slow.html'),
+      '<title>Slow</title><p>text<script src="/page.js"></script><script src="/slow.js"></script>',
+    )
+    page!.expectPage()
+    await window.load('https://application.internal/slow.html')
+    await run(DRAWN)
+    screen.press('Escape')
+    writeFileSync(script, 'document.title = "Complete"')
+    await eventually(() => expect(screen.activeTitle()).toBe('Complete'))
+  })
 })
 
 test('a page whose process crashed can be loaded again', async () => {
@@ -176,19 +211,32 @@ test('the system dialog answers the path of the chosen file', async () => {
   expect(await chosen).toBe(file)
 })
 
-test('a save dialog answers the path, and closes with the application', async () => {
-  const end = new AbortController()
-  const options = { title: 'Save the trend', defaultName: '../trend.csv' }
-  const chosen = chooseSavePath(options, end.signal)
+test('a save dialog stays in front of its window, answers the path, and goes with the browser', async () => {
+  const { folder, window } = bound(await open({ kiosk: true }))
+  const chosen = window.chooseSavePath('trend.csv')
+  await eventually(() => expect(screen.activeTitle()).toBe('Save File'))
+  screen.click(5, 790)
+  expect(screen.activeTitle()).toBe('Save File')
+  screen.press('ctrl+a')
+  screen.type(join(folder, 'saved.csv'))
   await eventually(() => {
-    expect(screen.activeTitle()).toBe('Save the trend')
-    screen.press('Return')
+    screen.press('alt+s')
+    expect(screen.activeTitle()).toBe('Test page')
   })
-  expect(await chosen).toMatch(/^\/.*[^.]\/trend\.csv$/)
-  const unanswered = chooseSavePath(options, end.signal)
-  await eventually(() => expect(screen.activeTitle()).toBe('Save the trend'))
-  end.abort()
+  expect(await chosen).toBe(join(folder, 'saved.csv'))
+
+  const cancelled = window.chooseSavePath('trend.csv')
+  await eventually(() => {
+    expect(screen.activeTitle()).toBe('Save File')
+    screen.press('Escape')
+  })
+  expect(await cancelled).toBeNull()
+
+  const unanswered = window.chooseSavePath('trend.csv')
+  await eventually(() => expect(screen.activeTitle()).toBe('Save File'))
+  await window.close()
   expect(await unanswered).toBeNull()
+  expect(browserWindows()).toEqual([])
 })
 
 test('prints pages without running their scripts', async () => {
@@ -206,11 +254,32 @@ function bound(page: TestWindow) {
   return { run: (code: string) => page.run(code), handlers, newWindows, events, messages, window, folder }
 }
 
-test('the browser keeps no passwords', async () => {
-  const { window, folder } = await open()
+test('the browser keeps nothing that users type, and forgets what an earlier one kept', async () => {
+  const { run, folder, window } = bound(await open())
+  await run(`document.body.innerHTML = '<form action="/"><input name="username"><button>'
+    document.querySelector('input').focus()`)
+  await run(DRAWN)
+  screen.type('mistypedSecret')
+  await eventually(async () =>
+    expect(await run(`return document.querySelector('input').value`)).toBe('mistypedSecret'),
+  )
+  page!.expectPage()
+  screen.press('Return')
+  await run('')
   await window.close()
-  const kept = JSON.parse(readFileSync(join(folder, 'profile', 'Default', 'Preferences'), 'utf8'))
-  // By then the browser has added its own.
-  expect(kept.browser).toBeDefined()
-  expect([kept.credentials_enable_service, kept.profile.password_manager_enabled]).toEqual([false, false])
+  const profile = join(folder, 'profile', 'Default')
+  const typed = join(profile, 'Web Data')
+  expect(readFileSync(typed).includes('mistypedSecret')).toBe(false)
+
+  const preferences = () => JSON.parse(readFileSync(join(profile, 'Preferences'), 'utf8'))
+  writeFileSync(join(profile, 'Preferences'), '{"autofill":{"profile_enabled":true},"kept":1}')
+  writeFileSync(typed, 'typed before')
+  await launchBrowser(findBrowser()!, join(folder, 'profile'), ['--headless']).close()
+  expect(existsSync(typed) && readFileSync(typed).includes('typed before')).toBe(false)
+  expect(preferences()).toMatchObject({
+    kept: 1,
+    autofill: { profile_enabled: false },
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+  })
 })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PageGuard } from '../page/page-messages.ts'
 import type { AppWindow, WindowOptions } from '../platform.ts'
-import { chooseFileInPage, receiveDownloads } from './dialogs.ts'
+import { chooseFileInPage, Downloads } from './dialogs.ts'
 import { type Browser, launchBrowser } from './launch.ts'
 import { PageChannel, type PortPeer } from './page-channel.ts'
 import { PageServer } from './page-source.ts'
@@ -22,8 +22,6 @@ interface WindowHost {
   /** The keys of the menu, and what each does. */
   accelerators(): Accelerator[]
   opened(product: string): void
-  /** For a download that the application has no place for. */
-  chooseSavePath(name: string): Promise<string | null>
 }
 
 export interface Accelerator {
@@ -39,6 +37,7 @@ interface OpenWindow {
   target: string
   windowId: number
   channel: PageChannel
+  downloads: Downloads
 }
 
 /**
@@ -59,6 +58,8 @@ export class BrowserWindow implements AppWindow {
   #shown: OpenWindow | undefined
   /** The application's own page that was last asked for. */
   #url = ''
+  /** The navigation on its way, be it to a page of the application's own or not. */
+  #navigation = { url: '' }
   /** Of the browser that runs: it was started so that they can open. */
   #hasDevTools = false
   #pause = 0
@@ -137,6 +138,13 @@ export class BrowserWindow implements AppWindow {
     return chooseFileInPage(browser.pipe, session, extensions)
   }
 
+  /** Null when the dialog was cancelled, or ended with its browser. */
+  async chooseSavePath(name: string): Promise<string | null> {
+    const { browser, session, downloads } = await this.#open
+    const chosen = downloads.choosePath(session, name, () => this.#kiosk)
+    return Promise.race([chosen, browser.ended.then(() => null)])
+  }
+
   /** Tells the page which keys are whose now. */
   refreshGuard(): void {
     const { swallowedKeys, minWidth, minHeight } = this.#options
@@ -172,7 +180,8 @@ export class BrowserWindow implements AppWindow {
       `--app=${startPage(options)}`,
       // Also off kiosk, since it cannot be switched on later, and full screen without it has a way out of its own. But
       // it forbids the developer tools.
-      ...(this.#hasDevTools ? [] : ['--kiosk']),
+      // The second leaves the browser few commands of its own: keys reach it until the first page is there.
+      ...(this.#hasDevTools ? [] : ['--kiosk', '--force-app-mode']),
       '--disable-pinch',
       '--overscroll-history-navigation=0',
     ])
@@ -193,6 +202,11 @@ export class BrowserWindow implements AppWindow {
   /** Ends with the first page; every other one that appears is closed. */
   #attach(browser: Browser): Promise<OpenWindow> {
     const { pipe } = browser
+    const downloads = new Downloads(
+      pipe,
+      join(this.#host.profile, 'Downloads'),
+      async (name) => this.#options.savePathFor(name) ?? this.chooseSavePath(name),
+    )
     return new Promise((resolve, reject) => {
       let target: string | undefined
       pipe.on('Target.attachedToTarget', (params) => {
@@ -200,7 +214,7 @@ export class BrowserWindow implements AppWindow {
         const info = params.targetInfo as { targetId: string; type: string; url: string }
         if (info.type === 'page' && !target) {
           target = info.targetId
-          this.#adopt(browser, session, target).then(resolve, reject)
+          this.#adopt(browser, session, target, downloads).then(resolve, reject)
         } else {
           this.#admit(browser, session, info).catch(() => {
             // It has gone by itself.
@@ -217,16 +231,12 @@ export class BrowserWindow implements AppWindow {
         pipe.send('Browser.getVersion').then(({ product }) => this.#host.opened(String(product))),
         pipe.send('Target.setDiscoverTargets', { discover: true }),
         pipe.send('Target.setAutoAttach', AUTO_ATTACH),
-        receiveDownloads(
-          pipe,
-          join(this.#host.profile, 'Downloads'),
-          async (name) => this.#options.savePathFor(name) ?? this.#host.chooseSavePath(name),
-        ),
+        downloads.receive(),
       ]).catch(reject)
     })
   }
 
-  async #adopt(browser: Browser, session: string, target: string): Promise<OpenWindow> {
+  async #adopt(browser: Browser, session: string, target: string, downloads: Downloads): Promise<OpenWindow> {
     const { pipe } = browser
     const channel = new PageChannel({
       pipe,
@@ -244,6 +254,11 @@ export class BrowserWindow implements AppWindow {
       pipe.send('Page.resetNavigationHistory', {}, session).catch(() => {})
       this.#events.emit('load-end')
     })
+    pipe.on('Page.frameStoppedLoading', ({ frameId }, from) => {
+      // Without an end of the load before, somebody has pressed Escape.
+      const isStopped = from === session && frameId === target && this.loading
+      if (isStopped) void this.#navigate({ browser, session }, this.#navigation.url)
+    })
     pipe.on('Page.windowOpen', ({ url }) => this.#options.onNewWindow(String(url)))
     await pipe.send('Page.enable', {}, session)
     await this.#server.guard(pipe, session, (url, frame, found) => {
@@ -255,7 +270,7 @@ export class BrowserWindow implements AppWindow {
     await pipe.send('Target.setAutoAttach', AUTO_ATTACH, session)
     await pipe.send('Runtime.runIfWaitingForDebugger', {}, session)
     const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId: target })
-    return { browser, session, target, windowId: Number(windowId), channel }
+    return { browser, session, target, windowId: Number(windowId), channel, downloads }
   }
 
   /** Frames and workers of the page may run, under the same rule for addresses. */
@@ -275,12 +290,19 @@ export class BrowserWindow implements AppWindow {
     await pipe.send('Target.closeTarget', { targetId })
   }
 
-  async #navigate({ browser, session }: OpenWindow, url: string): Promise<void> {
+  async #navigate(open: Pick<OpenWindow, 'browser' | 'session'>, url: string): Promise<void> {
+    const { browser, session } = open
+    const navigation = { url }
+    this.#navigation = navigation
+    this.loading = false
     if (url.startsWith('data:')) this.#loadStarted(url)
     const { errorText } = await browser.pipe
       .send('Page.navigate', { url }, session)
       .catch(() => ({}) as never)
-    if (errorText && errorText !== 'net::ERR_ABORTED') {
+    if (errorText === 'net::ERR_ABORTED') {
+      // Unless another page was asked for meanwhile, somebody has pressed Escape.
+      if (navigation === this.#navigation) await this.#navigate(open, url)
+    } else if (errorText) {
       this.loading = false
       // The protocol names no code; -2 is the general failure.
       this.#events.emit('load-failed', String(errorText).replace('net::', ''), -2, url)
@@ -341,10 +363,12 @@ export class BrowserWindow implements AppWindow {
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
 
-/** An empty page in the colour of the application's own. */
+/** An empty page in the colour of the application's own. Its keys would go to the browser. */
 function startPage({ title, background: { light, dark } }: WindowOptions): string {
   const style = `html{background:${light}}@media(prefers-color-scheme:dark){html{background:${dark}}}`
-  return `data:text/html,${encodeURIComponent(`<title>${title}</title><style>${style}</style>`)}`
+  const script = `addEventListener('keydown', (event) => event.preventDefault(), true)`
+  const page = `<script>${script}</script><title>${title}</title><style>${style}</style>`
+  return `data:text/html,${encodeURIComponent(page)}`
 }
 
 async function withinLimit(open: Promise<OpenWindow>, browser: Browser): Promise<OpenWindow> {

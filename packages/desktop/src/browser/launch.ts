@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { DevtoolsPipe } from './devtools-pipe.ts'
@@ -35,10 +35,20 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   // Else alarms are silent after a power return, until somebody touches the panel.
   '--autoplay-policy=no-user-gesture-required',
+  // Keys before the first picture would go to the browser.
+  '--allow-pre-commit-input',
 ]
 
-/** The next user of a panel must not find the passwords of the one before. */
-const PREFERENCES = { credentials_enable_service: false, profile: { password_manager_enabled: false } }
+/** The next user of a panel must not find what the one before has typed. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  // Where downloads go is asked only for those that the application does not take itself.
+  download: { prompt_for_download: true },
+}
+/** What the browser remembers of forms. */
+const TYPED_BEFORE = ['Web Data', 'Web Data-journal']
 
 /** An installed browser that can show the window, or nothing. */
 export function findBrowser(named = process.env.ZM_BROWSER): string | undefined {
@@ -105,13 +115,26 @@ export function launchBrowser(program: string, profile: string, args: string[]):
   }
 }
 
-/** The browser takes over what it finds at its first start, and writes the file itself from then on. */
+/** Before each start, since the profile may be from a time with other preferences. */
 function prepareProfile(profile: string): void {
   const folder = join(profile, 'Default')
-  const file = join(folder, 'Preferences')
-  if (existsSync(file)) return
   mkdirSync(folder, { recursive: true })
-  writeFileSync(file, JSON.stringify(PREFERENCES))
+  for (const name of TYPED_BEFORE) rmSync(join(folder, name), { force: true })
+  const file = join(folder, 'Preferences')
+  const preferences = readPreferences(file)
+  for (const [name, value] of Object.entries(PREFERENCES)) {
+    preferences[name] = typeof value === 'object' ? { ...(preferences[name] as object), ...value } : value
+  }
+  writeFileSync(file, JSON.stringify(preferences))
+}
+
+function readPreferences(file: string): Record<string, unknown> {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch {
+    // The browser would begin anew as well.
+    return {}
+  }
 }
 
 function keepTail(stream: Readable | null): () => string {

@@ -1,19 +1,11 @@
 import { type KeyPress, matchesKey } from './key-patterns.ts'
 import type { PageGuard } from './page-messages.ts'
 
+const MOVING_KEYS = ['arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end']
 /** Editing keys are the only ones with Ctrl or Meta that keep what the browser does for them. */
-const EDITING_KEYS = new Set([
-  ...'acvxyz',
-  'insert',
-  'delete',
-  'backspace',
-  'arrowleft',
-  'arrowright',
-  'arrowup',
-  'arrowdown',
-  'home',
-  'end',
-])
+const EDITING_KEYS = new Set([...'acvxyz', 'insert', 'delete', 'backspace', ...MOVING_KEYS])
+/** With Shift as well, the others open pages of the browser. */
+const EDITING_KEYS_WITH_SHIFT = new Set([...'vz', ...MOVING_KEYS])
 
 /** Keeps the browser under the page out of sight: its keys, menus, zoom and what it does with dropped files. */
 export function guardPage(guard: PageGuard, onAccelerator: (index: number) => void): void {
@@ -44,12 +36,12 @@ export function guardPage(guard: PageGuard, onAccelerator: (index: number) => vo
 function isBrowserKey(press: KeyPress): boolean {
   const key = press.key.toLowerCase()
   if (/^f\d+$/.test(key) || key.startsWith('browser')) return true
-  // The browser's task manager.
-  if (key === 'escape' && press.shiftKey) return true
+  // With Shift it opens the browser's task manager, and alone it stops a page that loads.
+  if (key === 'escape' && (press.shiftKey || document.readyState !== 'complete')) return true
   const mod = press.ctrlKey || press.metaKey
   // With both, a character of the keyboard's third level is typed.
   if (mod && press.altKey) return false
-  if (mod) return !EDITING_KEYS.has(key)
+  if (mod) return !(press.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS).has(key)
   return press.altKey && !isCharacterOfOption(press)
 }
 
