@@ -17,6 +17,10 @@ interface Finger {
 const BROWSERS_OWN =
   'input:not([type=checkbox], [type=radio], [type=button], [type=submit]), textarea, option'
 const DOUBLE_CLICK_MS = 500
+/** From here on a finger swipes, by the browser's own measure. */
+const SWIPE_PX = 15
+/** Longer than a busy panel needs from one step of scrolling to the next. */
+const SCROLL_STEP_MS = 100
 
 const down = new Map<number, Finger>()
 let lifted: Finger[] = []
@@ -24,13 +28,16 @@ let lifted: Finger[] = []
 let newest: number | undefined
 const waiting: (() => void)[] = []
 let last: { target: Element; at: number } | undefined
+let scrolled: { target: EventTarget | null; at: number } | undefined
 
 /** For the whole window, before anything in it listens. Asked for again, it changes nothing. */
 export function clickByTouch(): void {
   addEventListener('pointerdown', press, true)
+  addEventListener('pointermove', move, true)
   addEventListener('pointercancel', forget, true)
   addEventListener('pointerup', lift, true)
   addEventListener('touchend', click, { capture: true, passive: false })
+  addEventListener('scroll', ({ target, timeStamp }) => (scrolled = { target, at: timeStamp }), true)
 }
 
 /**
@@ -44,8 +51,19 @@ export function afterPress(run: () => void): void {
 
 function press(pointer: PointerEvent): void {
   newest = pointer.pointerId
-  if (pointer.pointerType === 'mouse') return
-  down.set(pointer.pointerId, { path: pointer.composedPath(), isAnswered: false, pointer })
+  // A pen clicks as a mouse does.
+  if (pointer.pointerType !== 'touch') return
+  const path = pointer.composedPath()
+  // It may only stop what still rolls after a swipe: the browser knows, and then sends no click.
+  if (scrolled && pointer.timeStamp - scrolled.at < SCROLL_STEP_MS && path.includes(scrolled.target!)) return
+  down.set(pointer.pointerId, { path, isAnswered: false, pointer })
+  // The window does not hear of its end when the element is replaced meanwhile.
+  path[0]?.addEventListener('touchend', click as EventListener, { passive: false })
+}
+
+/** A mouse whose release was never reported, for example because it went up over another window. */
+function move({ pointerId, buttons }: PointerEvent): void {
+  if (buttons === 0 && pointerId === newest) endPress(pointerId)
 }
 
 /** The browser scrolls with it. */
@@ -68,6 +86,9 @@ function lift(pointer: PointerEvent): void {
   const finger = down.get(pointer.pointerId)
   if (!finger) return
   down.delete(pointer.pointerId)
+  // A busy page hears that the finger is up before it hears that the browser scrolled with it.
+  const { clientX, clientY } = finger.pointer
+  if (Math.hypot(pointer.clientX - clientX, pointer.clientY - clientY) > SWIPE_PX) return
   lifted.push({ ...finger, isAnswered: finger.pointer.defaultPrevented, pointer })
 }
 

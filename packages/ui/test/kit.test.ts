@@ -89,6 +89,42 @@ test('a finger that rests on a button or a list has pressed it', async () => {
   await dialog.getByRole('option', { name: 'Off' }).waitFor()
 })
 
+test.each(['a pen', 'a finger'])(
+  'what %s has pressed is not pressed again by the next finger',
+  async (by) => {
+    const page = await openKit({ hasTouch: true })
+    const pressed = await page.evaluateHandle(() => {
+      document.body.innerHTML = '<button><b>First</b></button> <button><b>Second</b></button>'
+      const texts: (string | null)[] = []
+      addEventListener('click', ({ target }) => texts.push((target as Element).textContent))
+      return texts
+    })
+    const [first, second] = [page.getByText('First'), page.getByText('Second')]
+    const finger = await fingerOn(page)
+    if (by === 'a pen') {
+      const browser = await page.context().newCDPSession(page)
+      const { x, y } = (await first.boundingBox())!
+      await browser.send('Emulation.setEmitTouchEventsForMouse', { enabled: false })
+      for (const type of ['mousePressed', 'mouseReleased'] as const) {
+        const place = { x: x + 9, y: y + 9, button: 'left', clickCount: 1 } as const
+        await browser.send('Input.dispatchMouseEvent', { type, ...place, pointerType: 'pen' })
+      }
+      await browser.send('Emulation.setEmitTouchEventsForMouse', { enabled: true })
+    } else {
+      await finger.down(first)
+      await page.waitForTimeout(100)
+      // A new value draws it anew.
+      await first.evaluate((text) => text.replaceWith(text.cloneNode(true)))
+      await finger.up()
+    }
+    await expect.poll(() => pressed.jsonValue()).toEqual(['First'])
+    await finger.down(second)
+    await finger.up()
+    await expect.poll(() => pressed.jsonValue()).toContain('Second')
+    expect(await pressed.jsonValue()).toEqual(['First', 'Second'])
+  },
+)
+
 test('a question is answered once, and leaves nothing behind', async () => {
   const page = await openKit()
   const ask = page.getByRole('button', { name: 'Ask' })

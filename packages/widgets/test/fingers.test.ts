@@ -127,3 +127,16 @@ test('a finger that begins on a slider scrolls the screen and writes nothing', a
   await page.locator('[data-el="speed"]').getByText('60.0').waitFor()
   expect(tag('Level')).toBe(60)
 })
+
+test('a swipe over a button presses nothing, however slow the panel', async () => {
+  const { page, box, finger, tag } = await openPanel()
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Emulation.setCPUThrottlingRate', { rate: 20 })
+  await finger.down(box('pump'))
+  for (let step = 0; step < 6; step++) await finger.move(10, 0)
+  await finger.up()
+  await finger.down(box('mode').locator('label'))
+  await finger.up()
+  await expect.poll(() => tag('Mode')).toBe(true)
+  expect(tag('Pump')).toBe(false)
+})
