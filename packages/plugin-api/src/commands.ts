@@ -1,17 +1,21 @@
 import type { MethodName } from './methods.ts'
 
-/** What an operator gives for this moment: carried out later, it could start a machine that nobody expects to. */
-export const COMMANDS: ReadonlySet<string> = new Set<MethodName>([
-  'tags.write',
-  'tags.hold',
-  'tags.pulse',
-  'alarms.ack',
-  'scripts.run',
-  'scripts.test',
-  'recipes.load',
-  'project.deploy',
-  'project.rollback',
-])
+const COMMAND_LIFE_MS = 5000
+/** It brings a whole project along, and a slow line needs its time for that. */
+const DEPLOY_LIFE_MS = 120_000
 
-/** A command that the engine has not taken by then is dropped. */
-export const COMMAND_LIFE_MS = 5000
+/**
+ * What an operator gives for this moment: carried out later, it could start a machine that nobody expects to. A command
+ * that the engine has not taken after so many milliseconds is dropped.
+ */
+export const COMMANDS: ReadonlyMap<string, number> = new Map<MethodName, number>([
+  ['tags.write', COMMAND_LIFE_MS],
+  ['tags.hold', COMMAND_LIFE_MS],
+  ['tags.pulse', COMMAND_LIFE_MS],
+  ['alarms.ack', COMMAND_LIFE_MS],
+  ['scripts.run', COMMAND_LIFE_MS],
+  ['scripts.test', COMMAND_LIFE_MS],
+  ['recipes.load', COMMAND_LIFE_MS],
+  ['project.deploy', DEPLOY_LIFE_MS],
+  ['project.rollback', COMMAND_LIFE_MS],
+])

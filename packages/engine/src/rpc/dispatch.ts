@@ -1,4 +1,4 @@
-import { COMMAND_LIFE_MS, COMMANDS, type FailureCode, type RpcRequest } from '@zelmora/plugin-api'
+import { COMMANDS, type FailureCode, type RpcRequest } from '@zelmora/plugin-api'
 import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { AuthError, RpcError } from '../base/errors.ts'
@@ -54,8 +54,9 @@ export class Dispatcher {
       throw new RpcError('forbidden', `Permission "${method.permission}" required`)
     }
     // Only this clock counts, by what the client has last heard of it: that of a panel may say anything.
-    const isLate = typeof heard === 'number' && session.lastSeen - heard > COMMAND_LIFE_MS
-    if (isLate && COMMANDS.has(name)) throw new RpcError('too_late', TOO_LATE)
+    const life = COMMANDS.get(name)
+    if (life !== undefined && typeof heard === 'number' && session.lastSeen - heard > life)
+      throw new RpcError('too_late', TOO_LATE)
     if (name !== 'session.ping' && background !== true) {
       session.lastActivity = clock.now()
       session.idleSince = session.lastSeen

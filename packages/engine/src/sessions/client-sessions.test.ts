@@ -291,7 +291,7 @@ describe('inactivity', () => {
 describe('a request', () => {
   test('a command that was too long on its way is refused, whatever the wall clocks say', async () => {
     const run = () => 'done'
-    methods.add({ 'tags.write': { run }, 'tags.release': { run } })
+    methods.add({ 'tags.write': { run }, 'tags.release': { run }, 'project.deploy': { run } })
     const session = attach()
     const heard = clock.monotonic()
     clock.correct(60 * MINUTE)
@@ -300,6 +300,8 @@ describe('a request', () => {
     clock.pass(1)
     expect(await ask(session, 'tags.write', {}, { heard })).toBe('too_late')
     expect(await ask(session, 'tags.release', {}, { heard })).toBe('done')
+    // A large project on a slow line.
+    expect(await ask(session, 'project.deploy', {}, { heard })).toBe('done')
     expect(await ask(session, 'tags.write')).toBe('done')
   })
 
