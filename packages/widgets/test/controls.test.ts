@@ -112,6 +112,25 @@ test('a button that is pressed while a typed value waits is pressed, and then th
   await expect.poll(() => tag('Speed')).toBe(33)
 })
 
+test('a value is written before the button that was pressed after typing it acts', async () => {
+  const start = {
+    ...control('text', 'Run', { text: 'Start' }),
+    events: { click: [{ type: 'write', tag: 'Run', value: 1 }] },
+  }
+  const { box, devices } = await openControls({ speed: control('numericInput', 'Speed'), start }, [
+    register('Speed', 'HR1'),
+    register('Run', 'HR2'),
+  ])
+  await box('speed').locator('input').fill('33')
+  await box('start').click()
+  await expect
+    .poll(() => devices[0]!.written)
+    .toEqual([
+      ['Speed', 33],
+      ['Run', 1],
+    ])
+})
+
 test('what is typed takes the place of a value that comes in just before', async () => {
   const { page, box, set, devices } = await openControls(
     {

@@ -97,6 +97,14 @@ test('what was begun for one machine ends when the faceplate turns to another', 
           [
             element('typed', 'core.numericInput', { w: 200, h: 64, bindings: { value } }),
             element('dragged', 'core.slider', { y: 100, w: 200, h: 60, bindings: { value } }),
+            element('fast', 'core.checkbox', {
+              ...{ x: 220, y: 100, w: 100, h: 60 },
+              bindings: { value: { tag: '{pump}.Fast' } },
+            }),
+            element('jog', 'core.text', {
+              ...{ x: 330, w: 60, h: 60, props: { text: 'Jog' } },
+              events: { click: [{ type: 'momentary', tag: '{pump}.Jog' }] },
+            }),
             element('start', 'core.text', {
               ...{ x: 220, w: 100, h: 60, props: { text: 'Start' } },
               events: { click: [{ type: 'write', tag: '{pump}.Speed', value: 50 }] },
@@ -105,7 +113,15 @@ test('what was begun for one machine ends when the faceplate turns to another', 
           { width: 400, height: 200, params: [{ name: 'pump', type: 'string', default: 'P101' }] },
         ),
       ],
-      { tags: [memoryTag('Selected', { dataType: 'string' }), speed('P101'), speed('P102')] },
+      {
+        tags: [
+          memoryTag('Selected', { dataType: 'string' }),
+          ...['P101', 'P102'].flatMap((pump) => [
+            speed(pump),
+            ...['Fast', 'Jog'].map((name) => memoryTag(`${pump}.${name}`, { dataType: 'bool' })),
+          ]),
+        ],
+      },
     ),
   )
   const select = (v: string) => engine.parts.tags.set('Selected', { v, q: 'good', ts: Date.now() })
@@ -127,6 +143,24 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await expect.poll(() => dragged.inputValue()).toBe('0')
   await page.mouse.up()
 
+  await page.locator('[data-el="fast"] label').hover()
+  await page.mouse.down()
+  await typed.fill('3')
+  select('P102')
+  await expect.poll(() => typed.inputValue()).toBe('0')
+  await page.mouse.up()
+
+  // What was held has been done: there is nothing to warn of.
+  await page.locator('[data-el="jog"]').hover()
+  await page.mouse.down()
+  await expect.poll(() => tag('P102.Jog')).toBe(true)
+  await typed.fill('3')
+  select('P101')
+  await expect.poll(() => typed.inputValue()).toBe('0')
+  await page.mouse.up()
+  await expect.poll(() => tag('P102.Jog')).toBe(false)
+  expect(await page.getByText('Nothing done').count()).toBe(0)
+
   await page.locator('[data-el="start"]').hover()
   await page.mouse.down()
   await typed.fill('3')
@@ -139,7 +173,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await typed.fill('7')
   await typed.press('Enter')
   await expect.poll(() => tag('P102.Speed')).toBe(7)
-  expect(tag('P101.Speed')).toBe(0)
+  expect([tag('P101.Speed'), tag('P101.Fast'), tag('P102.Fast')]).toEqual([0, false, false])
 })
 
 test('faceplates end where they would contain themselves, and six deep', async () => {

@@ -55,7 +55,7 @@ export class ActionRunner {
       if (plan.isConfirmed) silences = client.silences
       for (; next < actions.length; next++) {
         if (isOver()) {
-          this.#screen.notify('warn', 'Not carried out', INTERRUPTED)
+          this.#screen.notify('warn', 'Interrupted', INTERRUPTED)
           return
         }
         const outcome = await this.#step(element, actions[next]!, plan.intents.get(next), options)

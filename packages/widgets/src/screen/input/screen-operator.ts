@@ -178,9 +178,11 @@ export class ScreenOperator {
   }
 }
 
-/** What a click on the element is about. */
+/** What a click on the element does, beside what it has held since it was pressed. */
 function deedOf({ el, bTag }: PlannedElement): unknown {
-  return [el.type, el.events, el.props.screenId, bTag]
+  const { click } = el.events
+  if (click.length > 0) return click.filter(({ type }) => type !== 'momentary')
+  return [el.props.screenId, elementType(el.type).writesOnClick && bTag.value]
 }
 
 const SETPOINT_LOGIN = 'Log in with an operator account to change setpoints.'

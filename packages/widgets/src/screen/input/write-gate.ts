@@ -5,6 +5,7 @@ import {
   type ResolvedElement,
   resolveLocalizedText,
 } from '@zelmora/project-schema'
+import { afterPress } from '@zelmora/ui'
 import { type ConfirmLine, dialogNeeded, linesOf, requestTokens } from '../../writes/confirmation-requests.ts'
 import {
   type ConfirmedIntent,
@@ -115,7 +116,9 @@ export class WriteGate {
       if (outcome.ok || !outcome.askAgain) return outcome.ok
       notice = FIRST_CONFIRMATION
     }
-    // A value that was typed before a button was pressed must not take the place of what that button asks.
+    // A press takes the focus from a typed value: the question about that must take neither the press nor the place of
+    // what the pressed button asks.
+    await new Promise<void>(afterPress)
     await this.#confirmations.closed()
     for (let count = 0; count < MAX_CONFIRMATIONS; count++) {
       const [line] = (await this.confirm(element, [intent], this.currentValue, { notice })) ?? []

@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
-import { afterPress, Select } from '@zelmora/ui'
+import { Select } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import {
   type FocusEvent,
@@ -204,7 +204,7 @@ function useTypedEntry(ctx: WidgetCtx, meaning: Pick<EntryTarget, 'valueOf' | 'i
     },
     onBlur(event: FocusEvent) {
       // Still the page's own: the whole window has lost the focus, and the operator is not done.
-      if (document.activeElement !== event.currentTarget) afterPress(() => entry.commit())
+      if (document.activeElement !== event.currentTarget) entry.commit()
     },
   }
   return { entry, tag, field }
