@@ -222,10 +222,19 @@ test('a report is shown without taking the keys, and a failed save is told', asy
   await page.getByText('No space left on the stick').waitFor()
 })
 
-test('a long word in a report leaves room for every column, and the sheet ends with its text', async () => {
-  const blocks = [{ type: 'auditExtract' }]
-  const audited = { ...station, reports: [{ id: 'audit', name: 'Audit', period: 'lastHour', blocks }] }
-  const { page, engine } = await openLivePage(PAGES, audited as ProjectDocument)
+test('in a report no number breaks and a long word leaves room for every column, and the sheet ends with its text', async () => {
+  const blocks = [{ type: 'auditExtract' }, { type: 'tagStats', tags: ['Well.Discharge.Volume'] }]
+  const tags = [
+    ...station.tags!,
+    memoryTag('Well.Discharge.Volume', {
+      source: { type: 'memory', initial: 48211 },
+      historian: { enabled: true, deadband: 0 },
+    }),
+  ]
+  const audited = { ...station, tags, reports: [{ id: 'audit', name: 'Audit', period: 'lastHour', blocks }] }
+  const { page, engine } = await openLivePage(PAGES, audited as ProjectDocument, {
+    viewport: { width: 1024, height: 600 },
+  })
   for (let index = 0; index < 60; index++) {
     const change = { action: 'tag.write', target: 'Well.Setpoint', oldValue: '60.5', newValue: '1200.5' }
     engine.parts.stores.audit.log({ ts: Date.now(), user: index < 59 ? 'olga' : 'x'.repeat(120), ...change })
@@ -244,6 +253,9 @@ test('a long word in a report leaves room for every column, and the sheet ends w
   }
   expect(await sheet.getByText('1200.5').first().evaluate(isWhole)).toBe(true)
   expect(await sheet.getByText('tag.write').first().evaluate(isWhole)).toBe(true)
+  const numbers = sheet.getByText('48211')
+  expect(await numbers.count()).toBe(4)
+  for (const number of await numbers.all()) expect(await number.evaluate(isWhole)).toBe(true)
   const blank = () =>
     sheet.locator('footer').evaluate((footer) => innerHeight - footer.getBoundingClientRect().bottom)
   await expect.poll(blank).toBeLessThan(20)

@@ -46,7 +46,7 @@ const STYLE = `
   td { padding: 1mm 2mm; vertical-align: top; overflow-wrap: anywhere; border-bottom: 0.5pt solid #dfe3e7; }
   tr { break-inside: avoid; }
   .number { text-align: right; }
-  .time { white-space: nowrap; }
+  .time, td.number { white-space: nowrap; }
   td.none { color: #5c6570; }
   footer { margin-top: 8mm; font-size: 8pt; color: #5c6570; }
 `
@@ -95,7 +95,7 @@ ${body.join('\n')}
 }
 
 /** Of a line across the paper. */
-const CHARACTERS = 76
+const CHARACTERS = 70
 /** What the padding of a cell takes. */
 const GAP = 2
 /** Longer words are broken, so that one long value does not take the room of those beside it. */
@@ -108,10 +108,12 @@ const LONGEST_TEXT = 40
 function columnWidths(columns: ReportSection['columns'], rows: ReportSection['rows']): number[] {
   const needs = columns.map((heading, column) => {
     let [least, wanted] = [LEAST / 2, 0]
-    for (const text of [heading, ...rows.map((row) => String(row[column] ?? ''))]) {
+    for (const cell of [heading, ...rows.map((row) => row[column])]) {
+      const text = String(cell ?? '')
       wanted = Math.max(wanted, Math.min(text.length, LONGEST_TEXT))
       for (const { length } of text.split(/\s/)) {
-        least = Math.max(least, length > LONGEST_WORD ? LEAST : length)
+        const isBroken = length > LONGEST_WORD && typeof cell !== 'number'
+        least = Math.max(least, isBroken ? LEAST : length)
       }
     }
     return { least: least + GAP, lacks: Math.max(0, wanted - least) }
