@@ -46,7 +46,7 @@ export const calmStation: PicturedStation = {
       await window.page.locator('[data-el*="hdr-theme"] button').click()
     },
     recipes: signedIn('eve', at('Recipes')),
-    'recipes-viewer': at('Recipes'),
+    'recipes-viewer': at('Recipes', 'Storm'),
     recipe: signedIn(
       'eve',
       storm(async ({ page }) => {

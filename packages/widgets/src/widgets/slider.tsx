@@ -9,7 +9,7 @@ import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { ControlBox, QualityBox } from './shared/frames.tsx'
 import { barFraction, setpointLimits, units } from './shared/numbers.ts'
 import { dnum } from './shared/preview.ts'
-import { estTextWidth, fitNumber } from './shared/text-fit.ts'
+import { estTextWidth, fitLine, fitNumber } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './slider.css'
 
@@ -151,29 +151,25 @@ function Slider(ctx: WidgetCtx) {
   const size = fs(ctx, 15)
   // Beside a long number, the label keeps enough to be known by.
   const beside = label ? Math.min(estTextWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12 : 0
+  const known = shown === undefined ? undefined : { v: shown }
+  const caption = fmtValue(known, tag, undefined, undefined, ctx.locale, { units: '' })
   const reading = fitNumber(
     {
-      caption: fmtValue(
-        shown === undefined ? undefined : { v: shown },
-        tag,
-        undefined,
-        undefined,
-        ctx.locale,
-        {
-          units: '',
-        },
-      ),
+      caption,
       units: units(ctx),
       size,
       unitsSize: 0.8 * size,
     },
     el.w - beside,
   )
+  const labelSize = fitLine(label, fs(ctx, 13), el.w - reading.width - 12, 13)
   return (
     <ControlBox>
       <QualityBox ctx={ctx} className="hmi-slider">
         <div className="top">
-          <span className="hmi-control-label">{label}</span>
+          <span className="hmi-control-label" style={{ fontSize: labelSize }}>
+            {label}
+          </span>
           <span className="reading" style={{ fontSize: reading.size }}>
             {reading.caption}
             {reading.units && (

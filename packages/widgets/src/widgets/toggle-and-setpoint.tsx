@@ -8,7 +8,7 @@ import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
 import { designPreview, dv } from './shared/preview.ts'
 import { clearSetpointFace, publishSetpointFace, setpointFaceOf } from './shared/setpoint-faces.ts'
-import { fitNumber, fitWords } from './shared/text-fit.ts'
+import { fitLine, fitNumber, fitWords } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './toggle-and-setpoint.css'
 
@@ -106,6 +106,7 @@ function Setpoint(ctx: WidgetCtx) {
   })
   useEffect(() => () => clearSetpointFace(view), [view])
 
+  const label = L(ctx, el.props.label, 'Setpoint')
   const shown = mode === 'live' ? ctx.b.value : dv(ctx, 'value')
   const size = fs(ctx, Math.max(14, Math.min(el.h * 0.36, 24)))
   const caption = fmtValue(shown, tag, undefined, undefined, ctx.locale, { units: '' })
@@ -113,7 +114,9 @@ function Setpoint(ctx: WidgetCtx) {
   return (
     <QualityBox ctx={ctx} className="hmi-setpoint">
       <Pencil className="pencil" size={12} strokeWidth={1.5} aria-hidden />
-      <div className="hmi-control-label">{L(ctx, el.props.label, 'Setpoint')}</div>
+      <div className="hmi-control-label" style={{ fontSize: fitLine(label, fs(ctx, 13), el.w - 40, 13) }}>
+        {label}
+      </div>
       <div className="reading" style={{ fontSize: reading.size }}>
         {reading.caption}
         {reading.units && (

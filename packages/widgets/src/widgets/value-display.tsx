@@ -8,7 +8,7 @@ import { DESIGN_PREVIEW, P, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
 import { units } from './shared/numbers.ts'
 import { dv } from './shared/preview.ts'
-import { fitNumber } from './shared/text-fit.ts'
+import { fitLine, fitNumber } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './value-display.css'
 
@@ -61,10 +61,13 @@ function ValueDisplay(ctx: WidgetCtx) {
     typeof shown?.v === 'string'
       ? { caption: text, units: unitsText, size, unitsSize }
       : fitNumber({ caption: text, units: unitsText, size, unitsSize }, room.w)
+  const label = L(ctx, el.props.label ?? (tag?.description || undefined), 'Value')
   const className = `hmi-value${isCompact ? ' compact' : ''}${hasLine ? ' lined' : ''}`
   return (
     <QualityBox ctx={ctx} className={className}>
-      <div className="label">{L(ctx, el.props.label ?? (tag?.description || undefined), 'Value')}</div>
+      <div className="label" style={{ fontSize: fitLine(label, fs(ctx, 13), room.w, 13) }}>
+        {label}
+      </div>
       <div
         className={`reading${typeof shown?.v === 'string' ? ' text' : ''}`}
         style={{ fontSize: reading.size }}

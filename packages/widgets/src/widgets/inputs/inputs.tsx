@@ -20,7 +20,7 @@ import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
 import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
-import { estTextWidth, fitScale, READABLE_SIZE } from '../shared/text-fit.ts'
+import { fitLine } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
 import { type EntryTarget, isAllowed, isSameNumber, TypedEntry, typedNumber } from './typed-entry.ts'
 import './inputs.css'
@@ -252,8 +252,7 @@ function NumericInput(ctx: WidgetCtx) {
   useLayoutEffect(() => {
     if (isFocused) field.ref.current?.select()
   }, [isFocused])
-  const size = fs(ctx, 15)
-  const fontSize = Math.max(READABLE_SIZE, size * fitScale(estTextWidth(shown, size), el.w - 86))
+  const fontSize = fitLine(shown, fs(ctx, 15), el.w - 86)
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
   return (
     <InputField ctx={ctx}>

@@ -1,6 +1,13 @@
 import { roundDecimals, scaledPx } from '@zelmora/project-schema'
 import { memo } from 'react'
-import { estTextWidth, type FittedNumber, fitLabel, fitNumber, UNITS_GAP } from '../shared/text-fit.ts'
+import {
+  estTextWidth,
+  type FittedNumber,
+  fitLabel,
+  fitLine,
+  fitNumber,
+  UNITS_GAP,
+} from '../shared/text-fit.ts'
 import { type LevelScale, levelFraction } from './scale.ts'
 import './level.css'
 
@@ -267,7 +274,7 @@ interface TextPlace {
 }
 
 function LabelText({ x, y, anchor, room, label, textScale }: TextPlace & { room: number } & LevelFace) {
-  const size = scaledPx(12, textScale)
+  const size = px(fitLine(label, scaledPx(12, textScale), room, 12))
   const shown = fitLabel(label, room, size)
   if (!shown) return null
   return (

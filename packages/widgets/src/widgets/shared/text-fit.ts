@@ -1,18 +1,21 @@
 /** How texts keep within their boxes. */
 
-/** Widths of characters, in parts of the font size. */
-const WIDTHS: readonly [RegExp, number][] = [
-  [/[iljI.,:;'|!`]/, 0.32],
-  [/[ frt()[\]{}-]/, 0.42],
-  [/[mwMW@%]/, 0.92],
-  [/[A-Z]/, 0.72],
-  [/\d/, 0.62],
-]
+/** Widths of characters, in parts of the font size; of two for one character the later holds. */
+const WIDTHS = new Map(
+  Object.entries({
+    ABCDEFGHIJKLMNOPQRSTUVWXYZ: 0.72,
+    'mwMW@%': 0.92,
+    ' frt()[]{}-': 0.42,
+    "iljI.,:;'|!`": 0.32,
+    '0123456789': 0.62,
+  }).flatMap(([characters, width]) => Array.from(characters, (character) => [character, width] as const)),
+)
 
 /** Good enough to place texts without measuring them, which would hold up every drawing. */
 export function estTextWidth(text: string, size: number): number {
-  const widths = Array.from(text, (character) => WIDTHS.find(([set]) => set.test(character))?.[1] ?? 0.6)
-  return widths.reduce((sum, width) => sum + width, 0) * size
+  let width = 0
+  for (const character of text) width += WIDTHS.get(character) ?? 0.6
+  return width * size
 }
 
 /** Shortened with "…" where needed; empty when not even one character fits. */
@@ -34,6 +37,11 @@ export function fitScale(width: number, room: number): number {
 
 /** No text shrinks further, in pixels. */
 export const READABLE_SIZE = 10
+
+/** The font size with which a text stays in one line, as far as it can be read. */
+export function fitLine(text: string, size: number, room: number, least = READABLE_SIZE): number {
+  return Math.max(Math.min(size, least), size * fitScale(estTextWidth(text, size), room))
+}
 
 /** Between a value and its units. */
 export const UNITS_GAP = 3

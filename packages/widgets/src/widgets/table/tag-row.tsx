@@ -5,7 +5,7 @@ import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { boolOn } from '../../values/value-format.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { AlarmShape } from '../shared/frames.tsx'
-import { fitNumber } from '../shared/text-fit.ts'
+import { fitLine, fitNumber } from '../shared/text-fit.ts'
 import { TABLE_STRING_MAX, type TableEditing } from './edit.ts'
 import {
   alarmText,
@@ -151,6 +151,7 @@ interface ValueFieldProps extends Pick<TagRowProps, 'entry' | 'editing' | 'draft
 
 function ValueField({ entry, display, editing, draft, mayWrite, label, ...field }: ValueFieldProps) {
   const isUnwritten = draft !== undefined && draft !== display
+  const isNumber = field.inputMode === 'decimal'
   return (
     <span className={classes('field', isUnwritten && 'unwritten')}>
       <input
@@ -163,6 +164,9 @@ function ValueField({ entry, display, editing, draft, mayWrite, label, ...field 
         spellCheck={false}
         disabled={!mayWrite}
         value={draft ?? display}
+        style={
+          isNumber ? { fontSize: `${fitLine(display, TEXT_SIZE, NUMBER_ROOM) / TEXT_SIZE}em` } : undefined
+        }
         onChange={(event) => editing.type(entry, event.currentTarget.value)}
         onKeyDown={(event) => {
           if (event.key === 'Escape') editing.drop(entry)
