@@ -62,7 +62,7 @@ test('the diagnostics tell what went wrong, once, and offer another try', async 
   window.emit('load-start', ADDRESS)
   window.emit('crashed', 'oom', 9)
   window.emit('load-failed', 'ERR_FAILED', -2, ADDRESS)
-  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.advanceTimersByTimeAsync(50_000)
   expect(window.pages).toHaveLength(1)
   const [page] = window.pages as [string]
   expect(page).toContain('the window process stopped (oom, exit code 9)')
@@ -76,6 +76,17 @@ test('the diagnostics tell what went wrong, once, and offer another try', async 
   window.emit('load-failed', 'ERR_FAILED', -2, ADDRESS)
   await vi.advanceTimersByTimeAsync(0)
   expect(window.pages[1]).toContain('the window failed to load (ERR_FAILED, -2)')
+})
+
+test('a page that did not start is loaded again by itself, with a pause, until it starts', async () => {
+  window.emit('load-start', ADDRESS)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(window.pages).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(85_000)
+  expect(window.pages.map((page) => page === ADDRESS)).toEqual([false, true, false, true])
+  booted.add(3)
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(window.pages).toHaveLength(4)
 })
 
 test('diagnostics that crash themselves are shown again', async () => {

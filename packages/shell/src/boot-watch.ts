@@ -4,6 +4,8 @@ import { diagnosticsHtml } from './diagnostics-page.ts'
 import type { EngineHost } from './engine-host.ts'
 
 const DEFAULT_BOOT_TIMEOUT_MS = 10_000
+/** Long enough to read what went wrong. */
+const NEXT_TRY_MS = 60_000
 const RECOVERY_ACTIONS: readonly unknown[] = [
   'openDataFolder',
   'restoreBackup',
@@ -56,7 +58,10 @@ interface BootWatchOptions {
   timeoutMs?: number
 }
 
-/** Shows what went wrong in place of a page that does not start, crashes or cannot be loaded. */
+/**
+ * Shows what went wrong in place of a page that does not start, crashes or cannot be loaded. After a while the page is
+ * loaded again, since nobody may be there to ask for it.
+ */
 export function watchRendererBoot(
   window: AppWindow,
   host: EngineHost,
@@ -64,6 +69,12 @@ export function watchRendererBoot(
 ): void {
   let diagnosing = false
   let limit: NodeJS.Timeout | undefined
+
+  async function load(url: string): Promise<void> {
+    await window.load(url).catch(() => {
+      // Without a window there is nobody to tell.
+    })
+  }
 
   async function diagnose(reason: string): Promise<void> {
     if (diagnosing || window.destroyed) return
@@ -79,9 +90,10 @@ export function watchRendererBoot(
       log: host.recentLog,
       address,
     })
-    await window.load(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`).catch(() => {
-      // Without a window there is nobody to tell.
-    })
+    clearTimeout(limit)
+    limit = setTimeout(() => void load(address), NEXT_TRY_MS)
+    limit.unref()
+    await load(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`)
     // This page can crash as well.
     diagnosing = false
   }

@@ -43,7 +43,7 @@ a { display: inline-block; padding: 12px 24px; border-radius: 6px; background: #
 </style>
 <main>
 <h1>${name} could not start its window</h1>
-<p>Restart the application. If this keeps happening, send this page to your system integrator.</p>
+<p>It tries again by itself every minute. If this keeps happening, restart the application and send this page to your system integrator.</p>
 <p><a href="${escapeHtml(address)}">Try again</a></p>
 <table>${rows.map((row) => `<tr>${row.map((text) => `<td>${escapeHtml(text)}</td>`).join('')}</tr>`).join('\n')}</table>
 <h2>Recent log</h2>
