@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findBrowser, launchBrowser } from '../src/browser/launch.ts'
@@ -282,4 +283,13 @@ test('the browser keeps nothing that users type, and forgets what an earlier one
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
   })
+})
+
+test('a profile that cannot be written keeps no browser from starting', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'profile-test-'))
+  mkdirSync(join(profile, 'Default', 'Preferences'), { recursive: true })
+  const browser = launchBrowser(findBrowser()!, profile, ['--headless'])
+  expect(await browser.pipe.send('Browser.getVersion')).toHaveProperty('product')
+  await browser.close()
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })

@@ -81,7 +81,12 @@ const CLOSE_LIMIT_MS = 3000
 
 /** Starts a browser of the application's own on the profile folder. */
 export function launchBrowser(program: string, profile: string, args: string[]): Browser {
-  prepareProfile(profile)
+  try {
+    prepareProfile(profile)
+  } catch (error) {
+    // A full disk must not keep the window away.
+    console.error('The browser starts with the preferences it had:', error)
+  }
   const child = spawn(
     program,
     [
@@ -122,10 +127,12 @@ function prepareProfile(profile: string): void {
   for (const name of TYPED_BEFORE) rmSync(join(folder, name), { force: true })
   const file = join(folder, 'Preferences')
   const preferences = readPreferences(file)
+  const before = JSON.stringify(preferences)
   for (const [name, value] of Object.entries(PREFERENCES)) {
     preferences[name] = typeof value === 'object' ? { ...(preferences[name] as object), ...value } : value
   }
-  writeFileSync(file, JSON.stringify(preferences))
+  const wanted = JSON.stringify(preferences)
+  if (wanted !== before) writeFileSync(file, wanted)
 }
 
 function readPreferences(file: string): Record<string, unknown> {
