@@ -74,8 +74,8 @@ export function runtimeSaveFile(save: HostApi['saveFile']): NonNullable<SystemAp
 }
 
 /**
- * Saves through the host and answers the path. A failure is told, so that nobody leaves with an empty stick; whoever
- * cancels hears nothing.
+ * Saves through the host and answers the path. A failure is told, so that nobody leaves with an empty stick; of a
+ * cancelled dialog the host tells.
  *
  *   const path = await saveOrTell((host) => host.savePdf({ name, html }))
  */
