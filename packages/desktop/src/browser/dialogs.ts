@@ -110,7 +110,7 @@ export class Downloads {
       await evaluate(`${START_DOWNLOAD}(${JSON.stringify(url)}, ${JSON.stringify(name)})`)
       const path = await chosen
       if (path) await rm(path, { force: true })
-      if (path && isFullScreen()) await evaluate(DISMISS_NOTICE)
+      if (isFullScreen()) await evaluate(DISMISS_NOTICE)
       return path
     } finally {
       this.#choices.delete(url)
