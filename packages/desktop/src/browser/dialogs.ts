@@ -110,11 +110,17 @@ export class Downloads {
       await evaluate(`${START_DOWNLOAD}(${JSON.stringify(url)}, ${JSON.stringify(name)})`)
       const path = await chosen
       if (path) await rm(path, { force: true })
-      if (isFullScreen()) await evaluate(DISMISS_NOTICE)
+      if (isFullScreen()) {
+        await evaluate(DISMISS_NOTICE).catch(() => {
+          // The notice has gone with the page.
+        })
+      }
       return path
     } finally {
       this.#choices.delete(url)
-      await this.#take()
+      await this.#take().catch(() => {
+        // The browser has ended, and the next one takes its own.
+      })
     }
   }
 
