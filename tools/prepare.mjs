@@ -44,6 +44,7 @@ const SYSTEM_PACKAGES = [
   { name: 'openbox', present: () => onPath('openbox'), without: 'no window has a frame or gets the keys' },
   { name: 'procps', present: () => onPath('pgrep'), without: 'nobody looks for processes that stay behind' },
   { name: 'xdotool', present: () => onPath('xdotool'), without: 'nobody presses a key on the real window' },
+  { name: 'zenity', present: () => onPath('zenity'), without: 'no save dialog opens' },
   { name: 'zbar-tools', present: () => onPath('zbarimg'), without: 'no foreign reader tries the QR codes' },
 ]
 
@@ -55,6 +56,7 @@ const WINDOW_PACKAGES = [
     present: () => existsSync('/usr/lib/chromium/chrome-sandbox') || (hasBrowser() && !onPath('chromium')),
     without: 'the window opens only where the system lets every user isolate processes',
   },
+  { name: 'zenity', present: () => onPath('zenity'), without: 'files are saved without asking where' },
   { name: 'xdg-utils', present: () => onPath('xdg-open'), without: 'no folder and no link can be opened' },
 ]
 

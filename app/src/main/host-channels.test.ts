@@ -165,9 +165,9 @@ describe('on a kiosk without an engineer', () => {
   })
 })
 
-test('off a kiosk, anyone saves where the dialog says, and is told when no file was saved', async () => {
+test('off a kiosk, anyone saves where the dialog says, and nothing when it is cancelled', async () => {
   expect(await ask('report:pdf', { name: 'r.pdf', html: '<p>' })).toBeNull()
-  expect(done).toEqual([expect.stringMatching(/^runtime:notice .*cancelled, or .* cannot be written/)])
+  expect(done).toEqual([])
   chosen = join(dataDir, 'chosen')
   expect(await ask('file:save', { name: 'a.txt', content: 'text' })).toBe(chosen)
   expect(readFileSync(chosen, 'utf8')).toBe('text')

@@ -117,9 +117,9 @@ export function answerWindow(parts: HostParts): void {
     const file = incoming.take()
     return file === undefined ? null : readKit(file)
   })
-  answer('file:save', gates.saveDialog, ({ name, content, base64 }, route, window) => {
-    const options = { name: textOf(name), content: textOf(content), base64: base64 === true }
-    return files.saveFile(window, route, options satisfies SaveFileOptions)
+  answer('file:save', gates.saveDialog, ({ name, content, base64, filters }, route, window) => {
+    const options = { name: textOf(name), content: textOf(content), base64: base64 === true, filters }
+    return files.saveFile(window, route, options as SaveFileOptions)
   })
   answer('report:pdf', gates.saveDialog, ({ name, html }, route, window) => {
     return files.savePdf(window, route, { name: textOf(name), html: textOf(html) } satisfies SavePdfOptions)

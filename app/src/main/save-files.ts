@@ -26,10 +26,11 @@ export class SaveFiles {
   }
 
   async saveFile(window: AppWindow, route: SaveRoute, options: SaveFileOptions): Promise<string | null> {
-    const { name, content, base64 } = options
+    const { name, content, base64, filters } = options
     const data = base64 ? Buffer.from(content, 'base64') : content
     if (route === 'exports') return this.#export(window, name, data)
-    const path = await this.#choose(window, name)
+    const choice = { title: `Save ${name}`, defaultName: name, filters }
+    const path = await this.#options.platform.chooseSavePath(window, choice)
     if (path) await writeFile(path, data)
     return path
   }
@@ -40,18 +41,10 @@ export class SaveFiles {
     if (route === 'exports') {
       return this.#export(window, name || 'report.pdf', await platform.printHtml(html, A4))
     }
-    const path = await this.#choose(window, name)
+    const filters = [{ name: 'PDF', extensions: ['pdf'] }]
+    const choice = { title: `Save ${name}`, defaultName: name, filters }
+    const path = await platform.chooseSavePath(window, choice)
     if (path) await writeFile(path, await platform.printHtml(html, A4))
-    return path
-  }
-
-  /** The dialog answers a place that cannot be written as if it had been cancelled, so both are told. */
-  async #choose(window: AppWindow, name: string): Promise<string | null> {
-    const path = await this.#options.platform.chooseSavePath(window, name)
-    if (!path) {
-      const desc = 'The dialog was cancelled, or the chosen place cannot be written.'
-      window.send('runtime:notice', { kind: 'info', title: 'No file saved', desc } satisfies RuntimeNotice)
-    }
     return path
   }
 

@@ -30,11 +30,18 @@ export interface IncomingAnnouncement {
   size: number
 }
 
+export interface FileFilter {
+  name: string
+  /** Without the dot. */
+  extensions: string[]
+}
+
 export interface SaveFileOptions {
   name: string
   content: string
   /** The content is base64 of the bytes to write. */
   base64?: boolean | undefined
+  filters?: FileFilter[] | undefined
 }
 
 export interface SavePdfOptions {

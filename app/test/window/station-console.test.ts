@@ -112,6 +112,7 @@ test('the system log is filtered, and exported as filtered', async () => {
     {
       name: expect.stringMatching(/^zelmora-system-log-\d{4}(-\d\d){5}\.csv$/),
       content: expect.stringMatching(/^time,source,level,message\n\S+Z,driver,warn,".*""PLC"", twice.*"$/),
+      filters: [{ name: 'CSV', extensions: ['csv'] }],
     },
   ])
 

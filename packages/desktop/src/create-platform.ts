@@ -2,10 +2,18 @@ import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { type Accelerator, BrowserWindow } from './browser/app-window.ts'
+import { chooseSavePath } from './browser/dialogs.ts'
 import { findBrowser } from './browser/launch.ts'
 import { printHtml } from './browser/pdf-printer.ts'
 import type { KeyPattern } from './page/key-patterns.ts'
-import type { AppWindow, DesktopPlatform, MenuItem, PlatformInfo, UtilityProcess } from './platform.ts'
+import type {
+  AppWindow,
+  DesktopPlatform,
+  DialogOptions,
+  MenuItem,
+  PlatformInfo,
+  UtilityProcess,
+} from './platform.ts'
 import { PortRelay } from './processes/port-relay.ts'
 import { ForkedProcess } from './processes/utility-process.ts'
 import { openInSystem, SystemLoginItem, userDataFolder } from './system/desktop-services.ts'
@@ -35,6 +43,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   let exitCode = 0
   let relaunch: { program: string | undefined } | undefined
   let lastWindowId = 0
+  const dialogsEnd = new AbortController()
   const keychain = new SystemKeychain(() => systemEntry(appName))
 
   const info: PlatformInfo = {
@@ -62,7 +71,15 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
     void end()
   }
 
+  /** Whoever presses the page has left the dialog: behind a full screen nobody would find it again. */
+  function askWhereToSave(window: BrowserWindow, options: DialogOptions): Promise<string | null> {
+    const left = new AbortController()
+    void window.pressed().then(() => left.abort())
+    return chooseSavePath(options, AbortSignal.any([left.signal, dialogsEnd.signal]))
+  }
+
   async function end(): Promise<void> {
+    dialogsEnd.abort()
     await Promise.all([...windows].map((window) => window.close()))
     instance?.release()
     if (relaunch) {
@@ -124,6 +141,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
           const [name = '', version = ''] = product.split('/')
           Object.assign(shell, { name, version })
         },
+        chooseSavePath: (name) => askWhereToSave(window, { title: `Save ${name}`, defaultName: name }),
       })
       windows.add(window)
       window.on('closed', () => {
@@ -146,7 +164,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
 
     chooseFile: (window, { filters = [] }) =>
       ownWindow(window).chooseFile(filters.flatMap(({ extensions }) => extensions)),
-    chooseSavePath: (window, name) => ownWindow(window).chooseSavePath(name),
+    chooseSavePath: (window, options) => askWhereToSave(ownWindow(window), options),
     printHtml: (html, page) => printHtml(requireBrowser(), html, page),
     openPath: openInSystem,
     async openExternal(url) {

@@ -36,7 +36,7 @@ export interface DesktopPlatform {
   connectPort(window: AppWindow, channel: string, to: UtilityProcess, message: object): void
 
   chooseFile(window: AppWindow, options: DialogOptions): Promise<string | null>
-  chooseSavePath(window: AppWindow, suggestedName: string): Promise<string | null>
+  chooseSavePath(window: AppWindow, options: DialogOptions): Promise<string | null>
   /** Runs no scripts and reaches no network. */
   printHtml(html: string, page: PdfOptions): Promise<Uint8Array>
   /** Opens a file or folder in the system's own program. Answers what went wrong, or an empty text. */
@@ -143,6 +143,8 @@ export interface UtilityProcess {
 
 export interface DialogOptions {
   title: string
+  /** The suggested file name of a save dialog. */
+  defaultName?: string | undefined
   /** Extensions without the dot. */
   filters?: { name: string; extensions: string[] }[] | undefined
 }

@@ -70,6 +70,7 @@ export class TestWindow {
         message: (_window, channel, payload) => this.#receive(channel, payload),
         accelerators: () => options.accelerators ?? [],
         opened: () => {},
+        chooseSavePath: async () => null,
       },
     )
     for (const event of ['load-start', 'load-end', 'load-failed', 'crashed', 'closed']) {

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { chooseSavePath } from '../src/browser/dialogs.ts'
 import { findBrowser, launchBrowser } from '../src/browser/launch.ts'
 import { printHtml } from '../src/browser/pdf-printer.ts'
 import { TestWindow } from '../test-support/test-window.ts'
@@ -212,32 +213,27 @@ test('the system dialog answers the path of the chosen file', async () => {
   expect(await chosen).toBe(file)
 })
 
-test('a save dialog stays in front of its window, answers the path, and goes with the browser', async () => {
-  const { folder, window } = bound(await open({ kiosk: true }))
-  const chosen = window.chooseSavePath('trend.csv')
-  await eventually(() => expect(screen.activeTitle()).toBe('Save File'))
-  screen.click(5, 790)
-  expect(screen.activeTitle()).toBe('Save File')
-  screen.press('ctrl+a')
-  screen.type(join(folder, 'saved.csv'))
+test('a save dialog answers the path, and closes with the application and with a press on the page', async () => {
+  const { window } = bound(await open({ kiosk: true }))
+  const options = { title: 'Save the trend', defaultName: '../trend.csv' }
+  const ask = async (end: AbortController) => {
+    const chosen = chooseSavePath(options, end.signal)
+    await eventually(() => expect(screen.activeTitle()).toBe('Save the trend'))
+    return { chosen }
+  }
+  const { chosen } = await ask(new AbortController())
   await eventually(() => {
-    screen.press('alt+s')
+    screen.press('Return')
     expect(screen.activeTitle()).toBe('Test page')
   })
-  expect(await chosen).toBe(join(folder, 'saved.csv'))
+  expect(await chosen).toMatch(/^\/.*[^.]\/trend\.csv$/)
 
-  const cancelled = window.chooseSavePath('trend.csv')
-  await eventually(() => {
-    expect(screen.activeTitle()).toBe('Save File')
-    screen.press('Escape')
-  })
-  expect(await cancelled).toBeNull()
-
-  const unanswered = window.chooseSavePath('trend.csv')
-  await eventually(() => expect(screen.activeTitle()).toBe('Save File'))
-  await window.close()
-  expect(await unanswered).toBeNull()
-  expect(browserWindows()).toEqual([])
+  const end = new AbortController()
+  void window.pressed().then(() => end.abort())
+  const left = await ask(end)
+  screen.click(5, 790)
+  expect(await left.chosen).toBeNull()
+  await eventually(() => expect(browserWindows()).toEqual(['Test page']))
 })
 
 test('prints pages without running their scripts', async () => {

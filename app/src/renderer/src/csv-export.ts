@@ -1,5 +1,5 @@
 import { beginsFormula, quotedCell } from '@zelmora/project-schema'
-import { saveOrTell } from './host.ts'
+import { CSV_FILTERS, saveOrTell } from './host.ts'
 
 /** With an apostrophe before what a spreadsheet would take for a formula. */
 function harmless(text: string): string {
@@ -29,5 +29,5 @@ export function csvCell(text: string): string {
 
 /** Answers the path; `null` when nothing was saved, which the operator then knows. */
 export function saveCsv(name: string, content: string): Promise<string | null> {
-  return saveOrTell((host) => host.saveFile({ name, content }))
+  return saveOrTell((host) => host.saveFile({ name, content, filters: CSV_FILTERS }))
 }

@@ -2,7 +2,7 @@ import { messageOf } from '@zelmora/project-schema'
 import { toast } from '@zelmora/ui'
 import type { SystemApi } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'
-import type { AppInfo, AppliedPolicy, HostApi } from '../../shared/host-api.ts'
+import type { AppInfo, AppliedPolicy, FileFilter, HostApi } from '../../shared/host-api.ts'
 
 /** For what only the desktop host can do. Fails with the text to show in a page outside the application. */
 export function host(): HostApi {
@@ -68,14 +68,16 @@ export function useStationPolicy(): AppliedPolicy | null {
   return useHostState(POLICY)[0]
 }
 
+export const CSV_FILTERS: FileFilter[] = [{ name: 'CSV', extensions: ['csv'] }]
+
 /** How screens and their widgets save a file. */
 export function runtimeSaveFile(save: HostApi['saveFile']): NonNullable<SystemApi['saveFile']> {
-  return (name, content) => save({ name, content })
+  return (name, content) => save({ name, content, ...(/\.csv$/i.test(name) && { filters: CSV_FILTERS }) })
 }
 
 /**
- * Saves through the host and answers the path. A failure is told, so that nobody leaves with an empty stick; of a
- * cancelled dialog the host tells.
+ * Saves through the host and answers the path. A failure is told, so that nobody leaves with an empty stick; whoever
+ * cancels hears nothing.
  *
  *   const path = await saveOrTell((host) => host.savePdf({ name, html }))
  */

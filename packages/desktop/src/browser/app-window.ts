@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PageGuard } from '../page/page-messages.ts'
 import type { AppWindow, WindowOptions } from '../platform.ts'
-import { chooseFileInPage, Downloads } from './dialogs.ts'
+import { chooseFileInPage, receiveDownloads } from './dialogs.ts'
 import { type Browser, launchBrowser } from './launch.ts'
 import { PageChannel, type PortPeer } from './page-channel.ts'
 import { PageServer } from './page-source.ts'
@@ -22,6 +22,8 @@ interface WindowHost {
   /** The keys of the menu, and what each does. */
   accelerators(): Accelerator[]
   opened(product: string): void
+  /** For a download that the application has no place for. */
+  chooseSavePath(name: string): Promise<string | null>
 }
 
 export interface Accelerator {
@@ -37,7 +39,6 @@ interface OpenWindow {
   target: string
   windowId: number
   channel: PageChannel
-  downloads: Downloads
 }
 
 /**
@@ -138,11 +139,11 @@ export class BrowserWindow implements AppWindow {
     return chooseFileInPage(browser.pipe, session, extensions)
   }
 
-  /** Null when the dialog was cancelled, or ended with its browser. */
-  async chooseSavePath(name: string): Promise<string | null> {
-    const { browser, session, downloads } = await this.#open
-    const chosen = downloads.choosePath(session, name, () => this.#kiosk)
-    return Promise.race([chosen, browser.ended.then(() => null)])
+  /** Settles when somebody presses the page, and when it is gone. */
+  async pressed(): Promise<void> {
+    const { browser, session } = await this.#open
+    const next = { expression: NEXT_PRESS, awaitPromise: true }
+    await browser.pipe.send('Runtime.evaluate', next, session).catch(() => {})
   }
 
   /** Tells the page which keys are whose now. */
@@ -202,11 +203,6 @@ export class BrowserWindow implements AppWindow {
   /** Ends with the first page; every other one that appears is closed. */
   #attach(browser: Browser): Promise<OpenWindow> {
     const { pipe } = browser
-    const downloads = new Downloads(
-      pipe,
-      join(this.#host.profile, 'Downloads'),
-      async (name) => this.#options.savePathFor(name) ?? this.chooseSavePath(name),
-    )
     return new Promise((resolve, reject) => {
       let target: string | undefined
       pipe.on('Target.attachedToTarget', (params) => {
@@ -214,7 +210,7 @@ export class BrowserWindow implements AppWindow {
         const info = params.targetInfo as { targetId: string; type: string; url: string }
         if (info.type === 'page' && !target) {
           target = info.targetId
-          this.#adopt(browser, session, target, downloads).then(resolve, reject)
+          this.#adopt(browser, session, target).then(resolve, reject)
         } else {
           this.#admit(browser, session, info).catch(() => {
             // It has gone by itself.
@@ -231,12 +227,16 @@ export class BrowserWindow implements AppWindow {
         pipe.send('Browser.getVersion').then(({ product }) => this.#host.opened(String(product))),
         pipe.send('Target.setDiscoverTargets', { discover: true }),
         pipe.send('Target.setAutoAttach', AUTO_ATTACH),
-        downloads.receive(),
+        receiveDownloads(
+          pipe,
+          join(this.#host.profile, 'Downloads'),
+          async (name) => this.#options.savePathFor(name) ?? this.#host.chooseSavePath(name),
+        ),
       ]).catch(reject)
     })
   }
 
-  async #adopt(browser: Browser, session: string, target: string, downloads: Downloads): Promise<OpenWindow> {
+  async #adopt(browser: Browser, session: string, target: string): Promise<OpenWindow> {
     const { pipe } = browser
     const channel = new PageChannel({
       pipe,
@@ -270,7 +270,7 @@ export class BrowserWindow implements AppWindow {
     await pipe.send('Target.setAutoAttach', AUTO_ATTACH, session)
     await pipe.send('Runtime.runIfWaitingForDebugger', {}, session)
     const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId: target })
-    return { browser, session, target, windowId: Number(windowId), channel, downloads }
+    return { browser, session, target, windowId: Number(windowId), channel }
   }
 
   /** Frames and workers of the page may run, under the same rule for addresses. */
@@ -360,6 +360,10 @@ export class BrowserWindow implements AppWindow {
     return open
   }
 }
+
+const NEXT_PRESS = `new Promise((resolve) => {
+  addEventListener('pointerdown', () => resolve(), { capture: true, once: true })
+})`
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
 

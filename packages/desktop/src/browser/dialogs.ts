@@ -1,6 +1,9 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { execFile } from 'node:child_process'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { copyFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { homedir } from 'node:os'
+import { join, parse } from 'node:path'
+import type { DialogOptions } from '../platform.ts'
 import type { DevtoolsPipe } from './devtools-pipe.ts'
 
 const MAKE_INPUT = `Object.assign(document.createElement('input'), { type: 'file' })`
@@ -43,108 +46,111 @@ export async function chooseFileInPage(
   }
 }
 
-/** An empty download, since the browser has its save dialog only for these. */
-const MAKE_DOWNLOAD = `URL.createObjectURL(new Blob([]))`
-const START_DOWNLOAD = `((url, name) => {
-  Object.assign(document.createElement('a'), { href: url, download: name }).click()
-  URL.revokeObjectURL(url)
-})`
-/** In full screen the browser announces each download, with a key to see it. Another full screen ends that. */
-const DISMISS_NOTICE = `document.documentElement.requestFullscreen().then(() => document.exitFullscreen())`
-
-/** What the page downloads, and the dialog that asks where to save something. */
-export class Downloads {
-  readonly #pipe: DevtoolsPipe
-  readonly #folder: string
-  readonly #savePathFor: (name: string) => Promise<string | null>
-  /** By address: the downloads of the save dialog. */
-  readonly #choices = new Map<unknown, (path: string | null) => void>()
-  readonly #running = new Map<unknown, (path: string | null) => void>()
-  #lastChoice: Promise<unknown> = Promise.resolve()
-  #lastDelivery = Promise.resolve()
-
-  /** Each download goes into the folder, and from there to where it belongs. */
-  constructor(pipe: DevtoolsPipe, folder: string, savePathFor: (name: string) => Promise<string | null>) {
-    this.#pipe = pipe
-    this.#folder = folder
-    this.#savePathFor = savePathFor
+/** A helper program's dialog or, where there is none, a free name in the user's download folder. `end` closes it. */
+export async function chooseSavePath(
+  { title, defaultName = '', filters = [] }: DialogOptions,
+  end?: AbortSignal,
+): Promise<string | null> {
+  const suggested = join(await downloadFolder(), parse(defaultName).base)
+  const patterns = filters.map(({ name, extensions }) => ({
+    name,
+    pattern: extensions.map((extension) => `*.${extension}`).join(' '),
+  }))
+  const programs: [string, string[]][] = [
+    [
+      'zenity',
+      [
+        '--file-selection',
+        '--save',
+        '--confirm-overwrite',
+        `--title=${title}`,
+        `--filename=${suggested}`,
+        ...patterns.map(({ name, pattern }) => `--file-filter=${name} | ${pattern}`),
+      ],
+    ],
+    [
+      'kdialog',
+      [
+        '--title',
+        title,
+        '--getsavefilename',
+        suggested,
+        patterns.map(({ name, pattern }) => `${pattern}|${name}`).join('\n'),
+      ],
+    ],
+  ]
+  for (const [program, args] of programs) {
+    const answer = await ask('setpriv', [...END_WITH_PARENT, program, ...args], end)
+    if (answer !== undefined) return answer
   }
+  return freePath(suggested)
+}
 
-  async receive(): Promise<void> {
-    // Whatever an earlier run left is in nobody's hands any more.
-    rmSync(this.#folder, { recursive: true, force: true })
-    mkdirSync(this.#folder, { recursive: true })
-    this.#pipe.on('Browser.downloadWillBegin', ({ guid, url, suggestedFilename }) => {
-      const file = join(this.#folder, String(guid))
-      const finish =
-        this.#choices.get(url) ?? ((path) => path && this.#deliver(file, String(suggestedFilename)))
-      this.#running.set(guid, finish)
+/** On a kiosk, a dialog that outlives the application would open the disk to everyone. */
+const END_WITH_PARENT = ['--pdeathsig', 'KILL']
+/** With this a program ends that could not find the one it was to start. */
+const NOT_FOUND = 127
+
+/** The path, null when cancelled, or undefined when there is no such program. */
+function ask(program: string, args: string[], end?: AbortSignal): Promise<string | null | undefined> {
+  return new Promise((resolve) => {
+    execFile(program, args, { ...(end && { signal: end }) }, (error, output) => {
+      if (error?.code === 'ENOENT' || error?.code === NOT_FOUND) resolve(undefined)
+      else resolve(error ? null : output.replace(/\r?\n$/, '') || null)
     })
-    this.#pipe.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
-      if (state === 'inProgress') return
-      this.#running.get(guid)?.(state === 'completed' ? String(filePath) : null)
-      this.#running.delete(guid)
-    })
-    await this.#take()
-  }
+  })
+}
 
-  /** The system's own dialog, in front of the window. Null when it was cancelled. */
-  choosePath(session: string, name: string, isFullScreen: () => boolean): Promise<string | null> {
-    const choice = this.#lastChoice.then(() => this.#ask(session, name, isFullScreen))
-    this.#lastChoice = choice.catch(() => {})
-    return choice
-  }
+async function downloadFolder(): Promise<string> {
+  const folder = (await ask('xdg-user-dir', ['DOWNLOAD'])) ?? join(homedir(), 'Downloads')
+  return existsSync(folder) ? folder : homedir()
+}
 
-  async #ask(session: string, name: string, isFullScreen: () => boolean): Promise<string | null> {
-    const evaluate = (expression: string) =>
-      this.#pipe.send(
-        'Runtime.evaluate',
-        { expression, userGesture: true, awaitPromise: true, returnByValue: true },
-        session,
-      )
-    const { result } = await evaluate(MAKE_DOWNLOAD)
-    const { value: url } = result as { value: string }
-    await this.#pipe.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true })
+function freePath(path: string): string {
+  const { dir, name, ext } = parse(path)
+  let free = path
+  for (let number = 2; existsSync(free); number += 1) free = join(dir, `${name} (${number})${ext}`)
+  return free
+}
+
+/** Takes what the page downloads into the given folder, and from there to where it belongs. */
+export async function receiveDownloads(
+  pipe: DevtoolsPipe,
+  folder: string,
+  savePathFor: (name: string) => Promise<string | null>,
+): Promise<void> {
+  // Whatever an earlier run left is in nobody's hands any more.
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder, { recursive: true })
+  const names = new Map<unknown, string>()
+  let last = Promise.resolve()
+  pipe.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) => {
+    names.set(guid, String(suggestedFilename))
+  })
+  pipe.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state === 'inProgress') return
+    const name = names.get(guid)
+    names.delete(guid)
+    if (state !== 'completed' || !name) return
+    // One after the other: a place that is free for one must not be given to the next.
+    last = last.then(() => deliver(join(folder, String(guid)), name))
+  })
+  await pipe.send('Browser.setDownloadBehavior', {
+    behavior: 'allowAndName',
+    downloadPath: folder,
+    eventsEnabled: true,
+  })
+
+  async function deliver(file: string, name: string): Promise<void> {
     try {
-      const chosen = new Promise<string | null>((resolve) => this.#choices.set(url, resolve))
-      await evaluate(`${START_DOWNLOAD}(${JSON.stringify(url)}, ${JSON.stringify(name)})`)
-      const path = await chosen
-      if (path) await rm(path, { force: true })
-      if (isFullScreen()) {
-        await evaluate(DISMISS_NOTICE).catch(() => {
-          // The notice has gone with the page.
-        })
-      }
-      return path
+      const path = await savePathFor(name)
+      if (path) await copyFile(file, path)
+    } catch (error) {
+      console.error(`The download ${name} could not be saved:`, error)
     } finally {
-      this.#choices.delete(url)
-      await this.#take().catch(() => {
-        // The browser has ended, and the next one takes its own.
+      await rm(file, { force: true }).catch(() => {
+        // It goes with the folder, at the next start.
       })
     }
-  }
-
-  async #take(): Promise<void> {
-    await this.#pipe.send('Browser.setDownloadBehavior', {
-      behavior: 'allowAndName',
-      downloadPath: this.#folder,
-      eventsEnabled: true,
-    })
-  }
-
-  /** One after the other: a place that is free for one must not be given to the next. */
-  #deliver(file: string, name: string): void {
-    this.#lastDelivery = this.#lastDelivery.then(async () => {
-      try {
-        const path = await this.#savePathFor(name)
-        if (path) await copyFile(file, path)
-      } catch (error) {
-        console.error(`The download ${name} could not be saved:`, error)
-      } finally {
-        await rm(file, { force: true }).catch(() => {
-          // It goes with the folder, at the next start.
-        })
-      }
-    })
   }
 }

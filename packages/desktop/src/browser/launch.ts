@@ -44,8 +44,6 @@ const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
-  // Where downloads go is asked only for those that the application does not take itself.
-  download: { prompt_for_download: true },
 }
 /** What the browser remembers of forms. */
 const TYPED_BEFORE = ['Web Data', 'Web Data-journal']

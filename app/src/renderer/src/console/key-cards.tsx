@@ -121,6 +121,7 @@ async function saveKey(publicKey: string, fingerprint: string | undefined): Prom
     host.saveFile({
       name: `seal-key-${fingerprint}.txt`,
       content: `${publicKey}\n`,
+      filters: [{ name: 'Text', extensions: ['txt'] }],
     }),
   )
   if (path) engNotice('ok', 'Password key saved', path)

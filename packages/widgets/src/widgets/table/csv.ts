@@ -33,7 +33,7 @@ export function csvFileName(screenId: string, elementId: string, at: Date): stri
   return name.replace(/[^A-Za-z0-9._-]/g, '_')
 }
 
-/** Says how it went; of a cancelled dialog the host tells. `content` fails when the rows cannot be had. */
+/** Says how it went; an operator who cancels hears nothing. `content` fails when the rows cannot be had. */
 export async function saveCsv(
   save: NonNullable<SystemApi['saveFile']>,
   name: string,
