@@ -40,7 +40,7 @@ export class TestWindow {
   constructor(options: { kiosk?: boolean; accelerators?: Accelerator[] } = {}) {
     const pages = join(this.folder, 'pages')
     mkdirSync(pages)
-    writeFileSync(join(pages, 'index.html'), '<title>Test page</title><script src="/page.js"></script><body>')
+    writeFileSync(join(pages, 'index.html'), '<title>Test page</title><body><script src="/page.js"></script>')
     writeFileSync(join(pages, 'page.js'), PAGE_SCRIPT)
     this.window = new BrowserWindow(
       1,
