@@ -49,6 +49,7 @@ export class Auth {
   readonly #trail: TrailParts
   readonly #now: () => number
   readonly #signIn: SignIn
+  readonly #count
   readonly #find
   #roles = new Map<string, Role>()
 
@@ -63,6 +64,7 @@ export class Auth {
     this.#now = now
     this.#signIn = new SignIn(db, this.#trail, now, hasher)
     this.#find = db.prepare<[string], AccountRow>('SELECT * FROM users WHERE username = ?')
+    this.#count = db.prepare<[], number>('SELECT COUNT(*) FROM users').pluck()
   }
 
   /** Takes the project's roles, and the built-in administrator unless the project has an "admin" of its own. */
@@ -84,7 +86,7 @@ export class Auth {
   }
 
   userCount(): number {
-    return this.#db.prepare<[], number>('SELECT COUNT(*) FROM users').pluck().get()!
+    return this.#count.get()!
   }
 
   getUser(username: string): StationUser | undefined {

@@ -250,10 +250,10 @@ export function metaSet(db: Database.Database, k: string, v: string): void {
 export function commitDurably<Result>(db: Database.Database, change: () => Result): Result {
   if (db.inTransaction) return db.transaction(change)()
   const usual = db.pragma('synchronous', { simple: true })
-  db.pragma('synchronous = FULL')
+  db.exec('PRAGMA synchronous = FULL')
   try {
     return db.transaction(change)()
   } finally {
-    db.pragma(`synchronous = ${usual}`)
+    db.exec(`PRAGMA synchronous = ${usual}`)
   }
 }

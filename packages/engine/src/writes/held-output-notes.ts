@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { messageOf } from '@zelmora/project-schema'
-import type { Database } from 'better-sqlite3'
+import type { Database, Statement } from 'better-sqlite3'
 import type { SystemLog } from '../base/system-log.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 import type { Output } from './outputs-left-on.ts'
@@ -26,12 +26,18 @@ interface StoredNote extends Output {
 /** The outputs that are on for an operator, noted on the disk: the engine may end before it has switched them off. */
 export class HeldOutputNotes {
   readonly #db: Database
+  readonly #insert: Statement
+  readonly #delete: Statement
   readonly #log: Pick<SystemLog, 'log'>
   /** Notes that nobody needs any more, but the disk could not let go. */
   readonly #obsolete = new Map<string, Output>()
 
   constructor({ log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } }) {
     this.#db = stores.db
+    this.#insert = stores.db.prepare(`
+      INSERT OR REPLACE INTO held_outputs (tag, place, hold_id, safe_value, user, station, source)
+      VALUES (?, ?, ?, ?, ?, ?, ?)`)
+    this.#delete = stores.db.prepare('DELETE FROM held_outputs WHERE tag = ? AND place = ?')
     this.#log = log
   }
 
@@ -54,9 +60,6 @@ export class HeldOutputNotes {
    */
   add({ tag, place, holdId, safeValue, user, station, source }: HeldOutputNote): void {
     this.#obsolete.delete(keyOf({ tag, place }))
-    const insert = this.#db.prepare(`
-      INSERT OR REPLACE INTO held_outputs (tag, place, hold_id, safe_value, user, station, source)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`)
     const values = [
       tag,
       place,
@@ -67,7 +70,7 @@ export class HeldOutputNotes {
       JSON.stringify(source),
     ]
     try {
-      commitDurably(this.#db, () => insert.run(values))
+      commitDurably(this.#db, () => this.#insert.run(values))
     } catch (error) {
       const consequence = 'it stays on if the engine ends before it is let go'
       this.#log.log('error', `${tag}: held output could not be noted: ${messageOf(error)}; ${consequence}`)
@@ -78,7 +81,7 @@ export class HeldOutputNotes {
     const { tag, place } = output
     const key = keyOf(output)
     try {
-      this.#db.prepare('DELETE FROM held_outputs WHERE tag = ? AND place = ?').run(tag, place)
+      this.#delete.run(tag, place)
       this.#obsolete.delete(key)
     } catch (error) {
       if (this.#obsolete.has(key)) return
