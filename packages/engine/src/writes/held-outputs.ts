@@ -349,7 +349,7 @@ export class HeldOutputs {
     clearTimeout(hold.timer)
     hold.endsAfterMs = afterMs
     const elapsed = this.#parts.clock.monotonic() - hold.startedAt
-    this.#endIn(hold, afterMs - elapsed, reason)
+    this.#endIn(hold, Math.max(0, afterMs - elapsed), reason)
   }
 
   #endIn(hold: Hold, ms: number, reason: ReleaseReason): void {
