@@ -93,7 +93,8 @@ test('a value older than the gap that it ends is there after the gap too', async
   const gapAt = now
   record('T', null, gapAt, 'uncertain')
   record('T', 7, gapAt - HOUR)
-  record('T', 7, gapAt + 5000, 'bad')
+  now += 5000
+  record('T', 7, now, 'bad')
   record('T', 7, gapAt - HOUR)
   // Of the same quality, it only comes late.
   record('T', 6, gapAt - 2 * HOUR)
@@ -104,6 +105,20 @@ test('a value older than the gap that it ends is there after the gap too', async
     [gapAt + 1, 7],
     [gapAt + 5000, null],
     [gapAt + 5001, 7],
+  ])
+})
+
+test('an outage after the clock was set back leaves nothing in the time ahead', async () => {
+  historian.configure([tag('T')])
+  const before = now
+  record('T', 1)
+  now -= HOUR
+  record('T', 1, now, 'bad')
+  record('T', 2, now + 1000)
+  expect(await stored('T')).toEqual([
+    [now, null],
+    [now + 1000, 2],
+    [before, 1],
   ])
 })
 

@@ -125,8 +125,10 @@ export class Historian {
     tag.anchor = this.#now()
     this.#buffer.push(sample)
     // A server gives a value that has not changed for long its old time. It would end before what the engine itself
-    // recorded meanwhile, such as a lost connection or a heartbeat, and that would seem to last.
-    if (last && (last.q !== sample.q || tag.repeated) && sample.ts < last.ts) {
+    // recorded meanwhile, such as a lost connection or a heartbeat, and that would seem to last. What lies ahead is from
+    // before the clock was set back: nothing belongs there.
+    const isOvertaken = last && sample.ts < last.ts && last.ts <= tag.anchor
+    if (isOvertaken && (last.q !== sample.q || tag.repeated)) {
       const afterGap = { ...sample, ts: last.ts + 1 }
       tag.last = afterGap
       this.#buffer.push(afterGap)
