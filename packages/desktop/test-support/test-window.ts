@@ -40,7 +40,11 @@ export class TestWindow {
   constructor(options: { kiosk?: boolean; accelerators?: Accelerator[] } = {}) {
     const pages = join(this.folder, 'pages')
     mkdirSync(pages)
-    writeFileSync(join(pages, 'index.html'), '<title>Test page</title><body><script src="/page.js"></script>')
+    // The browser drops the input of a page that has shown nothing yet.
+    writeFileSync(
+      join(pages, 'index.html'),
+      '<title>Test page</title><body>text<script src="/page.js"></script>',
+    )
     writeFileSync(join(pages, 'page.js'), PAGE_SCRIPT)
     this.window = new BrowserWindow(
       1,

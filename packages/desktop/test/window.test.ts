@@ -94,6 +94,7 @@ test('no key reaches the browser under the page, not even from a frame in it', a
   page!.swallowed = [{ key: 'q', mod: true }]
   page!.window.refreshGuard()
   await run(`addEventListener('keydown', (event) => host.send('key', event.key))`)
+  await run(DRAWN)
   const keys = [
     'ctrl+n',
     'ctrl+t',
