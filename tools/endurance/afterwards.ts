@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { ageOf, readValue } from './plant.ts'
+import { ageOf, readValue, tagName } from './plant.ts'
 import type { Station } from './station.ts'
 
 /** The historian writes once a second; what it had not written dies with the engine. */
@@ -19,9 +19,10 @@ export async function lookForAll(station: Station): Promise<Finding[]> {
   const rows = new Map<string, Set<number>>()
   for (const { name, values } of databases) rows.set(name, new Set(await values()))
   const audited = auditedWrites(station.dataDir)
-  const recorded = recordedValues(station.dataDir)
-  const ofFirstTag = [...witness.readings].filter((value) => readValue(value).number === 0)
-  const lasting = [...witness.readings].filter((value) => !diedWithEngine(station, readValue(value).second))
+  const recorded = recordedReadings(station)
+  const readings = [...witness.readings.keys()]
+  const ofFirstTag = readings.filter((value) => readValue(value).number === 0)
+  const lasting = readings.filter((value) => !diedWithEngine(station, readValue(value).second))
   return [
     finding('acknowledged writes in the audit trail', witness.writes.keys(), audited),
     finding('batches in the first database', witness.batches, rows.get('batches')!),
@@ -50,15 +51,21 @@ function auditedWrites(dataDir: string): Set<string> {
   return ids
 }
 
-function recordedValues(dataDir: string): Set<number> {
+/** Each tag has one sample a millisecond: once the clock was set back, a later reading can take the place of an earlier one. */
+function recordedReadings({ dataDir, witness }: Station): Set<number> {
   const folder = join(dataDir, 'historian')
   const values = new Set<number>()
+  const places = new Set<string>()
   for (const name of readdirSync(folder).filter((name) => name.endsWith('.db'))) {
     const file = new Database(join(folder, name), { readonly: true })
-    for (const value of file.prepare<[], number>('SELECT v FROM samples WHERE q = 192').pluck().iterate()) {
+    const sql = 'SELECT name, ts, v FROM samples JOIN tags ON id = tag_id WHERE q = 192'
+    for (const [tag, ts, value] of file.prepare<[], [string, number, number]>(sql).raw().iterate()) {
       values.add(value)
+      places.add(`${tag} ${ts}`)
     }
     file.close()
   }
-  return values
+  const isRecorded = ([reading, ts]: [number, number]) =>
+    values.has(reading) || places.has(`${tagName(readValue(reading).number)} ${ts}`)
+  return new Set([...witness.readings].filter(isRecorded).map(([reading]) => reading))
 }

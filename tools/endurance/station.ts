@@ -107,7 +107,9 @@ export class Station {
     const { clock, engine } = this.settings.programs
     this.stepClock(0)
     const port = String(await freePort())
-    const args = [engine, '--data', this.dataDir, '--port', port, '--token', TOKEN]
+    // Node enlarges its space for new objects in steps, at any time; at its full size from the start, what grows is ours.
+    const newSpace = '--min-semi-space-size=32'
+    const args = [newSpace, engine, '--data', this.dataDir, '--port', port, '--token', TOKEN]
     const settings = {
       env: { NODE_OPTIONS: `--import=${clock}`, STEPPED_CLOCK: this.#file('clock') },
       ready: /listening on/,

@@ -7,17 +7,18 @@ export class Witness {
   readonly writes = new Map<string, string>()
   /** Acknowledged values of the tag "Batch". */
   readonly batches = new Set<number>()
-  /** Good values of the plant's tags. */
-  readonly readings = new Set<number>()
+  /** Good values of the plant's tags, each with its time. */
+  readonly readings = new Map<number, number>()
   /** Tags that had the value of another. */
   readonly mixedUp = new Set<string>()
 
   saw(values: EngineEvents['tags']): void {
-    for (const [name, { q, v }] of Object.entries(values)) {
+    for (const [name, { q, ts, v }] of Object.entries(values)) {
       if (q !== 'good') continue
       const reading = Number(v)
-      if (tagName(readValue(reading).number) === name) this.readings.add(reading)
-      else this.mixedUp.add(name)
+      if (tagName(readValue(reading).number) === name) {
+        if (!this.readings.has(reading)) this.readings.set(reading, ts)
+      } else this.mixedUp.add(name)
     }
   }
 }
