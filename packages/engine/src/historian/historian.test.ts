@@ -122,7 +122,7 @@ test('an outage after the clock was set back leaves nothing in the time ahead', 
   ])
 })
 
-test('a value that was read just before a heartbeat is there after it too', async () => {
+test('values that were read just before a heartbeat are there after it too', async () => {
   historian.configure([tag('T')])
   const start = now
   record('T', 1)
@@ -136,6 +136,7 @@ test('a value that was read just before a heartbeat is there after it too', asyn
     [now - 10, 3],
     [now, 1],
     [now + 1, 2],
+    [now + 2, 3],
   ])
 })
 

@@ -10,6 +10,8 @@ export const DEFAULT_RETENTION_FLOOR_DAYS = 365
 export const DEFAULT_POINTS = 1500
 /** While writes fail, older samples than these are lost. */
 export const MAX_BUFFERED_SAMPLES = 200_000
+/** So far samples may lie ahead of the clock: several values of one moment are recorded a millisecond apart. */
+const MOMENT_MS = 1000
 /** Samples of as many tags take some 20 ms to write. */
 const SAMPLES_PER_TRANSACTION = 2000
 
@@ -35,8 +37,8 @@ interface RecordedTag {
   settings: TagHistorian | undefined
   /** The last recorded sample. */
   last?: { v: number | null; q: number; ts: number } | undefined
-  /** The last sample is a heartbeat's. */
-  repeated?: boolean
+  /** The newest value's own time; the last sample can be a repetition with a later one. */
+  valueTs: number
   /**
    * When the tag was last recorded, by the engine's clock. Value times can come from a device whose clock is off, and
    * heartbeats measured by them would come all the time or never.
@@ -102,7 +104,7 @@ export class Historian {
       if (!historian.enabled || dataType === 'string') continue
       const known = this.#tags.get(name)
       if (known) known.settings = historian
-      else this.#tags.set(name, { name, settings: historian, anchor: 0 })
+      else this.#tags.set(name, { name, settings: historian, valueTs: 0, anchor: 0 })
     }
   }
 
@@ -124,16 +126,17 @@ export class Historian {
     tag.last = sample
     tag.anchor = this.#now()
     this.#buffer.push(sample)
-    // A server gives a value that has not changed for long its old time. It would end before what the engine itself
-    // recorded meanwhile, such as a lost connection or a heartbeat, and that would seem to last. What lies ahead is from
-    // before the clock was set back: nothing belongs there.
-    const isOvertaken = last && sample.ts < last.ts && last.ts <= tag.anchor
-    if (isOvertaken && (last.q !== sample.q || tag.repeated)) {
+    const isNewest = last?.q !== sample.q || sample.ts >= tag.valueTs
+    if (!isNewest) return
+    tag.valueTs = sample.ts
+    // A server gives a value that has not changed for long its old time, and the clock of a device may be slow. Such a
+    // value would end before what the engine itself recorded meanwhile, such as a lost connection or a heartbeat, and
+    // that would seem to last. What lies ahead is from before the clock was set back: nothing belongs there.
+    if (last && sample.ts < last.ts && last.ts <= tag.anchor + MOMENT_MS) {
       const afterGap = { ...sample, ts: last.ts + 1 }
       tag.last = afterGap
       this.#buffer.push(afterGap)
     }
-    tag.repeated = false
   }
 
   /** Repeats the last sample of every tag that was silent for its heartbeat. */
@@ -145,7 +148,6 @@ export class Historian {
       if (now - tag.anchor < tag.settings.heartbeatMs) continue
       const sample = { tag: tag.name, ts: now, v: tag.last.v, q: tag.last.q }
       tag.last = sample
-      tag.repeated = true
       tag.anchor = now
       this.#buffer.push(sample)
     }

@@ -32,6 +32,14 @@ test.each([
     nested(9, (id) => `<pattern id="p${id}">${times(10, `<path fill="url(#p${id - 1})"/>`)}</pattern>`),
   ],
   [
+    'masks of a style sheet',
+    nested(
+      9,
+      (id) =>
+        `<style>g .c${id}, text{mask:url(#p${id - 1})}</style><mask id="p${id}">${times(10, `<path class="a c${id}"/>`)}</mask>`,
+    ),
+  ],
+  [
     'an animation',
     nested(
       9,
@@ -54,6 +62,10 @@ test.each([
   [
     'gradients',
     `<svg><linearGradient id="a">${times(20, '<stop/>')}</linearGradient>${times(50_000, '<path fill="url(#a)"/>')}</svg>`,
+  ],
+  [
+    'a style sheet',
+    `<svg><style>.a{clip-path:url(#a)} .b{fill:url(#b)}</style><clipPath id="a"><path/></clipPath>${times(50_000, '<path class="a b"/>')}</svg>`,
   ],
   ['many elements', `<svg>${times(300_000, '<path/>')}</svg>`],
   ['named texts', '<!DOCTYPE svg [<!ENTITY ns "http://www.w3.org/2000/svg">]><svg xmlns="&ns;"/>'],

@@ -12,6 +12,7 @@ const MOST_LEVELS = 100
 
 /** They refer to parts by any attribute, others by "url(#…)" alone. */
 const REPEATING = new Set(['use', 'pattern', 'set', 'animate'])
+const URL_REFERENCE = /url\(\s*["']?#([^"'\s)]+)/gi
 /** What they hold is not drawn by itself, and costs little. */
 const LIGHT = new Set(['lineargradient', 'radialgradient', 'filter'])
 
@@ -24,6 +25,12 @@ interface Tag {
   parts?: string[]
   /** What the pictures within its attributes repeat. */
   embedded?: number
+}
+
+interface Sheet {
+  entities: ReadonlyMap<string, string>
+  /** The parts that style rules make elements draw: by class as ".a", by id as "#a", by the element's name, by "*". */
+  styled: ReadonlyMap<string, string[]>
 }
 
 const OPEN: Tag = { opens: true, closes: false }
@@ -39,7 +46,7 @@ function repeatedParts(text: string): number {
   const markup = text.replaceAll('\0', '')
   const entities = entitiesOf(markup)
   if (!entities) return Number.POSITIVE_INFINITY
-  const tags = tagsOf(markup, entities)
+  const tags = tagsOf(markup, { entities, styled: styledParts(markup, entities) })
   let sizes = new Map<string, number>()
   // Each round knows the sizes of parts one level further up.
   for (let level = 0; level < MOST_LEVELS; level += 1) {
@@ -72,7 +79,7 @@ function measure(tags: readonly Tag[], known: ReadonlyMap<string, number>) {
   return { repeated, sizes }
 }
 
-function tagsOf(markup: string, entities: ReadonlyMap<string, string>): Tag[] {
+function tagsOf(markup: string, sheet: Sheet): Tag[] {
   const tags: Tag[] = []
   const start = /<(\/?)(?:[\w-]+:)?([a-z][\w-]*)/gi
   const next = /[>"']/g
@@ -80,6 +87,7 @@ function tagsOf(markup: string, entities: ReadonlyMap<string, string>): Tag[] {
     const [, slash, name] = match
     const tag: Tag = slash ? { ...CLOSE } : { ...OPEN }
     const local = name!.toLowerCase()
+    if (tag.opens) addStyled(tag, ['*', local], sheet)
     let from = start.lastIndex
     for (;;) {
       next.lastIndex = from
@@ -93,7 +101,7 @@ function tagsOf(markup: string, entities: ReadonlyMap<string, string>): Tag[] {
       const valueEnd = markup.indexOf(markup[end]!, end + 1)
       if (valueEnd < 0) return tags
       const value = markup.slice(end + 1, valueEnd)
-      readAttribute(tag, local, markup.slice(from, end), decoded(value, entities))
+      readAttribute(tag, local, markup.slice(from, end), decoded(value, sheet.entities), sheet)
       from = valueEnd + 1
     }
     if (LIGHT.has(local)) tag.isLight = true
@@ -104,16 +112,58 @@ function tagsOf(markup: string, entities: ReadonlyMap<string, string>): Tag[] {
   return tags
 }
 
-function readAttribute(tag: Tag, element: string, name: string, value: string): void {
-  if (/^\s*id\s*=\s*$/i.test(name)) tag.id = value
+function readAttribute(tag: Tag, element: string, name: string, value: string, sheet: Sheet): void {
+  if (/^\s*id\s*=\s*$/i.test(name)) {
+    tag.id = value
+    addStyled(tag, [`#${value}`], sheet)
+  } else if (/^\s*class\s*=\s*$/i.test(name)) {
+    addStyled(
+      tag,
+      value.split(/\s+/).map((one) => `.${one}`),
+      sheet,
+    )
+  }
   const embedded = value.search(/data:image\/svg/i)
   if (embedded >= 0) {
     tag.embedded = (tag.embedded ?? 0) + repeatedParts(dataUrlText(value.slice(embedded)) ?? '')
   } else if (value.includes('#')) {
-    const references = REPEATING.has(element) ? /#([^"'\s;)]+)/g : /url\(\s*["']?#([^"'\s)]+)/gi
-    const parts = Array.from(value.matchAll(references), ([, id]) => unescaped(id!))
-    if (parts.length > 0) tag.parts = [...(tag.parts ?? []), ...parts]
+    const references = REPEATING.has(element) ? /#([^"'\s;)]+)/g : URL_REFERENCE
+    addParts(tag, referencesIn(value, references))
   }
+}
+
+function referencesIn(text: string, references: RegExp): string[] {
+  return Array.from(text.matchAll(references), ([, id]) => unescaped(id!))
+}
+
+function addParts(tag: Tag, parts: readonly string[]): void {
+  if (parts.length > 0) tag.parts = [...(tag.parts ?? []), ...parts]
+}
+
+function addStyled(tag: Tag, selectors: readonly string[], { styled }: Sheet): void {
+  if (styled.size > 0) for (const selector of selectors) addParts(tag, styled.get(selector) ?? [])
+}
+
+/** Only the last names of a selector count: "g.a path" is for paths. */
+function styledParts(markup: string, entities: ReadonlyMap<string, string>): Map<string, string[]> {
+  const styled = new Map<string, string[]>()
+  if (!/<(?:[\w-]+:)?style/i.test(markup)) return styled
+  for (const text of markup.split('}')) {
+    const start = text.lastIndexOf('{')
+    const parts = start < 0 ? [] : referencesIn(decoded(text.slice(start), entities), URL_REFERENCE)
+    if (parts.length === 0) continue
+    for (const selector of text.slice(0, start).split(',')) {
+      const last = selector
+        .trim()
+        .split(/[\s>+~]+/)
+        .at(-1)!
+      for (const name of last.match(/[.#]?[\w-]+/g) ?? ['*']) {
+        const key = /^[.#]/.test(name) ? name : name.toLowerCase()
+        styled.set(key, [...(styled.get(key) ?? []), ...parts])
+      }
+    }
+  }
+  return styled
 }
 
 /** The names that the document gives to texts; nothing when one of them could hold elements. */
