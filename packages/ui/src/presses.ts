@@ -18,7 +18,7 @@ const BROWSERS_OWN =
   'input:not([type=checkbox], [type=radio], [type=button], [type=submit]), textarea, option'
 const DOUBLE_CLICK_MS = 500
 /** From here on a finger swipes, by the browser's own measure. */
-const SWIPE_PX = 15
+export const SWIPE_PX = 15
 /** Longer than a busy panel needs from one step of scrolling to the next. */
 const SCROLL_STEP_MS = 100
 

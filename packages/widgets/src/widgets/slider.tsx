@@ -1,4 +1,5 @@
 import { clamp, finiteNumber, roundDecimals } from '@zelmora/project-schema'
+import { SWIPE_PX } from '@zelmora/ui'
 import { SlidersHorizontalIcon } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../paint/text-style.ts'
@@ -75,14 +76,11 @@ export function sliderStep(current: number, key: string, { min, max, step }: Sli
   return clamp(decimals > 0 ? Number(next.toFixed(decimals)) : next, min, max)
 }
 
-/** What browsers let a resting finger move. In pixels. */
-const REST = 15
-
 /** The finger scrolls the screen: of a swipe that was over before a busy window took notice, no "pointercancel" tells. */
 function isSwipe(from: Pick<PointerEvent, 'clientX' | 'clientY'> | undefined, to: PointerEvent): boolean {
   if (!from || to.pointerType !== 'touch') return false
   const below = Math.abs(to.clientY - from.clientY)
-  return below > REST && below > Math.abs(to.clientX - from.clientX)
+  return below > SWIPE_PX && below > Math.abs(to.clientX - from.clientX)
 }
 
 /** So that the thumb does not jump back before the engine tells the new value. */
