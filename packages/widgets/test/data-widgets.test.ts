@@ -154,23 +154,44 @@ test('Enter and a double tap run the loop-in of one alarm, once', async () => {
   await page.getByText('Other screen').waitFor()
 })
 
-test('an alarm that has just come in under the pointer is not acknowledged unread', async () => {
-  const { page, engine } = await open(alarmPanel)
-  const raise = (name: string) => engine.parts.tags.set(name, { v: true, q: 'good', ts: Date.now() })
-  raise('Pump')
-  await page.getByText('ACK', { exact: true }).hover()
-  await page.evaluate(() => {
-    const { left, top } = document.querySelector('.hmi-action.primary')!.getBoundingClientRect()
+/** Presses the place of the last "ACK" as soon as the alarm stands there. */
+function pressWhatComes(page: Page, alarm: string): Promise<void> {
+  return page.evaluate((alarm) => {
+    const { left, bottom } = [...document.querySelectorAll('.hmi-action.primary')]
+      .at(-1)!
+      .getBoundingClientRect()
     new MutationObserver((_changes, observer) => {
-      const button = document.elementFromPoint(left + 5, top + 5)!
-      if (!button.closest('.row')?.textContent?.includes('Fire fault')) return
+      const button = document.elementFromPoint(left + 5, bottom - 5)!
+      if (!button.closest('.row')?.textContent?.includes(alarm)) return
       observer.disconnect()
       for (const type of ['pointerdown', 'click']) {
         button.dispatchEvent(new PointerEvent(type, { bubbles: true, detail: 1 }))
       }
       document.title = `Pressed ${button.textContent}`
     }).observe(document.body, { childList: true, subtree: true })
-  })
+  }, alarm)
+}
+
+test('an alarm that comes in below, where rows shrink to make room, is not acknowledged unread', async () => {
+  // As many as there is room for at full height.
+  const names = Array.from({ length: 8 }, (_, index) => `Pump${index}`)
+  const tags = [...names.map((name) => alarmed(name, { classId: 'top' })), alarmed('Last')]
+  const { page, engine } = await open(projectOf('core.alarmList', { maxRows: 9 }, { alarmClasses, tags }))
+  const raise = (name: string) => engine.parts.tags.set(name, { v: true, q: 'good', ts: Date.now() })
+  for (const name of names) raise(name)
+  await expect.poll(() => page.getByRole('option').count()).toBe(names.length)
+  await pressWhatComes(page, 'Last fault')
+  raise('Last')
+  await expect.poll(() => page.title()).toBe('Pressed ACK')
+  expect(engine.parts.stores.alarms.active().filter(({ acked }) => acked)).toEqual([])
+})
+
+test('an alarm that has just come in under the pointer is not acknowledged unread', async () => {
+  const { page, engine } = await open(alarmPanel)
+  const raise = (name: string) => engine.parts.tags.set(name, { v: true, q: 'good', ts: Date.now() })
+  raise('Pump')
+  await page.getByText('ACK', { exact: true }).hover()
+  await pressWhatComes(page, 'Fire fault')
   raise('Fire')
   await expect.poll(() => page.title()).toBe('Pressed ACK')
   const acknowledged = () => {

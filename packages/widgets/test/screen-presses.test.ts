@@ -48,6 +48,7 @@ const panel: ProjectDocument = {
           press: [write('Valve', true), write('Jog', true)],
           release: [write('Jog', false)],
         }),
+        button(4, 'lifted', { release: [write('Open', true)] }),
         button(
           6,
           'card',
@@ -192,8 +193,10 @@ test('what is pressed while the engine hangs is not done afterwards, but what en
   await page.evaluate(() => {
     const element = (id: string) => document.querySelector(`[data-el="${id}"]`)!
     const press = () => {
-      for (const type of ['keydown', 'keyup']) {
-        element('jog').dispatchEvent(new KeyboardEvent(type, { key: 'Enter', code: 'Enter', bubbles: true }))
+      for (const id of ['lifted', 'jog']) {
+        for (const type of ['keydown', 'keyup']) {
+          element(id).dispatchEvent(new KeyboardEvent(type, { key: 'Enter', code: 'Enter', bubbles: true }))
+        }
       }
       element('pump').dispatchEvent(new MouseEvent('click', { bubbles: true }))
     }
@@ -202,8 +205,8 @@ test('what is pressed while the engine hangs is not done afterwards, but what en
   // The engine runs in this very thread.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 8000)
   await expect.poll(() => devices[0]!.written).toEqual([['Jog', false]])
-  await page.getByText('Write to Valve failed').waitFor()
-  expect(values('Pump')).toEqual([false])
+  await page.getByText('Write to Open failed').waitFor()
+  expect(values('Pump', 'Open')).toEqual([false, false])
 })
 
 test('a key holds until it goes up, whatever else is pressed, or until the focus leaves', async () => {

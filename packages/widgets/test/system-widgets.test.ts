@@ -101,6 +101,10 @@ test('what was begun for one machine ends when the faceplate turns to another', 
               ...{ x: 220, y: 100, w: 100, h: 60 },
               bindings: { value: { tag: '{pump}.Fast' } },
             }),
+            element('loop', 'core.pidFaceplate', {
+              ...{ y: 170, w: 200, h: 160 },
+              bindings: { auto: { tag: '{pump}.Fast' } },
+            }),
             element('jog', 'core.text', {
               ...{ x: 330, w: 60, h: 60, props: { text: 'Jog' } },
               events: { click: [{ type: 'momentary', tag: '{pump}.Jog' }] },
@@ -149,6 +153,16 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   select('P102')
   await expect.poll(() => typed.inputValue()).toBe('0')
   await page.mouse.up()
+
+  await page.locator('[data-el="loop"] .mode button').hover()
+  await page.mouse.down()
+  select('P101')
+  await expect.poll(() => dragged.isEnabled()).toBe(true)
+  await typed.fill('3')
+  select('P102')
+  await expect.poll(() => typed.inputValue()).toBe('0')
+  await page.mouse.up()
+  expect(tag('P102.Fast')).toBe(false)
 
   // What was held has been done: there is nothing to warn of.
   await page.locator('[data-el="jog"]').hover()

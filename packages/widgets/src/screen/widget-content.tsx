@@ -56,8 +56,8 @@ export const WidgetContent = memo(function WidgetContent({ ctx }: { ctx: WidgetC
       resetKeys={[el, project, vars, locale, mode, ...values]}
       fallback={(error) => <WidgetFault type={type} mode={mode} error={error} />}
     >
-      {/* With another tag it begins anew: what was typed for one machine must not be written to the next. */}
-      <Widget key={`${type} ${ctx.bTag.value}`} ctx={ctx} render={render} />
+      {/* With other tags it begins anew: what was typed for one machine must not be written to the next. */}
+      <Widget key={[type, ...Object.values(ctx.bTag)].join(' ')} ctx={ctx} render={render} />
     </ErrorBoundary>
   )
 })

@@ -26,7 +26,8 @@ export class ScreenEvents {
   close(): void {
     // They may switch off what the screen switched on when it opened.
     for (const element of this.#closing) {
-      this.#run(element, element.events.screenClose!, { evenLate: true })
+      const evenLate = Boolean(element.events.screenOpen?.length)
+      this.#run(element, element.events.screenClose!, { evenLate })
     }
     this.#closing = []
   }

@@ -151,11 +151,13 @@ export class ScreenOperator {
   #runReleaseActions(id: string): void {
     const press = this.#presses.get(id)
     this.#presses.delete(id)
-    const actions = press?.element.events.release
-    if (!press || !actions?.length) return
-    void press.started
+    if (!press?.element.events.release?.length) return
+    const { element, started } = press
+    // They end what the press began. Where it began nothing they are commands like any other.
+    const evenLate = Boolean(element.events.press?.length)
+    void started
       .catch(console.error)
-      .then(() => this.#runner.run(press.element, actions, { evenLate: true }))
+      .then(() => this.#runner.run(element, element.events.release!, { evenLate }))
   }
 
   #click({ el, bTag }: PlannedElement): void {

@@ -97,8 +97,11 @@ function AlarmList(ctx: WidgetCtx) {
     setFocused(alarm.key)
     if (!isRepeated) loopIn(alarm)
   }
-  const pressesAt = useMovedRows(drawn.map(({ key }) => key))
   const inView = useRowsInView(ctx, drawn.length)
+  const pressesAt = useMovedRows(
+    drawn.map(({ key }) => key),
+    inView.rowHeight,
+  )
   const focusRow = (index: number) => {
     setFocused(drawn[index]!.key)
     inView.scrollTo(index)

@@ -5,20 +5,21 @@ const MOVED_MS = 500
 
 /**
  * For a list that changes by itself: a row that has just come to its place takes no press there. Answers, by its place,
- * what each row needs for that.
+ * what each row needs for that. Rows of another height have all moved.
  */
-export function useMovedRows(keys: readonly string[]) {
-  const known = useRef(keys)
+export function useMovedRows(keys: readonly string[], rowHeight?: number) {
+  const known = useRef({ keys, rowHeight })
   const movedAt = useRef<number[]>([])
   const isRefused = useRef(false)
   useLayoutEffect(() => {
     const before = known.current
-    known.current = keys
+    known.current = { keys, rowHeight }
     movedAt.current = keys.map((key, place) => {
-      const isMoved = place < before.length && before[place] !== key
+      const isOther = place < before.keys.length && before.keys[place] !== key
+      const isMoved = isOther || before.rowHeight !== rowHeight
       return isMoved ? performance.now() : (movedAt.current[place] ?? Number.NEGATIVE_INFINITY)
     })
-  }, [keys])
+  }, [keys, rowHeight])
 
   const refuse = (event: SyntheticEvent<HTMLElement, MouseEvent>) => {
     // Keys act on what has the focus, which moves with its row.

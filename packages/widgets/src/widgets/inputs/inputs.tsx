@@ -306,16 +306,17 @@ function NumericInput(ctx: WidgetCtx) {
 
 function Checkbox(ctx: WidgetCtx) {
   const tag = writableTag(ctx)
+  const label = L(ctx, ctx.el.props.label, 'Option')
   return (
     <InputField ctx={ctx} className="choices">
-      <label>
+      <label style={{ fontSize: fitLine(label, fs(ctx, 14), ctx.el.w - fs(ctx, 32)) }}>
         <input
           type="checkbox"
           checked={boolOn(shownValue(ctx))}
           disabled={!tag}
           onChange={(event) => tag && void ctx.write(tag, event.currentTarget.checked)}
         />
-        <span className="hmi-main-text">{L(ctx, ctx.el.props.label, 'Option')}</span>
+        <span className="hmi-main-text">{label}</span>
       </label>
     </InputField>
   )
