@@ -108,10 +108,13 @@ test('a finger zooms a trend, too', async () => {
   await touch('touchStart', 0.2)
   await touch('touchMove', 0.4)
   await touch('touchMove', 0.7)
-  const width = await select.evaluate((element) => element.getBoundingClientRect().width)
-  expect(Math.round((10 * width) / box.width)).toBe(5)
+  const tenths = async () => {
+    const width = await select.evaluate((element) => element.getBoundingClientRect().width)
+    return Math.round((10 * width) / box.width)
+  }
+  await expect.poll(tenths).toBe(5)
   await touch('touchEnd')
-  await expect.poll(() => select.evaluate((element) => element.getBoundingClientRect().width)).toBe(0)
+  await expect.poll(tenths).toBe(0)
 })
 
 const alarmed = (name: string, more: object = {}) =>

@@ -5,7 +5,7 @@ const MOVED_MS = 500
 
 /**
  * For a list that changes by itself: a row that has just come to its place takes no press there. Answers, by its place,
- * what each row needs for that. Rows of another height have all moved.
+ * what each row needs for that. With another height, all rows below the first have moved.
  */
 export function useMovedRows(keys: readonly string[], rowHeight?: number) {
   const known = useRef({ keys, rowHeight })
@@ -16,7 +16,7 @@ export function useMovedRows(keys: readonly string[], rowHeight?: number) {
     known.current = { keys, rowHeight }
     movedAt.current = keys.map((key, place) => {
       const isOther = place < before.keys.length && before.keys[place] !== key
-      const isMoved = isOther || before.rowHeight !== rowHeight
+      const isMoved = isOther || (place > 0 && before.rowHeight !== rowHeight)
       return isMoved ? performance.now() : (movedAt.current[place] ?? Number.NEGATIVE_INFINITY)
     })
   }, [keys, rowHeight])
