@@ -193,11 +193,7 @@ export class DriverHost {
 
   async #disconnect(): Promise<void> {
     this.#context = undefined
-    let timer: NodeJS.Timeout | undefined
-    const limit = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, DISCONNECT_TIMEOUT_MS)
-    })
-    await Promise.race([this.#connection?.disconnect().catch(() => {}), limit])
-    clearTimeout(timer)
+    const gone = this.#connection?.disconnect().catch(() => {})
+    if (gone) await within(DISCONNECT_TIMEOUT_MS, gone)
   }
 }

@@ -1,7 +1,13 @@
 import { type EventEmitter, once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Connection, ModbusArea, ModbusRtuParams, ModbusTcpParams } from '@zelmora/project-schema'
+import {
+  type Connection,
+  type ModbusArea,
+  type ModbusRtuParams,
+  type ModbusTcpParams,
+  within,
+} from '@zelmora/project-schema'
 import ModbusRTU from 'modbus-serial'
 import { exceptionName } from './modbus-failure.ts'
 
@@ -70,7 +76,7 @@ export class ModbusLink {
       clearTimeout(timer)
     } else if (this.#client.isOpen) {
       const closed = new Promise<void>((resolve) => this.#client.close(() => resolve()))
-      await Promise.race([closed, pause(CLOSE_TIMEOUT_MS)])
+      await within(CLOSE_TIMEOUT_MS, closed)
     }
   }
 

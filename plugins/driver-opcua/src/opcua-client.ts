@@ -1,5 +1,5 @@
 import type { BrowseNode, DriverContext } from '@zelmora/plugin-api'
-import type { OpcUaParams } from '@zelmora/project-schema'
+import { type OpcUaParams, within } from '@zelmora/project-schema'
 import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
 import {
   AttributeIds,
@@ -98,15 +98,9 @@ export class OpcUaClient {
 
   async #openChannel(): Promise<void> {
     const { endpointUrl } = this.#settings
-    let timer: NodeJS.Timeout | undefined
-    const silence = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Error('the server did not answer')), CONNECT_TIMEOUT_MS)
+    await within(CONNECT_TIMEOUT_MS, this.#client.connect(endpointUrl), () => {
+      throw new Error('the server did not answer')
     })
-    try {
-      await Promise.race([this.#client.connect(endpointUrl), silence])
-    } finally {
-      clearTimeout(timer)
-    }
   }
 
   /** Comes before the sign-in, which tells the server a password. */

@@ -1,5 +1,5 @@
 import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue } from '@zelmora/plugin-api'
-import type { Script, VarValues } from '@zelmora/project-schema'
+import { type Script, type VarValues, within } from '@zelmora/project-schema'
 import type { ScriptHostApi } from '../sandbox/host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'
 import { ExprVm, type ExprVmOptions } from './expression-evaluator.ts'
@@ -170,11 +170,6 @@ function defineVars(vars: VarValues): string {
 /** Completes when no database call of the sandbox waits any longer, or when the time is up. */
 async function databaseAnswers(box: Sandbox, end: number): Promise<void> {
   while (box.pendingDb.size > 0 && performance.now() < end) {
-    let timer: NodeJS.Timeout | undefined
-    const timeIsUp = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, Math.max(1, end - performance.now()))
-    })
-    await Promise.race([timeIsUp, Promise.all(box.pendingDb.values())])
-    clearTimeout(timer)
+    await within(Math.max(1, end - performance.now()), Promise.all(box.pendingDb.values()))
   }
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { HeldEvent, OpenHold, ReleaseReason } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf, within } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { type Clock, LONGEST_TIMER_MS } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
@@ -176,12 +176,7 @@ export class HeldOutputs {
       return holds.length
     }
 
-    let timer: NodeJS.Timeout | undefined
-    const timeIsUp = new Promise((resolve) => {
-      timer = setTimeout(resolve, STOP_WAIT_MS)
-    })
-    await Promise.race([allEnded, timeIsUp])
-    clearTimeout(timer)
+    await within(STOP_WAIT_MS, allEnded)
     for (const hold of this.#ending.keys()) {
       this.#addFailed(hold, reason)
       this.#logLost(hold, reason, 1, 'no answer while the engine stops')

@@ -1,4 +1,4 @@
-import { addressError, type Connection, type DataType, parseAddress, type Tag } from '@zelmora/project-schema'
+import { type Connection, DRIVER_INFO, type Tag } from '@zelmora/project-schema'
 
 /**
  * Where the values go that are written to a tag, in words that stay the same when a project gives the tag or its
@@ -11,10 +11,10 @@ export function outputPlace(
   if (source.type === 'memory') return `memory ${name}`
   const connection = source.type === 'device' && connections.find(({ id }) => id === source.connectionId)
   if (!connection) return undefined
-  const { driver } = connection
-  // The same register can be written in several ways.
-  const isModbus = driver !== 'opcua' && addressError(source.address, dataType) === null
-  return `${deviceOf(connection)} ${isModbus ? modbusPlace(source.address, dataType) : source.address.trim()}`
+  const { address } = source
+  const { placeOf, validateAddress } = DRIVER_INFO[connection.driver]
+  const isValid = validateAddress(address, dataType) === null
+  return `${deviceOf(connection)} ${isValid ? placeOf(address, dataType) : address.trim()}`
 }
 
 export function isInMemory(place: string): boolean {
@@ -30,14 +30,4 @@ function deviceOf({ driver, params }: Connection): string {
     case 'opcua':
       return `${driver} ${params.endpointUrl}`
   }
-}
-
-function modbusPlace(address: string, dataType: DataType): string {
-  const { area, bit, offset } = parseAddress(address)
-  const start = `${area}:${offset}`
-  if (bit !== undefined) return `${start}.${bit}`
-  if (area !== 'hr') return start
-  // A longer value would be written over the registers behind it as well.
-  const [bits = '16'] = /\d+$/.exec(dataType) ?? []
-  return `${start} (${bits} bits)`
 }

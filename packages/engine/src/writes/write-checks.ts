@@ -2,6 +2,7 @@ import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import {
   type ConfirmMode,
   computedTagProblem,
+  DRIVER_INFO,
   effectiveConfirm,
   messageOf,
   operatorRightsRefusal,
@@ -123,8 +124,7 @@ export class WriteChecks {
     const { options, state } = this.#parts
     const connections = (state.running ?? state.project)?.connections
     const connection = connections?.find(({ id }) => id === source.connectionId)
-    // An OPC UA server reports changes alone, so an old value is a value that has not changed.
-    if (!connection || connection.driver === 'opcua') return undefined
+    if (!connection || !DRIVER_INFO[connection.driver].isPolled) return undefined
     return options.confirmStaleMs ?? Math.max(STALE_POLLS * connection.pollMs, STALE_FLOOR_MS)
   }
 

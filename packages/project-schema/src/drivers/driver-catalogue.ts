@@ -1,6 +1,6 @@
 import type { Connection } from '../records/connections.ts'
 import type { DataType } from '../records/vocabulary.ts'
-import { addressError } from './modbus-address.ts'
+import { addressError, modbusPlace } from './modbus-address.ts'
 
 /** How a driver describes itself. */
 export interface DriverManifest {
@@ -17,6 +17,10 @@ interface DriverInfo {
   manifest: DriverManifest
   /** Why an address cannot serve a tag of this type, or `null`. */
   validateAddress(address: string, dataType: DataType): string | null
+  /** What a value is written to, in one text for all valid addresses that mean the same. */
+  placeOf(address: string, dataType: DataType): string
+  /** A polled value grows old only when nobody reads it any more; others come when they change. */
+  isPolled: boolean
 }
 
 const MODBUS_TCP: DriverManifest = {
@@ -39,11 +43,18 @@ const OPCUA: DriverManifest = {
   addressHelp: 'NodeId, e.g. ns=1;s=Pump1.Speed or ns=2;i=1001',
 }
 
+const MODBUS = { validateAddress: addressError, placeOf: modbusPlace, isPolled: true }
+
 /** Every driver of this runtime, by id. */
 export const DRIVER_INFO = {
-  'modbus-tcp': { manifest: MODBUS_TCP, validateAddress: addressError },
-  'modbus-rtu': { manifest: MODBUS_RTU, validateAddress: addressError },
-  opcua: { manifest: OPCUA, validateAddress: validateNodeId },
+  'modbus-tcp': { manifest: MODBUS_TCP, ...MODBUS },
+  'modbus-rtu': { manifest: MODBUS_RTU, ...MODBUS },
+  opcua: {
+    manifest: OPCUA,
+    validateAddress: validateNodeId,
+    placeOf: (address) => address.trim(),
+    isPolled: false,
+  },
 } as const satisfies Record<Connection['driver'], DriverInfo>
 
 /** Why a text is no OPC UA NodeId, or `null`. */

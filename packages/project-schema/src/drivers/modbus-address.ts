@@ -92,3 +92,14 @@ export function addressError(address: string, dataType: DataType): string | null
   if (isBit && dataType !== 'bool') return `${address} is a bit address; data type must be bool`
   return dataType === 'string' ? 'string tags are not supported over Modbus in v1' : null
 }
+
+/** The same register can be written in several ways. */
+export function modbusPlace(address: string, dataType: DataType): string {
+  const { area, bit, offset } = parseAddress(address)
+  const start = `${area}:${offset}`
+  if (bit !== undefined) return `${start}.${bit}`
+  if (area !== 'hr') return start
+  // A longer value would be written over the registers behind it as well.
+  const [bits = '16'] = /\d+$/.exec(dataType) ?? []
+  return `${start} (${bits} bits)`
+}

@@ -30,8 +30,8 @@ export interface ElementType {
   tagRows?: { list: string; fields: readonly string[]; called: string }
   /** Its "items" name screens. */
   menu?: true
-  /** A click on the element itself writes the tag bound as "value"; others have controls inside for that. */
-  writesOnClick?: true
+  /** How a click on the element itself writes the tag bound as "value"; others have controls inside for that. */
+  writesOnClick?: 'toggle' | 'keypad'
   /** Hands its text style down to the texts inside. */
   inheritsText?: true
   /** "around": has no text of its own and passes on the text scale around it; "none": brings its own sizes. */
@@ -122,14 +122,14 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
     denied: { designState: PREVIEW_ONLY },
     innerControl: true,
     confirmOnRelease: true,
-    writesOnClick: true,
+    writesOnClick: 'toggle',
     inheritsText: true,
   },
   'core.setpoint': {
     scriptable: { label: text, units: text },
     denied: { min: WRITE_LIMIT, max: WRITE_LIMIT, designState: PREVIEW_ONLY },
     innerControl: true,
-    writesOnClick: true,
+    writesOnClick: 'keypad',
   },
   'core.slider': {
     scriptable: { label: text },

@@ -26,8 +26,15 @@ function defaultSecretRef(connectionId: string): string {
 
 /** The name of the password that a connection signs in with, or null when it needs none. */
 export function connectionSecretRef(connection: Connection): string | null {
-  if (connection.driver !== 'opcua' || connection.params.auth !== 'username') return null
-  return connection.params.secretRef || defaultSecretRef(connection.id)
+  switch (connection.driver) {
+    case 'modbus-tcp':
+    case 'modbus-rtu':
+      return null
+    case 'opcua': {
+      const { auth, secretRef } = connection.params
+      return auth === 'username' ? secretRef || defaultSecretRef(connection.id) : null
+    }
+  }
 }
 
 export const SECRETS_MESSAGES = {

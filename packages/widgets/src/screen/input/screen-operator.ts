@@ -75,7 +75,7 @@ export class ScreenOperator {
     const tag = this.screen.tag(name)
     if (this.gate.isRefused(this.gate.writeRefusal(element, name)) || !tag) return
     const own = this.#plan().byId.get(element.id)
-    const isOwn = own?.el.type === 'core.setpoint' && own.bTag.value === name
+    const isOwn = own?.bTag.value === name && elementType(own.el.type).writesOnClick === 'keypad'
     const { units, min, max } = isOwn ? setpointFaceOf(own.el.props, tag) : keypadBounds(tag)
     const request = { tag, limits: limits ?? { min, max }, units }
     void this.keypads.ask(request).then((value) => {
@@ -169,12 +169,13 @@ export class ScreenOperator {
     if (click.length > 0 || gate.isRefused(gate.elementRefusal(el))) return
 
     const tag = bTag.value
+    const { writesOnClick } = elementType(el.type)
     if (el.type === 'core.navButton') {
       if (typeof el.props.screenId === 'string' && el.props.screenId) screen.navigate?.(el.props.screenId)
-    } else if (tag && elementType(el.type).writesOnClick) {
+    } else if (tag && writesOnClick) {
       const refusal = gate.mayOperate() ? gate.writeRefusal(el, tag) : operatorLoginRefusal(SETPOINT_LOGIN)
       if (gate.isRefused(refusal)) return
-      if (el.type === 'core.setpoint') this.openKeypad(el, tag)
+      if (writesOnClick === 'keypad') this.openKeypad(el, tag)
       else void this.#runner.run(el, [{ type: 'toggle', tag }])
     }
   }
