@@ -3,13 +3,14 @@ import { hash } from '@node-rs/argon2'
 import { ARGON2_PARAMS } from '@zelmora/project-schema'
 import { demoProject } from '@zelmora/project-schema/demo'
 import { hashUsers, newSigner, packProject } from '@zelmora/project-schema/test-support'
+import type { PlantPorts } from './demo/plant-ports.ts'
 
 /** Without characters that are easily taken for others. */
 const PASSWORD_CHARACTERS = 'abcdefghjkmnpqrstuvwxyz23456789'
 
 /** The demo as a signed package with one account for each role that signs in. Only hashes enter the package. */
-export async function demoPackage() {
-  const project = demoProject()
+export async function demoPackage(ports: PlantPorts) {
+  const project = demoProject(ports)
   const accounts = project.roles
     .filter(({ id }) => id !== project.settings.anonymousRole)
     .map(({ id, name }) => ({ username: id, displayName: name, roles: [id], password: newPassword() }))

@@ -42,9 +42,25 @@ export async function deployOnce(args) {
   if (code || !isWanted) process.exit(code)
 }
 
+const userData = (dataFolder) => process.env.ZM_USER_DATA || join(dataFolder, 'desktop')
+
+/** Whether the station has a window already. If so, that comes to the front. */
+export async function showRunningWindow(dataFolder, importTypeScript) {
+  const { SingleInstance } = await importTypeScript(
+    join('packages', 'desktop', 'src', 'system', 'single-instance.ts'),
+  )
+  const instance = new SingleInstance(userData(dataFolder))
+  if (instance.lock(() => {})) {
+    instance.release()
+    return false
+  }
+  await instance.handOver({ argv: [], cwd: process.cwd() })
+  return true
+}
+
 export async function startWindow(dataFolder) {
-  process.env.ZM_DATA_DIR ??= dataFolder
-  process.env.ZM_USER_DATA ??= join(dataFolder, 'desktop')
+  process.env.ZM_DATA_DIR = dataFolder
+  process.env.ZM_USER_DATA = userData(dataFolder)
   // The options were for the engine that deployed the project.
   process.argv.splice(1, Number.POSITIVE_INFINITY, join(dist, 'main', 'main.js'))
   await import('../dist/main/main.js')

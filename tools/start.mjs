@@ -1,25 +1,26 @@
 // Starts a station on the folder station-data/, with its window where there is a screen. An empty folder gets the demo
-// project, and its devices run beside the station. Arguments go to the headless engine: `npm start -- --port 8000`.
+// project, whose devices run beside the station. Arguments go to the headless engine: `npm start -- --port 8000`.
 import { fork } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import './build.mjs'
 import { bundle } from './bundle.mjs'
-import { deployOnce, reasonForNoWindow, startWindow } from './start-window.mjs'
+import { deployOnce, reasonForNoWindow, showRunningWindow, startWindow } from './start-window.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
-const { argv } = process
+const { argv, env } = process
 const noWindow = argv.length > 2 ? 'the options are those of an engine without one' : reasonForNoWindow()
 // In front, so that they do not become the value of a last option that lacks one.
 const add = (...args) => argv.splice(2, 0, ...args)
-if (!argv.includes('--data')) add('--data', join(root, 'station-data'))
-const dataFolder = argv[argv.indexOf('--data') + 1]
-const isStation = !argv.includes('--export-demo')
-const isNewDemo = Boolean(dataFolder) && isStation && !argv.includes('--project') && !holdsProject()
-if (isNewDemo) add('--project', await makeDemoPackage())
-if (isStation) startDemoPlant()
+const optionValue = (option) => (argv.includes(option) ? argv[argv.indexOf(option) + 1] : undefined)
+if (!argv.includes('--data')) add('--data', resolve(env.ZM_DATA_DIR || join(root, 'station-data')))
+const dataFolder = optionValue('--data')
+const isStation = Boolean(dataFolder) && !argv.includes('--export-demo')
 stopWithNpm()
+let isNewDemo = false
+if (isStation) await prepareStation()
 if (noWindow) {
   if (isStation) tell(`The station runs without a window: ${noWindow}.`)
   await import('../dist/engine/headless.js')
@@ -49,23 +50,64 @@ function stopWithNpm() {
   look.unref()
 }
 
+/** Whatever has to be there before any engine runs. */
+async function prepareStation() {
+  if (!noWindow && (await showRunningWindow(dataFolder, importTypeScript))) {
+    console.log('The station already runs. Its window comes to the front.')
+    process.exit(0)
+  }
+  // Held to the end: two first starts at once would each make a demo. Naming it here keeps it from being collected.
+  process.once('exit', await enterAlone(join(dataFolder, 'start')))
+  const leaveToEngine = await enterAlone(dataFolder)
+  isNewDemo = !argv.includes('--project') && !holdsProject()
+  const { newPlantPorts, plantPortsOf } = await importTypeScript(join('tools', 'demo', 'plant-ports.ts'))
+  const ports = isNewDemo ? newPlantPorts() : plantPortsOf(dataFolder, optionValue('--project'))
+  if (ports) await runDemoPlant(ports)
+  if (isNewDemo) add('--project', await makeDemoPackage(ports))
+  leaveToEngine()
+}
+
+/** Waits for a station that is about to end. */
+async function enterAlone(folder) {
+  const { lockFolder, lockFolderSoon } = await importTypeScript(
+    join('packages', 'project-schema', 'src', 'site', 'folder-lock.ts'),
+  )
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const leave = lockFolder(folder)
+  if (leave) return leave
+  console.log(`A station already runs on the data folder ${dataFolder}. Waiting for its end.`)
+  return lockFolderSoon(folder).catch(() => {
+    console.error(
+      'It runs on, so this one does not start. To run a second station, name its folder with --data.',
+    )
+    process.exit(1)
+  })
+}
+
 function holdsProject() {
   const deployments = join(dataFolder, 'deployments')
   return existsSync(deployments) && readdirSync(deployments).some((name) => name.endsWith('.zmproj'))
 }
 
-/** It ends with this process, which closes the channel between them. */
-function startDemoPlant() {
+/**
+ * Runs the demo's devices, which end with this process. Without them there is no demo: others may have taken their
+ * ports, and it would switch their outputs.
+ */
+async function runDemoPlant({ modbusPort, opcuaPort }, giveUp = () => process.exit(1)) {
   const outfile = join(root, 'node_modules', '.cache', 'demo-plant', 'plant.mjs')
   bundle({ entryPoints: [join(root, 'tools', 'demo', 'main.ts')], outfile })
-  fork(outfile, [join(dirname(outfile), 'certificates')])
+  const plant = fork(outfile, [join(dataFolder, 'start', 'demo-plant'), modbusPort, opcuaPort])
+  const isReady = await Promise.race([once(plant, 'message'), once(plant, 'exit').then(() => false)])
+  if (!isReady) return giveUp()
+  plant.once('exit', () =>
+    runDemoPlant({ modbusPort, opcuaPort }, () => process.kill(process.pid, 'SIGTERM')),
+  )
 }
 
-async function makeDemoPackage() {
+async function makeDemoPackage(ports) {
   const { demoPackage } = await importTypeScript(join('tools', 'demo-package.ts'))
-  const { accounts, bytes } = await demoPackage()
+  const { accounts, bytes } = await demoPackage(ports)
   const file = join(dataFolder, 'demo.zmproj')
-  mkdirSync(dataFolder, { recursive: true })
   writeFileSync(file, bytes)
   console.log('Accounts of the demo. Keep the passwords: the station stores only their hashes.')
   for (const { username, password } of accounts) console.log(`  ${username.padEnd(12)}${password}`)

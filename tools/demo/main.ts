@@ -1,19 +1,48 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { answerTo, modbusDevice } from '@zelmora/driver-modbus/test-support'
 import { startOpcUaServer } from './opcua-server.ts'
 import { Plant } from './plant.ts'
 import { plantRegisters } from './plant-registers.ts'
 
-/** The devices of the demo project: a pump station that exists only here. Ends with the process that started it. */
+/**
+ * The devices of the demo project: a pump station that exists only here. Says "ready" once all of them answer, and ends
+ * with the process that started it.
+ */
 
-const MODBUS_PORT = 5020
-const OPCUA_PORT = 4840
 const STEP_MS = 100
 
 process.on('disconnect', () => process.exit(0))
 // That process may have ended while this one was loading.
 if (!process.connected) process.exit(0)
+// Ctrl+C reaches both: the station still has outputs to switch off.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {})
 
+const [folder = '', modbusPort, opcuaPort] = process.argv.slice(2)
+mkdirSync(folder, { recursive: true })
 const plant = new Plant()
+
+/** Like any controller, this one knows its mode after a loss of power. */
+const modeFile = join(folder, 'mode')
+let keptMode = readMode()
+plant.auto = keptMode === 'auto'
+
+function readMode(): string {
+  try {
+    return readFileSync(modeFile, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return 'auto'
+    throw error
+  }
+}
+
+function keepMode(): void {
+  const mode = plant.auto ? 'auto' : 'manual'
+  if (mode === keptMode) return
+  writeFileSync(modeFile, mode)
+  keptMode = mode
+}
+
 let lastStep = performance.now()
 setInterval(() => {
   const now = performance.now()
@@ -22,11 +51,23 @@ setInterval(() => {
   lastStep = now
 }, STEP_MS)
 
-const cannotServe = (what: string) => (error: Error) =>
-  console.error(`The demo plant cannot serve ${what}: ${error.message}`)
-
 const registers = plantRegisters(plant)
-modbusDevice((request) => answerTo(request, registers))
-  .on('error', cannotServe('Modbus'))
-  .listen(MODBUS_PORT, '127.0.0.1')
-startOpcUaServer(plant, OPCUA_PORT, process.argv[2] ?? 'opcua-demo').catch(cannotServe('OPC UA'))
+const controller = modbusDevice((request) => {
+  const answer = answerTo(request, registers)
+  keepMode()
+  return answer
+})
+await Promise.all([
+  new Promise<void>((resolve, reject) => {
+    controller.on('error', reject).listen(Number(modbusPort), '127.0.0.1', resolve)
+  }).catch(cannotUse(modbusPort)),
+  startOpcUaServer(plant, Number(opcuaPort), join(folder, 'certificates')).catch(cannotUse(opcuaPort)),
+])
+process.send?.('ready')
+
+function cannotUse(port: string | undefined) {
+  return (error: Error) => {
+    console.error(`The demo needs port ${port} of this machine for its simulated plant: ${error.message}`)
+    process.exit(1)
+  }
+}

@@ -15,7 +15,7 @@ export function plantRegisters(plant: Plant): DeviceMemory {
         case 'hr':
           return [first.setpoint, second.setpoint, plant.valve].map(inFull)[offset]
         case 'coil':
-          return [first.runCommand, second.runCommand, plant.faultReset].map(Number)[offset]
+          return [first.runCommand, second.runCommand, plant.faultReset, plant.auto].map(Number)[offset]
         case 'di':
           return [first.running, second.running, first.fault, second.fault, plant.highLevel].map(Number)[
             offset
@@ -26,6 +26,7 @@ export function plantRegisters(plant: Plant): DeviceMemory {
       const on = value === 1
       if (area === 'coil' && offset < 2) plant.pumps[offset]!.runCommand = on
       else if (area === 'coil' && offset === 2) plant.faultReset = on
+      else if (area === 'coil' && offset === 3) plant.auto = on
       else if (area === 'hr' && value <= FULL && offset < 2) plant.pumps[offset]!.setpoint = value / FULL
       else if (area === 'hr' && value <= FULL && offset === 2) plant.valve = value / FULL
       else return false

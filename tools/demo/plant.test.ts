@@ -16,7 +16,7 @@ test('the controller has every register of the demo project', () => {
   const addresses = demoProject().tags.flatMap(({ dataType, source }) =>
     source.type === 'device' && source.connectionId === 'controller' ? [{ dataType, ...source }] : [],
   )
-  expect(addresses).toHaveLength(20)
+  expect(addresses).toHaveLength(21)
   for (const { address, dataType } of addresses) {
     const { area, offset } = parseAddress(address)
     const last = ['float32', 'uint32'].includes(dataType) ? offset + 1 : offset

@@ -36,6 +36,8 @@ export class Plant {
   /** In percent. */
   level = 55
   valve = 1
+  /** Whether the station may switch the pumps by itself. */
+  auto = true
   faultReset = false
   /** One for each minute in which a pump ran, so that a visitor sees it count. */
   runHours = 1204

@@ -19,6 +19,7 @@ const QUIET: Readonly<Record<string, TagValue>> = {
   'Pump1.SpeedSetpoint': 7500,
   'Pump2.SpeedSetpoint': 6000,
   'InletValve.Position': 10_000,
+  'Control.Auto': true,
   'Pump1.Run': true,
   'Pump1.Running': true,
   'Water.Chlorine': 0.58,

@@ -1,11 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
-import { afterAll, afterEach, expect, test } from 'vitest'
+import { demoProject } from '@zelmora/project-schema/demo'
+import { newSigner, packProject } from '@zelmora/project-schema/test-support'
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocketClient } from '../../test-support/web-socket-client.ts'
 import { CommandLine } from './command-line.ts'
 import { exportDemo } from './export-demo.ts'
@@ -53,6 +56,8 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
   const client = new WebSocketClient(await first.address)
   const password = /^ {2}operator +(\S+)$/m.exec(first.lines.join('\n'))?.[1] ?? ''
   const level = { name: 'Control.StartLevel', value: 55 }
+  const mode = { name: 'Control.Auto', value: false }
+  const modeIn = (station: WebSocketClient) => station.call('tags.read', { names: [mode.name] })
 
   expect(await client.call('project.get')).toMatchObject({ id: 'demo-pump-station' })
   expect(await client.refusal('tags.write', level)).toBe('forbidden')
@@ -66,6 +71,8 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
   expect(await client.call('tags.write', level)).toBe(true)
   await client.event('tags', (values) => values[level.name]?.v === 55)
   expect(await client.call('tags.read', { names: [level.name] })).toMatchObject([{ name: level.name, v: 55 }])
+  await expect.poll(() => modeIn(client)).toEqual([expect.objectContaining({ v: true, q: 'good' })])
+  await client.call('tags.write', mode)
 
   // Ctrl-C reaches the shell and everything below it.
   process.kill(-first.child.pid!, 'SIGINT')
@@ -79,6 +86,13 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
     user: 'operator',
   })
   expect(await again.call('project.get')).toMatchObject({ id: 'demo-pump-station' })
+  // Pumps that were stopped by hand must not start again.
+  await expect.poll(() => modeIn(again)).toEqual([expect.objectContaining({ v: false, q: 'good' })])
+
+  const beside = startStation()
+  await expect.poll(() => beside.lines).toContainEqual(expect.stringContaining('A station already runs'))
+  process.kill(-beside.child.pid!, 'SIGKILL')
+  await beside.ended
   second.child.kill('SIGTERM')
   await second.ended
   expect(hasClosed()).toBe(true)
@@ -93,6 +107,21 @@ test.each([
   const { ended, lines } = startStation('--project', file)
   expect(await ended).toBe(code)
   expect(lines).toContainEqual(expect.stringMatching(message))
+})
+
+test.each(['modbusPort', 'opcuaPort'])('the demo leaves a stranger at its %s alone', async (port) => {
+  const stranger = createServer((socket) => socket.destroy())
+  const calls = vi.fn()
+  stranger.on('connection', calls).listen(0)
+  onTestFinished(() => void stranger.close())
+  await once(stranger, 'listening')
+  const taken = (stranger.address() as AddressInfo).port
+  const file = join(folder, `${port}.zmproj`)
+  writeFileSync(file, packProject(demoProject({ [port]: taken }), [], newSigner()))
+  const { ended, lines } = startStation('--project', file)
+  expect(await ended).toBe(1)
+  expect(lines).toEqual([expect.stringContaining(`The demo needs port ${taken} of this machine`)])
+  expect(calls).not.toHaveBeenCalled()
 })
 
 test('an option without its value is refused, and "--name=value" is no option', () => {

@@ -1,10 +1,16 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { DEMO_SCRIPTS } from './demo-scripts.ts'
+
+const levelControl = new Function(
+  'tags',
+  'vars',
+  'state',
+  'log',
+  DEMO_SCRIPTS.find(({ id }) => id === 'level-control')!.code,
+)
 
 /** Runs the level control every half second on a well that fills by itself and that each running pump empties. */
 function simulate({ minutes, inflow, tripped }: { minutes: number; inflow: number; tripped?: number }) {
-  const { code } = DEMO_SCRIPTS.find(({ id }) => id === 'level-control')!
-  const control = new Function('tags', 'vars', 'state', 'log', code)
   const values = new Map<string, unknown>([
     ['Control.Auto', true],
     ['Control.StartLevel', 60],
@@ -23,7 +29,9 @@ function simulate({ minutes, inflow, tripped }: { minutes: number; inflow: numbe
       quality: () => 'good',
       write: (name: string, value: unknown) => written.set(name, value),
     }
-    control(tags, { PUMP_COUNT: 2 }, state, (line: string) => actions.push(line.replace(/^Level.*?: /, '')))
+    levelControl(tags, { PUMP_COUNT: 2 }, state, (line: string) =>
+      actions.push(line.replace(/^Level.*?: /, '')),
+    )
     for (const [name, value] of written) values.set(name, value)
     const pumping = [1, 2].filter((pump) => values.get(`Pump${pump}.Run`) && pump !== tripped).length
     level += inflow - 0.2 * pumping
@@ -49,4 +57,15 @@ test('the lag pump helps with a strong inflow, and stands in for a tripped lead 
   expect(simulate({ minutes: 10, inflow: 0.1, tripped: 1 })[0]).toBe(
     'P-102 started, the lead pump has tripped',
   )
+})
+
+test('while the mode is not known, the last one switches nothing', () => {
+  const write = vi.fn()
+  const tags = {
+    read: (name: string) => ({ 'Control.Auto': true, 'Control.StartLevel': 60, 'WetWell.Level': 90 })[name],
+    quality: (name: string) => (name === 'Control.Auto' ? 'bad' : 'good'),
+    write,
+  }
+  levelControl(tags, { PUMP_COUNT: 2 }, {}, () => {})
+  expect(write).not.toHaveBeenCalled()
 })

@@ -4,7 +4,10 @@ import type { Script } from '../records/automation.ts'
 const LEVEL_CONTROL = `// Lead/lag control of the wet well: the lead pump empties it, the lag pump helps when that is not enough.
 const LAG_ABOVE_START = 6
 
-if (!tags.read('Control.Auto') || tags.quality('WetWell.Level') !== 'good') return
+// The controller keeps the mode. A memory tag would be back at "Auto" with each start of the engine, and pumps that were
+// stopped by hand would start again. Until the mode is known, nothing is switched.
+if (tags.quality('Control.Auto') !== 'good' || !tags.read('Control.Auto')) return
+if (tags.quality('WetWell.Level') !== 'good') return
 
 const level = tags.read('WetWell.Level')
 const startLevel = tags.read('Control.StartLevel')

@@ -252,6 +252,13 @@ const controllerTags: TagRecord[] = [
     source: modbus('coil:2'),
     access: 'RW',
   },
+  {
+    name: 'Control.Auto',
+    description: 'Automatic level control; the controller keeps the mode',
+    dataType: 'bool',
+    source: modbus('coil:3'),
+    access: 'RW',
+  },
   { name: 'Pump1.Running', description: 'P-101 running', dataType: 'bool', source: modbus('di:0') },
   { name: 'Pump2.Running', description: 'P-102 running', dataType: 'bool', source: modbus('di:1') },
   {
@@ -406,13 +413,6 @@ const waterTags: TagRecord[] = [
 ]
 
 const controlTags: TagRecord[] = [
-  {
-    name: 'Control.Auto',
-    description: 'Automatic level control',
-    dataType: 'bool',
-    source: memory(true),
-    access: 'RW',
-  },
   {
     name: 'Control.StartLevel',
     description: 'Level that starts the lead pump',

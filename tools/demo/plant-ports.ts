@@ -1,0 +1,46 @@
+import { randomInt } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { projectVarDefaults } from '@zelmora/project-schema'
+import { demoProject } from '@zelmora/project-schema/demo'
+import { isDeployKit, openDeployKit, openPackage, RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
+
+/** Where a demo project looks for its plant. */
+export interface PlantPorts {
+  modbusPort: number
+  opcuaPort: number
+}
+
+/** For a new demo, so that several run side by side. Below the ports that the system gives to whoever asks for any. */
+export function newPlantPorts(): PlantPorts {
+  const modbusPort = 2 * randomInt(5000, 16_000)
+  return { modbusPort, opcuaPort: modbusPort + 1 }
+}
+
+/** The ports of the project that a station starts with; none when that needs no plant, as any but the demo. */
+export function plantPortsOf(dataFolder: string, givenPackage?: string): PlantPorts | undefined {
+  try {
+    const bytes = readFileSync(givenPackage ?? currentPackage(dataFolder))
+    const kit = isDeployKit(bytes) ? openDeployKit(bytes) : undefined
+    const { project } = kit ? (kit.ok ? kit.pkg : {}) : openPackage(bytes)
+    const demo = demoProject()
+    if (project?.id !== demo.id) return undefined
+    const { CONTROLLER_HOST, MODBUS_PORT, OPCUA_PORT } = projectVarDefaults(project)
+    if (CONTROLLER_HOST !== projectVarDefaults(demo).CONTROLLER_HOST) return undefined
+    return { modbusPort: Number(MODBUS_PORT), opcuaPort: Number(OPCUA_PORT) }
+  } catch {
+    // No project can be read, so there is none to run a plant for. The engine says why.
+    return undefined
+  }
+}
+
+function currentPackage(dataFolder: string): string {
+  const database = new DatabaseSync(join(dataFolder, RUNTIME_DB_FILE), { readOnly: true })
+  try {
+    const current = database.prepare("SELECT v FROM meta WHERE k = 'currentDeployment'").get()
+    return join(dataFolder, 'deployments', String(current?.v))
+  } finally {
+    database.close()
+  }
+}
