@@ -16,13 +16,12 @@ import { broadcastConnections } from './connections/connection-states.ts'
 import { ENGINE_VERSION, type EngineOptions } from './engine-options.ts'
 import { EngineParts } from './engine-parts.ts'
 import { openStores } from './open-stores.ts'
+import type { ActivationOptions } from './projects/activation-lock.ts'
 import type { KitOptions } from './projects/deploy-kit.ts'
-import type { DeployOptions } from './projects/deploy-package.ts'
 import { scheduleBackups } from './runtime-database/runtime-backups.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 
-const MINUTE = 60_000
-const HOUR = 60 * MINUTE
+const HOUR = 60 * 60_000
 
 /**
  * The station's engine: starts and stops its parts, which `engine-parts.ts` lists, and passes requests on. An engine starts once; after a stop, a new process makes a new one.
@@ -126,8 +125,8 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       'sign of life': () => events.broadcast('alive', { at: this.#clock.monotonic() }),
       'connection states': () => broadcastConnections(parts),
       'waiting audit rows': () => this.#writeWaitingAudit(),
+      'project resume': () => deployments.resumeAgain(),
     })
-    every(MINUTE, { 'project resume': () => deployments.resumeAgain() })
     every(HOUR, { retention: () => this.#prune() })
   }
 
@@ -233,7 +232,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     bytes: Uint8Array,
     actor: string,
     comment?: string,
-    options?: DeployOptions,
+    options?: ActivationOptions,
   ): Promise<DeployResult> {
     return this.parts.deploy.deployPackage(bytes, actor, comment, options)
   }
@@ -243,7 +242,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     station: string | undefined,
     actor: string,
     comment?: string,
-    options?: KitOptions & DeployOptions,
+    options?: KitOptions & ActivationOptions,
   ): Promise<DeployResult> {
     return this.parts.deploy.deployKit(bytes, station, actor, comment, options)
   }

@@ -84,10 +84,19 @@ test('a station comes back on a full disk, and needs no change for it', async ()
 
 describe('a project that does not come back', () => {
   let failure: Error | undefined
+  /** How long each process that reads a package for a resume may take. */
+  let limits: number[]
+  /** Holds up those that read. */
+  let reading: Promise<void> | undefined
   /** Another project ran before, which nothing keeps from coming back. */
   async function startWithout(reason: 'reading' | 'loading', error: Error) {
     const open = async (...given: Parameters<typeof openFilesHere.open>) => {
       const opened = await openFilesHere.open(...given)
+      const [request] = given
+      if (request.for === 'resume') {
+        limits.push(request.timeMs / 1000)
+        await reading
+      }
       if (failure && reason === 'reading' && opened.project?.name === 'Small plant') throw failure
       return opened
     }
@@ -96,16 +105,21 @@ describe('a project that does not come back', () => {
       if (failure) throw failure
     }
     failure = undefined
+    reading = undefined
     const first = await station.start()
     await first.deployPackage(packageOf({ name: 'Before' }, [engineer]), 'cli')
     station.clock.pass(1000)
     await first.deployPackage(packageOf(plant), 'cli')
     await first.stop()
     failure = error
+    limits = []
     await station.start()
   }
   const running = () => station.parts.state.project?.name
-  const resumeAgain = () => station.parts.deployments.resumeAgain()
+  const resumeAfter = (seconds: number) => {
+    station.clock.pass(seconds * 1000)
+    return station.parts.deployments.resumeAgain()
+  }
 
   test('gives way to the one before at once when it cannot be loaded', async () => {
     await startWithout('loading', new Error('no such driver'))
@@ -114,23 +128,45 @@ describe('a project that does not come back', () => {
 
   test('is tried again when the process that reads it was ended', async () => {
     await startWithout('reading', new OpenerEnded('no memory', false))
-    await resumeAgain()
+    await resumeAfter(1)
     expect(running()).toBeUndefined()
     failure = undefined
-    await resumeAgain()
+    await resumeAfter(1)
+    expect(running()).toBeUndefined()
+    await resumeAfter(1)
     expect(running()).toBe('Small plant')
-    await resumeAgain()
+    await resumeAfter(60)
     expect(station.lines.filter((line) => line.includes('could not resume'))).toHaveLength(2)
   })
 
   test('does not leave the plant without any for long, whatever ends that process', async () => {
     await startWithout('reading', new OpenerEnded('no memory', false))
-    station.clock.pass(4 * 60_000)
-    await resumeAgain()
+    await resumeAfter(4 * 60)
     expect(running()).toBeUndefined()
-    station.clock.pass(60_000)
-    await resumeAgain()
+    await resumeAfter(60)
     expect(running()).toBe('Before')
+  })
+
+  test('is given twice as long whenever reading it took too long', async () => {
+    await startWithout('reading', new OpenerEnded('too slow', true))
+    for (const pause of [1, 2, 4, 8]) await resumeAfter(pause)
+    expect(limits).toEqual([30, 60, 120, 240, 240])
+  })
+
+  test.each(['waits', 'reads'])('leaves the station to whoever deploys while it %s', async (moment) => {
+    await startWithout('reading', new OpenerEnded('no memory', false))
+    failure = undefined
+    let endReading = () => {}
+    reading = new Promise((resolve) => {
+      endReading = resolve
+    })
+    const resumed = moment === 'reads' ? resumeAfter(1) : undefined
+    await station.engine.deployPackage(packageOf({ name: 'Cure' }, [engineer]), 'cli')
+    endReading()
+    await resumed
+    await resumeAfter(60)
+    expect(running()).toBe('Cure')
+    expect(limits).toHaveLength(moment === 'reads' ? 2 : 1)
   })
 })
 

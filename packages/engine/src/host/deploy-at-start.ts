@@ -5,6 +5,8 @@ import type { Engine } from '../engine.ts'
 import type { CommandLine } from './command-line.ts'
 
 const ACTOR = 'cli'
+/** The project that ran before may be coming back at this moment. */
+const WAIT = { wait: true }
 const KIT_ENDING = '.zmdeploy'
 
 /** A kit that was refused has told the operator why. */
@@ -26,7 +28,7 @@ export async function deployAtStart(engine: Engine, commandLine: CommandLine, en
   for (const problem of (await engine.inspectPackage(bytes)).problems) {
     console.log(`[project:${problem.severity}] ${problem.path}: ${problem.message}`)
   }
-  await engine.deployPackage(bytes, ACTOR, commentFor(path))
+  await engine.deployPackage(bytes, ACTOR, commentFor(path), WAIT)
 }
 
 async function deployKit(
@@ -47,7 +49,7 @@ async function deployKit(
     const fingerprint = engine.sealIdentity().fingerprint ?? 'unavailable'
     console.log(`[secrets] no passwords file; this engine's seal key is ${fingerprint}`)
   }
-  const options = { secrets, unlockCode: env.ZM_UNLOCK_CODE || undefined }
+  const options = { secrets, unlockCode: env.ZM_UNLOCK_CODE || undefined, ...WAIT }
   await engine.deployKit(bytes, station, ACTOR, commentFor(path), options)
 }
 

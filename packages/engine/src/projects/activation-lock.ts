@@ -16,9 +16,9 @@ export type ActivationLabel = keyof typeof BUSY
 const NOT_FRESH =
   'This station is no longer empty: a release was deployed meanwhile. An engineer signs in to deploy.'
 
-interface ActivationOptions {
+export interface ActivationOptions {
   /** Waits its turn in place of being refused. */
-  wait?: boolean
+  wait?: boolean | undefined
   /** Runs only while the station has neither a project nor an account. */
   requireFresh?: boolean | undefined
 }

@@ -10,7 +10,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
-import type { ActivationLock } from './activation-lock.ts'
+import type { ActivationLock, ActivationOptions } from './activation-lock.ts'
 import { KitInstall, type KitOptions, type KitParts } from './deploy-kit.ts'
 import { stagingPath, timeInFileName } from './deployment-files.ts'
 import { type InspectionParts, inspectionOf } from './inspect-package.ts'
@@ -31,11 +31,6 @@ interface DeployerParts extends InspectionParts, KitParts {
   opener: Pick<Opener, 'open'>
   deployments: Pick<StoredDeployments, 'endDeploySession' | 'promoteDeployment' | 'pruneDeployments'>
   sessions: Pick<ClientSessions, 'isFresh' | 'sessionUser'>
-}
-
-export interface DeployOptions {
-  /** Deploys only while the station has neither a project nor an account. */
-  requireFresh?: boolean | undefined
 }
 
 interface ClientDeploy extends Pick<KitOptions, 'secrets' | 'unlockCode'> {
@@ -105,7 +100,7 @@ export class Deployer {
     bytes: Uint8Array,
     actor: string,
     comment?: string,
-    options: DeployOptions = {},
+    options: ActivationOptions = {},
   ): Promise<DeployResult> {
     return this.#deploy({ bytes, kind: 'package', actor, comment }, options)
   }
@@ -116,12 +111,12 @@ export class Deployer {
     station: string | undefined,
     actor: string,
     comment?: string,
-    { requireFresh, ...passwords }: KitOptions & DeployOptions = {},
+    { requireFresh, wait, ...passwords }: KitOptions & ActivationOptions = {},
   ): Promise<DeployResult> {
-    return this.#deploy({ bytes, kind: 'kit', station, actor, comment, ...passwords }, { requireFresh })
+    return this.#deploy({ bytes, kind: 'kit', station, actor, comment, ...passwords }, { requireFresh, wait })
   }
 
-  #deploy(delivery: Delivery, options: DeployOptions): Promise<DeployResult> {
+  #deploy(delivery: Delivery, options: ActivationOptions): Promise<DeployResult> {
     return this.#parts.activation.activate('deploy', options, async () => {
       const {
         clock,

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AccountCounts, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
-import { messageOf, peekPackageName } from '@zelmora/project-schema'
+import { GrowingPause, messageOf, peekPackageName } from '@zelmora/project-schema'
 import { moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
@@ -39,6 +39,10 @@ const DEPLOYMENTS_KEPT = 10
  * want of memory can be read again by then; what cannot would keep outputs and alarms away for good.
  */
 const UNREAD_LIMIT_MS = 5 * 60_000
+/** How long a process may read a package at first. A slow machine gets its own project back, too … */
+const FIRST_OPENING_MS = 30_000
+/** … but a rollback that takes longer than this would keep others from deploying. */
+const LONGEST_OPENING_MS = 240_000
 /** Where the runtime database names the package that runs, and the one before it. */
 const CURRENT = 'currentDeployment'
 const LAST_KNOWN_GOOD = 'lastKnownGood'
@@ -51,10 +55,12 @@ export class StoredDeployments {
   readonly #parts: StoredDeploymentsParts
   /** By file name. A stored package never changes, and reading ten large ones takes a while. */
   readonly #projectNames = new Map<string, string>()
-  /** The project did not come back, though nothing is wrong with its package. */
-  #resumeFailed = false
-  /** Since when no process could read the current package, by the monotonic clock. */
-  #unreadSince: number | undefined
+  /** Doubled whenever it was too short. */
+  #openingMs = FIRST_OPENING_MS
+  readonly #resumePause = new GrowingPause()
+  /** When the first try to resume began, and when the next one is due, by the monotonic clock. */
+  #resumingSince: number | undefined
+  #resumeAt: number | undefined
 
   constructor(parts: StoredDeploymentsParts) {
     this.#parts = parts
@@ -172,61 +178,78 @@ export class StoredDeployments {
     }
   }
 
-  /** Brings the station back to the project that it ran before it stopped. */
-  resumeCurrent(): Promise<void> {
-    const { activation, log, state, stores } = this.#parts
-    return activation.activate('resume', { wait: true }, async () => {
-      this.#resumeFailed = false
-      if (state.project) return
-      // Both are read first: a stop may close the database during the resume.
-      const current = metaGet(stores.db, CURRENT)
-      const lastKnownGood = metaGet(stores.db, LAST_KNOWN_GOOD)
-      if (current === undefined) return
-      const outcome = await this.#resume(current)
-      if (outcome === 'running' || (outcome === 'unread' && this.#staysUnread())) return
-      if (lastKnownGood === undefined || lastKnownGood === current) return
-      if ((await this.#resume(lastKnownGood)) !== 'running') return
-      const reason = `because ${current} could not be resumed; deploy or roll back to fix`
-      log.log('error', `resumed the last-known-good deployment ${lastKnownGood} ${reason}`)
-    })
+  /**
+   * Brings the station back to the project that it ran before it stopped. This is the first try; `resumeAgain` makes the
+   * others. Only the loading holds the activation: an engineer can deploy or roll back at any other moment, and what
+   * runs then stays.
+   */
+  async resumeCurrent(): Promise<void> {
+    const { clock, state, stores } = this.#parts
+    this.#resumeAt = undefined
+    this.#resumingSince ??= clock.monotonic()
+    if (state.project) return
+    const current = metaGet(stores.db, CURRENT)
+    if (current === undefined) return
+    let mayPass = false
+    for (const file of new Set([current, metaGet(stores.db, LAST_KNOWN_GOOD) ?? current])) {
+      const outcome = await this.#resume(file, current)
+      if (outcome === 'over') return
+      if (outcome !== 'refused') mayPass = true
+      // There is hope for this one yet, and the one before has other passwords, some of them withdrawn.
+      if (outcome === 'unread' && clock.monotonic() - this.#resumingSince < UNREAD_LIMIT_MS) break
+    }
+    if (mayPass) this.#resumeAt = clock.monotonic() + this.#resumePause.take()
   }
 
-  /** Called every minute: what kept the project from coming back, such as a full disk or memory, may be over. */
+  /** Called every second: what kept the project from coming back, such as a full disk or memory, may be over. */
   async resumeAgain(): Promise<void> {
-    if (this.#resumeFailed) await this.resumeCurrent()
+    if (this.#resumeAt !== undefined && this.#parts.clock.monotonic() >= this.#resumeAt) {
+      await this.resumeCurrent()
+    }
   }
 
-  /** Whether there is still hope for the current package. The one before has other passwords, some of them withdrawn. */
-  #staysUnread(): boolean {
-    const now = this.#parts.clock.monotonic()
-    this.#unreadSince ??= now
-    return now - this.#unreadSince < UNREAD_LIMIT_MS
-  }
-
-  /** Never fails. Of a package that stayed "unread", nothing is known: the process that read it died or hung. */
-  async #resume(file: string): Promise<'running' | 'failed' | 'unread'> {
-    const { loader, log } = this.#parts
+  /**
+   * Never fails. It is "over" once a project runs. A package that is "refused" stays so; one that "failed" may load the
+   * next time. Of one that stayed "unread", nothing is known: the process that read it died or hung.
+   */
+  async #resume(file: string, current: string): Promise<'over' | 'refused' | 'failed' | 'unread'> {
+    const { activation, loader, log, state, stores } = this.#parts
     if (!existsSync(this.#path(file))) {
       log.log('error', `could not resume deployment ${file}: the package file is missing`)
-      return 'failed'
+      return 'refused'
     }
     try {
       const { credentials, facts, project, refusal } = await this.#open('resume', file)
       if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
-      if (refusal || !project) return 'failed'
+      if (refusal || !project) return 'refused'
       const { hash } = facts
       const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
-      await loader.loadProjectNow(project, options)
-      return 'running'
+      await activation.activate('resume', { wait: true }, async () => {
+        // While the package was read, an engineer may have chosen another.
+        if (state.project || metaGet(stores.db, CURRENT) !== current) return
+        await loader.loadProjectNow(project, options)
+        if (file === current) return
+        const reason = `because ${current} could not be resumed; deploy or roll back to fix`
+        log.log('error', `resumed the last-known-good deployment ${file} ${reason}`)
+      })
+      return 'over'
     } catch (error) {
       log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
-      this.#resumeFailed = true
       return error instanceof OpenerEnded ? 'unread' : 'failed'
     }
   }
 
-  #open(purpose: 'resume' | 'rollback', file: string): Promise<OpenedFile> {
-    return this.#parts.opener.open({ for: purpose, path: this.#path(file) })
+  /** Tries once. */
+  async #open(purpose: 'resume' | 'rollback', file: string): Promise<OpenedFile> {
+    const timeMs = this.#openingMs
+    try {
+      return await this.#parts.opener.open({ for: purpose, path: this.#path(file), timeMs })
+    } catch (error) {
+      if (error instanceof OpenerEnded && error.hung) {
+        this.#openingMs = Math.min(timeMs * 2, LONGEST_OPENING_MS)
+      }
+      throw error
+    }
   }
 
   #path(file: string): string {

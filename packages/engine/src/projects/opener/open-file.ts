@@ -39,13 +39,15 @@ export type OpenRequest =
   | { for: 'inspection'; kind: FileKind }
   /** Where nothing speaks against the package, it is written to the path `received`. `station` chooses a kit's site file. */
   | { for: 'deploy'; kind: FileKind; received: string; station?: string | undefined }
-  /** A stored package, which is read here. */
-  | { for: 'rollback' | 'resume'; path: string }
+  /** A stored package, which is read here, in `timeMs` at the most. */
+  | { for: 'rollback' | 'resume'; path: string; timeMs: number }
   /** The text of a project document. */
   | { for: 'preview' }
 
 /** What the station has run before is no stranger's file: whatever it takes, its project must come back. */
-export function isOwnPackage(request: OpenRequest): boolean {
+export function isOwnPackage(
+  request: OpenRequest,
+): request is Extract<OpenRequest, { for: 'rollback' | 'resume' }> {
   return request.for === 'resume' || request.for === 'rollback'
 }
 

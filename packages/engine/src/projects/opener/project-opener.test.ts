@@ -6,22 +6,22 @@ import { describe, expect, test } from 'vitest'
 import { openFilesHere } from '../../../test-support/open-files-here.ts'
 import { temporaryFolder } from '../../../test-support/temporary-folder.ts'
 import { engineer, memoryTag, packageOf } from '../../../test-support/test-project.ts'
-import { ProjectOpener } from './project-opener.ts'
+import { OpenerEnded, ProjectOpener } from './project-opener.ts'
 
 const inspection = { for: 'inspection', kind: 'any' } as const
 const lines: string[] = []
-const opener = (limits: { memoryMb?: number; timeMs?: number; ownTimeMs?: number } = {}) =>
+const opener = (limits: { memoryMb?: number; timeMs?: number } = {}) =>
   new ProjectOpener(
     { log: { sink: (_level, line) => lines.push(line) } },
-    {
-      memoryMb: 200,
-      timeMs: 60_000,
-      ownTimeMs: 60_000,
-      longestOwnTimeMs: 60_000,
-      patienceMs: 60_000,
-      ...limits,
-    },
+    { memoryMb: 200, timeMs: 60_000, ...limits },
   )
+
+/** Asks for a package of the station's own. */
+function storedPackage(timeMs = 60_000) {
+  const path = join(temporaryFolder(), 'stored.zmproj')
+  writeFileSync(path, packageOf())
+  return { for: 'resume', path, timeMs } as const
+}
 
 test('files that are opened at the same time come out whole, and nothing is said of them', async () => {
   // More than one message holds.
@@ -49,21 +49,18 @@ describe('a small file that fills the memory of whoever reads it is refused', ()
   })
 })
 
-test('a file that takes too long is refused, but a slow machine gets its own project back', async () => {
-  const impatient = opener({ timeMs: 1, ownTimeMs: 10 })
+test('a file that takes too long is refused, but a package of the station has its own time', async () => {
+  const impatient = opener({ timeMs: 1 })
   await expect(impatient.open(inspection, packageOf())).rejects.toMatchObject({ code: 'not_deployable' })
-  const path = join(temporaryFolder(), 'stored.zmproj')
-  writeFileSync(path, packageOf())
-  await expect(impatient.open({ for: 'resume', path })).resolves.toMatchObject({ project: { name: 'Plant' } })
+  await expect(impatient.open(storedPackage())).resolves.toMatchObject({ project: { name: 'Plant' } })
 })
 
 test.each([
-  ['dies', 'SIGKILL'],
-  ['hangs', 'SIGSTOP'],
-] as const)('a process that %s costs the station no project of its own', async (_what, signal) => {
-  const path = join(temporaryFolder(), 'stored.zmproj')
-  writeFileSync(path, packageOf())
-  const opening = opener({ ownTimeMs: 5000 }).open({ for: 'resume', path })
+  ['dies', 'SIGKILL', false, 'ended with SIGKILL'],
+  ['hangs', 'SIGSTOP', true, 'took longer than 3 s'],
+] as const)('a process that %s says nothing against a package of the station', async (...how) => {
+  const [, signal, hung, reason] = how
+  const opening = opener().open(storedPackage(3000))
   const pid = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
     .split('\n')
     .map((line) => line.trim().split(/\s+/))
@@ -71,18 +68,17 @@ test.each([
       ([, parent, ...args]) => Number(parent) === process.pid && args.join().includes('opener-process'),
     )?.[0]
   process.kill(Number(pid), signal)
-  await expect(opening).resolves.toMatchObject({ project: { name: 'Plant' } })
-  expect(lines.at(-1)).toMatch(/^a file could not be opened: its process (ended with SIGKILL|took longer)/)
+  const message = `The package could not be opened this time: the process that read it ${reason}. Try again.`
+  await expect(opening).rejects.toEqual(new OpenerEnded(message, hung))
+  expect(lines.at(-1)).toBe(`a file could not be opened: its process ${reason}`)
 })
 
 test('nor does a system that starts no process for a moment', async () => {
-  const path = join(temporaryFolder(), 'stored.zmproj')
-  writeFileSync(path, packageOf())
   const { execPath } = process
   process.execPath = '/dev/null/node'
-  const opening = opener().open({ for: 'resume', path })
+  const opening = opener().open(storedPackage())
   process.execPath = execPath
-  await expect(opening).resolves.toMatchObject({ project: { name: 'Plant' } })
+  await expect(opening).rejects.toBeInstanceOf(OpenerEnded)
 })
 
 test('an engine that stops waits for no file', async () => {

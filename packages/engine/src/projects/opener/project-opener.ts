@@ -1,8 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
-import { GrowingPause, messageOf, type Project } from '@zelmora/project-schema'
+import { messageOf, type Project } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
 import { isOwnPackage, type OpenedDocument, type OpenedFile, type OpenRequest } from './open-file.ts'
@@ -18,12 +17,6 @@ export type OpenerMessage =
 const LIMITS = {
   memoryMb: 1024,
   timeMs: 120_000,
-  /** For a package of the station's own at first. It is given twice as long each time it was not enough … */
-  ownTimeMs: 30_000,
-  /** … up to this: nobody can deploy another project meanwhile. */
-  longestOwnTimeMs: 240_000,
-  /** How long a package of the station's own is begun again. */
-  patienceMs: 60_000,
 }
 
 /** What the rest of the engine needs of it. */
@@ -31,8 +24,6 @@ export type Opener = Pick<ProjectOpener, 'open' | 'stop'>
 
 const ENGINE_STOPS = 'the engine stops'
 const TOO_MUCH = 'The file cannot be opened: it is too large or made to exhaust the station'
-const TRY_AGAIN =
-  'The package could not be opened this time: the process that read it ended early. Try again.'
 
 /** The process that opened a file died or hung. Of a package that ran here before, this says nothing. */
 export class OpenerEnded extends RpcError {
@@ -53,51 +44,26 @@ export class ProjectOpener {
   readonly #parts: { log: Pick<SystemLog, 'sink'> }
   readonly #running = new Set<ChildProcess>()
   readonly #limits: typeof LIMITS
-  #ownTimeMs: number
   #stopped = false
 
   constructor(parts: { log: Pick<SystemLog, 'sink'> }, limits = LIMITS) {
     this.#parts = parts
     this.#limits = limits
-    this.#ownTimeMs = limits.ownTimeMs
   }
 
   /** Fails for a file that is not what it is opened as, and for one that passes the limits. */
   open(request: OpenRequest & { for: 'preview' }, text: Uint8Array): Promise<OpenedDocument>
   open(request: Exclude<OpenRequest, { for: 'preview' }>, bytes?: Uint8Array): Promise<OpenedFile>
-  open(request: OpenRequest, bytes?: Uint8Array): Promise<OpenedFile | OpenedDocument> {
-    return isOwnPackage(request)
-      ? this.#openPatiently(request)
-      : this.#openOnce(request, bytes, this.#limits.timeMs)
-  }
-
-  async #openPatiently(request: OpenRequest): Promise<OpenedFile | OpenedDocument> {
-    const end = performance.now() + this.#limits.patienceMs
-    const growing = new GrowingPause()
-    for (;;) {
-      try {
-        return await this.#openOnce(request, undefined, this.#ownTimeMs)
-      } catch (error) {
-        if (!(error instanceof OpenerEnded) || performance.now() > end) throw error
-        if (error.hung) this.#ownTimeMs = Math.min(this.#ownTimeMs * 2, this.#limits.longestOwnTimeMs)
-        // The system ends processes when memory is short.
-        else await pause(growing.take())
-      }
-    }
-  }
-
-  async #openOnce(
-    request: OpenRequest,
-    bytes: Uint8Array | undefined,
-    timeMs: number,
-  ): Promise<OpenedFile | OpenedDocument> {
+  async open(request: OpenRequest, bytes?: Uint8Array): Promise<OpenedFile | OpenedDocument> {
     if (this.#stopped) throw new Error(ENGINE_STOPS)
+    const timeMs = isOwnPackage(request) ? request.timeMs : this.#limits.timeMs
     let hung = false
     const endedEarly = (how: string) => {
       if (this.#stopped) return new Error(ENGINE_STOPS)
-      const reason = hung ? `took longer than ${timeMs} ms` : `ended with ${how}`
+      const reason = hung ? `took longer than ${timeMs / 1000} s` : `ended with ${how}`
       this.#parts.log.sink('warn', `a file could not be opened: its process ${reason}`)
-      return new OpenerEnded(isOwnPackage(request) ? TRY_AGAIN : TOO_MUCH, hung)
+      const tryAgain = `The package could not be opened this time: the process that read it ${reason}. Try again.`
+      return new OpenerEnded(isOwnPackage(request) ? tryAgain : TOO_MUCH, hung)
     }
     const child = await this.#startProcess().catch((error) => {
       throw endedEarly(messageOf(error))
