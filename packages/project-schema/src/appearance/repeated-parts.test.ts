@@ -8,6 +8,11 @@ const nested = (levels: number, part: (id: number) => string, start = '<path id=
   `<svg>${start}${Array.from({ length: levels }, (_, level) => part(level + 1)).join('')}</svg>`
 const group = (id: number) => `<g id="p${id}">${times(10, `<use href="#p${id - 1}"/>`)}</g>`
 const bomb = nested(9, group)
+const patterns = (content: (id: number) => string) =>
+  nested(9, (id) => `<pattern id="p${id}">${content(id)}</pattern>`)
+/** Patterns that rules give to what the next pattern holds. */
+const styled = (rule: (id: number) => string) =>
+  patterns((id) => `<style>${rule(id)}</style>${times(10, `<path class="a c${id}"/>`)}`)
 const base64 = (text: string) => bytesToBase64(new TextEncoder().encode(text))
 
 test.each([
@@ -36,7 +41,7 @@ test.each([
     nested(
       9,
       (id) =>
-        `<style>g .c${id}, text{mask:url(#p${id - 1})}</style><mask id="p${id}">${times(10, `<path class="a c${id}"/>`)}</mask>`,
+        `<style>mask .c${id}, text{mask:url(#p${id - 1})}</style><mask id="p${id}">${times(10, `<path class="a c${id}"/>`)}</mask>`,
     ),
   ],
   [
@@ -46,6 +51,60 @@ test.each([
       (id) => `<g id="p${id}">${times(10, `<use><set attributeName="href" to="#p${id - 1}"/></use>`)}</g>`,
     ),
   ],
+  [
+    'an animation of another element',
+    nested(
+      9,
+      (id) => `<g id="p${id}"><use id="u${id}"/>${times(9, `<use href="#u${id}"/>`)}</g>
+        <set href="#u${id}" attributeName="href" to="#p${id - 1}"/>`,
+    ),
+  ],
+  ['a colour that is handed on', patterns((id) => `<g fill="url(#p${id - 1})">${times(10, '<path/>')}</g>`)],
+  [
+    'a colour of used parts',
+    patterns(
+      (id) => `<g id="g${id}">${times(10, '<path/>')}</g><use href="#g${id}" fill="url(#p${id - 1})"/>`,
+    ),
+  ],
+  [
+    'markers at each corner',
+    `<svg><marker id="a">${times(99, '<path/>')}</marker>
+    <path marker-mid="url(#a)" d="M0 0${times(9999, 'h1')}"/></svg>`,
+  ],
+  [
+    'filters',
+    nested(
+      9,
+      (id) => `<filter id="f${id}"><feImage href="#p${id - 1}"/></filter>
+    <g id="p${id}">${times(10, `<path filter="url(#f${id})"/>`)}</g>`,
+    ),
+  ],
+  [
+    'parts behind a comment',
+    patterns((id) => `<!-- </pattern> ' -->${times(10, `<path fill="url(#p${id - 1})"/>`)}`),
+  ],
+  [
+    'the first of two parts of one name',
+    patterns((id) => `${times(10, `<path fill="url(#p${id - 1})"/>`)}<g id="p${id - 1}"/>`),
+  ],
+  ['several classes', styled((id) => `.b, .a.c${id} { fill: url(#p${id - 1}) }`)],
+  ['a list in a selector', styled((id) => `:is(.b, .c${id}) { fill: url(#p${id - 1}) }`)],
+  ['an attribute in a selector', styled((id) => `[class~=c${id}] { fill: url(#p${id - 1}) }`)],
+  ['all that a part holds', styled((id) => `#p${id} > * { fill: url(#p${id - 1}) }`)],
+  ['neighbours', styled((id) => `.a + .c${id} { fill: url(#p${id - 1}) }`)],
+  ['a condition', styled((id) => `@media all { .c${id} { fill: url(#p${id - 1}) } }`)],
+  ['a condition within a rule', styled((id) => `.c${id} { @media all { fill: url(#p${id - 1}) } }`)],
+  ['a rule within a rule', styled((id) => `.c${id} { b { color: red } fill: url(#p${id - 1}) }`)],
+  [
+    'keyframes',
+    styled(
+      (id) => `@keyframes k${id} { from, to { fill: url(#p${id - 1}) } } .c${id} { animation: k${id} 9s }`,
+    ),
+  ],
+  ['a custom property', styled((id) => `svg { --a${id}: url(#p${id - 1}) } .c${id} { fill: var(--a${id}) }`)],
+  ['escapes', styled((id) => `.\\63 ${id} { fill: u\\72l(#p${id - 1}) }`)],
+  ['a comment in a style', styled((id) => `.c${id} { fill: /* } */ url(#p${id - 1}) }`)],
+  ['a style sheet in an address', `<svg><style>@import "data:text/css,path{}"</style><path/></svg>`],
   ['a text of the document', `<!DOCTYPE svg [<!ENTITY a "<path/>">]><svg>&a;</svg>`],
   ['a picture in the picture', `<svg><image href="data:image/svg+xml;base64,${base64(bomb)}"/></svg>`],
   ['an escaped one', `<svg><image href="data:image/svg+xml,${encodeURIComponent(bomb)}"/></svg>`],
@@ -66,6 +125,23 @@ test.each([
   [
     'a style sheet',
     `<svg><style>.a{clip-path:url(#a)} .b{fill:url(#b)}</style><clipPath id="a"><path/></clipPath>${times(50_000, '<path class="a b"/>')}</svg>`,
+  ],
+  [
+    'an animation that names its own element',
+    '<svg><path id="a"><animate href="#a" attributeName="x" to="9"/></path></svg>',
+  ],
+  [
+    'a hatch of what it fills elsewhere',
+    `<svg><style>.tank rect { fill: url(#a) } .pump > rect { fill: url(#b) }</style>
+      <pattern id="a"><rect/></pattern><pattern id="b"><rect/></pattern><g class="tank"><rect/></g></svg>`,
+  ],
+  [
+    'a hatch of what it fills everywhere',
+    '<svg><style>rect { fill: url(#a) }</style><pattern id="a"><rect/><rect/></pattern><rect/></svg>',
+  ],
+  [
+    'a cut drawing',
+    `<svg><clipPath id="a"><rect/></clipPath><g clip-path="url(#a)">${times(250_000, '<path/>')}</g></svg>`,
   ],
   ['many elements', `<svg>${times(300_000, '<path/>')}</svg>`],
   ['named texts', '<!DOCTYPE svg [<!ENTITY ns "http://www.w3.org/2000/svg">]><svg xmlns="&ns;"/>'],

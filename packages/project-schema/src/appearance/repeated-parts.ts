@@ -1,194 +1,88 @@
 import { base64ToBytes } from '../basics/base64.ts'
+import { type Part, type PartUse, partUses } from './part-uses.ts'
+import { readSvg, type SvgElement, unescaped } from './svg-elements.ts'
 
 /**
  * Counts what an SVG picture draws again and again. A few nested elements can stand for billions, on which a browser
- * spends all memory before it shows anything. Markup is read loosely: what a comment holds counts too.
+ * spends all memory before it shows anything.
  */
 
 /** Some seconds of drawing on a panel. Drawings that spell each letter with "use" stay well below. */
 const MOST_REPEATED = 200_000
-/** Parts nested deeper than this in one another are no drawing, nor are those that contain themselves. */
+/** Parts nested deeper than this in one another are no drawing, nor are those that draw each other in turn. */
 const MOST_LEVELS = 100
+/** So many corners of an outline take as long to draw as another element. */
+const CORNERS = 500
+/** They cost little, and what refers to a gradient repeats nothing. */
+const LIGHT = /^(stop|fe(?!image).*|.*gradient)$/
+/** Any other property may stand for a marker at each corner. */
+const DRAWN_ONCE = /^(fill|stroke|marker-start|marker-end|clip-path|mask|filter)$/
 
-/** They refer to parts by any attribute, others by "url(#…)" alone. */
-const REPEATING = new Set(['use', 'pattern', 'set', 'animate'])
-const URL_REFERENCE = /url\(\s*["']?#([^"'\s)]+)/gi
-/** What they hold is not drawn by itself, and costs little. */
-const LIGHT = new Set(['lineargradient', 'radialgradient', 'filter'])
-
-interface Tag {
-  opens: boolean
-  closes: boolean
-  isLight?: boolean
-  id?: string | undefined
-  /** The parts that it draws. */
-  parts?: string[]
-  /** What the pictures within its attributes repeat. */
-  embedded?: number
-}
-
-interface Sheet {
-  entities: ReadonlyMap<string, string>
-  /** The parts that style rules make elements draw: by class as ".a", by id as "#a", by the element's name, by "*". */
-  styled: ReadonlyMap<string, string[]>
-}
-
-const OPEN: Tag = { opens: true, closes: false }
-const CLOSE: Tag = { opens: false, closes: true }
-const SINGLE: Tag = { opens: true, closes: true }
+const ENDLESS = { drawn: Number.POSITIVE_INFINITY, plain: 0 }
 
 export function repeatsTooMuch(markup: string): boolean {
-  return repeatedParts(markup) > MOST_REPEATED
+  const { drawn, plain } = countElements(markup)
+  return drawn - plain > MOST_REPEATED
 }
 
-function repeatedParts(text: string): number {
+/** How many elements are drawn, and how many there are. */
+function countElements(text: string): { drawn: number; plain: number } {
   // What is left of UTF-16, which browsers read too, when it is taken for UTF-8.
-  const markup = text.replaceAll('\0', '')
-  const entities = entitiesOf(markup)
-  if (!entities) return Number.POSITIVE_INFINITY
-  const tags = tagsOf(markup, { entities, styled: styledParts(markup, entities) })
-  let sizes = new Map<string, number>()
-  // Each round knows the sizes of parts one level further up.
+  const svg = readSvg(text.replaceAll('\0', ''))
+  if (!svg) return ENDLESS
+  const pictures = new Map<string, Part>()
+  const partAt = (target: string) => {
+    // Browsers pass over them.
+    const address = target.replace(/[\t\n\r]/g, '')
+    // A style sheet.
+    if (/data:\s*text\//i.test(address)) return { size: Number.POSITIVE_INFINITY }
+    const start = address.search(/data:\s*image\/svg/i)
+    if (start < 0) {
+      const element = svg.elementAt(address)
+      return element && !LIGHT.test(element.name) ? element : undefined
+    }
+    const known = pictures.get(address)
+    if (known) return known
+    const picture = { size: countElements(dataUrlText(address.slice(start)) ?? '').drawn }
+    pictures.set(address, picture)
+    return picture
+  }
+  const uses = partUses(svg, partAt, MOST_REPEATED)
+  return uses ? measure(svg.elements, uses) : ENDLESS
+}
+
+function measure(
+  elements: readonly SvgElement[],
+  uses: readonly PartUse[][],
+): { drawn: number; plain: number } {
+  const weights = elements.map(({ name, corners }) =>
+    LIGHT.test(name) ? 0 : 1 + Math.floor(corners / CORNERS),
+  )
+  const plain = weights.reduce((sum, weight) => sum + weight, 0)
+  const mostCorners = elements.reduce((most, { corners }) => Math.max(most, corners), 1)
+  // Each round knows the sizes of parts at least one level further up.
   for (let level = 0; level < MOST_LEVELS; level += 1) {
-    const { repeated, sizes: known } = measure(tags, sizes)
-    const isComplete = [...known].every(([id, size]) => sizes.get(id) === size)
-    if (isComplete || repeated > MOST_REPEATED) return repeated
-    sizes = known
-  }
-  return Number.POSITIVE_INFINITY
-}
-
-/** The size of a part is the number of elements that come with it. */
-function measure(tags: readonly Tag[], known: ReadonlyMap<string, number>) {
-  const sizes = new Map<string, number>()
-  const open: { tag: Tag; drawn: number; repeated: number }[] = []
-  let drawn = 0
-  let repeated = 0
-  for (const tag of tags) {
-    if (tag.opens) {
-      open.push({ tag, drawn, repeated })
-      const again = (tag.parts ?? []).reduce((sum, id) => sum + (known.get(id) ?? 0), tag.embedded ?? 0)
-      drawn += 1 + again
-      repeated += again
-    }
-    const start = tag.closes && open.pop()
-    if (!start) continue
-    if (start.tag.isLight) ({ drawn, repeated } = start)
-    if (start.tag.id !== undefined) sizes.set(start.tag.id, drawn - start.drawn)
-  }
-  return { repeated, sizes }
-}
-
-function tagsOf(markup: string, sheet: Sheet): Tag[] {
-  const tags: Tag[] = []
-  const start = /<(\/?)(?:[\w-]+:)?([a-z][\w-]*)/gi
-  const next = /[>"']/g
-  for (let match = start.exec(markup); match; match = start.exec(markup)) {
-    const [, slash, name] = match
-    const tag: Tag = slash ? { ...CLOSE } : { ...OPEN }
-    const local = name!.toLowerCase()
-    if (tag.opens) addStyled(tag, ['*', local], sheet)
-    let from = start.lastIndex
-    for (;;) {
-      next.lastIndex = from
-      const end = next.exec(markup)?.index
-      if (end === undefined) return tags
-      if (markup[end] === '>') {
-        start.lastIndex = end + 1
-        tag.closes ||= markup[end - 1] === '/'
-        break
+    let drawn = 0
+    let isComplete = true
+    const held = new Float64Array(elements.length)
+    for (let index = elements.length - 1; index >= 0; index -= 1) {
+      const element = elements[index]!
+      let own = weights[index]!
+      let painted = 1
+      for (const { property, part } of uses[index]!) {
+        if (property === 'href') own += part.size
+        else if (DRAWN_ONCE.test(property)) painted += part.size
+        else painted += part.size * (element.name === 'use' ? mostCorners : element.corners)
       }
-      const valueEnd = markup.indexOf(markup[end]!, end + 1)
-      if (valueEnd < 0) return tags
-      const value = markup.slice(end + 1, valueEnd)
-      readAttribute(tag, local, markup.slice(from, end), decoded(value, sheet.entities), sheet)
-      from = valueEnd + 1
+      const size = own * painted + held[index]!
+      isComplete &&= element.size === size
+      element.size = size
+      if (element.parent) held[element.parent.index]! += size
+      else drawn += size
     }
-    if (LIGHT.has(local)) tag.isLight = true
-    // Most tags are plain, and a picture may have a million.
-    const isPlain = Object.keys(tag).length === 2
-    tags.push(isPlain ? (!tag.closes ? OPEN : tag.opens ? SINGLE : CLOSE) : tag)
+    if (isComplete || drawn - plain > MOST_REPEATED) return { drawn, plain }
   }
-  return tags
-}
-
-function readAttribute(tag: Tag, element: string, name: string, value: string, sheet: Sheet): void {
-  if (/^\s*id\s*=\s*$/i.test(name)) {
-    tag.id = value
-    addStyled(tag, [`#${value}`], sheet)
-  } else if (/^\s*class\s*=\s*$/i.test(name)) {
-    addStyled(
-      tag,
-      value.split(/\s+/).map((one) => `.${one}`),
-      sheet,
-    )
-  }
-  const embedded = value.search(/data:image\/svg/i)
-  if (embedded >= 0) {
-    tag.embedded = (tag.embedded ?? 0) + repeatedParts(dataUrlText(value.slice(embedded)) ?? '')
-  } else if (value.includes('#')) {
-    const references = REPEATING.has(element) ? /#([^"'\s;)]+)/g : URL_REFERENCE
-    addParts(tag, referencesIn(value, references))
-  }
-}
-
-function referencesIn(text: string, references: RegExp): string[] {
-  return Array.from(text.matchAll(references), ([, id]) => unescaped(id!))
-}
-
-function addParts(tag: Tag, parts: readonly string[]): void {
-  if (parts.length > 0) tag.parts = [...(tag.parts ?? []), ...parts]
-}
-
-function addStyled(tag: Tag, selectors: readonly string[], { styled }: Sheet): void {
-  if (styled.size > 0) for (const selector of selectors) addParts(tag, styled.get(selector) ?? [])
-}
-
-/** Only the last names of a selector count: "g.a path" is for paths. */
-function styledParts(markup: string, entities: ReadonlyMap<string, string>): Map<string, string[]> {
-  const styled = new Map<string, string[]>()
-  if (!/<(?:[\w-]+:)?style/i.test(markup)) return styled
-  for (const text of markup.split('}')) {
-    const start = text.lastIndexOf('{')
-    const parts = start < 0 ? [] : referencesIn(decoded(text.slice(start), entities), URL_REFERENCE)
-    if (parts.length === 0) continue
-    for (const selector of text.slice(0, start).split(',')) {
-      const last = selector
-        .trim()
-        .split(/[\s>+~]+/)
-        .at(-1)!
-      for (const name of last.match(/[.#]?[\w-]+/g) ?? ['*']) {
-        const key = /^[.#]/.test(name) ? name : name.toLowerCase()
-        styled.set(key, [...(styled.get(key) ?? []), ...parts])
-      }
-    }
-  }
-  return styled
-}
-
-/** The names that the document gives to texts; nothing when one of them could hold elements. */
-function entitiesOf(markup: string): Map<string, string> | undefined {
-  const entities = new Map([
-    ['lt', '<'],
-    ['gt', '>'],
-    ['amp', '&'],
-    ['quot', '"'],
-    ['apos', "'"],
-  ])
-  for (const [, name, , text] of markup.matchAll(/<!ENTITY\s+([^\s"']+)\s+(["'])([^"']*)/g)) {
-    if (name === '%' || /[<&]/.test(text!)) return undefined
-    entities.set(name!, text!)
-  }
-  return entities
-}
-
-function decoded(value: string, entities: ReadonlyMap<string, string>): string {
-  if (!value.includes('&')) return value
-  return value.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([^\s;&]+));/gi, (whole, decimal, hex, name) => {
-    if (name !== undefined) return entities.get(name) ?? whole
-    const code = decimal === undefined ? Number.parseInt(hex, 16) : Number(decimal)
-    return code <= 0x10ffff ? String.fromCodePoint(code) : ''
-  })
+  return ENDLESS
 }
 
 /** What a data URL holds, as text. */
@@ -198,13 +92,4 @@ export function dataUrlText(url: string): string | undefined {
   const payload = url.slice(comma + 1)
   if (!/;base64/i.test(url.slice(0, comma))) return unescaped(payload)
   return new TextDecoder().decode(base64ToBytes(payload))
-}
-
-function unescaped(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    // Browsers pass over an escape that stands for nothing, and read the rest.
-    return text.replace(/%([\da-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
-  }
 }

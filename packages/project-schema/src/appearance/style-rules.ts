@@ -1,0 +1,107 @@
+import { REFERRING, type SvgElement } from './svg-elements.ts'
+
+/** What the styles of a picture refer to. Where a selector is not understood, it may be for every element. */
+
+export interface Reference {
+  property: string
+  /** An address, or "inherit". */
+  target: string
+}
+
+interface StyleRule<Use> {
+  /** What an element must be called: "rect", "#a", ".b". */
+  names: string[]
+  /** What elements around it must be called. */
+  around: string[]
+  uses: Use[]
+}
+
+/** Strings, addresses and comments. */
+const TOKEN = /"[^"\n\r\f]*["\n\r\f]?|'[^'\n\r\f]*['\n\r\f]?|url\((?!\s*["'])[^)]*|\/\*.*?(?:\*\/|$)/gis
+const REFERENCE = /(?:^|;)\s*([\w-]*)|url\(\s*(?:"([^"]*)|'([^']*)|([^)]*))|\b(inherit)\b/gi
+const SELECTORS = /^[\w\-.#\s>+~*,\u0080-\uffff]+$/
+const KEYFRAME = /^\s*(from|to)\s*$/i
+
+/** A style without comments and escapes, empty when it refers to nothing; `undefined` when it disguises to what. */
+export function plainStyle(css: string): string | undefined {
+  const text = css.replace(/\\(?:([\da-f]{1,6})\s?|([^\s\da-f]))/gi, (whole, hex, character) => {
+    const code = Number.parseInt(hex, 16)
+    const plain = character ?? (code <= 0x10ffff ? String.fromCodePoint(code) : '')
+    return /^[\w\-\u0080-\u{10ffff}]$/u.test(plain) ? plain : whole
+  })
+  if (!REFERRING.test(text)) return ''
+  let isDisguised = /\\|image-set|data:\s*text\/css/i.test(text)
+  const plain = text.replace(TOKEN, (token) => {
+    if (token.startsWith('/*')) return ' '
+    isDisguised ||= /[{}]/.test(token)
+    return token
+  })
+  return isDisguised ? undefined : plain
+}
+
+export function referencesOf(declarations: string): Reference[] {
+  const references: Reference[] = []
+  let property = ''
+  for (const [, name, double, single, bare, inherit] of declarations.matchAll(REFERENCE)) {
+    if (name !== undefined) property = name.toLowerCase()
+    else references.push({ property, target: inherit?.toLowerCase() ?? double ?? single ?? bare!.trim() })
+  }
+  return references
+}
+
+/** Gives what the rules of all sheets make an element use. Elements must be asked for in the order of the document. */
+export function styleRules<Use>(
+  sheets: readonly string[],
+  usesOf: (declarations: string) => Use[],
+): (element: SvgElement) => Use[] {
+  /** By one of the names that their elements must have, or "*". */
+  const rules = new Map<string, StyleRule<Use>[]>()
+  const add = (selectors: string, declarations: string) => {
+    const uses = usesOf(declarations)
+    if (uses.length === 0) return
+    for (const selector of SELECTORS.test(selectors) ? selectors.split(',') : ['*']) {
+      const rule = { ...namesIn(KEYFRAME.test(selector) ? '*' : selector), uses }
+      const key = rule.names[0] ?? '*'
+      const known = rules.get(key)
+      if (known) known.push(rule)
+      else rules.set(key, [rule])
+    }
+  }
+  for (const block of sheets.flatMap((sheet) => sheet.split('}'))) {
+    const start = block.lastIndexOf('{')
+    const head = block.slice(0, Math.max(0, start))
+    const selectorStart = Math.max(head.lastIndexOf('{'), head.lastIndexOf(';')) + 1
+    if (start >= 0) add(head.slice(selectorStart), block.slice(start + 1))
+    // Declarations beside a rule that lies within theirs.
+    add('*', start < 0 ? block : head.slice(0, selectorStart))
+  }
+  if (rules.size === 0) return () => []
+
+  const open: SvgElement[] = []
+  const namesAround = new Map<string, number>()
+  const count = (element: SvgElement, change: number) => {
+    for (const name of element.names) namesAround.set(name, (namesAround.get(name) ?? 0) + change)
+  }
+  return (element) => {
+    while (open.length > 0 && open.at(-1) !== element.parent) count(open.pop()!, -1)
+    const uses = ['*', ...new Set(element.names)]
+      .flatMap((name) => rules.get(name) ?? [])
+      .filter((rule) => rule.names.every((name) => element.names.includes(name)))
+      .filter((rule) => rule.around.every((name) => namesAround.get(name)))
+      .flatMap((rule) => rule.uses)
+    open.push(element)
+    count(element, 1)
+    return uses
+  }
+}
+
+function namesIn(selector: string): { names: string[]; around: string[] } {
+  const words = selector.match(/[>+~]|[^\s>+~]+/g) ?? []
+  // What stands before "+" or "~" is for elements beside it.
+  const [last = [], ...others] = words
+    .filter((word, index) => !/^[>+~]/.test(word) && !/^[+~]/.test(words[index + 1] ?? ''))
+    .map((word) => word.match(/[.#]?[^.#*]+/g) ?? [])
+    .map((names) => names.map((name) => (/^[.#]/.test(name) ? name : name.toLowerCase())))
+    .reverse()
+  return { names: last, around: others.flat() }
+}

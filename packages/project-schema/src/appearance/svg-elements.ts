@@ -1,0 +1,168 @@
+/** Reads of an SVG document what decides how often its parts are drawn. It must see the same elements as a browser. */
+
+export interface SvgElement {
+  /** In lower case and without a prefix. */
+  name: string
+  /** What a style can call it: its name, its id as "#a", its classes as ".b". */
+  names: string[]
+  parent: SvgElement | undefined
+  /** In the order of the document. */
+  index: number
+  /** The index of the first element after it that it does not hold. */
+  end: number
+  /** Those that can refer to other parts, without their prefixes. */
+  attributes: Attribute[]
+  /** The corners of its outline, at most. */
+  corners: number
+  /** How many elements are drawn with it, as far as this is known. */
+  size: number
+}
+
+export type Attribute = [name: string, value: string]
+
+export interface SvgDocument {
+  elements: SvgElement[]
+  /** The element that an address like "#a" means. */
+  elementAt(address: string): SvgElement | undefined
+  styleSheets: string[]
+}
+
+export const ANIMATION = /^(set|animate)$/
+/** Attributes that are an address as a whole. */
+export const ADDRESS = /^(.+:)?(href|src|srcset|data|poster)$/
+/** What a style needs to refer to anything. */
+export const REFERRING = /url\(|image-set|@import|inherit/i
+
+/** What they hold is no markup. */
+const BLOCKS = [
+  ['<!--', '-->'],
+  ['<![CDATA[', ']]>'],
+  ['<?', '?>'],
+] as const
+
+/** Nothing when the document itself defines markup or styles, in which any part could hide. */
+export function readSvg(markup: string): SvgDocument | undefined {
+  const elements: SvgElement[] = []
+  const ids = new Map<string, SvgElement>()
+  const styles = new Map<SvgElement, string>()
+  const entities = new Map(Object.entries({ lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }))
+  let parent: SvgElement | undefined
+  const addText = (text: string) => {
+    if (parent) styles.set(parent, (styles.get(parent) ?? '') + text)
+  }
+  for (let from = 0; ; ) {
+    const start = markup.indexOf('<', from)
+    if (start < 0) break
+    const isStyle = parent?.name === 'style'
+    if (isStyle) addText(decoded(markup.slice(from, start), entities))
+    const block = BLOCKS.find(([opening]) => markup.startsWith(opening, start))
+    if (block) {
+      const [opening, closing] = block
+      const end = markup.indexOf(closing, start + opening.length)
+      if (end < 0) break
+      const content = markup.slice(start + opening.length, end)
+      if (isStyle && opening === '<![CDATA[') addText(content)
+      // Within the document, as a data URL or by the id of an element.
+      if (opening === '<?' && /^xml-stylesheet.*[,#&]/s.test(content)) return undefined
+      from = end + closing.length
+      continue
+    }
+    const tag = readTag(markup, start, entities)
+    if (!tag) break
+    from = tag.end
+    const kind = markup[start + 1]
+    if (kind === '!') {
+      if (!define(markup.slice(start, from), entities)) return undefined
+    } else if (kind === '/') {
+      if (parent) parent.end = elements.length
+      parent = parent?.parent
+    } else {
+      const { id, end: _, ...read } = tag
+      const index = elements.length
+      const element = { ...read, parent, index, end: index + 1, size: 0 }
+      elements.push(element)
+      // The first one counts.
+      if (id !== undefined && !ids.has(id)) ids.set(id, element)
+      if (markup[from - 2] !== '/') parent = element
+    }
+  }
+  // What is never closed holds the rest.
+  for (; parent; parent = parent.parent) parent.end = elements.length
+  const elementAt = (address: string) => {
+    const [, id] = /^#(.*)$/s.exec(address.trim()) ?? []
+    return id === undefined ? undefined : (ids.get(id) ?? ids.get(unescaped(id)))
+  }
+  return { elements, elementAt, styleSheets: [...styles.values()] }
+}
+
+function readTag(markup: string, start: number, entities: ReadonlyMap<string, string>) {
+  const nameAt = /<[/!]?(?:[^\s/>:]*:)?([^\s/>]*)/y
+  nameAt.lastIndex = start
+  const name = nameAt.exec(markup)![1]!.toLowerCase()
+  const names = [name]
+  const attributes: Attribute[] = []
+  let id: string | undefined
+  let corners = 1
+  // The definitions within a document type are read as tags of their own.
+  const next = markup[start + 1] === '!' ? /[[>"']/g : /[>"']/g
+  for (let from = nameAt.lastIndex; ; ) {
+    next.lastIndex = from
+    const end = next.exec(markup)?.index
+    if (end === undefined) return undefined
+    const quote = markup[end]!
+    if (quote === '>' || quote === '[') return { name, names, id, attributes, corners, end: end + 1 }
+    const valueEnd = markup.indexOf(quote, end + 1)
+    if (valueEnd < 0) return undefined
+    const attribute = markup.slice(from, end).replace('=', '').trim()
+    const value = markup.slice(end + 1, valueEnd)
+    from = valueEnd + 1
+    if (attribute === 'd' || attribute === 'points') {
+      corners = Math.ceil(value.length / 2)
+    } else if (attribute === 'id') {
+      id = decoded(value, entities)
+      names.push(`#${id}`)
+    } else if (attribute === 'class') {
+      names.push(...classNames(decoded(value, entities)))
+    } else if (
+      ANIMATION.test(name) ||
+      ADDRESS.test(attribute) ||
+      /[&\\]/.test(value) ||
+      REFERRING.test(value)
+    ) {
+      attributes.push([attribute.replace(/^.*:/, ''), decoded(value, entities)])
+    }
+  }
+}
+
+export function classNames(text: string): string[] {
+  return (text.match(/\S+/g) ?? []).map((name) => `.${name}`)
+}
+
+/** Takes up a text that the document type defines. Whether it defines nothing else that matters. */
+function define(definition: string, entities: Map<string, string>): boolean {
+  if (definition.startsWith('<!ATTLIST')) return !/["']/.test(definition)
+  if (!definition.startsWith('<!ENTITY')) return true
+  const [, name, , text] = /^<!ENTITY\s+([^\s"']+)\s+(["'])(.*)\2/s.exec(definition) ?? []
+  if (name === undefined || text === undefined) return !/^<!ENTITY\s+%/.test(definition)
+  // The first definition counts.
+  if (!entities.has(name)) entities.set(name, text)
+  return !/[<&]/.test(text)
+}
+
+function decoded(value: string, entities: ReadonlyMap<string, string>): string {
+  if (!value.includes('&')) return value
+  return value.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([^\s;&]+));/gi, (whole, decimal, hex, name) => {
+    if (name !== undefined) return entities.get(name) ?? whole
+    const code = decimal === undefined ? Number.parseInt(hex, 16) : Number(decimal)
+    return code <= 0x10ffff ? String.fromCodePoint(code) : ''
+  })
+}
+
+export function unescaped(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    // Browsers pass over an escape that stands for nothing, and read the rest.
+    return text.replace(/%([\da-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+  }
+}
