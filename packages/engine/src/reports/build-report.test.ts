@@ -119,3 +119,21 @@ test('the page escapes what it shows and says where there is nothing', async () 
   expect(html).toContain('<td class="none" colspan="5">No data in period</td>')
   expect(html).not.toContain('<script')
 })
+
+test.each([
+  ['figures', ['Energy', 'kWh', 120956789012.7886, 120956789012.7886, 120956789012.7886, 400, 86400]],
+  ['the longest figures', ['Energy', 'kWh', -Number.MAX_VALUE, -Number.MAX_VALUE, -Number.MAX_VALUE, 0, 0]],
+  [
+    'written figures',
+    ['ann', 'tag.write', 'Energy', '-120.956.789.012,7886', '-120956789012.7886', '12', 'x'],
+  ],
+])('%s stay whole and apart on paper', async (_, row) => {
+  const section = { title: 'Values', columns: row.map(() => ''), rows: [row] }
+  const html = reportToHtml({ ...(await run()), sections: [section] })
+  const letter = Number(/<table style="font-size: (.+?)em">/.exec(html)?.[1] ?? 1) * 10.5 * (25.4 / 72)
+  const widths = Array.from(html.matchAll(/<col style="width: (.+?)%">/g), ([, width]) => Number(width))
+  const millimetres = widths.map((width) => (width / 100) * (210 - 2 * 14))
+  // Digits of a wide typeface, and a gap of a letter's height.
+  const needed = row.map((cell) => (String(cell).length * 0.64 + 1) * letter)
+  expect(millimetres.filter((width, column) => width < needed[column]!)).toEqual([])
+})

@@ -41,9 +41,9 @@ const STYLE = `
   h1 { margin: 1mm 0 0; font-size: 18pt; }
   h2 { margin: 7mm 0 2mm; font-size: 12pt; font-weight: 600; break-after: avoid; }
   table { width: 100%; table-layout: fixed; border-collapse: collapse; font-variant-numeric: tabular-nums; }
-  th { padding: 1mm 2mm; font-size: 8.5pt; font-weight: 600; text-align: left; vertical-align: bottom; color: #5c6570;
-    border-bottom: 0.75pt solid #8a929b; }
-  td { padding: 1mm 2mm; vertical-align: top; overflow-wrap: anywhere; border-bottom: 0.5pt solid #dfe3e7; }
+  th { padding: 0.33em 0.67em; font-size: 0.81em; font-weight: 600; text-align: left; vertical-align: bottom;
+    color: #5c6570; border-bottom: 0.75pt solid #8a929b; }
+  td { padding: 0.27em 0.54em; vertical-align: top; overflow-wrap: anywhere; border-bottom: 0.5pt solid #dfe3e7; }
   tr { break-inside: avoid; }
   .number { text-align: right; }
   .time, td.number { white-space: nowrap; }
@@ -83,10 +83,10 @@ function sectionHtml({ title, columns, rows }: ReportSection): string {
   const body = rows.map((row) => `<tr>${row.map(cellHtml).join('')}</tr>`)
   if (rows.length === 0)
     body.push(`<tr><td class="none" colspan="${columns.length}">No data in period</td></tr>`)
-  const widths = columnWidths(columns, rows).map((width) => `<col style="width: ${width}%">`)
+  const { widths, scale } = columnWidths(columns, rows)
   return `<h2>${escaped(title)}</h2>
-<table>
-<colgroup>${widths.join('')}</colgroup>
+<table style="font-size: ${scale}em">
+<colgroup>${widths.map((width) => `<col style="width: ${width}%">`).join('')}</colgroup>
 <thead><tr>${headings}</tr></thead>
 <tbody>
 ${body.join('\n')}
@@ -98,22 +98,27 @@ ${body.join('\n')}
 const CHARACTERS = 70
 /** What the padding of a cell takes. */
 const GAP = 2
-/** Longer words are broken, so that one long value does not take the room of those beside it. */
+/** Longer words are broken, except numbers, so that one long value does not take the room of those beside it. */
 const LONGEST_WORD = 17
 const LEAST = 8
+/** With any separators. More digits are an identifier. */
+const NUMBER = /^[-+]?\d[\d.,]{0,28}(e[-+]?\d{1,3})?$/i
 /** A text that needs more wraps. */
 const LONGEST_TEXT = 40
 
-/** In percent. Each column has room for its longest whole word, and of the rest more the longer its texts are. */
-function columnWidths(columns: ReportSection['columns'], rows: ReportSection['rows']): number[] {
+/**
+ * In percent. Each column has room for its longest whole word, and of the rest more the longer its texts are. Where the
+ * whole words together are too long for the paper, all letters shrink.
+ */
+function columnWidths(columns: ReportSection['columns'], rows: ReportSection['rows']) {
   const needs = columns.map((heading, column) => {
     let [least, wanted] = [LEAST / 2, 0]
     for (const cell of [heading, ...rows.map((row) => row[column])]) {
       const text = String(cell ?? '')
       wanted = Math.max(wanted, Math.min(text.length, LONGEST_TEXT))
-      for (const { length } of text.split(/\s/)) {
-        const isBroken = length > LONGEST_WORD && typeof cell !== 'number'
-        least = Math.max(least, isBroken ? LEAST : length)
+      for (const word of text.split(/\s/)) {
+        const isBroken = word.length > LONGEST_WORD && !NUMBER.test(word)
+        least = Math.max(least, isBroken ? LEAST : word.length)
       }
     }
     return { least: least + GAP, lacks: Math.max(0, wanted - least) }
@@ -122,7 +127,10 @@ function columnWidths(columns: ReportSection['columns'], rows: ReportSection['ro
   const lacking = needs.reduce((sum, { lacks }) => sum + lacks, 0)
   const share = Math.max(0, CHARACTERS - taken) / Math.max(1, lacking)
   const total = taken + lacking * share
-  return needs.map(({ least, lacks }) => Math.round((1000 * (least + lacks * share)) / total) / 10)
+  return {
+    widths: needs.map(({ least, lacks }) => Math.round((1000 * (least + lacks * share)) / total) / 10),
+    scale: Math.min(1, Math.floor((100 * CHARACTERS) / taken) / 100),
+  }
 }
 
 const TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d/
