@@ -109,6 +109,13 @@ test('the alarms page follows the values, and marks one that is not known any mo
   await expect.poll(() => value.innerText()).toBe('90,0')
   engine.parts.tags.set('Well', { v: 1097, q: 'good', ts: Date.now() })
   await expect.poll(() => value.innerText()).toBe('1.097,0')
+
+  engine.parts.tags.set('Well', { v: 1_234_567_890_123, q: 'good', ts: Date.now() })
+  await expect.poll(() => value.innerText()).toBe('1.234.567.890.123,0')
+  for (const width of [1024, 1280, 1920]) {
+    await page.setViewportSize({ width, height: 800 })
+    expect(await value.evaluate((cell) => cell.scrollWidth - cell.clientWidth)).toBe(0)
+  }
   await disconnect()
   await expect.poll(() => value.innerText()).toBe('COMM')
 })

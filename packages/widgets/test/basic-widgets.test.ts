@@ -48,6 +48,13 @@ const panel: ProjectDocument = {
           },
         }),
         element('flow', 'core.value', { y: 200, w: 180, h: 76, bindings: { value: { tag: 'Flow' } } }),
+        element('tank', 'core.level', {
+          x: 500,
+          w: 100,
+          h: 200,
+          props: { look: 'vessel' },
+          bindings: { value: { tag: 'Flow' } },
+        }),
         element('nowhere', 'core.navButton', { y: 300, w: 180, h: 48, props: { label: 'Nowhere' } }),
       ],
       { width: 800, height: 400 },
@@ -80,5 +87,9 @@ test('a value follows its tag, and a navigation button without a target is no bu
   await expect.poll(() => flow.innerText()).toMatch(/^Value\s+12\.3\s*l\/s$/)
   engine.parts.tags.set('Flow', { v: 1234.5, q: 'bad', ts: Date.now() })
   await expect.poll(() => flow.locator('.q-bad').innerText()).toContain('1,234.5')
+  // On the colour of an alarm, too, a bad value can be read.
+  const fill = (part: string) =>
+    page.locator(`[data-el="tank"] ${part}`).evaluate((shape) => getComputedStyle(shape).fill)
+  expect([await fill('.ground'), await fill('.value')]).toEqual(['rgb(214, 64, 159)', 'rgb(255, 255, 255)'])
   expect(await page.getByRole('button', { name: 'Nowhere' }).count()).toBe(0)
 })

@@ -39,6 +39,8 @@ export const busyStation: PicturedStation = {
     recordHistory(window)
     const [controller, waterServer] = devices.slice(-2)
     controller!.show({ 'WetWell.Level': 8650, 'Pump1.Fault': true, 'Discharge.Pressure': 8.1 })
+    const longNumber = { v: 1_234_567_890_123.4, q: 'good', ts: Date.now() } as const
+    engine.parts.tags.set('Langenfeld.Pumpwerk20.Motortemperatur', longNumber)
     const refused = ['Pumps.RunHours', 'Energy.Total']
     controller!.emit(
       'values',

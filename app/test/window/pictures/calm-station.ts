@@ -75,3 +75,18 @@ export const calmStation: PicturedStation = {
     notices: inConsole('Notifications'),
   },
 }
+
+/** The same plant with larger texts. */
+export const largeStation: PicturedStation = {
+  ...calmStation,
+  project: {
+    ...calmStation.project!,
+    styles: { ...demoProject().styles, typography: { scale: 1.5 } },
+  } as ProjectDocument,
+  scenes: Object.fromEntries(
+    ['overview', 'pumps', 'water', 'operator', 'faceplate', 'keypad', 'user-menu'].map((name) => [
+      name,
+      calmStation.scenes[name]!,
+    ]),
+  ),
+}

@@ -4,12 +4,13 @@ import type { Browser, Page } from 'playwright-core'
 import { test } from 'vitest'
 import { type OperatorWindow, openWindow } from '../../../test-support/open-window.ts'
 import { busyStation } from './busy-station.ts'
-import { calmStation } from './calm-station.ts'
+import { calmStation, largeStation } from './calm-station.ts'
 import { closedStation, emptyStation, freshStation } from './fresh-station.ts'
 import type { Scene } from './scene.ts'
 
 const stations = {
   calm: calmStation,
+  large: largeStation,
   busy: busyStation,
   fresh: freshStation,
   empty: emptyStation,

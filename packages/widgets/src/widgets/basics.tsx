@@ -55,7 +55,7 @@ function ButtonFace(ctx: WidgetCtx) {
       className={`hmi-button ${P(ctx, 'variant', 'secondary')}`}
       style={{ fontSize: buttonTextSize(ctx, text) }}
     >
-      <span className="hmi-main-text">{text}</span>
+      <ButtonText text={text} />
     </div>
   )
 }
@@ -63,6 +63,24 @@ function ButtonFace(ctx: WidgetCtx) {
 export function buttonTextSize(ctx: WidgetCtx, text: string, besides = 0): number {
   const { w, h } = ctx.el
   return fitWords(text, fs(ctx, 14), { w: w - BUTTON_FRAME - besides, h: h - 2 })
+}
+
+/** A word breaks only where it alone is too wide: the name "P-101" stays whole. */
+export function ButtonText({ text }: { text: string }) {
+  return (
+    <span className="hmi-main-text">
+      {text.split(/(\s+)/).map((part, index) =>
+        index % 2 === 1 ? (
+          part
+        ) : (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a word may come twice
+          <span key={index} className="word">
+            {part}
+          </span>
+        ),
+      )}
+    </span>
+  )
 }
 
 export const navButton: WidgetDef = {
@@ -89,13 +107,13 @@ function NavButtonFace(ctx: WidgetCtx) {
   if (!navButtonTarget(ctx.project.screens, screenId).clickable) {
     return (
       <div className="hmi-button hmi-nav-dead" data-nav="off" aria-disabled style={{ fontSize }}>
-        <span className="hmi-main-text">{text || 'Screen'}</span>
+        <ButtonText text={text || 'Screen'} />
       </div>
     )
   }
   return (
     <div className="hmi-button nav" style={{ fontSize }}>
-      <span className="hmi-main-text">{text}</span>
+      <ButtonText text={text} />
       <ChevronRightIcon size={16} strokeWidth={1.5} aria-hidden />
     </div>
   )

@@ -1,9 +1,10 @@
-import { twoDigits } from '@zelmora/project-schema'
+import { scaledPx, twoDigits } from '@zelmora/project-schema'
 import { ClockIcon } from 'lucide-react'
 import { useNow } from '../engine/engine-hooks.ts'
 import { safeLocale } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { isShown, P, type WidgetDef } from './shared/definition.ts'
+import { fitLine } from './shared/text-fit.ts'
 import './clock.css'
 
 export const clock: WidgetDef = {
@@ -76,10 +77,21 @@ function Clock(ctx: WidgetCtx) {
     locale: safeLocale(ctx.el.props.locale, safeLocale(ctx.project.settings.locale)),
     timeZone: clockZone(ctx.el.props.timeZone),
   })
+  const lines = (time === undefined ? 0 : 15) + (date === undefined ? 0 : 11.5)
+  const scale = Math.min(ctx.textScale, Math.max(1, ctx.el.h / (1.2 * lines)))
+  const size = (text: string, pixels: number) => fitLine(text, scaledPx(pixels, scale), ctx.el.w, pixels)
   return (
     <div className="hmi-clock">
-      {time !== undefined && <div className="time hmi-main-text">{time}</div>}
-      {date !== undefined && <div className="date">{date}</div>}
+      {time !== undefined && (
+        <div className="time hmi-main-text" style={{ fontSize: size(time, 15) }}>
+          {time}
+        </div>
+      )}
+      {date !== undefined && (
+        <div className="date" style={{ fontSize: size(date, 11.5) }}>
+          {date}
+        </div>
+      )}
     </div>
   )
 }

@@ -5,7 +5,7 @@ import type { CSSProperties, KeyboardEvent } from 'react'
 import { valueOn } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { mayWrite } from '../writes/write-refusals.ts'
-import { buttonTextSize } from './basics.tsx'
+import { ButtonText, buttonTextSize } from './basics.tsx'
 import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { ControlBox, QualityBox } from './shared/frames.tsx'
 import { choiceValue, isChosen } from './shared/numbers.ts'
@@ -188,7 +188,7 @@ function LampButton({ ctx, states, label, color }: LampButtonProps) {
           onClick={press}
           onKeyDown={ignoreRepeats}
         >
-          <span className="hmi-main-text">{label}</span>
+          <ButtonText text={label} />
         </button>
       </QualityBox>
     </ControlBox>

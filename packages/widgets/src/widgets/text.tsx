@@ -1,8 +1,11 @@
+import { AUTO_LINE_HEIGHT, clamp, textFont } from '@zelmora/project-schema'
 import { TypeIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
+import { canvasMeasureText } from '../screen/text-measure.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
+import { fitWords } from './shared/text-fit.ts'
 import { shownText, textFlow } from './shared/texts.ts'
 
 export const text: WidgetDef = {
@@ -71,9 +74,11 @@ const ALIGN = { top: 'flex-start', middle: 'center', bottom: 'flex-end' } as con
 
 function TextRender(ctx: WidgetCtx) {
   const { props } = ctx.el
-  const style = scaleTextStyle(effectiveText(ctx.el), ctx.textScale)
-  const { align = 'left', valign = 'middle', maxLines } = style
-  const { wrap, ellipsis } = textFlow(props, style)
+  const shown = shownText(ctx, props.text ?? 'Label')
+  const text = effectiveText(ctx.el)
+  const { align = 'left', valign = 'middle', maxLines } = text
+  const { wrap, ellipsis } = textFlow(props, text)
+  const style = scaleTextStyle(text, scaleWithin(ctx, shown, wrap))
   const box: CSSProperties = {
     display: 'flex',
     width: '100%',
@@ -86,11 +91,20 @@ function TextRender(ctx: WidgetCtx) {
   }
   return (
     <div data-text-v2="" style={box}>
-      <span style={wrap ? blockCss(align, maxLines, ellipsis) : lineCss(ellipsis)}>
-        {shownText(ctx, props.text ?? 'Label')}
-      </span>
+      <span style={wrap ? blockCss(align, maxLines, ellipsis) : lineCss(ellipsis)}>{shown}</span>
     </div>
   )
+}
+
+/** A larger text scale enlarges a text as far as its box has room: it cuts nothing that is whole without it. */
+function scaleWithin({ el, textScale }: WidgetCtx, shown: string, wrap: boolean): number {
+  if (textScale <= 1) return textScale
+  const font = textFont(el)
+  if (wrap) return clamp(fitWords(shown, font.size * textScale, el) / font.size, 1, textScale)
+  const lines = shown.split('\n')
+  const width = Math.max(1, ...lines.map((line) => canvasMeasureText(line, font).w))
+  const height = lines.length * font.size * AUTO_LINE_HEIGHT
+  return clamp(Math.min(el.w / width, el.h / height), 1, textScale)
 }
 
 function lineCss(ellipsis: boolean): CSSProperties {

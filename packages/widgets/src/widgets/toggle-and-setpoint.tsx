@@ -45,7 +45,11 @@ function Toggle(ctx: WidgetCtx) {
   const fontSize = Math.min(...texts.map((text) => fitWords(text, fs(ctx, 14), room)))
   return (
     <QualityBox ctx={ctx} className="hmi-toggle" onClick={isClickBlocked(ctx) ? keep : undefined}>
-      {labelText && <div className="hmi-control-label">{labelText}</div>}
+      {labelText && (
+        <div className="hmi-control-label" style={{ fontSize: fitLine(labelText, fs(ctx, 13), w, 13) }}>
+          {labelText}
+        </div>
+      )}
       <div className="track" style={{ fontSize }}>
         <span className={isOn ? undefined : CHOSEN}>{texts[0]}</span>
         <span className={isOn ? CHOSEN : undefined}>{texts[1]}</span>

@@ -20,6 +20,13 @@ export const levels: GalleryFamily = {
       sample('Lying vessel', level(200, 110, { look: 'vessel', orientation: 'horizontal', label: 'TK-1' })),
       sample('Pointer', level(200, 64, { barStyle: 'pointer', label: 'FT-201', ...LIMITS })),
       sample('Long label', level(160, 64, { label: 'Chlorine residual of the works', showTicks: false })),
+      {
+        caption: 'Bad, too high',
+        element: {
+          ...level(88, 110, { look: 'vessel', label: 'TK-1', hiLimit: 50 }),
+          tags: { value: 'Bad.number' },
+        },
+      },
       sample('Default size', level(240, 96, { label: 'Level' })),
     ],
     [

@@ -23,6 +23,24 @@ const numbers = (fields: object): GalleryRow => [
   number('Vessel', 'core.level', 88, 160, { look: 'vessel' }, fields),
   number('Arc', 'core.level', 140, 140, { look: 'arc' }, fields),
   number('Field', 'core.numericInput', 180, 64, {}, fields),
+  ...[
+    ['Exchanger', 'core.heatExchanger', 140, 120],
+    ['', 'core.heatExchanger', 88, 100],
+    ['Drive', 'core.vfd', 120, 140],
+    ['Loop', 'core.pidFaceplate', 200, 160],
+    ['Value', 'core.value', 180, 76],
+    ['Vessel', 'core.level', 88, 160, { look: 'vessel' }],
+  ].map(([caption, type, w, h, props]) => ({
+    caption: caption as string,
+    element: {
+      type: type as string,
+      w: w as number,
+      h: h as number,
+      props: { label: 'Wärmetauscher Rücklauf', ...(props as object) },
+      tags: Object.fromEntries(['duty', 'speed', 'pv', 'value'].map((input) => [input, 'Total'])),
+      ...fields,
+    },
+  })),
   number('Far too small', 'core.value', 48, 48, { compact: true }, fields),
 ]
 
@@ -105,6 +123,12 @@ export const tight: GalleryFamily = {
         min: 0,
         max: 200_000,
         source: { type: 'memory', initial: 123_456.7 },
+      }),
+      memoryTag('Total', {
+        units: 'kWh',
+        min: 0,
+        max: 2e12,
+        source: { type: 'memory', initial: 1_234_567_890_123 },
       }),
     ],
   },

@@ -1,4 +1,4 @@
-import { classes } from '@zelmora/ui'
+import { classes, rowsInView, useScrollView } from '@zelmora/ui'
 import { type ComponentProps, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import './pages.css'
 import './long-table.css'
@@ -19,37 +19,22 @@ interface LongTableProps<Row> {
   'data-testid'?: string | undefined
 }
 
-/** Rows above and below those in view. */
-const SPARE_ROWS = 6
-
 /**
- * A table that draws only the rows in view, since a thousand of them hold up the window at each change. All rows are
- * "--row-height" high, so a selected one that grows lies over those after it.
+ * A table that draws only the rows in view. All rows are "--row-height" high, so a selected one that grows lies over
+ * those after it.
  */
 export function LongTable<Row>(props: LongTableProps<Row>) {
   const { className, head, rows, rowKey, draw, growsAtTop, children } = props
-  const box = useRef<HTMLDivElement>(null)
-  const [view, setView] = useState<RowsInView>({ first: 0, end: 40 })
-
-  const look = () => {
-    const { scrollTop, clientHeight } = box.current!
-    const next = rowsInView(scrollTop, clientHeight, rowHeightIn(box.current!))
-    setView((now) => (now.first === next.first && now.end === next.end ? now : next))
-  }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads nothing of the properties
-  useLayoutEffect(() => {
-    const resized = new ResizeObserver(look)
-    resized.observe(box.current!)
-    return () => resized.disconnect()
-  }, [])
+  const { box, view, look } = useScrollView()
+  const { start, end } = rowsInView(rows.length, view)
 
   const topKey = useRef<string | number>(undefined)
   useLayoutEffect(() => {
     const added = rows.findIndex((row) => rowKey(row) === topKey.current)
     topKey.current = rows[0] && rowKey(rows[0])
     const { scrollTop } = box.current!
-    if (growsAtTop && added > 0 && scrollTop > 0) box.current!.scrollTop += added * rowHeightIn(box.current!)
-  }, [rows, rowKey, growsAtTop])
+    if (growsAtTop && added > 0 && scrollTop > 0) box.current!.scrollTop += added * view.rowHeight
+  }, [rows, rowKey, growsAtTop, box, view.rowHeight])
 
   return (
     <div ref={box} className="scroll" onScroll={look}>
@@ -62,8 +47,8 @@ export function LongTable<Row>(props: LongTableProps<Row>) {
           <tr>{head}</tr>
         </thead>
         <tbody style={{ height: `calc(${rows.length} * var(--row-height))` }}>
-          {rows.slice(view.first, view.end).map((row, place) => {
-            const index = view.first + place
+          {rows.slice(start, end).map((row, place) => {
+            const index = start + place
             return (
               <tr
                 key={rowKey(row)}
@@ -95,24 +80,4 @@ export function useOpenRow<Key extends string | number>() {
       onKeyDown: ({ key }) => key === 'Enter' && toggle(),
     }
   }
-}
-
-interface RowsInView {
-  first: number
-  /** After the last one. */
-  end: number
-}
-
-/** In whole steps, so that few movements draw anew. Measures in pixels. */
-function rowsInView(scrollTop: number, height: number, rowHeight: number): RowsInView {
-  const step = SPARE_ROWS / 2
-  const top = Math.floor(scrollTop / rowHeight / step) * step
-  return {
-    first: Math.max(0, top - SPARE_ROWS),
-    end: top + Math.ceil(height / rowHeight) + step + SPARE_ROWS,
-  }
-}
-
-function rowHeightIn(box: Element): number {
-  return Number.parseFloat(getComputedStyle(box).getPropertyValue('--row-height'))
 }

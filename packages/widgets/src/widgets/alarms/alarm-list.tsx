@@ -1,8 +1,8 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
 import { clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
-import { classes, toast } from '@zelmora/ui'
+import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
-import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { useAlarms, useEngineHeard, useEvent } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -10,7 +10,6 @@ import { failureOf } from '../../writes/write-intents.ts'
 import type { WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
 import { L } from '../shared/texts.ts'
-import { tableWindow } from '../table/order.ts'
 import {
   ALARM_FILTER_PROPS,
   ALARM_LIST_STATES,
@@ -59,6 +58,8 @@ export const alarmList: WidgetDef = {
 }
 
 const DEFAULT_ROWS = 5
+/** Pixels. Rows take the room that there is, as far as they stay one line. */
+const ROW_HEIGHT = { least: 32, most: 44 }
 /** A second tap within this time is the end of a double one. */
 const DOUBLE_TAP_MS = 500
 
@@ -97,14 +98,18 @@ function AlarmList(ctx: WidgetCtx) {
     setFocused(alarm.key)
     if (!isRepeated) loopIn(alarm)
   }
-  const inView = useRowsInView(ctx, drawn.length)
+  const { box, view, look } = useScrollView(el.h)
+  const rowHeight = clamp(view.height / drawn.length, fs(ctx, ROW_HEIGHT.least), fs(ctx, ROW_HEIGHT.most))
+  const { start, end } = rowsInView(drawn.length, { ...view, rowHeight })
   const pressesAt = useMovedRows(
     drawn.map(({ key }) => key),
-    inView.rowHeight,
+    rowHeight,
   )
   const focusRow = (index: number) => {
     setFocused(drawn[index]!.key)
-    inView.scrollTo(index)
+    const { scrollTop, clientHeight } = box.current!
+    const top = clamp(scrollTop, (index + 1) * rowHeight - clientHeight, index * rowHeight)
+    box.current!.scrollTo({ top })
   }
   const press = (event: KeyboardEvent) => {
     if (!isLive || drawn.length === 0 || event.target !== event.currentTarget) return
@@ -177,19 +182,14 @@ function AlarmList(ctx: WidgetCtx) {
             {isHeard ? 'No active alarms' : 'Alarms unknown'}
           </div>
         )}
-        <div
-          ref={inView.box}
-          className="rows"
-          style={{ gridAutoRows: inView.rowHeight }}
-          onScroll={inView.scrolled}
-        >
-          {inView.before > 0 && <div style={{ gridRow: `span ${inView.before}` }} />}
-          {drawn.slice(inView.before, inView.end).map((alarm, index) => (
+        <div ref={box} className="rows" style={{ gridAutoRows: rowHeight }} onScroll={look}>
+          {start > 0 && <div style={{ gridRow: `span ${start}` }} />}
+          {drawn.slice(start, end).map((alarm, index) => (
             <AlarmRow
               key={alarm.key}
               ctx={ctx}
               alarm={alarm}
-              presses={pressesAt(inView.before + index)}
+              presses={pressesAt(start + index)}
               look={alarmClassLook(project.alarmClasses, alarm.classId)}
               isFocused={alarm.key === focused}
               isShelving={alarm.key === shelving?.key}
@@ -211,7 +211,7 @@ function AlarmList(ctx: WidgetCtx) {
               }
             />
           ))}
-          {inView.end < drawn.length && <div style={{ gridRow: `span ${drawn.length - inView.end}` }} />}
+          {end < drawn.length && <div style={{ gridRow: `span ${drawn.length - end}` }} />}
         </div>
         {shelving && client && permissions?.includes('shelve') && (
           <AlarmShelveForm
@@ -224,46 +224,6 @@ function AlarmList(ctx: WidgetCtx) {
       </div>
     </ControlBox>
   )
-}
-
-/** Pixels. Rows take the room that there is, as far as they stay one line. */
-const ROW_HEIGHT = { least: 32, most: 44 }
-
-/** Which rows are drawn: thousands of them would hold up the window at each change. */
-function useRowsInView(ctx: WidgetCtx, count: number) {
-  const box = useRef<HTMLDivElement>(null)
-  const [{ scrollTop, viewHeight }, setView] = useState({ scrollTop: 0, viewHeight: ctx.el.h })
-  const look = () => {
-    const { scrollTop, clientHeight } = box.current!
-    setView({ scrollTop, viewHeight: clientHeight })
-  }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads nothing of the properties
-  useLayoutEffect(() => {
-    const resized = new ResizeObserver(look)
-    resized.observe(box.current!)
-    return () => resized.disconnect()
-  }, [])
-  const rowHeight = clamp(viewHeight / count, fs(ctx, ROW_HEIGHT.least), fs(ctx, ROW_HEIGHT.most))
-  const { start, end } = tableWindow(count, {
-    paging: 'scroll',
-    page: 0,
-    pageSize: 1,
-    scrollTop,
-    viewHeight,
-    rowHeight,
-  })
-  return {
-    box,
-    rowHeight,
-    before: start,
-    end,
-    scrolled: look,
-    scrollTo(index: number) {
-      const { scrollTop, clientHeight } = box.current!
-      const top = clamp(scrollTop, (index + 1) * rowHeight - clientHeight, index * rowHeight)
-      box.current!.scrollTo({ top })
-    },
-  }
 }
 
 /** Each new sounding alarm is told once. */

@@ -7,6 +7,7 @@ import { dynFill, dynStroke, ownColor } from '../shared/colors.ts'
 import { type BindSpec, isShown } from '../shared/definition.ts'
 import { QualityBox } from '../shared/frames.tsx'
 import { designPreview, designSample, previewOn } from '../shared/preview.ts'
+import { fitLine } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
 import './equipment.css'
 
@@ -100,7 +101,12 @@ export function Equipment({ ctx, input = 'running', status, faultColor, children
       >
         {children}
         {label && (
-          <text className="label" x={w / 2} y={h - fs(ctx, hasStatus ? 18 : 6)} fontSize={fs(ctx, 13)}>
+          <text
+            className="label"
+            x={w / 2}
+            y={h - fs(ctx, hasStatus ? 18 : 6)}
+            fontSize={fitLine(label, fs(ctx, 13), w)}
+          >
             {label}
           </text>
         )}
@@ -109,7 +115,7 @@ export function Equipment({ ctx, input = 'running', status, faultColor, children
             className="status"
             x={w / 2}
             y={h - fs(ctx, 3)}
-            fontSize={fs(ctx, 11)}
+            fontSize={fitLine(status, fs(ctx, 11), w)}
             style={{ fill: faultColor }}
           >
             {status}

@@ -129,6 +129,7 @@ const Drive = memo(function Drive({ w, h, pad, textScale, speed, units, fraction
   const { barY, readoutScale } = vfdLayout(h, pad, speed !== '', textScale)
   const scaled = (pixels: number) => fs({ textScale }, pixels) * readoutScale
   const inner = Math.max(0, w - 28)
+  const lampY = h - pad - 18
   const size = scaled(Math.min(18, w / 6))
   const value = fitNumber({ caption: speed, units, size, unitsSize: scaled(11) }, inner - 4)
   return (
@@ -164,9 +165,10 @@ const Drive = memo(function Drive({ w, h, pad, textScale, speed, units, fraction
       )}
       <rect className="bar-track" x={14} y={barY} width={inner} height={10} rx={5} />
       <rect className="bar" x={14} y={barY} width={inner * fraction} height={10} rx={5} fill={barColor} />
-      {LAMPS.map(({ x, opacity }) => (
-        <circle key={x} cx={x} cy={h - pad - 18} r={4} opacity={opacity} fill={isRunning ? fill : stroke} />
-      ))}
+      {lampY - 4 > barY + 10 &&
+        LAMPS.map(({ x, opacity }) => (
+          <circle key={x} cx={x} cy={lampY} r={4} opacity={opacity} fill={isRunning ? fill : stroke} />
+        ))}
     </>
   )
 })

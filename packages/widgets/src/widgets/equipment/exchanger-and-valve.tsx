@@ -73,7 +73,11 @@ function HeatExchanger(ctx: WidgetCtx) {
   const caption = fmtValue(shown, tag, undefined, undefined, locale, { units: '' })
   const size = fs({ textScale }, 11)
   const reading = fitNumber({ caption, units: tag?.units?.trim() ?? '', size, unitsSize: size }, w)
-  const status = fault ? 'Fault' : caption === NO_VALUE ? '—' : caption
+  const status = fault
+    ? 'Fault'
+    : caption === NO_VALUE
+      ? '—'
+      : fitNumber({ caption, units: '', size, unitsSize: size }, w).caption
   return (
     <Equipment ctx={ctx} input="duty" status={status} faultColor={faultColor}>
       <Exchanger

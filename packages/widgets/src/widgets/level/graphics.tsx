@@ -109,7 +109,7 @@ function BarGraphic(face: LevelFace) {
         {...face}
         at={(fraction) =>
           isVertical
-            ? [x + track.width + 10, y + track.height * (1 - fraction) + 3]
+            ? [x + track.width + scaledPx(10, textScale), y + track.height * (1 - fraction) + 3]
             : [x + track.width * fraction, y - 2]
         }
       />
@@ -159,7 +159,9 @@ function VesselGraphic(face: LevelFace) {
       <LimitLabels
         {...face}
         at={(fraction) =>
-          isVertical ? [x + width + 12, y + height * (1 - fraction) + 3] : [x + width * fraction, y - 2]
+          isVertical
+            ? [x + width + scaledPx(12, textScale), y + height * (1 - fraction) + 3]
+            : [x + width * fraction, y - 2]
         }
       />
     </>
@@ -228,7 +230,7 @@ function ArcGraphic(face: LevelFace) {
         {...face}
         at={(fraction) => {
           const angle = start + ARC_SPAN * fraction
-          const { x, y } = polar(cx, cy, radius + lineWidth / 2 + 10, angle)
+          const { x, y } = polar(cx, cy, radius + lineWidth / 2 + scaledPx(10, textScale), angle)
           return [x, y]
         }}
       />
@@ -299,9 +301,9 @@ interface ValueTextProps extends TextPlace, FittedNumber {
   isOverFill?: boolean
 }
 
-function ValueText({ x, y, anchor, isOverFill, caption, units, size, unitsSize }: ValueTextProps) {
+function ValueText({ x, y, anchor, isOverFill, caption, units, size, unitsSize, width }: ValueTextProps) {
   if (!caption) return null
-  return (
+  const text = (
     <text
       className={isOverFill ? 'value over-fill' : 'value'}
       x={x}
@@ -316,6 +318,20 @@ function ValueText({ x, y, anchor, isOverFill, caption, units, size, unitsSize }
         </tspan>
       )}
     </text>
+  )
+  if (!isOverFill) return text
+  return (
+    <>
+      <rect
+        className="ground"
+        x={px(x - width / 2 - 3)}
+        y={px(y - size)}
+        width={px(width + 6)}
+        height={px(1.3 * size)}
+        rx={3}
+      />
+      {text}
+    </>
   )
 }
 

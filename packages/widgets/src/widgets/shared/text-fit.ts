@@ -87,17 +87,32 @@ function isReadable(fitted: NumberText, { size }: NumberText): boolean {
 }
 
 const LINE_HEIGHT = 1.2
+/** One line that is so much smaller reads better than two. */
+const SLIGHTLY_SMALLER = 0.85
 
-/** The font size with which a text stays in a box without breaking its words, as far as it can be read. */
-export function fitWords(text: string, wanted: number, { w, h }: { w: number; h: number }): number {
+/**
+ * The font size with which a text stays in a box without breaking its words, as far as it can be read. `beside` is what
+ * stands beside each word, in pixels.
+ */
+export function fitWords(
+  text: string,
+  wanted: number,
+  { w, h }: { w: number; h: number },
+  beside = 0,
+): number {
   const words = text.split(/\s+/)
-  const fits = (size: number) => {
-    const widths = words.map((word) => estTextWidth(word, size))
-    return Math.max(...widths) <= w && linesOf(widths, w, estTextWidth(' ', size)) * LINE_HEIGHT * size <= h
+  const fits = (size: number, most: number) => {
+    const widths = words.map((word) => estTextWidth(word, size) + beside)
+    const lines = linesOf(widths, w, estTextWidth(' ', size))
+    return Math.max(...widths) <= w && lines <= most && lines * LINE_HEIGHT * size <= h
+  }
+  const least = Math.min(wanted, READABLE_SIZE)
+  for (let size = wanted; size >= Math.max(SLIGHTLY_SMALLER * wanted, least); size -= 0.5) {
+    if (fits(size, 1)) return size
   }
   let size = wanted
-  while (size > READABLE_SIZE && !fits(size)) size -= 0.5
-  return Math.min(wanted, Math.max(size, READABLE_SIZE))
+  while (size > least && !fits(size, Number.POSITIVE_INFINITY)) size -= 0.5
+  return Math.max(size, least)
 }
 
 function linesOf(widths: readonly number[], room: number, space: number): number {

@@ -1,13 +1,13 @@
 import { finiteNumber } from '@zelmora/project-schema'
-import { Input } from '@zelmora/ui'
+import { Input, rowsInView, useScrollView } from '@zelmora/ui'
 import { DownloadIcon } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { ControlBox } from '../shared/frames.tsx'
 import { saveCsv } from './csv.ts'
-import { type TableSort, type TableWindow, tableWindow, toggleSort } from './order.ts'
+import { pageOfRows, type TableSort, toggleSort } from './order.ts'
 
 /** What every table has around its rows: search, sorting, pages and export. */
 
@@ -18,6 +18,16 @@ const SEARCH_DELAY_MS = 150
 export function pageSizeOf({ pageSize }: Readonly<Record<string, unknown>>): number {
   const size = Math.floor(finiteNumber(pageSize) ?? DEFAULT_PAGE_SIZE)
   return size >= 1 ? size : DEFAULT_PAGE_SIZE
+}
+
+interface TableWindow {
+  /** The drawn rows, without the last. */
+  start: number
+  end: number
+  /** The height of the rows that are not drawn. */
+  spacer: { before: number; after: number }
+  /** Absent in a table that scrolls. */
+  turn?: { page: number; pages: number }
 }
 
 interface TableControls<Key> {
@@ -31,25 +41,23 @@ interface TableControls<Key> {
   windowOf(count: number): TableWindow
   turnTo(page: number): void
   body: RefObject<HTMLDivElement | null>
-  scrolled(): void
+  look(): void
 }
 
 export function useTableControls<Key>(ctx: WidgetCtx): TableControls<Key> {
   const { props, h } = ctx.el
   const isScrolling = props.paging === 'scroll'
   const rowHeight = fs(ctx, ROW_HEIGHT)
-  const body = useRef<HTMLDivElement>(null)
+  const { box: body, view, look } = useScrollView(h)
   const [typed, type] = useState('')
   const [search, setSearch] = useState('')
   const [sort, setSort] = useState<TableSort<Key>>()
   const [page, turnTo] = useState(0)
-  const [scrollTop, setScrollTop] = useState(0)
-  const [viewHeight, setViewHeight] = useState(Math.max(rowHeight, h))
 
   const goToTop = () => {
     turnTo(0)
-    setScrollTop(0)
     body.current?.scrollTo({ top: 0 })
+    look()
   }
   const apply = (text: string) => {
     setSearch(text)
@@ -61,13 +69,6 @@ export function useTableControls<Key>(ctx: WidgetCtx): TableControls<Key> {
     const timer = setTimeout(() => apply(typed), SEARCH_DELAY_MS)
     return () => clearTimeout(timer)
   }, [typed, search])
-  useEffect(() => {
-    const element = body.current
-    if (!isScrolling || !element) return
-    const observer = new ResizeObserver(() => setViewHeight(element.clientHeight || rowHeight))
-    observer.observe(element)
-    return () => observer.disconnect()
-  }, [isScrolling, rowHeight])
 
   return {
     search,
@@ -82,18 +83,17 @@ export function useTableControls<Key>(ctx: WidgetCtx): TableControls<Key> {
       setSort(toggleSort(sort, key))
       goToTop()
     },
-    windowOf: (count) =>
-      tableWindow(count, {
-        paging: isScrolling ? 'scroll' : 'pages',
-        page,
-        pageSize: pageSizeOf(props),
-        scrollTop,
-        viewHeight,
-        rowHeight,
-      }),
+    windowOf(count) {
+      if (!isScrolling) {
+        const { start, end, ...turn } = pageOfRows(count, page, pageSizeOf(props))
+        return { start, end, spacer: { before: 0, after: 0 }, turn }
+      }
+      const { start, end } = rowsInView(count, { ...view, rowHeight })
+      return { start, end, spacer: { before: start * rowHeight, after: (count - end) * rowHeight } }
+    },
     turnTo,
     body,
-    scrolled: () => isScrolling && setScrollTop(body.current?.scrollTop ?? 0),
+    look,
   }
 }
 
@@ -117,7 +117,7 @@ export function TableFrame<Key>({
   controls,
   rowsName,
   count,
-  window: { page, pages },
+  window: { turn },
   note,
   exported,
   fileName,
@@ -126,13 +126,12 @@ export function TableFrame<Key>({
   const { props } = ctx.el
   const hasSearch = props.search !== false
   const hasExport = props.export === true
-  const isScrolling = props.paging === 'scroll'
-  const { typed, type, clear, turnTo, body, scrolled } = controls
+  const { typed, type, clear, turnTo, body, look } = controls
   return (
     <ControlBox>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keys typed into a table do nothing around it */}
       <div
-        className={`hmi-table hmi-data-card${isScrolling ? ' scrolling' : ''}`}
+        className={`hmi-table hmi-data-card${turn ? '' : ' scrolling'}`}
         onKeyDown={(event) => event.stopPropagation()}
       >
         {(hasSearch || hasExport) && (
@@ -150,7 +149,7 @@ export function TableFrame<Key>({
             {hasExport && <ExportButton exported={exported} fileName={fileName} />}
           </div>
         )}
-        <div ref={body} className="body" onScroll={scrolled}>
+        <div ref={body} className="body" onScroll={look}>
           {children}
         </div>
         {note && (
@@ -159,30 +158,30 @@ export function TableFrame<Key>({
           </div>
         )}
         <div className="footer">
-          {isScrolling ? (
-            `${count} ${count === 1 ? 'row' : 'rows'}`
-          ) : (
+          {turn ? (
             <>
               <button
                 type="button"
                 className="hmi-action"
-                disabled={page === 0}
-                onClick={() => turnTo(page - 1)}
+                disabled={turn.page === 0}
+                onClick={() => turnTo(turn.page - 1)}
               >
                 Prev
               </button>
               <span>
-                {page + 1} / {pages}
+                {turn.page + 1} / {turn.pages}
               </span>
               <button
                 type="button"
                 className="hmi-action"
-                disabled={page === pages - 1}
-                onClick={() => turnTo(page + 1)}
+                disabled={turn.page === turn.pages - 1}
+                onClick={() => turnTo(turn.page + 1)}
               >
                 Next
               </button>
             </>
+          ) : (
+            `${count} ${count === 1 ? 'row' : 'rows'}`
           )}
         </div>
       </div>

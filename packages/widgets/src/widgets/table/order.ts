@@ -35,44 +35,9 @@ export function sortedPositions(values: readonly SortValue[], descending: boolea
   ]
 }
 
-interface WindowRequest {
-  paging: 'pages' | 'scroll'
-  page: number
-  pageSize: number
-  /** Pixels. */
-  scrollTop: number
-  viewHeight: number
-  rowHeight: number
-}
-
-export interface TableWindow {
-  /** The drawn rows, without the last. */
-  start: number
-  end: number
-  /** From 0. */
-  page: number
-  pages: number
-  /** The height of the rows that are not drawn. */
-  spacer: { before: number; after: number }
-}
-
-/** Rows drawn beyond each edge, so that scrolling finds them there. */
-const OVERSCAN = 10
-
-export function tableWindow(
-  count: number,
-  { paging, page, pageSize, scrollTop, viewHeight, rowHeight }: WindowRequest,
-): TableWindow {
+/** `page` is counted from 0. */
+export function pageOfRows(count: number, page: number, pageSize: number) {
   const pages = Math.max(1, Math.ceil(count / pageSize))
-  const shownPage = clamp(page, 0, pages - 1)
-  if (paging === 'pages') {
-    const start = shownPage * pageSize
-    const end = Math.min(count, start + pageSize)
-    return { start, end, page: shownPage, pages, spacer: { before: 0, after: 0 } }
-  }
-  const top = Math.max(0, scrollTop)
-  const start = Math.min(count, Math.max(0, Math.floor(top / rowHeight) - OVERSCAN))
-  const end = clamp(Math.ceil((top + Math.max(0, viewHeight)) / rowHeight) + OVERSCAN, start, count)
-  const spacer = { before: start * rowHeight, after: (count - end) * rowHeight }
-  return { start, end, page: shownPage, pages, spacer }
+  const shown = clamp(page, 0, pages - 1)
+  return { page: shown, pages, start: shown * pageSize, end: Math.min(count, (shown + 1) * pageSize) }
 }

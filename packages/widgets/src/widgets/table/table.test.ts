@@ -5,7 +5,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { csvCell, csvFileName, tableCsv } from './csv.ts'
 import { enteredValue } from './edit.ts'
 import { pageSizeOf } from './frame.tsx'
-import { sortedPositions, tableWindow, toggleSort } from './order.ts'
+import { pageOfRows, sortedPositions, toggleSort } from './order.ts'
 import {
   filterEntries,
   sortValue,
@@ -118,16 +118,9 @@ test('missing values stand last in both directions, and equal ones keep their or
   expect(toggleSort(toggleSort(undefined, 'name'), 'name')).toEqual({ key: 'name', descending: true })
 })
 
-test('only the rows in view and some around them are drawn', () => {
-  const request = { paging: 'scroll', page: 0, pageSize: 10, viewHeight: 280, rowHeight: 28 } as const
-  expect(tableWindow(1000, { ...request, scrollTop: 1000 })).toMatchObject({
-    start: 25,
-    end: 56,
-    spacer: { before: 25 * 28, after: 944 * 28 },
-  })
-  const pages = { ...request, paging: 'pages', scrollTop: 0, page: 9 } as const
-  expect(tableWindow(25, pages)).toMatchObject({ start: 20, end: 25, page: 2, pages: 3 })
-  expect(tableWindow(0, pages)).toMatchObject({ start: 0, end: 0, page: 0, pages: 1 })
+test('a page past the last one shows the last one', () => {
+  expect(pageOfRows(25, 9, 10)).toEqual({ start: 20, end: 25, page: 2, pages: 3 })
+  expect(pageOfRows(0, 9, 10)).toEqual({ start: 0, end: 0, page: 0, pages: 1 })
 })
 
 const ctx = {

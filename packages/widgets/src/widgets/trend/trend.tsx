@@ -1,11 +1,13 @@
 import { finiteNumber, scaledPx } from '@zelmora/project-schema'
 import { ChartLineIcon } from 'lucide-react'
 import { type SyntheticEvent, useEffect, useRef, useState } from 'react'
+import { fs } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { P, type WidgetDef } from '../shared/definition.ts'
 import { ControlBox } from '../shared/frames.tsx'
 import { penColor } from '../shared/pen-colors.ts'
 import { trendPens, y2TagNames } from '../shared/tag-lists.ts'
+import { estTextWidth, fitLine, fitWords } from '../shared/text-fit.ts'
 import { seenScale } from './chart.ts'
 import { TrendData } from './trend-data.ts'
 import { drawTrend, type TrendPlot, type TrendView } from './trend-plot.ts'
@@ -100,17 +102,29 @@ function Trend(ctx: WidgetCtx) {
     }
   }, [key, mode, client, data, seen])
 
+  const title = String(P<unknown>(ctx, 'title', ''))
+  const room = ctx.el.w - 32
+  const titleSize = fitLine(title, fs(ctx, 13), 0.4 * room)
+  const names = view.pens.map(({ tag }) => tag).join(' ')
+  const legend = {
+    w: room - Math.min(estTextWidth(title, titleSize), 0.4 * room),
+    h: scaledPx(HEADER, view.textScale),
+  }
   return (
     <div className="hmi-trend hmi-data-card">
       <header>
-        <span className="title">{String(P<unknown>(ctx, 'title', ''))}</span>
-        {view.pens.map(({ tag, color }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a tag may be listed twice
-          <span key={index} className="pen" title={tag}>
-            <i style={{ background: color }} />
-            <span>{tag}</span>
-          </span>
-        ))}
+        <span className="title" style={{ fontSize: titleSize }}>
+          {title}
+        </span>
+        <div className="legend" style={{ fontSize: fitWords(names, fs(ctx, 12), legend, fs(ctx, 26)) }}>
+          {view.pens.map(({ tag, color }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a tag may be listed twice
+            <span key={index} className="pen" title={tag}>
+              <i style={{ background: color }} />
+              <span>{tag}</span>
+            </span>
+          ))}
+        </div>
       </header>
       {/* A press begins a selection and must not hold an output of an instance around the trend; a click may act. */}
       <div

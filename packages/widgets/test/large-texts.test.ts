@@ -1,0 +1,70 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+const at = (y: number, type: string, w: number, h: number, props: object = {}) =>
+  element(type.slice(5) + y, type, { x: 20, y, w, h, props, bindings: { duty: { tag: 'Total' } } })
+
+const panel: ProjectDocument = {
+  id: 'panel',
+  name: 'Panel',
+  settings: { startScreen: 'main' },
+  styles: { typography: { scale: 1.5 } } as ProjectDocument['styles'],
+  tags: [
+    memoryTag('Total', { units: 'kWh', max: 2e12, source: { type: 'memory', initial: 1_234_567_890_123 } }),
+  ],
+  screens: [
+    screen(
+      'main',
+      [
+        at(10, 'core.text', 232, 24, { text: 'Northfield: pumps and energy', size: 16, weight: 600 }),
+        at(50, 'core.text', 200, 40, { text: 'Find the cause before you reset', size: 14, wrap: true }),
+        at(100, 'core.navMenu', 400, 40),
+        at(150, 'core.clock', 92, 40),
+        at(200, 'core.button', 108, 68, { label: 'Start P-101' }),
+        at(280, 'core.toggle', 150, 64, { label: 'Run command' }),
+        at(360, 'core.heatExchanger', 140, 120, { label: 'HX-1' }),
+        at(500, 'core.trend', 290, 200, {
+          title: 'Last 10 minutes',
+          tags: ['Pump1.Speed', 'Pump1.Current'],
+        }),
+      ],
+      { width: 800, height: 720 },
+    ),
+  ] as ProjectDocument['screens'],
+}
+
+test('with larger texts no word is cut, broken or out of its box', async () => {
+  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel, {
+    viewport: { width: 800, height: 720 },
+  })
+  await page.getByText('1,234,567,890,123.0').first().waitFor()
+  await page.evaluate(() => document.fonts.ready)
+  const faults = await page.evaluate(() => {
+    const faults: string[] = []
+    for (const element of document.querySelectorAll('[data-el]')) {
+      const box = element.getBoundingClientRect()
+      const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+      while (texts.nextNode()) {
+        const node = texts.currentNode as Text
+        const parent = node.parentElement!
+        if (!parent.checkVisibility({ visibilityProperty: true })) continue
+        const isCut =
+          parent.scrollWidth > parent.clientWidth && getComputedStyle(parent).overflow === 'hidden'
+        for (const { 0: word, index } of node.data.matchAll(/\S+/g)) {
+          const range = document.createRange()
+          range.setStart(node, index)
+          range.setEnd(node, index + word.length)
+          const { left, top, right, bottom } = range.getBoundingClientRect()
+          const isOut =
+            left < box.left - 1 || top < box.top - 1 || right > box.right + 1 || bottom > box.bottom + 1
+          const isBroken = range.getClientRects().length > 1
+          if (isCut || isOut || isBroken) faults.push(`${element.getAttribute('data-el')}: ${word}`)
+        }
+      }
+    }
+    return faults
+  })
+  expect(faults).toEqual([])
+})
