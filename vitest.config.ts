@@ -1,4 +1,10 @@
+import { availableParallelism, totalmem } from 'node:os'
 import { defineConfig } from 'vitest/config'
+
+// With its browser, engine and devices a test file takes 0.4 GB, the largest 1.1 GB. Two at a time fit into 2 GB.
+const WORKER_BYTES = 0.8 * 2 ** 30
+// Containers may use less than their machine has. Without a limit it is 0 or beyond every machine.
+const memory = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY)
 
 export default defineConfig({
   test: {
@@ -8,6 +14,9 @@ export default defineConfig({
       'tools/**/*.test.ts',
     ],
     reporters: ['default', './tools/closing-line-reporter.ts'],
+    maxWorkers: Math.max(1, Math.min(availableParallelism() - 1, Math.floor(memory / WORKER_BYTES))),
+    // Else each test file that bundles something keeps a bundler of 0.3 GB until it ends.
+    env: { ESBUILD_WORKER_THREADS: '0' },
     // As long as a busy machine needs.
     expect: { poll: { timeout: 30_000 } },
     testTimeout: 60_000,

@@ -30,6 +30,8 @@ export class DesktopApp {
   readonly #build: string
   readonly #display: string
   readonly #env: NodeJS.ProcessEnv = {}
+  /** A shell command that each start begins with. */
+  #limits = ''
   process!: ChildProcess
   exited!: Promise<number | string>
 
@@ -45,11 +47,7 @@ export class DesktopApp {
 
   /** Starts it in a browser that the test may steer as well, and answers the window's page. */
   async open(...args: string[]): Promise<Page> {
-    const program = join(this.userData, 'browser')
-    writeFileSync(program, `#!/bin/sh\nexec ${browserPath()} --remote-debugging-port=0 "$@"\n`, {
-      mode: 0o755,
-    })
-    this.#env.ZM_BROWSER = program
+    this.#setBrowser(`exec ${browserPath()} --remote-debugging-port=0 "$@"`)
     const portFile = join(this.userData, 'Window', 'DevToolsActivePort')
     rmSync(portFile, { force: true })
     this.start(...args)
@@ -63,9 +61,20 @@ export class DesktopApp {
     })
   }
 
+  /** From the next start on, no file can grow, and the browser cannot open its history. */
+  fillDisk(): void {
+    this.#limits = `trap '' XFSZ; ulimit -S -f 0;`
+    // It shares memory through files.
+    this.#setBrowser(`ulimit -S -f unlimited; exec ${browserPath()} "$@"`)
+    const history = join(this.userData, 'Window', 'Default', 'History')
+    rmSync(history, { force: true })
+    mkdirSync(history)
+  }
+
   /** Another instance on the same folders. */
   launch(...args: string[]): ChildProcess {
-    return spawn(join(this.#build, 'zelmora-runtime'), args, {
+    const program = join(this.#build, 'zelmora-runtime')
+    return spawn('sh', ['-c', `${this.#limits} exec "$0" "$@"`, program, ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: {
         ...process.env,
@@ -103,6 +112,12 @@ export class DesktopApp {
       await this.exited
     }
     rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
+  }
+
+  #setBrowser(command: string): void {
+    const program = join(this.userData, 'browser')
+    writeFileSync(program, `#!/bin/sh\n${command}\n`, { mode: 0o755 })
+    this.#env.ZM_BROWSER = program
   }
 }
 

@@ -90,6 +90,16 @@ test('an engine that cannot open its database starts again from a backup', async
   await title('connected, restarts: 2')
 }, 120_000)
 
+test('a full disk keeps away neither the window nor the engine', async () => {
+  app.start()
+  await title('connected, restarts: 0')
+  app.process.kill()
+  await app.exited
+  app.fillDisk()
+  app.start()
+  await title('connected, restarts: 0')
+}, 120_000)
+
 test('an application whose main process died waits for the engine that it left', async () => {
   app.start()
   await title('connected, restarts: 0')

@@ -110,7 +110,8 @@ export class TestWindow {
 
   crashPage(): void {
     const pids = execFileSync('pgrep', ['-f', `type=renderer.*${this.folder}`], { encoding: 'utf8' })
-    for (const pid of pids.trim().split('\n')) process.kill(Number(pid), 'SIGSEGV')
+    // A sandboxed page survives the signals of a crash when they come from outside.
+    for (const pid of pids.trim().split('\n')) process.kill(Number(pid), 'SIGKILL')
   }
 
   async close(): Promise<void> {

@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, extname } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build } from 'esbuild'
+import { build, stop } from 'esbuild'
 
 export interface PageServer {
   url: string
@@ -82,5 +82,7 @@ async function makeBundle(entry: string): Promise<Map<string, Uint8Array>> {
     loader: { '.woff2': 'file' },
     logLevel: 'warning',
   })
+  // It would keep 0.3 GB for as long as the tests of the file run.
+  await stop()
   return new Map(outputFiles.map(({ path, contents }) => [basename(path), contents]))
 }

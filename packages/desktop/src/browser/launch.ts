@@ -30,6 +30,8 @@ const FLAGS = [
   '--password-store=basic',
   '--deny-permission-prompts',
   '--hide-crash-restore-bubble',
+  // On a full disk the browser would cover the window with a complaint about its profile.
+  '--noerrdialogs',
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',

@@ -46,7 +46,8 @@ export class SingleInstance {
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
     const lock = new Database(join(this.#folder, 'instance.lock'), { timeout: 0 })
     try {
-      lock.exec('BEGIN EXCLUSIVE')
+      // A journal file would need room, and a panel has to start on a full disk too.
+      lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     } catch (error) {
       lock.close()
       if (!(error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY')) throw error
