@@ -2,13 +2,15 @@
 // Runs before any package is installed, so it uses nothing but Node itself.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { hasBrowser, hasScreen } from './start-window.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const stampFile = join(root, 'node_modules', '.installed-lock')
+const NPM_VERSION = '11.19.1'
 
 /** What the tests need of the system: the Debian package, how to tell that it is there, and what is amiss without it. */
 const SYSTEM_PACKAGES = [
@@ -68,22 +70,56 @@ function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === lock) return
+  const turn = waitForTurn()
+  if (isInstalled(lock)) return
   console.log('Installing the npm packages (about 20 seconds) ...')
+  rmSync(stampFile, { force: true })
   // One npm starts another here; the outer one's settings must not steer the inner one.
   const env = Object.fromEntries(
     Object.entries(process.env).filter(([name]) => !/^npm_(command|lifecycle|package)/.test(name)),
   )
+  const folder = mkdtempSync(join(tmpdir(), 'npm-'))
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
   // Errors only: an older Node, which does no more than install, would be warned of every package.
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
+  const quiet = ['--no-audit', '--no-fund', '--loglevel=error']
+  // The machine's own npm only fetches the one that installs: older ones fail on this lock file or leave out the Node
+  // for this machine. Not by npx, which falls back to the machine's for good once it was interrupted.
+  const fetched = spawnSync('npm', ['install', `npm@${NPM_VERSION}`, '--prefix=.', ...quiet], {
+    cwd: folder,
+    stdio: [turn, 'ignore', 'inherit'],
     shell: process.platform === 'win32',
     env,
   })
-  if (status !== 0) fail('npm ci failed.')
-  mkdirSync(dirname(stampFile), { recursive: true })
+  if (fetched.status !== 0) fail(`npm ${NPM_VERSION} could not be fetched.`)
+  const npm = join(folder, 'node_modules', 'npm', 'bin', 'npm-cli.js')
+  const installed = spawnSync(process.execPath, [npm, 'ci', ...quiet], {
+    cwd: root,
+    stdio: [turn, 'inherit', 'inherit'],
+    env,
+  })
+  if (installed.status !== 0) fail('npm ci failed.')
   writeFileSync(stampFile, lock)
+}
+
+/**
+ * An interrupted npm goes on for a while, emptying node_modules. The lock lies on an open file that every npm gets as
+ * its input, so that the system keeps it until the last of them has ended, however that happens.
+ */
+function waitForTurn() {
+  const turn = openSync(root, 'r')
+  const flock = (...options) => spawnSync('flock', [...options, '0'], { stdio: [turn, 'ignore', 'inherit'] })
+  if (flock('-n').status === 1) {
+    console.log('Waiting for another installation to end ...')
+    flock()
+  }
+  return turn
+}
+
+function isInstalled(lock) {
+  const list = join(root, 'node_modules', '.package-lock.json')
+  if (!existsSync(stampFile) || readFileSync(stampFile, 'utf8') !== lock || !existsSync(list)) return false
+  const folders = Object.keys(JSON.parse(readFileSync(list, 'utf8')).packages)
+  return folders.every((folder) => existsSync(join(root, folder, 'package.json')))
 }
 
 /**
