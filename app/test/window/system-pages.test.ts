@@ -141,10 +141,13 @@ test('a flood draws only the alarms in view, and a list that is scrolled keeps i
   await show(page, 'alarms')
   await page.getByText('602 alarm(s)').waitFor()
   expect(await page.getByRole('row').count()).toBeLessThan(60)
-  await page.getByRole('table').evaluate((table) => table.parentElement!.scrollTo(0, 1e6))
+  const scrollToEnd = () => page.getByRole('table').evaluate((table) => table.parentElement!.scrollTo(0, 1e6))
+  await scrollToEnd()
   await expect.poll(() => page.locator('[aria-rowindex="603"]').count()).toBe(1)
   await page.getByRole('radio', { name: 'History' }).click()
   await page.getByText('602 event(s)').waitFor()
+  await scrollToEnd()
+  await expect.poll(() => page.locator('[aria-rowindex="603"]').count()).toBe(1)
 })
 
 test('typed recipe values outlive the page and are never taken for loaded ones', async () => {

@@ -29,6 +29,24 @@ const panel: ProjectDocument = {
           title: 'Last 10 minutes',
           tags: ['Pump1.Speed', 'Pump1.Current'],
         }),
+        at(710, 'core.userBadge', 148, 40),
+      ],
+      { width: 800, height: 760 },
+    ),
+    screen(
+      'crowded',
+      [
+        at(10, 'core.trend', 290, 200, {
+          title: 'Last 10 minutes',
+          tags: [
+            'WetWell.Level',
+            'Flow.Inlet',
+            'Flow.Discharge',
+            'Energy.Power',
+            'Pump1.Speed',
+            'Pump2.Speed',
+          ],
+        }),
       ],
       { width: 800, height: 720 },
     ),
@@ -36,8 +54,8 @@ const panel: ProjectDocument = {
 }
 
 test('with larger texts no word is cut, broken or out of its box', async () => {
-  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel, {
-    viewport: { width: 800, height: 720 },
+  const { page } = await openLivePage(new URL('pages/shell.tsx', import.meta.url), panel, {
+    viewport: { width: 800, height: 800 },
   })
   await page.getByText('1,234,567,890,123.0').first().waitFor()
   await page.evaluate(() => document.fonts.ready)
@@ -67,4 +85,18 @@ test('with larger texts no word is cut, broken or out of its box', async () => {
     return faults
   })
   expect(faults).toEqual([])
+})
+
+test('a trend with many pens names them all above its plot', async () => {
+  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), {
+    ...panel,
+    settings: { startScreen: 'crowded' },
+  })
+  await page.locator('.pen').nth(5).waitFor()
+  const above = await page.locator('.hmi-trend > header').evaluate((header) => {
+    const { top, bottom } = header.getBoundingClientRect()
+    const pens = [...header.querySelectorAll('.pen')].map((pen) => pen.getBoundingClientRect())
+    return pens.filter((pen) => pen.top >= top && pen.bottom <= bottom && pen.width > 30)
+  })
+  expect(above).toHaveLength(6)
 })

@@ -4,7 +4,7 @@ import { useNow } from '../engine/engine-hooks.ts'
 import { safeLocale } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { isShown, P, type WidgetDef } from './shared/definition.ts'
-import { fitLine } from './shared/text-fit.ts'
+import { fitLine, scaleOfLines } from './shared/text-fit.ts'
 import './clock.css'
 
 export const clock: WidgetDef = {
@@ -77,8 +77,8 @@ function Clock(ctx: WidgetCtx) {
     locale: safeLocale(ctx.el.props.locale, safeLocale(ctx.project.settings.locale)),
     timeZone: clockZone(ctx.el.props.timeZone),
   })
-  const lines = (time === undefined ? 0 : 15) + (date === undefined ? 0 : 11.5)
-  const scale = Math.min(ctx.textScale, Math.max(1, ctx.el.h / (1.2 * lines)))
+  const sizes = [time === undefined ? 0 : 15, date === undefined ? 0 : 11.5]
+  const scale = scaleOfLines(sizes, ctx.textScale, ctx.el.h)
   const size = (text: string, pixels: number) => fitLine(text, scaledPx(pixels, scale), ctx.el.w, pixels)
   return (
     <div className="hmi-clock">

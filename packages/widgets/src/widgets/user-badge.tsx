@@ -1,5 +1,5 @@
 import type { SessionInfo } from '@zelmora/plugin-api'
-import type { Action, Permission } from '@zelmora/project-schema'
+import { type Action, type Permission, scaledPx } from '@zelmora/project-schema'
 import { CircleUserIcon, type LucideIcon } from 'lucide-react'
 import KeyRound from 'lucide-react/icons/key-round'
 import LogIn from 'lucide-react/icons/log-in'
@@ -12,6 +12,7 @@ import type { WidgetCtx } from '../widget-context.ts'
 import { P, type WidgetDef } from './shared/definition.ts'
 import { ControlBox } from './shared/frames.tsx'
 import { ScreenMenu } from './shared/screen-menu.tsx'
+import { scaleOfLines } from './shared/text-fit.ts'
 import './user-badge.css'
 
 export const userBadge: WidgetDef = {
@@ -78,6 +79,10 @@ function UserBadge(ctx: WidgetCtx) {
 
   const items = ITEMS.filter(({ needs }) => !needs || system?.can(needs))
   const show = P<unknown>(ctx, 'show', 'both')
+  const name = show !== 'role' && (session.displayName || session.user)
+  const roles = show !== 'name' && session.roles.join(', ')
+  // Inside the focus ring.
+  const scale = scaleOfLines([name ? 13 : 0, roles ? 11 : 0], ctx.textScale, ctx.el.h - 4)
   return (
     <ControlBox className="hmi-user">
       <button
@@ -89,8 +94,8 @@ function UserBadge(ctx: WidgetCtx) {
       >
         <CircleUserIcon aria-hidden size={18} strokeWidth={1.75} />
         <span className="texts">
-          {show !== 'role' && <strong>{session.displayName || session.user}</strong>}
-          {show !== 'name' && <span>{session.roles.join(', ')}</span>}
+          {name && <strong style={{ fontSize: scaledPx(13, scale) }}>{name}</strong>}
+          {roles && <span style={{ fontSize: scaledPx(11, scale) }}>{roles}</span>}
         </span>
       </button>
       {isOpen && (

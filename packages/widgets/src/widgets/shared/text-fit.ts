@@ -86,23 +86,28 @@ function isReadable(fitted: NumberText, { size }: NumberText): boolean {
   return fitted.size >= Math.min(size, READABLE_SIZE)
 }
 
+/** Pixels. */
+interface Box {
+  w: number
+  h: number
+}
+
 const LINE_HEIGHT = 1.2
+
+/** A text scale with which lines of these font sizes stay in their height, as far as they do without it. */
+export function scaleOfLines(sizes: readonly number[], textScale: number, height: number): number {
+  const lines = sizes.reduce((sum, size) => sum + LINE_HEIGHT * size, 0)
+  return Math.min(textScale, Math.max(1, height / lines))
+}
+
 /** One line that is so much smaller reads better than two. */
 const SLIGHTLY_SMALLER = 0.85
 
-/**
- * The font size with which a text stays in a box without breaking its words, as far as it can be read. `beside` is what
- * stands beside each word, in pixels.
- */
-export function fitWords(
-  text: string,
-  wanted: number,
-  { w, h }: { w: number; h: number },
-  beside = 0,
-): number {
+/** The font size with which a text stays in a box without breaking its words, as far as it can be read. */
+export function fitWords(text: string, wanted: number, { w, h }: Box): number {
   const words = text.split(/\s+/)
   const fits = (size: number, most: number) => {
-    const widths = words.map((word) => estTextWidth(word, size) + beside)
+    const widths = words.map((word) => estTextWidth(word, size))
     const lines = linesOf(widths, w, estTextWidth(' ', size))
     return Math.max(...widths) <= w && lines <= most && lines * LINE_HEIGHT * size <= h
   }
@@ -127,4 +132,24 @@ function linesOf(widths: readonly number[], room: number, space: number): number
     }
   }
   return lines
+}
+
+/**
+ * The lines in which short texts stand in columns as large as they can, and their font size. `beside` is what each column
+ * holds beside its texts, in pixels.
+ */
+export function fitColumns(texts: readonly string[], wanted: number, { w, h }: Box, beside: number) {
+  const most = Math.min(texts.length, Math.floor(h / (LINE_HEIGHT * READABLE_SIZE)))
+  let best = { lines: 1, size: 0 }
+  for (let lines = 1; lines <= most; lines++) {
+    const size = Math.min(wanted, h / (LINE_HEIGHT * lines))
+    const widths: number[] = []
+    for (let first = 0; first < texts.length; first += lines) {
+      widths.push(Math.max(...texts.slice(first, first + lines).map((text) => estTextWidth(text, size))))
+    }
+    const width = widths.reduce((sum, width) => sum + width, 0)
+    const fitted = size * fitScale(width, w - widths.length * beside)
+    if (fitted * SLIGHTLY_SMALLER > best.size) best = { lines, size: fitted }
+  }
+  return { ...best, size: Math.max(best.size, Math.min(wanted, READABLE_SIZE)) }
 }

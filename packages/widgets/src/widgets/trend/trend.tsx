@@ -7,7 +7,7 @@ import { P, type WidgetDef } from '../shared/definition.ts'
 import { ControlBox } from '../shared/frames.tsx'
 import { penColor } from '../shared/pen-colors.ts'
 import { trendPens, y2TagNames } from '../shared/tag-lists.ts'
-import { estTextWidth, fitLine, fitWords } from '../shared/text-fit.ts'
+import { estTextWidth, fitColumns, fitLine } from '../shared/text-fit.ts'
 import { seenScale } from './chart.ts'
 import { TrendData } from './trend-data.ts'
 import { drawTrend, type TrendPlot, type TrendView } from './trend-plot.ts'
@@ -104,19 +104,27 @@ function Trend(ctx: WidgetCtx) {
 
   const title = String(P<unknown>(ctx, 'title', ''))
   const room = ctx.el.w - 32
-  const titleSize = fitLine(title, fs(ctx, 13), 0.4 * room)
-  const names = view.pens.map(({ tag }) => tag).join(' ')
-  const legend = {
-    w: room - Math.min(estTextWidth(title, titleSize), 0.4 * room),
-    h: scaledPx(HEADER, view.textScale),
-  }
+  const titleRoom = 0.45 * room
+  const titleSize = fitLine(title, fs(ctx, 13), titleRoom)
+  const legend = fitColumns(
+    view.pens.map(({ tag }) => tag),
+    Math.min(fs(ctx, 12), titleSize),
+    {
+      w: room - Math.min(estTextWidth(title, titleSize), titleRoom),
+      h: scaledPx(HEADER, view.textScale),
+    },
+    fs(ctx, 26),
+  )
   return (
     <div className="hmi-trend hmi-data-card">
       <header>
         <span className="title" style={{ fontSize: titleSize }}>
           {title}
         </span>
-        <div className="legend" style={{ fontSize: fitWords(names, fs(ctx, 12), legend, fs(ctx, 26)) }}>
+        <div
+          className="legend"
+          style={{ gridTemplateRows: `repeat(${legend.lines}, auto)`, fontSize: legend.size }}
+        >
           {view.pens.map(({ tag, color }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a tag may be listed twice
             <span key={index} className="pen" title={tag}>
