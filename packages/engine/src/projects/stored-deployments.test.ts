@@ -2,9 +2,11 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { packFiles, projectPackageFiles } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
+import { openFilesHere } from '../../test-support/open-files-here.ts'
 import { engineer, packageOf, signer } from '../../test-support/test-project.ts'
 import { startTestStation, type TestStation } from '../../test-support/test-station.ts'
 import { metaGet } from '../runtime-database/runtime-database.ts'
+import { type Opener, OpenerEnded } from './opener/project-opener.ts'
 
 const stored = ({ dataDir }: TestStation) => readdirSync(join(dataDir, 'deployments')).sort()
 const inUse = ({ parts }: TestStation) =>
@@ -36,6 +38,19 @@ test('a rollback brings a release back with its accounts, and remembers the one 
 
   await connect('first').call('project.rollback', { file: first })
   expect(inUse(station)).toEqual([first, second])
+})
+
+test('a rollback succeeds at once where packages take as long to open as a deploy allows', async () => {
+  const open = async (...given: Parameters<Opener['open']>) => {
+    const [request] = given
+    if ('timeMs' in request && request.timeMs < 120_000) throw new OpenerEnded('too slow', true)
+    return openFilesHere.open(...given)
+  }
+  const station = await startTestStation({ opener: { ...openFilesHere, open } as Opener })
+  const first = await deploy(station, 'first')
+  await deploy(station, 'second')
+  await station.parts.deployments.rollback(first, 'cli')
+  expect(station.parts.state.project?.name).toBe('first')
 })
 
 test('a stored package that cannot be trusted any more is not gone back to', async () => {

@@ -39,9 +39,9 @@ const DEPLOYMENTS_KEPT = 10
  * want of memory can be read again by then; what cannot would keep outputs and alarms away for good.
  */
 const UNREAD_LIMIT_MS = 5 * 60_000
-/** How long a process may read a package at first. A slow machine gets its own project back, too … */
+/** How long a process may read a package at first. It may have hung, but a slow machine gets its own project back, too. */
 const FIRST_OPENING_MS = 30_000
-/** … but a rollback that takes longer than this would keep others from deploying. */
+/** A rollback has this long at once, since nobody tries again for it. More would keep others from deploying. */
 const LONGEST_OPENING_MS = 240_000
 /** Where the runtime database names the package that runs, and the one before it. */
 const CURRENT = 'currentDeployment'
@@ -136,7 +136,11 @@ export class StoredDeployments {
 
   async #rollbackNow(file: string, actor: string): Promise<RollbackResult> {
     if (!PACKAGE_NAME.test(file)) throw new RpcError('invalid', 'bad file name')
-    const opened = await this.#open('rollback', file)
+    const opened = await this.#parts.opener.open({
+      for: 'rollback',
+      path: this.#path(file),
+      timeMs: LONGEST_OPENING_MS,
+    })
     if (opened.refusal) throw new RpcError(opened.refusal.code, opened.refusal.message)
     const { credentials, facts } = opened
     const { hash } = facts
@@ -219,7 +223,7 @@ export class StoredDeployments {
       return 'refused'
     }
     try {
-      const { credentials, facts, project, refusal } = await this.#open('resume', file)
+      const { credentials, facts, project, refusal } = await this.#openToResume(file)
       if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
       if (refusal || !project) return 'refused'
       const { hash } = facts
@@ -240,10 +244,10 @@ export class StoredDeployments {
   }
 
   /** Tries once. */
-  async #open(purpose: 'resume' | 'rollback', file: string): Promise<OpenedFile> {
+  async #openToResume(file: string): Promise<OpenedFile> {
     const timeMs = this.#openingMs
     try {
-      return await this.#parts.opener.open({ for: purpose, path: this.#path(file), timeMs })
+      return await this.#parts.opener.open({ for: 'resume', path: this.#path(file), timeMs })
     } catch (error) {
       if (error instanceof OpenerEnded && error.hung) {
         this.#openingMs = Math.min(timeMs * 2, LONGEST_OPENING_MS)

@@ -1,5 +1,5 @@
 import { plainStyle, type Reference, referencesOf, styleRules } from './style-rules.ts'
-import { ADDRESS, ANIMATION, classNames, type SvgDocument, type SvgElement } from './svg-elements.ts'
+import { ADDRESS, ANIMATION, classNames, OUTLINE, type SvgDocument, type SvgElement } from './svg-elements.ts'
 
 /** The "href" of others only points: that of animations, links, gradients and texts along a path. */
 const DRAWS_HREF = /^(use|pattern|feimage)$/
@@ -25,6 +25,8 @@ export function partUses(
   most: number,
 ): PartUse[][] | undefined {
   const found = ({ property, target }: Reference): PartUse[] => {
+    // A font, which draws no more than the letters.
+    if (property === 'src') return []
     if (target === 'inherit') return ASKS.test(property) ? [INHERIT] : []
     const part = partAt(target)
     return part ? [{ property, part }] : []
@@ -75,10 +77,12 @@ function animate(elements: readonly SvgElement[], elementAt: SvgDocument['elemen
     if (!ANIMATION.test(name)) continue
     const { href, attributeName = '', ...values } = Object.fromEntries(attributes)
     const target = href === undefined ? parent : elementAt(href)
+    if (!target) continue
     // One value may have a ";" of its own.
     for (const value of new Set(Object.values(values).flatMap((some) => [some, ...some.split(';')]))) {
-      if (attributeName === 'class') target?.names.push(...classNames(value))
-      else target?.attributes.push([attributeName.replace(/^.*:/, ''), value])
+      if (attributeName === 'class') target.names.push(...classNames(value))
+      else if (OUTLINE.test(attributeName)) target.outline += value
+      else target.attributes.push([attributeName.replace(/^.*:/, ''), value])
     }
   }
 }

@@ -72,6 +72,26 @@ test.each([
     <path marker-mid="url(#a)" d="M0 0${times(9999, 'h1')}"/></svg>`,
   ],
   [
+    'markers at corners that have a name',
+    `<!DOCTYPE svg [<!ENTITY a "${times(9999, 'h1')}">]><svg><marker id="a">${times(99, '<path/>')}</marker>
+    <path marker-mid="url(#a)" d="M0 0&a;"/></svg>`,
+  ],
+  [
+    'markers at corners that come later',
+    `<svg><marker id="a">${times(99, '<path/>')}</marker>
+    <path marker-mid="url(#a)"><set attributeName="d" to="M0 0${times(9999, 'h1')}"/></path></svg>`,
+  ],
+  [
+    'markers at the corners of a used path',
+    `<svg><marker id="a">${times(99, '<path/>')}</marker><path id="b" d="M0 0${times(9999, 'h1')}"/>
+    <use href="#b" marker-mid="url(#a)"/></svg>`,
+  ],
+  [
+    'a long outline',
+    `<svg><path id="a" d="M0 0${times(99_999, 'h1')}"/>${times(9999, '<use href="#a"/>')}</svg>`,
+  ],
+  ['a broken address', nested(9, (id) => `<g id="p${id}">${times(10, `<use href="#\np${id - 1}"/>`)}</g>`)],
+  [
     'filters',
     nested(
       9,
@@ -104,6 +124,39 @@ test.each([
   ['a custom property', styled((id) => `svg { --a${id}: url(#p${id - 1}) } .c${id} { fill: var(--a${id}) }`)],
   ['escapes', styled((id) => `.\\63 ${id} { fill: u\\72l(#p${id - 1}) }`)],
   ['a comment in a style', styled((id) => `.c${id} { fill: /* } */ url(#p${id - 1}) }`)],
+  [
+    'a mask that is asked for',
+    patterns((id) => `<g mask="url(#p${id - 1})">${times(10, '<path mask="inherit"/>')}</g>`),
+  ],
+  [
+    'a name with an escape',
+    nested(
+      9,
+      (id) => `<mask id="p.${id}">${times(10, `<path mask="url(#p\\.${id - 1})"/>`)}</mask>`,
+      '<path id="p.0"/>',
+    ),
+  ],
+  [
+    'a picture behind a table',
+    `<svg><foreignObject><table background="data:image/svg+xml;base64,${base64(bomb)}"/></foreignObject></svg>`,
+  ],
+  [
+    'a long text with a name',
+    `<!DOCTYPE svg [<!ENTITY a "${times(100_000, 'x')}">]><svg><style>${times(10_000, '&a;')}</style></svg>`,
+  ],
+  [
+    'a colour that all elements of a name have',
+    patterns((id) => `<!DOCTYPE svg [<!ATTLIST path fill CDATA "url(#p${id - 1})">]>${times(10, '<path/>')}`),
+  ],
+  [
+    'what only looks like a comment',
+    patterns((id) => times(10, `<path style="--a:'\n/*'; fill:url(#p${id - 1}); /**/"/>`)),
+  ],
+  [
+    'what only looks like an address',
+    styled((id) => `.c${id} { --a: xurl(a") } b { "); fill:\nurl(#p${id - 1}) }`),
+  ],
+  ['a style sheet in front', `<?xml-stylesheet href="data:text/css,path{}"?><svg><path/></svg>`],
   ['a style sheet in an address', `<svg><style>@import "data:text/css,path{}"</style><path/></svg>`],
   ['a text of the document', `<!DOCTYPE svg [<!ENTITY a "<path/>">]><svg>&a;</svg>`],
   ['a picture in the picture', `<svg><image href="data:image/svg+xml;base64,${base64(bomb)}"/></svg>`],
@@ -142,6 +195,27 @@ test.each([
   [
     'a cut drawing',
     `<svg><clipPath id="a"><rect/></clipPath><g clip-path="url(#a)">${times(250_000, '<path/>')}</g></svg>`,
+  ],
+  [
+    'classes with escapes',
+    '<svg><style>.w-1\\/2, .md\\:a { mask: url(#a) }</style><mask id="a"><path/></mask><path class="w-1/2"/></svg>',
+  ],
+  [
+    'notes of a drawing program',
+    '<svg content="fill=inherit;image-set" docname="C:\\inherit\\1.svg"><path/></svg>',
+  ],
+  [
+    'a long trend with a dot at each value',
+    `<svg><marker id="a"><path/></marker><polyline marker-mid="url(#a)" points="${times(10_000, '123.45,678.90 ')}"/></svg>`,
+  ],
+  [
+    'a font in the picture',
+    `<svg><style>@font-face { font-family: A; src: url(#a) }</style><font id="a">${times(200, '<glyph/>')}</font>${times(3000, '<text/>')}</svg>`,
+  ],
+  ['a font from elsewhere', '<?xml-stylesheet href="https://fonts.example/css?family=A,B&amp;c=1"?><svg/>'],
+  [
+    'a namespace that elements have by themselves',
+    '<!DOCTYPE svg [<!ATTLIST svg xmlns:a CDATA #FIXED "http://www.w3.org/1999/xlink">]><svg/>',
   ],
   ['many elements', `<svg>${times(300_000, '<path/>')}</svg>`],
   ['named texts', '<!DOCTYPE svg [<!ENTITY ns "http://www.w3.org/2000/svg">]><svg xmlns="&ns;"/>'],

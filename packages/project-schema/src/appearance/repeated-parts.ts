@@ -11,12 +11,13 @@ import { readSvg, type SvgElement, unescaped } from './svg-elements.ts'
 const MOST_REPEATED = 200_000
 /** Parts nested deeper than this in one another are no drawing, nor are those that draw each other in turn. */
 const MOST_LEVELS = 100
-/** So many corners of an outline take as long to draw as another element. */
-const CORNERS = 500
+/** An outline of so many characters takes as long to draw as another element. */
+const OUTLINE_LENGTH = 1000
+/** An outline has no more corners than numbers. */
+const NUMBER = /\d*\.?\d+/g
 /** They cost little, and what refers to a gradient repeats nothing. */
 const LIGHT = /^(stop|fe(?!image).*|.*gradient)$/
-/** Any other property may stand for a marker at each corner. */
-const DRAWN_ONCE = /^(fill|stroke|marker-start|marker-end|clip-path|mask|filter)$/
+const DRAWN_ONCE = /^(-webkit-)?(href|fill|stroke|marker-start|marker-end|clip-path|mask|filter)$/
 
 const ENDLESS = { drawn: Number.POSITIVE_INFINITY, plain: 0 }
 
@@ -55,34 +56,45 @@ function measure(
   elements: readonly SvgElement[],
   uses: readonly PartUse[][],
 ): { drawn: number; plain: number } {
-  const weights = elements.map(({ name, corners }) =>
-    LIGHT.test(name) ? 0 : 1 + Math.floor(corners / CORNERS),
+  const weights = elements.map(({ name, outline }) =>
+    LIGHT.test(name) ? 0 : 1 + Math.floor(outline.length / OUTLINE_LENGTH),
   )
   const plain = weights.reduce((sum, weight) => sum + weight, 0)
-  const mostCorners = elements.reduce((most, { corners }) => Math.max(most, corners), 1)
+  const hasMarkers = uses.some((some) => some.some(isAtCorners))
+  const corners = elements.map(({ outline }) => (hasMarkers && outline.match(NUMBER)?.length) || 1)
+  const mostCorners = corners.reduce((most, count) => Math.max(most, count), 1)
   // Each round knows the sizes of parts at least one level further up.
   for (let level = 0; level < MOST_LEVELS; level += 1) {
     let drawn = 0
     let isComplete = true
-    const held = new Float64Array(elements.length)
+    const holds = new Float64Array(elements.length)
     for (let index = elements.length - 1; index >= 0; index -= 1) {
       const element = elements[index]!
-      let own = weights[index]!
+      const weight = weights[index]!
+      /** The element itself and what it refers to. */
+      let own = Math.min(1, weight)
+      const held = holds[index]! + weight - own
       let painted = 1
-      for (const { property, part } of uses[index]!) {
-        if (property === 'href') own += part.size
-        else if (DRAWN_ONCE.test(property)) painted += part.size
-        else painted += part.size * (element.name === 'use' ? mostCorners : element.corners)
+      for (const use of uses[index]!) {
+        const { size } = use.part
+        if (use.property === 'href') own += size
+        else if (!isAtCorners(use)) painted += size
+        else painted += size * (element.name === 'use' ? mostCorners : corners[index]!)
       }
-      const size = own * painted + held[index]!
+      const size = own * painted + held
       isComplete &&= element.size === size
       element.size = size
-      if (element.parent) held[element.parent.index]! += size
+      if (element.parent) holds[element.parent.index]! += size
       else drawn += size
     }
     if (isComplete || drawn - plain > MOST_REPEATED) return { drawn, plain }
   }
   return ENDLESS
+}
+
+/** Any other property may stand for a marker at each corner. */
+function isAtCorners({ property }: PartUse): boolean {
+  return !DRAWN_ONCE.test(property)
 }
 
 /** What a data URL holds, as text. */

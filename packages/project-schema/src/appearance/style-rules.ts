@@ -17,9 +17,14 @@ interface StyleRule<Use> {
 }
 
 /** Strings, addresses and comments. */
-const TOKEN = /"[^"\n\r\f]*["\n\r\f]?|'[^'\n\r\f]*['\n\r\f]?|url\((?!\s*["'])[^)]*|\/\*.*?(?:\*\/|$)/gis
-const REFERENCE = /(?:^|;)\s*([\w-]*)|url\(\s*(?:"([^"]*)|'([^']*)|([^)]*))|\b(inherit)\b/gi
+const TOKEN =
+  /"[^"\n\r\f]*["\n\r\f]?|'[^'\n\r\f]*['\n\r\f]?|(?<![\w\-\u0080-\uffff]|\\.)url\((?!\s*["'])[^)]*|\/\*.*?(?:\*\/|$)/gis
+/** Where lines end in an attribute is read in two ways, so that a quote in a comment may end a string before it. */
+const DOUBTFUL_COMMENT = /^\/\*(?=.*["']).*(url\(["'\s]*(#|data:)|:\s*inherit)/is
+const REFERENCE = /(?:^|;)\s*([\w-]*)|url\(\s*(?:"([^"]*)|'([^']*)|([^)]*))|\binherit\b/gi
 const SELECTORS = /^[\w\-.#\s>+~*,\u0080-\uffff]+$/
+/** An escape that could change where a string, an address, a comment or a rule ends. Names like "w-1\/2" have others. */
+const DISGUISE = /\\(?:[\s"'(){};\\\da-f]|\/\*|$)/i
 const KEYFRAME = /^\s*(from|to)\s*$/i
 
 /** A style without comments and escapes, empty when it refers to nothing; `undefined` when it disguises to what. */
@@ -30,11 +35,11 @@ export function plainStyle(css: string): string | undefined {
     return /^[\w\-\u0080-\u{10ffff}]$/u.test(plain) ? plain : whole
   })
   if (!REFERRING.test(text)) return ''
-  let isDisguised = /\\|image-set|data:\s*text\/css/i.test(text)
+  let isDisguised = DISGUISE.test(text) || /image-set|data:\s*text\/css/i.test(text)
   const plain = text.replace(TOKEN, (token) => {
-    if (token.startsWith('/*')) return ' '
-    isDisguised ||= /[{}]/.test(token)
-    return token
+    const isComment = token.startsWith('/*')
+    isDisguised ||= (isComment ? DOUBTFUL_COMMENT : /[{}]/).test(token)
+    return isComment ? ' ' : token
   })
   return isDisguised ? undefined : plain
 }
@@ -42,9 +47,13 @@ export function plainStyle(css: string): string | undefined {
 export function referencesOf(declarations: string): Reference[] {
   const references: Reference[] = []
   let property = ''
-  for (const [, name, double, single, bare, inherit] of declarations.matchAll(REFERENCE)) {
-    if (name !== undefined) property = name.toLowerCase()
-    else references.push({ property, target: inherit?.toLowerCase() ?? double ?? single ?? bare!.trim() })
+  for (const [, name, double, single, bare] of declarations.matchAll(REFERENCE)) {
+    if (name !== undefined) {
+      property = name.toLowerCase()
+      continue
+    }
+    const address = double ?? single ?? bare?.trim()
+    references.push({ property, target: address?.replaceAll('\\', '') ?? 'inherit' })
   }
   return references
 }
@@ -61,7 +70,7 @@ export function styleRules<Use>(
     if (uses.length === 0) return
     for (const selector of SELECTORS.test(selectors) ? selectors.split(',') : ['*']) {
       const rule = { ...namesIn(KEYFRAME.test(selector) ? '*' : selector), uses }
-      const key = rule.names[0] ?? '*'
+      const key = rule.names.at(-1) ?? '*'
       const known = rules.get(key)
       if (known) known.push(rule)
       else rules.set(key, [rule])

@@ -12,8 +12,8 @@ export interface SvgElement {
   end: number
   /** Those that can refer to other parts, without their prefixes. */
   attributes: Attribute[]
-  /** The corners of its outline, at most. */
-  corners: number
+  /** What draws its lines: the text of "d" or "points". */
+  outline: string
   /** How many elements are drawn with it, as far as this is known. */
   size: number
 }
@@ -27,11 +27,19 @@ export interface SvgDocument {
   styleSheets: string[]
 }
 
+type EntityAt = (name: string) => string | undefined
+
 export const ANIMATION = /^(set|animate)$/
+export const OUTLINE = /^(d|points)$/
 /** Attributes that are an address as a whole. */
-export const ADDRESS = /^(.+:)?(href|src|srcset|data|poster)$/
+export const ADDRESS = /^(.+:)?(href|src|srcset|data|poster|background)$/
+/** Attributes that are a style. Drawing programs keep notes of their own in others. */
+const STYLE = /^(style|fill|stroke|marker.*|clip-path|mask|filter)$/
 /** What a style needs to refer to anything. */
 export const REFERRING = /url\(|image-set|@import|inherit/i
+
+/** A document that names texts to repeat them may grow by this much. */
+const MOST_GROWTH = 10_000_000
 
 /** What they hold is no markup. */
 const BLOCKS = [
@@ -46,6 +54,12 @@ export function readSvg(markup: string): SvgDocument | undefined {
   const ids = new Map<string, SvgElement>()
   const styles = new Map<SvgElement, string>()
   const entities = new Map(Object.entries({ lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }))
+  let growth = 0
+  const entityAt = (name: string) => {
+    const text = entities.get(name)
+    growth += text?.length ?? 0
+    return growth > MOST_GROWTH ? '' : text
+  }
   let parent: SvgElement | undefined
   const addText = (text: string) => {
     if (parent) styles.set(parent, (styles.get(parent) ?? '') + text)
@@ -54,7 +68,7 @@ export function readSvg(markup: string): SvgDocument | undefined {
     const start = markup.indexOf('<', from)
     if (start < 0) break
     const isStyle = parent?.name === 'style'
-    if (isStyle) addText(decoded(markup.slice(from, start), entities))
+    if (isStyle) addText(decoded(markup.slice(from, start), entityAt))
     const block = BLOCKS.find(([opening]) => markup.startsWith(opening, start))
     if (block) {
       const [opening, closing] = block
@@ -63,11 +77,12 @@ export function readSvg(markup: string): SvgDocument | undefined {
       const content = markup.slice(start + opening.length, end)
       if (isStyle && opening === '<![CDATA[') addText(content)
       // Within the document, as a data URL or by the id of an element.
-      if (opening === '<?' && /^xml-stylesheet.*[,#&]/s.test(content)) return undefined
+      const sheet = opening === '<?' ? content.replace(/\s/g, '') : ''
+      if (/^xml-stylesheet.*(data:|["']#|&#)/i.test(sheet)) return undefined
       from = end + closing.length
       continue
     }
-    const tag = readTag(markup, start, entities)
+    const tag = readTag(markup, start, entityAt)
     if (!tag) break
     from = tag.end
     const kind = markup[start + 1]
@@ -86,6 +101,7 @@ export function readSvg(markup: string): SvgDocument | undefined {
       if (markup[from - 2] !== '/') parent = element
     }
   }
+  if (growth > MOST_GROWTH) return undefined
   // What is never closed holds the rest.
   for (; parent; parent = parent.parent) parent.end = elements.length
   const elementAt = (address: string) => {
@@ -95,14 +111,14 @@ export function readSvg(markup: string): SvgDocument | undefined {
   return { elements, elementAt, styleSheets: [...styles.values()] }
 }
 
-function readTag(markup: string, start: number, entities: ReadonlyMap<string, string>) {
+function readTag(markup: string, start: number, entityAt: EntityAt) {
   const nameAt = /<[/!]?(?:[^\s/>:]*:)?([^\s/>]*)/y
   nameAt.lastIndex = start
   const name = nameAt.exec(markup)![1]!.toLowerCase()
   const names = [name]
   const attributes: Attribute[] = []
   let id: string | undefined
-  let corners = 1
+  let outline = ''
   // The definitions within a document type are read as tags of their own.
   const next = markup[start + 1] === '!' ? /[[>"']/g : /[>"']/g
   for (let from = nameAt.lastIndex; ; ) {
@@ -110,28 +126,28 @@ function readTag(markup: string, start: number, entities: ReadonlyMap<string, st
     const end = next.exec(markup)?.index
     if (end === undefined) return undefined
     const quote = markup[end]!
-    if (quote === '>' || quote === '[') return { name, names, id, attributes, corners, end: end + 1 }
+    if (quote === '>' || quote === '[') return { name, names, id, attributes, outline, end: end + 1 }
     const valueEnd = markup.indexOf(quote, end + 1)
     if (valueEnd < 0) return undefined
     const attribute = markup.slice(from, end).replace('=', '').trim()
     const value = markup.slice(end + 1, valueEnd)
     from = valueEnd + 1
-    if (attribute === 'd' || attribute === 'points') {
-      corners = Math.ceil(value.length / 2)
+    if (OUTLINE.test(attribute)) {
+      outline = decoded(value, entityAt)
     } else if (attribute === 'id') {
-      id = decoded(value, entities)
+      id = decoded(value, entityAt)
       names.push(`#${id}`)
     } else if (attribute === 'class') {
-      names.push(...classNames(decoded(value, entities)))
-    } else if (
-      ANIMATION.test(name) ||
-      ADDRESS.test(attribute) ||
-      /[&\\]/.test(value) ||
-      REFERRING.test(value)
-    ) {
-      attributes.push([attribute.replace(/^.*:/, ''), decoded(value, entities)])
+      names.push(...classNames(decoded(value, entityAt)))
+    } else if (ADDRESS.test(attribute) || ANIMATION.test(name) || refersByStyle(attribute, value)) {
+      attributes.push([attribute.replace(/^.*:/, ''), decoded(value, entityAt)])
     }
   }
+}
+
+/** Most colours are plain. */
+function refersByStyle(attribute: string, value: string): boolean {
+  return STYLE.test(attribute) && (/[&\\]/.test(value) || REFERRING.test(value))
 }
 
 export function classNames(text: string): string[] {
@@ -140,7 +156,8 @@ export function classNames(text: string): string[] {
 
 /** Takes up a text that the document type defines. Whether it defines nothing else that matters. */
 function define(definition: string, entities: Map<string, string>): boolean {
-  if (definition.startsWith('<!ATTLIST')) return !/["']/.test(definition)
+  // Any other value that elements get by themselves may be a style.
+  if (definition.startsWith('<!ATTLIST')) return !/["']/.test(definition.replace(/(["'])http:.*?\1/gs, ''))
   if (!definition.startsWith('<!ENTITY')) return true
   const [, name, , text] = /^<!ENTITY\s+([^\s"']+)\s+(["'])(.*)\2/s.exec(definition) ?? []
   if (name === undefined || text === undefined) return !/^<!ENTITY\s+%/.test(definition)
@@ -149,10 +166,10 @@ function define(definition: string, entities: Map<string, string>): boolean {
   return !/[<&]/.test(text)
 }
 
-function decoded(value: string, entities: ReadonlyMap<string, string>): string {
+function decoded(value: string, entityAt: EntityAt): string {
   if (!value.includes('&')) return value
   return value.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([^\s;&]+));/gi, (whole, decimal, hex, name) => {
-    if (name !== undefined) return entities.get(name) ?? whole
+    if (name !== undefined) return entityAt(name) ?? whole
     const code = decimal === undefined ? Number.parseInt(hex, 16) : Number(decimal)
     return code <= 0x10ffff ? String.fromCodePoint(code) : ''
   })
