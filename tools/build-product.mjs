@@ -4,8 +4,7 @@ import { chmodSync, copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { buildSync } from 'esbuild'
-import { bundle, bundleHost, bundleOpener } from './bundle.mjs'
+import { bundle, bundleHost, bundleOpener, write } from './bundle.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -57,13 +56,13 @@ function buildApplication(dist) {
     external: ['better-sqlite3', '@napi-rs/keyring'],
   })
   const page = { bundle: true, target: 'chrome120', minify: true, logLevel: 'warning' }
-  buildSync({
+  write({
     ...page,
     entryPoints: [join(source, 'bridge', 'bridge.ts')],
     outfile: join(dist, 'main', 'bridge.js'),
     format: 'iife',
   })
-  buildSync({
+  write({
     ...page,
     entryPoints: ['main.tsx', 'first-paint.ts'].map((file) => join(source, 'renderer', 'src', file)),
     outdir: join(dist, 'window'),

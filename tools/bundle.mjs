@@ -1,10 +1,11 @@
 // Bundles TypeScript entries for Node, each into one file.
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
 
 export function bundle(options) {
-  buildSync({
+  write({
     bundle: true,
     platform: 'node',
     target: 'node22',
@@ -25,6 +26,16 @@ export function bundle(options) {
     logLevel: 'warning',
     ...options,
   })
+}
+
+/** Each file changes at once: another start, or a station that runs, may be reading the earlier one. */
+export function write(options) {
+  for (const { path, contents } of buildSync({ ...options, write: false }).outputFiles) {
+    mkdirSync(dirname(path), { recursive: true })
+    const fresh = `${path}.${process.pid}`
+    writeFileSync(fresh, contents)
+    renameSync(fresh, path)
+  }
 }
 
 /** The script of a host process, which the engine starts for each device or database. */

@@ -2,8 +2,7 @@
 // Runs before any package is installed, so it uses nothing but Node itself.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { hasBrowser, hasScreen } from './start-window.mjs'
@@ -78,8 +77,10 @@ function installPackages() {
   const env = Object.fromEntries(
     Object.entries(process.env).filter(([name]) => !/^npm_(command|lifecycle|package)/.test(name)),
   )
-  const folder = mkdtempSync(join(tmpdir(), 'npm-'))
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  // Always the same, so that what an interrupted installation leaves goes with the next one.
+  const folder = join(root, 'dist', 'npm')
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder, { recursive: true })
   // Errors only: an older Node, which does no more than install, would be warned of every package.
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error']
   // The machine's own npm only fetches the one that installs: older ones fail on this lock file or leave out the Node
@@ -97,6 +98,7 @@ function installPackages() {
     stdio: [turn, 'inherit', 'inherit'],
     env,
   })
+  rmSync(folder, { recursive: true, force: true })
   if (installed.status !== 0) fail('npm ci failed.')
   writeFileSync(stampFile, lock)
 }

@@ -3,10 +3,13 @@ import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 
 const dist = join(dirname(fileURLToPath(import.meta.url)), '..', 'dist')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+/** A station that was told to end first switches off its outputs. */
+const ENDING_MS = 3000
 
 export const hasScreen = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
@@ -50,12 +53,17 @@ export async function showRunningWindow(dataFolder, importTypeScript) {
     join('packages', 'desktop', 'src', 'system', 'single-instance.ts'),
   )
   const instance = new SingleInstance(userData(dataFolder))
-  if (instance.lock(() => {})) {
-    instance.release()
-    return false
+  const isAlone = () => instance.lock(() => {})
+  let runs = !isAlone()
+  if (runs) await instance.handOver({ argv: [], cwd: process.cwd() })
+  // One that is about to end answers too.
+  const end = performance.now() + ENDING_MS
+  while (runs && performance.now() < end) {
+    await pause(100)
+    runs = !isAlone()
   }
-  await instance.handOver({ argv: [], cwd: process.cwd() })
-  return true
+  if (!runs) instance.release()
+  return runs
 }
 
 export async function startWindow(dataFolder) {

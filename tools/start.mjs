@@ -5,7 +5,6 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import './build.mjs'
 import { bundle } from './bundle.mjs'
 import { deployOnce, reasonForNoWindow, showRunningWindow, startWindow } from './start-window.mjs'
 
@@ -21,6 +20,8 @@ const isStation = Boolean(dataFolder) && !argv.includes('--export-demo')
 stopWithNpm()
 let isNewDemo = false
 if (isStation) await prepareStation()
+// Not before: a station that already runs keeps the files that it was built with.
+await import('./build.mjs')
 if (noWindow) {
   if (isStation) tell(`The station runs without a window: ${noWindow}.`)
   await import('../dist/engine/headless.js')
