@@ -64,6 +64,7 @@ export class ResultBuilder {
   readonly #limits: DbResultLimits
   readonly #startedAt = performance.now()
   #columns: string[] | undefined
+  #decimals: number[] = []
   readonly #rows: DbCell[][] = []
   #truncated = false
   /** UTF-16 units of the result as JSON. */
@@ -74,9 +75,10 @@ export class ResultBuilder {
   }
 
   /** The first call counts. */
-  setColumns(names: readonly unknown[]): void {
+  setColumns(names: readonly unknown[], areDecimal: readonly boolean[] = []): void {
     if (this.#columns) return
     this.#columns = uniqueColumns(names)
+    this.#decimals = areDecimal.flatMap((isDecimal, position) => (isDecimal ? [position] : []))
     this.#size += JSON.stringify(this.#columns).length
   }
 
@@ -100,6 +102,7 @@ export class ResultBuilder {
   result(): DbQueryResult {
     return {
       columns: this.#columns ?? [],
+      ...(this.#decimals.length > 0 && { decimals: this.#decimals }),
       rows: this.#rows,
       truncated: this.#truncated,
       ms: Math.round(performance.now() - this.#startedAt),

@@ -15,7 +15,8 @@ import { toFailure } from '../src/failures.ts'
 
 const servers = [
   { kind: 'postgres', start: startPostgres, installed: postgresPrograms() !== undefined },
-  { kind: 'mysql', start: startMariadb, installed: hasMariadb() },
+  // Some servers leave it to their clients how strict they are.
+  { kind: 'mysql', start: () => startMariadb(['sql-mode=']), installed: hasMariadb() },
 ] as const
 const tried = servers.filter(({ installed }) => installed || process.env.CI === 'true')
 
@@ -168,6 +169,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await exec([statement('UPDATE v SET doc = ?', ['null'])])
     expect(await rows('SELECT doc FROM v')).toEqual([[null]])
     expect(await rows('SELECT level, NULL FROM t WHERE name = ?', 'a')).toEqual([[12.3, null]])
+    expect(await query('SELECT large, amount, flag FROM v')).toMatchObject({ decimals: [1] })
   })
 
   test('an upsert updates a row even when it is so already', async () => {
@@ -190,9 +192,26 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     const sleep = isPostgres ? 'SELECT pg_sleep(60)' : 'SELECT sleep(60)'
     expect(await codeOf(query(sleep, { ms: 300 }))).toBe('timeout')
     const running = isPostgres
-      ? "SELECT count(*) FROM pg_stat_activity WHERE state = 'active' AND query = 'SELECT pg_sleep(60)'"
-      : "SELECT count(*) FROM information_schema.processlist WHERE info = 'SELECT sleep(60)'"
-    await expect.poll(() => rows(running)).toEqual([[0]])
+      ? "SELECT count(*) FROM pg_stat_activity WHERE state = 'active' AND query IN (?, ?)"
+      : 'SELECT count(*) FROM information_schema.processlist WHERE info IN (?, ?)'
+    await expect.poll(() => rows(running, sleep, endless)).toEqual([[0]])
+  })
+
+  test('the row limit is for the result, not for what functions read', async () => {
+    const body = 'DECLARE total integer DEFAULT 0;'
+    await exec([
+      isPostgres
+        ? `CREATE OR REPLACE FUNCTION total() RETURNS integer LANGUAGE plpgsql AS $$ ${body} one record;
+           BEGIN FOR one IN SELECT generate_series(1, 100) LOOP total := total + 1; END LOOP; RETURN total; END $$`
+        : `CREATE OR REPLACE FUNCTION total() RETURNS integer BEGIN ${body}
+           FOR one IN (SELECT seq FROM seq_1_to_100) DO SET total = total + 1; END FOR; RETURN total; END`,
+    ])
+    expect(await rows('SELECT total()')).toEqual([[100]])
+  })
+
+  test('a number that does not fit its column is refused', async () => {
+    await exec(['DROP TABLE IF EXISTS small', 'CREATE TABLE small (a smallint)'])
+    expect(await codeOf(exec([statement('INSERT INTO small VALUES (?)', [70_000])]))).toBe('db_error')
   })
 
   test('a batch that takes too long as a whole is not written', async () => {

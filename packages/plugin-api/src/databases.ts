@@ -6,6 +6,8 @@ export type DbCell = string | number | boolean | null
 
 export interface DbQueryResult {
   columns: string[]
+  /** The positions of columns with exact decimal numbers, which come as text. */
+  decimals?: number[] | undefined
   rows: DbCell[][]
   truncated: boolean
   ms: number
@@ -15,6 +17,7 @@ export interface DbQueryResult {
 export interface TableRowsResult {
   status: 'ok' | 'error' | 'preview_unavailable'
   columns: string[]
+  decimals?: number[] | undefined
   rows: DbCell[][]
   truncated: boolean
   /** When the result arrived, ms since 1970. */

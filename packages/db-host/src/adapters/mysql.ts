@@ -86,11 +86,10 @@ export function mysqlAdapter(config: Config): DbAdapter {
    * may not is silently ended by statements such as DROP TABLE, which then write all the same.
    */
   function session<Result>(
-    { maxRows, statements }: { maxRows?: number; statements: readonly DbStatement[] },
+    { readOnly, statements }: { readOnly: boolean; statements: readonly DbStatement[] },
     endsAt: number,
     work: (link: mysql.Connection) => Promise<Result>,
   ): Promise<Result> {
-    const readOnly = maxRows !== undefined
     const once = !statements.every(({ text }) => LEAVES_NOTHING.test(text))
     return slots.use(
       endsAt,
@@ -100,7 +99,8 @@ export function mysqlAdapter(config: Config): DbAdapter {
           'autocommit = 1',
           `${mariadb ? 'tx_read_only' : 'transaction_read_only'} = ${readOnly ? 1 : 0}`,
           mariadb ? `max_statement_time = ${ms / 1000}` : `max_execution_time = ${ms}`,
-          `sql_select_limit = ${readOnly ? maxRows + 1 : 'DEFAULT'}`,
+          // Without it, a value that does not fit its column is changed until it does.
+          "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')",
           // What the driver reads and writes as UTC.
           "time_zone = '+00:00'",
         ]
@@ -123,9 +123,13 @@ export function mysqlAdapter(config: Config): DbAdapter {
       const problem = mysqlReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
-      return session({ maxRows: limits.maxRows, statements: [statement] }, endsAt, async (link) => {
+      return session({ readOnly: true, statements: [statement] }, endsAt, async (link) => {
         await run(link, statement, endsAt, {
-          columns: (fields) => result.setColumns(fields.map(({ name }) => name)),
+          columns: (fields) =>
+            result.setColumns(
+              fields.map(({ name }) => name),
+              fields.map((field) => typeOf(field) === NEWDECIMAL),
+            ),
           row: (cells) => result.push(cells),
         })
         return result.result()
@@ -134,7 +138,7 @@ export function mysqlAdapter(config: Config): DbAdapter {
 
     exec(statements, { endsAt, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
-      return session({ statements }, endsAt, async (link) => {
+      return session({ readOnly: false, statements }, endsAt, async (link) => {
         await command(link, 'START TRANSACTION')
         try {
           const rowsAffected: number[] = []
@@ -174,8 +178,12 @@ function command(link: mysql.Connection, text: string): Promise<unknown> {
 
 interface Reader {
   columns(fields: mysql.FieldPacket[]): void
-  row(cells: unknown[]): void
+  /** Answers whether to go on reading. */
+  row(cells: unknown[]): boolean
 }
+
+/** After the last row that is wanted, the server has so long for the others: a new connection would cost more. */
+const READ_ON_MS = 100
 
 /** Answers how many rows the statement changed; an UPDATE counts those too that were so already. */
 function run(
@@ -188,6 +196,8 @@ function run(
     let affected = 0
     let convert: (cells: unknown[]) => unknown[] = (cells) => cells
     let failure: unknown
+    /** Ends the connection, which is the way to stop the server: a limit set there also holds inside its functions. */
+    let cut: NodeJS.Timeout | undefined
     const statement = link.execute({
       sql: text,
       values: values.map((value) => dbParamFor('mysql', value)),
@@ -196,12 +206,16 @@ function run(
     const finish = (error?: unknown) => {
       // What runs when the connection ends hears of it through the connection alone.
       link.off('error', finish)
-      if (error) reject(error)
+      clearTimeout(cut)
+      const problem = cut ? failure : error
+      if (problem) reject(problem)
       else resolve(affected)
     }
     link.on('error', finish)
-    statement.on('error', finish)
-    statement.on('end', () => finish(failure))
+    statement.on('error', (error) => {
+      if (!cut) finish(error)
+    })
+    statement.on('end', () => finish())
     // A procedure may answer with several results: the first counts.
     statement.on('fields', (fields: mysql.FieldPacket[] | undefined, result = 0) => {
       if (!fields || result > 0) return
@@ -213,23 +227,27 @@ function run(
         affected = result > 0 ? 0 : row.affectedRows
         return
       }
-      if (!reader || result > 0 || failure) return
+      if (!reader || result > 0 || cut) return
       try {
-        reader.row(convert(row))
+        if (reader.row(convert(row))) return
       } catch (error) {
         failure = error
       }
+      cut = setTimeout(() => streamOf(link).destroy(), READ_ON_MS)
     })
   })
 }
 
-const { FLOAT, JSON: JSON_TYPE } = mysql.Types
+const { FLOAT, JSON: JSON_TYPE, NEWDECIMAL } = mysql.Types
+
+const typeOf = (field: mysql.FieldPacket) => (field as { columnType?: number }).columnType
 
 function converterFor(fields: mysql.FieldPacket[]): (cells: unknown[]) => unknown[] {
   const converters = fields.map((field) => {
-    const { columnType, extendedFormat } = field as { columnType?: number; extendedFormat?: string }
-    if (columnType === FLOAT) return (cell: unknown) => (typeof cell === 'number' ? shortFloat(cell) : cell)
-    const isJson = columnType === JSON_TYPE || extendedFormat === 'json'
+    const { extendedFormat } = field as { extendedFormat?: string }
+    if (typeOf(field) === FLOAT)
+      return (cell: unknown) => (typeof cell === 'number' ? shortFloat(cell) : cell)
+    const isJson = typeOf(field) === JSON_TYPE || extendedFormat === 'json'
     return isJson ? (cell: unknown) => (typeof cell === 'string' ? jsonText(cell) : cell) : undefined
   })
   if (!converters.some(Boolean)) return (cells) => cells

@@ -135,7 +135,7 @@ function send(link: ServerLink, text: string): void {
 
 interface QueryOutcome {
   rowCount: number | null
-  fields: { name: string }[]
+  fields: { name: string; dataTypeID: number }[]
 }
 
 function run(
@@ -202,7 +202,11 @@ export function postgresAdapter(config: Config): DbAdapter {
       const problem = pgReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
-      const setColumns = ({ fields }: QueryOutcome) => result.setColumns(fields.map(({ name }) => name))
+      const setColumns = ({ fields }: QueryOutcome) =>
+        result.setColumns(
+          fields.map(({ name }) => name),
+          fields.map(({ dataTypeID }) => dataTypeID === pg.types.builtins.NUMERIC),
+        )
       return slots.use(endsAt, async (client) => {
         try {
           const outcome = await run(

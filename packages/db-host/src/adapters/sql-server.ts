@@ -182,7 +182,10 @@ function run(
       results += 1
       if (results > 1) return
       convert = converterFor(columns)
-      result?.setColumns(columns.map(({ name }) => name))
+      result?.setColumns(
+        columns.map(({ name }) => name),
+        columns.map(({ type }) => DECIMAL_TYPES.includes(type)),
+      )
     })
     request.on('row', (row: unknown[] | object) => {
       if (!result || enough || results > 1) return

@@ -98,11 +98,15 @@ test.each([
   expect(captured()).toEqual(expected)
 })
 
-test('a bad value triggers nothing, but counts as the one before', () => {
+test.each<[string, [Vqt['v'], Vqt['q']?][], number]>([
+  ['was on before the first good value', [[null, 'uncertain'], [0, 'uncertain'], [1]], 0],
+  ['was on before a bad spell', [[1], [1, 'bad'], [null, 'uncertain'], [1]], 0],
+  ['comes on in a bad spell', [[0], [0, 'bad'], [1, 'bad'], [1]], 1],
+  ['comes on with an uncertain value', [[0], [1, 'uncertain'], [1]], 1],
+])('a trigger that %s', (_name, values, count) => {
   run({ type: 'trigger', tag: 'A' })
-  set('A', 1, 'bad')
-  set('A', 1)
-  expect(rows).toEqual([])
+  for (const [v, q] of values) set('A', v, q)
+  expect(rows).toHaveLength(count)
 })
 
 test('an interval ends with its runner', () => {

@@ -56,7 +56,8 @@ export class LoggerRunner {
   #pending: NodeJS.Timeout | undefined
   /** On the monotonic clock. */
   #lastRowAt = Number.NEGATIVE_INFINITY
-  #triggerValue: Vqt['v'] | undefined
+  /** The last one that is known; `null` until there is a good one. */
+  #triggerValue: Vqt['v'] = null
 
   constructor(logger: DbLogger, host: CaptureHost) {
     this.#logger = logger
@@ -67,7 +68,8 @@ export class LoggerRunner {
   start(): void {
     const { mode } = this.#logger
     if (mode.type === 'interval') this.#interval = setInterval(() => this.#take(), mode.ms).unref()
-    if (mode.type === 'trigger') this.#triggerValue = this.#host.tag(mode.tag)?.v
+    const trigger = mode.type === 'trigger' && this.#host.tag(mode.tag)
+    if (trigger) this.#followTrigger(trigger, mode.edge)
   }
 
   stop(): void {
@@ -79,12 +81,16 @@ export class LoggerRunner {
     if (!this.#watched.has(name)) return
     const { mode } = this.#logger
     if (mode.type === 'onChange') this.#takeSoon(mode.minIntervalMs)
-    if (mode.type !== 'trigger') return
+    if (mode.type === 'trigger') this.#followTrigger(value, mode.edge)
+  }
+
+  /** The first good value tells nothing new: the batch of a trigger that is on then was logged when it came on. */
+  #followTrigger({ q, v }: Vqt, edge: 'rising' | 'change'): void {
     const before = this.#triggerValue
-    this.#triggerValue = value.v
-    if (value.q === 'bad') return
-    const triggered = mode.edge === 'change' ? value.v !== before : isOn(value.v) && !isOn(before)
-    if (triggered) this.#take()
+    if (v === null || q === 'bad' || (before === null && q !== 'good')) return
+    this.#triggerValue = v
+    if (before === null) return
+    if (edge === 'change' ? v !== before : isOn(v) && !isOn(before)) this.#take()
   }
 
   #takeSoon(minIntervalMs: number): void {

@@ -22,7 +22,7 @@ interface DeliveryParts {
   host: Pick<DatabaseManagerHost, 'event'>
   outbox: Outbox
   /** The logger's database, while it takes rows. */
-  target(): { definition: Database; process: Pick<DatabaseProcess, 'exec'> } | undefined
+  target(): { definition: Database; process: Pick<DatabaseProcess, 'exec' | 'query'> } | undefined
 }
 
 type Failure = ReturnType<typeof failureOf>
@@ -117,9 +117,15 @@ export class LoggerDelivery {
     { definition, process }: NonNullable<ReturnType<DeliveryParts['target']>>,
     rows: LoggedRow[],
   ): Promise<Failure | undefined> {
+    const { kind, queryTimeoutMs: timeoutMs } = definition
     try {
-      const statements = this.#statements(definition.kind, rows)
-      await process.exec(statements, { timeoutMs: definition.queryTimeoutMs })
+      if (kind === 'mysql' && rows.length > 1) {
+        const statement = transactionalTable(this.#logger.table)
+        const found = await process.query(statement, { maxRows: 1, timeoutMs })
+        // Like a batch that is refused, it is halved down to single rows.
+        if (found.rows.length === 0) return { code: 'db_error', message: 'This table takes single rows only' }
+      }
+      await process.exec(this.#statements(kind, rows), { timeoutMs })
       return undefined
     } catch (error) {
       return failureOf(error)
@@ -227,6 +233,19 @@ export class LoggerDelivery {
       host.event('error', `Logger ${name}: ${cause}`, `Logger ${name}: ${codeOf(cause)}`)
     }
     return true
+  }
+}
+
+/**
+ * Finds the table if what fails leaves no rows in it. Some of MySQL's keep those before the fault, which would come
+ * again with the next attempt.
+ */
+function transactionalTable(table: string): DbStatement {
+  const [name, schema = null] = table.split('.').reverse() as [string, string?]
+  return {
+    text: `SELECT 1 FROM information_schema.tables JOIN information_schema.engines USING (engine)
+      WHERE table_schema = COALESCE(?, DATABASE()) AND table_name = ? AND transactions = 'YES'`,
+    values: [schema, name],
   }
 }
 

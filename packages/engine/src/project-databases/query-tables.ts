@@ -12,7 +12,7 @@ interface QueryTablesParts {
   maxBytes?: number | undefined
 }
 
-type Result = Pick<DbQueryResult, 'columns' | 'rows' | 'truncated'> | ReturnType<typeof failureOf>
+type Result = Omit<DbQueryResult, 'ms'> | ReturnType<typeof failureOf>
 
 interface CachedResult {
   /** The bound values that it was run for. */
@@ -64,8 +64,8 @@ export class QueryTables {
   async #refresh(query: DbQuery, values: Record<string, unknown>, cached: CachedResult): Promise<void> {
     let result: Result
     try {
-      const { columns, rows, truncated } = await this.#parts.run(query, values)
-      result = { columns, rows, truncated }
+      const { ms: _ms, ...shown } = await this.#parts.run(query, values)
+      result = shown
     } catch (error) {
       result = failureOf(error)
     }

@@ -95,6 +95,26 @@ test('rename changes the name in place', async () => {
   expect(actions()).toEqual(['recipe.delete', 'recipe.rename', 'recipe.save', 'recipe.save'])
 })
 
+test('a recipe is told from those that the database takes for it', async () => {
+  plant.exec('DROP TABLE recipes; CREATE TABLE recipes ("select" TEXT COLLATE NOCASE, w, s)')
+  plant.exec(`INSERT INTO recipes VALUES ('sud', 50, 1)`)
+  const io = { read: () => 70, write: () => Promise.reject(new Error('must not write')) }
+  await expect(recipes.load('mix', 'Sud', 'ann', io)).rejects.toThrow('Recipe Sud not found')
+  const refused = 'The database cannot tell "Sud" from "sud"'
+  await expect(recipes.save('mix', 'Sud', { water: 70, salt: 1 }, 'ann')).rejects.toThrow(refused)
+  await expect(recipes.teachIn('mix', 'Sud', 'ann', io)).rejects.toThrow(refused)
+  await expect(recipes.duplicate('mix', 'sud', 'Sud', 'ann')).rejects.toThrow(refused)
+  await expect(recipes.delete('mix', 'Sud', 'ann')).rejects.toThrow('Not found')
+  expect(rows()).toEqual([['sud', 50, 1]])
+
+  expect(await recipes.rename('mix', 'sud', 'Sud', 'ann')).toMatchObject({ name: 'Sud' })
+  plant.exec(`INSERT INTO recipes VALUES ('sud', 90, 1)`)
+  expect(await recipes.get('mix', 'sud')).toMatchObject({ values: { water: 90 } })
+  await expect(recipes.delete('mix', 'Sud', 'ann')).rejects.toThrow(refused)
+  await expect(recipes.rename('mix', 'Sud', 'Nord', 'ann')).rejects.toThrow(refused)
+  expect(rows()).toHaveLength(2)
+})
+
 test('a load says in its audit row where the recipe came from', async () => {
   await recipes.teachIn('mix', 'a', 'ann', { read: () => 7 })
   const io = { read: () => 7, write: async () => ({ ok: true }) }

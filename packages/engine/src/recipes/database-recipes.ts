@@ -118,6 +118,8 @@ export class DatabaseRecipes {
     requireName(newName, 'New recipe name')
     if (newName === name) return source
     await requireFree(table, newName)
+    await requireApart(table, name)
+    await requireApart(table, newName, name)
     await table.databases.exec(table.databaseId, [{ text: table.sql.rename, values: [newName, name] }])
     this.#log('recipe.rename', table, newName, user, {
       oldValue: { name, version: 1 },
@@ -129,6 +131,7 @@ export class DatabaseRecipes {
   async delete(typeId: string, name: string, user: string): Promise<void> {
     const table = this.#writableTable(typeId)
     if (!(await readRow(table, name))) throw new Error('Not found')
+    await requireApart(table, name)
     await table.databases.exec(table.databaseId, [{ text: table.sql.delete, values: [name] }])
     this.#log('recipe.delete', table, name, user)
   }
@@ -196,6 +199,7 @@ export class DatabaseRecipes {
     values: Record<string, number>,
     user: string,
   ): Promise<void> {
+    await requireApart(table, name)
     const { databases, databaseId, type, sql } = table
     const cells = type.fields.map(({ id }) => values[id]!)
     const statements = [
@@ -226,7 +230,7 @@ function recipeSql(type: RecipeType, store: RecipeStore, kind: DbKind) {
   const all = [name, ...columns]
   const placeholder = (n: number) => sqlPlaceholder(kind, n)
   const assignments = columns.map((column, index) => `${column} = ${placeholder(index + 1)}`)
-  const select = `SELECT ${all.join(', ')} FROM ${table}`
+  const select = `SELECT ${[unpadded(kind, name), ...columns].join(', ')} FROM ${table}`
   return {
     selectAll: `${select} ORDER BY ${name}`,
     selectOne: `${select} WHERE ${name} = ${placeholder(1)} ORDER BY ${name}`,
@@ -237,7 +241,14 @@ function recipeSql(type: RecipeType, store: RecipeStore, kind: DbKind) {
   }
 }
 
-/** Every record, or those that the database finds by the name: it may tell names apart less strictly than we do. */
+/** A name without the blanks with which a column of fixed width fills it up. */
+function unpadded(kind: DbKind, name: string): string {
+  // A CAST would keep the column's name, and take the order of the rows with it.
+  if (kind === 'postgres') return `${name} || ''`
+  return kind === 'mssql' ? `RTRIM(${name})` : name
+}
+
+/** Every record, or those that the database finds by the name: it may take "Süd" for "Sud". */
 async function readRows(table: RecipeTable, name?: string): Promise<RecipeRecord[]> {
   const { databases, databaseId, type, sql } = table
   const { rows } = await (name === undefined
@@ -257,7 +268,13 @@ async function readRows(table: RecipeTable, name?: string): Promise<RecipeRecord
 }
 
 async function readRow(table: RecipeTable, name: string): Promise<RecipeRecord | undefined> {
-  return (await readRows(table, name))[0]
+  return (await readRows(table, name)).find((record) => record.name === name)
+}
+
+/** A write reaches all rows that the database finds by the name: they must be of this recipe. */
+async function requireApart(table: RecipeTable, name: string, recipe = name): Promise<void> {
+  const other = (await readRows(table, name)).find((record) => record.name !== recipe)
+  if (other) throw new Error(`The database cannot tell "${name}" from "${clip(other.name)}"`)
 }
 
 async function existingRow(table: RecipeTable, name: string): Promise<RecipeRecord> {

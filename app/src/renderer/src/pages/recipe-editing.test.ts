@@ -21,6 +21,7 @@ async function desk({
   const sent: string[] = []
   const told: string[] = []
   const asked: string[] = []
+  const saved: string[] = []
   const answers: Record<string, (params: { name: string; newName: string }) => unknown> = {
     'recipes.list': () => [...stored],
     'recipes.load': () => ({ ok: true, verified: true, results: [], version: 0 }),
@@ -31,6 +32,8 @@ async function desk({
       fields: [{ tag: 'T1', label: 'Start', ok: false, live: 41, delta: 1, error: 'delta 1' }],
     }),
     'recipes.save': () => null,
+    'recipes.exportCsv': () => 'name,start\nSüd,70\n',
+    'recipes.importCsv': () => 1,
     'recipes.rename': ({ newName }) => ({ ...stored[0], name: newName }),
     'recipes.delete': () => null,
     'recipes.teachIn': () => Promise.reject(new Error('Start (T1): missing; Stop (T2): missing')),
@@ -47,13 +50,28 @@ async function desk({
       return confirms ? 'confirm' : 'cancel'
     },
     textDialog: async () => text,
-    saveCsv: async () => null,
+    saveCsv: async (_name, content) => {
+      saved.push(content)
+      return null
+    },
   })
   editing.connect(call as unknown as EngineCall)
   await vi.waitFor(() => expect(editing.state.records).toBeDefined())
   await editing.pick(stored[0]!)
-  return { editing, stored, sent, told, asked }
+  return { editing, stored, sent, told, asked, saved }
 }
+
+test('an export comes back as it was, but not from a spreadsheet that saved it in another character set', async () => {
+  const { editing, saved, sent, told } = await desk()
+  await editing.exportCsv()
+  expect(saved).toEqual(['\uFEFFname,start\nSüd,70\n'])
+  await editing.importCsv(new Blob(saved))
+  expect(sent.at(-1)).toBe('recipes.importCsv {"typeId":"pump","csv":"name,start\\nSüd,70\\n"}')
+
+  await editing.importCsv(new Blob(['name,start\nS', Uint8Array.of(0xfc), 'd,80\n']))
+  expect(sent).toHaveLength(2)
+  expect(told.at(-1)).toMatch(/^Import failed: The file is not in UTF-8/)
+})
 
 test('what the table shows is loaded without a question', async () => {
   const { editing, sent, told, asked } = await desk()

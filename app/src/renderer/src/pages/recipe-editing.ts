@@ -196,7 +196,7 @@ export class RecipeEditing {
 
   async importCsv(file: Blob): Promise<void> {
     await this.#attempt('Import failed', async () => {
-      const csv = await file.text()
+      const csv = readableText(await file.arrayBuffer())
       if (csv === '') return
       const count = await this.#call('recipes.importCsv', { typeId: this.typeId, csv })
       this.#people.toast('ok', `Imported ${count} record(s)`)
@@ -208,7 +208,8 @@ export class RecipeEditing {
   async exportCsv(): Promise<void> {
     await this.#attempt('Export failed', async () => {
       const csv = await this.#call('recipes.exportCsv', { typeId: this.typeId })
-      await this.#people.saveCsv(`${this.typeId}.csv`, csv)
+      // Spreadsheets take a file without this mark for the system's old character set, and break its names.
+      await this.#people.saveCsv(`${this.typeId}.csv`, `\uFEFF${csv}`)
     })
   }
 
@@ -282,6 +283,15 @@ export class RecipeEditing {
   #set(change: Partial<RecipeState>): void {
     this.state = { ...this.state, ...change }
     for (const changed of [...this.#subscribers]) changed()
+  }
+}
+
+/** Other character sets would change the letters of a name, and the recipe would come in as a new one. */
+function readableText(bytes: ArrayBuffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    throw new Error('The file is not in UTF-8. In the spreadsheet, save it as "CSV UTF-8" and import that.')
   }
 }
 

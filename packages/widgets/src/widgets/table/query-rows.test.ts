@@ -25,8 +25,8 @@ const project = {
   dbQueries: [{ id: 'q', name: 'Output', databaseId: 'd' }],
   databases: [{ id: 'd', kind: 'mssql' }],
 }
-const view = (state: QueryState, props: object = { query: 'q' }, mode = 'live') =>
-  queryTableView({ mode, project, el: { props } } as never, state)
+const view = (state: QueryState, props: object = { query: 'q' }, mode = 'live', locale = 'en') =>
+  queryTableView({ mode, project, el: { props }, locale } as never, state)
 
 test('the chosen columns are shown, also twice or without a value', () => {
   const queryColumns = ['qty', { column: 'qty', label: ' Count ' }, { column: 'gone' }, { label: 'x' }]
@@ -40,6 +40,28 @@ test('the chosen columns are shown, also twice or without a value', () => {
   })
   expect(queryColumnsOf({ queryColumns: 'line,\nqty' })).toHaveLength(2)
   expect(filterQueryRows(view({ kind: 'ok', result }).cells, 'LINE')).toEqual([0])
+})
+
+test('numbers look alike whatever type their column has, and texts stay as they are', () => {
+  const rows = [
+    [1.234, '1.234', '1.234'],
+    [null, null, null],
+    [-5, '-5.000', 'v5.0'],
+  ]
+  const columns = ['double', 'numeric', 'version']
+  const state: QueryState = { kind: 'ok', result: { ...result, columns, decimals: [1], rows } }
+  expect(view(state, { query: 'q', queryColumns: 'version,numeric,double' }, 'live', 'de')).toMatchObject({
+    cells: [
+      ['1.234', '1,234', '1,234'],
+      ['', '', ''],
+      ['v5.0', '-5,000', '-5'],
+    ],
+    raw: [
+      ['1.234', 1.234, 1.234],
+      [null, null, null],
+      ['v5.0', -5, -5],
+    ],
+  })
 })
 
 test.each<[object, string, QueryState, object]>([

@@ -55,19 +55,25 @@ interface QueryGrid {
 }
 
 function queryGrid(
-  { columns, rows }: TableRowsResult,
+  { columns, decimals = [], rows }: TableRowsResult,
   chosen: readonly QueryColumn[],
   locale: string | undefined,
 ): QueryGrid {
   const shown = chosen.length > 0 ? chosen : columns.map((column) => ({ column, label: column }))
   const places = shown.map(({ column }) => columns.indexOf(column))
-  const raw = rows.map((row) => places.map((place) => row[place] ?? null))
+  const isDecimal = places.map((place) => decimals.includes(place))
+  const found = rows.map((row) => places.map((place) => row[place] ?? null))
   return {
     headers: shown.map(({ label }) => label),
-    cells: raw.map((row) =>
-      row.map((cell) => (typeof cell === 'number' ? ungrouped(cell, locale) : String(cell ?? ''))),
+    cells: found.map((row) =>
+      row.map((cell, column) => {
+        const text = String(cell ?? '')
+        return typeof cell === 'number' || isDecimal[column] ? ungrouped(text, locale) : text
+      }),
     ),
-    raw,
+    raw: found.map((row) =>
+      row.map((cell, column) => (isDecimal[column] && cell !== null ? Number(cell) : cell)),
+    ),
   }
 }
 
