@@ -56,24 +56,29 @@ test('says which file it wants', async () => {
 })
 
 test('chooses the row that this station most likely is', () => {
-  const rows = (...sites: string[]) => sites.map((site) => ({ site, path: `sites/${site}` }))
+  const rows = (...sites: string[]) =>
+    sites.map((site) => ({ site, path: `sites/${site}`, errors: 0, changes: [] }))
   const three = rows('PS-01', 'Panel 7', 'E2E South')
-  const cases: [ReturnType<typeof rows>, string | null, string | null, string][] = [
+  // The station's name is `undefined` as long as it runs nothing, and `null` where its site file gives none.
+  const cases: [ReturnType<typeof rows>, string | null | undefined, string | undefined, string][] = [
     [three, 'E2E South', 'panel-7', 'E2E South'],
-    [three, 'e2e south', 'PANEL-7', 'Panel 7'],
+    [three, 'North', 'panel-7', ''],
+    [rows('South'), 'North', undefined, ''],
+    [rows('South'), null, 'other', ''],
     [three, null, 'panel-7.local', 'Panel 7'],
-    [three, null, ' ps-01 ', 'PS-01'],
-    [three, null, 'other-host', ''],
-    [three, null, '...', ''],
-    [three, null, null, ''],
-    [rows('PS-01'), null, 'other', 'PS-01'],
-    [[], null, 'panel-7', ''],
+    [three, undefined, 'PANEL-7', 'Panel 7'],
+    [three, undefined, ' ps-01 ', 'PS-01'],
+    [three, undefined, 'other-host', ''],
+    [three, undefined, '...', ''],
+    [three, undefined, undefined, ''],
+    [rows('PS-01'), undefined, 'other', 'PS-01'],
+    [[], undefined, 'panel-7', ''],
     // Names without Latin letters or digits all have the same slug.
-    [rows('北站', '南站'), null, 'station', ''],
-    [rows('北站', 'Station'), null, 'station', 'Station'],
+    [rows('北站', '南站'), undefined, 'station', ''],
+    [rows('北站', 'Station'), undefined, 'station', 'Station'],
   ]
   for (const [stations, runningSite, hostname, chosen] of cases) {
-    const path = preselectStation(stations, { runningSite, hostname })
+    const path = preselectStation({ stations, runningSite }, hostname)
     expect(path, `${runningSite}, ${hostname}`).toBe(chosen && `sites/${chosen}`)
   }
 })

@@ -42,7 +42,7 @@ test('an engineer goes back to the project before, and everyone at the panel lea
   expect(await packages.getByText('Roll back').count()).toBe(1)
   await packages.getByText('Roll back').click()
   await page
-    .getByRole('dialog', { name: /^Roll back to .*zmproj\?$/ })
+    .getByRole('dialog', { name: 'Roll back to Before?' })
     .getByText('Roll back', { exact: true })
     .click()
   await page.locator('.zm-toast', { hasText: 'Rolled back' }).getByText('Before').waitFor()

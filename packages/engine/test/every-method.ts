@@ -36,6 +36,7 @@ export const everyMethod = (packageBytes: Uint8Array): Record<MethodName, Method
     'project.inspect': { needs: 'engineer', params: { data } },
     'project.deploy': { needs: 'engineer', params: { data } },
     'project.deployments': { needs: 'engineer' },
+    'project.inspectRollback': { needs: 'engineer', params: { file: 'none.zmproj' } },
     'project.rollback': { needs: 'engineer', params: { file: 'none.zmproj' } },
     'project.loadDirect': { needs: 'engineer', params: { project: { id: 'other', name: 'Other' } } },
 

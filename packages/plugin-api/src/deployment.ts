@@ -61,6 +61,14 @@ export interface Inspect extends PackageInspection {
   accounts: { total: number; canSignIn: number; engineers: number }
 }
 
+/** A setting that gets another value. */
+export interface ValueChange {
+  name: string
+  /** Absent when there was none. */
+  from?: string | undefined
+  to: string
+}
+
 export interface KitInspection {
   ok: boolean
   /** Why the kit was refused. */
@@ -70,6 +78,8 @@ export interface KitInspection {
   notes?: string | undefined
   created?: string | undefined
   stations: KitStation[]
+  /** The name of the station that runs already; `null` when its site file gives none. Absent on an empty station. */
+  runningSite?: string | null | undefined
   secrets: SecretsVerdict | null
   /** "file": one that came beside the kit, which goes before the kit's own. */
   secretsSource: 'file' | 'kit' | null
@@ -82,6 +92,8 @@ export interface KitStation {
   site: string
   /** The number of errors in the site file. */
   errors: number
+  /** The project's variables whose values this site file changes on the running station. */
+  changes: ValueChange[]
 }
 
 /** Whether the station can install a passwords file now. */
@@ -124,4 +136,14 @@ export interface RollbackResult {
   file: string
   accounts: AccountCounts
   signedOut?: boolean | undefined
+}
+
+/** What a rollback would change, as far as it may surprise. */
+export interface RollbackInspection {
+  /** The project's name. */
+  name: string
+  /** The connections that would reach another device, with its address. */
+  connections: ValueChange[]
+  /** The project ran with another site file, but somebody has changed the present one, which stays. */
+  keepsChangedSite: boolean
 }

@@ -18,6 +18,7 @@ import type {
   DeployResult,
   Inspect,
   ProjectSummary,
+  RollbackInspection,
   RollbackResult,
   SiteInfo,
   StoredDeployment,
@@ -107,6 +108,7 @@ export interface EngineMethods {
   }
   /** The newest first. */
   'project.deployments': { params: NoParams; result: StoredDeployment[] }
+  'project.inspectRollback': { params: { file: string }; result: RollbackInspection }
   'project.rollback': { params: { file: string }; result: RollbackResult }
   'project.loadDirect': { params: { project: unknown }; result: { problems: ProjectProblem[] } }
 

@@ -1,4 +1,5 @@
-import { buildHost, packageOf } from '@zelmora/engine/test-support'
+import { buildHost, packageOf, signer } from '@zelmora/engine/test-support'
+import { packKit } from '@zelmora/project-schema/test-support'
 import { type QuietDevice, quietPlant, recordHistory, wordyProject } from './demo-plant.ts'
 import { kit } from './fresh-station.ts'
 import {
@@ -35,7 +36,10 @@ export const busyStation: PicturedStation = {
   async prepare(window) {
     const { engine, users } = window
     // So that there is something to go back to.
-    await engine.deployPackage(packageOf(wordyProject('3.4.0'), users), 'eve')
+    const packageBytes = packageOf(wordyProject('3.4.0'), users)
+    const config = { site: 'Langenfeld', variables: { CONTROLLER_HOST: '10.20.4.11' } }
+    const sites = [{ site: config.site, config }]
+    await engine.deployKit(packKit({ packageBytes, signer, sites }), config.site, 'eve')
     recordHistory(window)
     const [controller, waterServer] = devices.slice(-2)
     controller!.show({ 'WetWell.Level': 8650, 'Pump1.Fault': true, 'Discharge.Pressure': 8.1 })
@@ -105,6 +109,13 @@ export const busyStation: PicturedStation = {
     notices: inConsole('Notifications', notices),
     toasts: notices,
     deploy: signedIn('eve', fileHandedOver('demo-pump-station-3.5.0.zmdeploy', kit)),
+    'deploy-chosen': signedIn(
+      'eve',
+      fileHandedOver('demo-pump-station-3.5.0.zmdeploy', kit, async ({ page }) => {
+        await page.getByTestId('deploy-station-select').selectOption({ label: 'Southfield' })
+        await page.getByTestId('deploy-site-changes').scrollIntoViewIfNeeded()
+      }),
+    ),
     'users-locked': async (window) => {
       const { page } = window
       await button(page, 'Sign in').click()

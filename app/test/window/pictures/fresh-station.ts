@@ -25,7 +25,10 @@ export function kit(): Uint8Array {
   return packKit({
     packageBytes: packageOf({ ...demo, version: '3.5.0' }),
     signer,
-    sites: ['Northfield', 'Southfield'].map((site) => ({ site, config: { site } })),
+    sites: ['Northfield', 'Southfield'].map((site, index) => ({
+      site,
+      config: { site, variables: { CONTROLLER_HOST: `10.20.${index + 5}.11` } },
+    })),
     secretsText: sealPasswords(passwords, { projectId: demo.id, unlockCode: 'K7QD2-9XFMA-00000-11111' }),
     members: { notes: 'Storm mode with two start levels' },
   })

@@ -79,7 +79,8 @@ function kitVerdict({ kit, deployable, problems }: Inspect): KitVerdict {
     ok: kit?.ok === true && deployable,
     reason: kit?.reason ?? (deployable ? undefined : firstError),
     version: kit?.version,
-    stations: kit?.stations.map(({ path, site, errors }) => ({ path, site, errors })) ?? [],
+    created: kit?.created,
+    stations: kit?.stations ?? [],
     secrets: kit?.secrets ?? null,
     secretsSource: kit?.secretsSource ?? null,
   }

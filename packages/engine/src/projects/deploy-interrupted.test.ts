@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { packKit, sealPasswords } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
@@ -93,11 +93,64 @@ test('a disk that takes no more from any write on leaves one whole release for t
     if (succeeded) current = next
     expect({ last, ...releasesOf(station) }).toEqual({ last, ...whole(current) })
     const stored = readdirSync(join(station.dataDir, 'deployments'))
-    expect(stored.filter((name) => !name.endsWith('.zmproj'))).toEqual([])
+    expect(stored.filter((name) => name.endsWith('.staging'))).toEqual([])
     if (writes <= last) break
   }
   expect(station.parts.stores.audit.verify()).toMatchObject({ ok: true })
 })
+
+test('a rollback that fails at any write leaves the release before, with its site file', async () => {
+  const station = await startTestStation()
+  const { file } = await deploy(station, 'release-0')
+  await deploy(station, 'release-1')
+  const releaseOf = ({ project, site }: ReturnType<typeof releasesOf>) => [project, site]
+  for (let last = 0; ; last += 1) {
+    let writes = 0
+    const endWatch = watchWrites(() => {
+      writes += 1
+      if (writes > last) throw new Error('ENOSPC: no space left on device')
+    })
+    const succeeded = await station.parts.deployments.rollback(file, 'cli').then(
+      () => true,
+      () => false,
+    )
+    endWatch()
+    const current = succeeded ? 'release-0' : 'release-1'
+    expect({ last, runs: releaseOf(releasesOf(station)) }).toEqual({ last, runs: [current, current] })
+    await station.engine.stop()
+    await station.start()
+    expect({ last, runs: releaseOf(releasesOf(station)) }).toEqual({ last, runs: [current, current] })
+    if (succeeded) break
+  }
+})
+
+test.each([
+  ['on a full disk, which keeps the undo from being noted', true],
+  ['with the power', false],
+])(
+  'a site file made by hand after a first deploy failed %s survives the next start',
+  async (_case, isUndone) => {
+    const station = await startTestStation()
+    const siteFile = join(station.dataDir, 'site.json')
+    let isFull = false
+    station.beforeDevice = () => {
+      isFull = true
+    }
+    const endWatch = watchWrites((write) => {
+      // The kit's site file is there by now.
+      isFull ||= existsSync(siteFile)
+      if (isFull && (!isUndone || !/^r[em]/.test(write))) throw new Error('ENOSPC: no space left on device')
+    })
+    await expect(deploy(station, 'release-1')).rejects.toThrow('ENOSPC')
+    expect(existsSync(siteFile)).toBe(!isUndone)
+    await station.engine.stop()
+    endWatch()
+    writeFileSync(siteFile, '{"site":"By hand"}')
+    await station.start()
+    expect(readFileSync(siteFile, 'utf8')).toBe('{"site":"By hand"}')
+    expect(station.engine.isFresh()).toBe(true)
+  },
+)
 
 test('a process killed during the first deploy leaves an empty station or a whole release', async () => {
   const child = bundleForNode('deploy-until-killed')

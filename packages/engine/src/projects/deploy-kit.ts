@@ -1,28 +1,22 @@
-import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
-import { SecretsError, SITE_FILE } from '@zelmora/project-schema'
+import { join } from 'node:path'
+import { SecretsError } from '@zelmora/project-schema'
 import {
   inspectSecrets,
   KEYCHAIN_UNAVAILABLE,
   openSecrets,
   type ReleaseManifest,
-  replaceDurably,
   SECRETS_FILE,
 } from '@zelmora/project-schema/node'
-import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { SecretSnapshot } from '../keys/password-store.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
-import { timeInFileName } from './deployment-files.ts'
+import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
+import type { ReplacedFile } from './interrupted-deploy.ts'
 import type { OpenedKit } from './opener/open-file.ts'
-import type { ProjectState } from './project-state.ts'
-import { findSiteFile } from './site-file.ts'
 
-export interface KitParts {
-  options: Pick<EngineOptions, 'dataDir' | 'previewMode' | 'siteDirs' | 'sitePath'>
-  clock: Pick<Clock, 'now'>
-  state: Pick<ProjectState, 'site'>
+export interface KitParts extends SiteFileParts {
+  options: SiteFileParts['options'] & Pick<EngineOptions, 'previewMode'>
   keys: Pick<StationKeys, 'sealKey' | 'secrets'>
 }
 
@@ -37,14 +31,12 @@ interface KitPasswords {
   unlock: 'station' | 'code'
 }
 
-/** The previous site files, for people to go back to. */
-const SITE_BACKUPS_DIR = 'site-backups'
-
 /** What a kit brings to this station beside its package. */
 export class KitInstall {
   readonly release: ReleaseManifest
-  /** Where the station's site file goes, and what it holds; absent when the kit has none. */
-  readonly site: { path: string; text: string } | undefined
+  /** The text of the station's site file; absent when the kit has none. */
+  readonly #siteText: string | undefined
+  readonly #siteFiles: DeployedSiteFiles
   readonly passwords: KitPasswords | undefined
   readonly #parts: KitParts
   #passwordsBefore: SecretSnapshot | undefined
@@ -54,35 +46,32 @@ export class KitInstall {
   constructor(parts: KitParts, { reason, release, secretsText, site }: OpenedKit, options: KitOptions) {
     if (reason !== undefined || !release) throw new RpcError('not_deployable', `Refused: ${reason}`)
     this.#parts = parts
+    this.#siteFiles = new DeployedSiteFiles(parts)
     this.release = release
     this.passwords = openPasswords(parts, release, options.secrets ?? secretsText, options.unlockCode)
     if (!site) return
     if ('refusal' in site) throw new RpcError(site.refusal.code, site.refusal.message)
-    this.site = { path: siteFileTarget(parts), text: site.text }
+    this.#siteText = site.text
+  }
+
+  /** Where the site file goes. */
+  get sitePath(): string | undefined {
+    return this.#siteText === undefined ? undefined : this.#siteFiles.path
   }
 
   /** The files that `write` replaces. */
-  get files(): string[] {
+  get files(): ReplacedFile[] {
     const { dataDir, previewMode } = this.#parts.options
     return [
-      ...(this.site ? [this.site.path] : []),
+      ...(this.#siteText === undefined ? [] : this.#siteFiles.replacedBy(this.#siteText)),
       // In a preview the passwords stay in memory.
-      ...(this.passwords && !previewMode ? [join(dataDir, SECRETS_FILE)] : []),
+      ...(this.passwords && !previewMode ? [{ path: join(dataDir, SECRETS_FILE) }] : []),
     ]
   }
 
   write(): void {
-    const { clock, keys, options } = this.#parts
-    if (this.site) {
-      const { path, text } = this.site
-      if (existsSync(path)) {
-        const backups = join(options.dataDir, SITE_BACKUPS_DIR)
-        mkdirSync(backups, { recursive: true })
-        copyFileSync(path, join(backups, `${timeInFileName(clock.now())}-${SITE_FILE}`))
-      }
-      mkdirSync(dirname(path), { recursive: true })
-      replaceDurably(path, text)
-    }
+    const { keys } = this.#parts
+    if (this.#siteText !== undefined) this.#siteFiles.replace(this.#siteText)
     if (this.passwords) {
       this.#passwordsBefore = keys.secrets.snapshot()
       try {
@@ -141,10 +130,4 @@ function openPasswords(
     if (error instanceof SecretsError) throw new RpcError(error.code, error.message)
     throw error
   }
-}
-
-/** The file that the next load reads: one that exists goes before the one that the running project came with. */
-function siteFileTarget({ options, state }: KitParts): string {
-  if (options.sitePath) return resolve(options.sitePath)
-  return findSiteFile(options) ?? state.site.source ?? join(options.dataDir, SITE_FILE)
 }

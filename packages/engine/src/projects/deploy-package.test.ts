@@ -169,7 +169,7 @@ describe('a deploy kit', () => {
     expect(Object.keys(entries)).toEqual(['plc', 'other'])
     expect(readFileSync(siteFile, 'utf8')).toBe(siteBefore)
     expect(readdirSync(join(dataDir, 'site-backups'))).toHaveLength(1)
-    expect(readdirSync(join(dataDir, 'deployments'))).toEqual([installed.file])
+    expect(readdirSync(join(dataDir, 'deployments'))).toEqual([installed.file, 'site-files.json'])
     expect(audit('project.deploy_failed')).toMatchObject([
       { newValue: expect.stringContaining('"removed":true') },
     ])
@@ -225,9 +225,10 @@ describe('a deploy kit', () => {
     ]
     const { kit } = await engine.inspectPackage(kitOf('first'))
     expect(kit?.stations).toEqual([
-      { path: 'sites/1.json', site: 'Line 1', errors: 0 },
-      { path: 'sites/2.json', site: 'Line 2', errors: 1 },
+      { path: 'sites/1.json', site: 'Line 1', errors: 0, changes: [] },
+      { path: 'sites/2.json', site: 'Line 2', errors: 1, changes: [] },
     ])
+    expect(kit).not.toHaveProperty('runningSite')
     expect(verdict(await engine.inspectPackage(kitOf('first')))).toEqual([true, 'kit', undefined, 'code'])
     expect(verdict(await engine.inspectPackage(kitOf('first'), '{}'))).toEqual([
       true,
@@ -250,6 +251,17 @@ describe('a deploy kit', () => {
       'file',
       'secrets_locked',
       'locked',
+    ])
+  })
+
+  test('tells what its site files would change on a station that runs', async () => {
+    const { engine } = await startTestStation()
+    await engine.deployKit(kitOf('first'), 'Line 1', 'cli', undefined, { unlockCode })
+    const { kit } = await engine.inspectPackage(kitOf('second'))
+    expect(kit?.runningSite).toBeNull()
+    expect(kit?.stations.map(({ changes }) => changes)).toEqual([
+      [{ name: 'PLC', from: 'first', to: 'second' }],
+      [{ name: 'PLC', from: 'first', to: 'none' }],
     ])
   })
 

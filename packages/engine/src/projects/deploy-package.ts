@@ -145,7 +145,7 @@ export class Deployer {
     const { audit } = this.#parts.stores
     const { projectName, projectVersion: version, releaseId } = install.release
     const { actor, comment } = release
-    const site = install.site?.path
+    const site = install.sitePath
     const secrets = install.passwords && {
       refs: [...install.passwords.values.keys()].sort(),
       unlock: install.passwords.unlock,

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 
 /** The packages that the station keeps, in its data folder. */
 export const DEPLOYMENTS_DIR = 'deployments'
+export const PACKAGE_SUFFIX = '.zmproj'
 /** Follows the name of a package until its project runs. */
 export const STAGING_SUFFIX = '.staging'
 

@@ -1,5 +1,5 @@
-import type { Inspect, KitInspection, SecretsVerdict } from '@zelmora/plugin-api'
-import { SecretsError } from '@zelmora/project-schema'
+import type { Inspect, KitInspection, SecretsVerdict, ValueChange } from '@zelmora/plugin-api'
+import { effectiveVars, ownValue, SecretsError, type VarValues } from '@zelmora/project-schema'
 import { inspectSecrets, KEYCHAIN_UNAVAILABLE, type ReleaseManifest } from '@zelmora/project-schema/node'
 import { inSlices } from '../base/slices.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
@@ -8,7 +8,7 @@ import { differences, NO_ITEMS } from './project-differences.ts'
 import type { ProjectState } from './project-state.ts'
 
 export interface InspectionParts {
-  state: Pick<ProjectState, 'project' | 'hash'>
+  state: Pick<ProjectState, 'project' | 'hash' | 'site'>
   keys: Pick<StationKeys, 'sealKey' | 'secrets'>
 }
 
@@ -28,11 +28,12 @@ export async function inspectionOf(
 }
 
 function kitInspection(
-  parts: Pick<InspectionParts, 'keys'>,
+  parts: InspectionParts,
   { reason, release, secretsText: ownPasswords, stations }: OpenedKit,
   passwordsFile: string | undefined,
 ): KitInspection {
   const secretsText = passwordsFile ?? ownPasswords
+  const { project, site } = parts.state
   return {
     ok: reason === undefined,
     reason,
@@ -40,10 +41,21 @@ function kitInspection(
     version: release?.projectVersion,
     notes: release?.notes,
     created: release?.created,
-    stations,
+    stations: stations.map(({ vars, ...station }) => ({
+      ...station,
+      changes: project ? changedValues(effectiveVars(project, site), vars) : [],
+    })),
+    ...(project && { runningSite: site.site ?? null }),
     secrets: secretsText === undefined ? null : inspectSecretsFor(parts, release, secretsText),
     secretsSource: secretsText === undefined ? null : passwordsFile === undefined ? 'kit' : 'file',
   }
+}
+
+function changedValues(before: VarValues, after: VarValues): ValueChange[] {
+  return Object.entries(after).flatMap(([name, to]) => {
+    const from = ownValue(before, name)
+    return from === to ? [] : [{ name, from: from?.toString(), to: String(to) }]
+  })
 }
 
 function inspectSecretsFor(

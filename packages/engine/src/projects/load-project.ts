@@ -33,10 +33,11 @@ import { HISTORIAN_ERROR, SYSTEM_ALARM_CLASS, systemTags } from '../tags/system-
 import type { EarlierTags, TagDB } from '../tags/tag-database.ts'
 import type { HeldOutputs } from '../writes/held-outputs.ts'
 import type { ActivationLock } from './activation-lock.ts'
+import { DeployedSiteFiles } from './deployed-site-files.ts'
 import type { Opener } from './opener/project-opener.ts'
 import { type PreparedProject, prepareProject } from './prepare-project.ts'
 import type { ProjectState } from './project-state.ts'
-import { readSite, siteFileCandidates } from './site-file.ts'
+import { siteFileCandidates } from './site-file.ts'
 
 interface ProjectLoaderParts {
   options: Pick<EngineOptions, 'dataDir' | 'previewMode' | 'siteDirs' | 'sitePath'>
@@ -375,7 +376,7 @@ export class ProjectLoader {
 
   #readSite(project: Project): SiteConfig {
     const { options } = this.#parts
-    return options.previewMode ? noSiteConfig(project) : readSite(options, project)
+    return options.previewMode ? noSiteConfig(project) : new DeployedSiteFiles(this.#parts).read(project)
   }
 
   /** Loads the running project again, with the site file as it is now. */

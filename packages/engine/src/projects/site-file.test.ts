@@ -54,7 +54,6 @@ test('a site file that says nothing is told from one that sets nothing', () => {
     true,
     true,
   ])
-  expect(readSite({ dataDir, sitePath: join(dataDir, 'other.json') }, project).unreadable).toBe(true)
 })
 
 test('a site file too large to be one gives no values, neither here nor in a kit', () => {

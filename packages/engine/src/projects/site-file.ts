@@ -24,8 +24,11 @@ export function findSiteFile(places: SiteFilePlaces): string | undefined {
   return siteFileCandidates(places).find(isFile)
 }
 
-/** The site's values for a project. Never fails: what cannot be read becomes an issue. */
-export function readSite(places: SiteFilePlaces, project: Project): SiteConfig {
+/**
+ * The site's values for a project. Never fails: what cannot be read becomes an issue. `wasRead`: the file that the
+ * station was told to read has been there before, so that what it says is unknown while it is away.
+ */
+export function readSite(places: SiteFilePlaces, project: Project, wasRead = false): SiteConfig {
   const source = findSiteFile(places)
   if (source === undefined) {
     const config = noSiteConfig(project)
@@ -33,18 +36,22 @@ export function readSite(places: SiteFilePlaces, project: Project): SiteConfig {
     const message = `Site file not found: ${resolve(places.sitePath)}. Project defaults are used.`
     return {
       ...config,
-      unreadable: true,
+      ...(wasRead && { unreadable: true }),
       issues: [{ severity: 'error', path: '', message }, ...config.issues],
     }
   }
   try {
     if (statSync(source).size > SITE_FILE_MAX_BYTES) throw new Error('it is larger than 1 MB')
-    const text = readFileSync(source, 'utf8')
-    return parseSiteConfig(text.replace(/^\uFEFF/, ''), project, source)
+    return parseSiteText(readFileSync(source, 'utf8'), project, source)
   } catch (error) {
     const message = `Cannot read ${source}: ${messageOf(error)}`
     return { source, unreadable: true, values: {}, issues: [{ severity: 'error', path: '', message }] }
   }
+}
+
+/** Editors may begin the file with a mark that is no JSON. */
+export function parseSiteText(text: string, project: Project, source: string): SiteConfig {
+  return parseSiteConfig(text.replace(/^\uFEFF/, ''), project, source)
 }
 
 function isFile(path: string): boolean {

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AccountCounts, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
+import type { AccountCounts, RollbackInspection, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
 import { GrowingPause, messageOf, peekPackageName } from '@zelmora/project-schema'
 import { moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
@@ -10,23 +10,25 @@ import type { AuditLog } from '../audit/audit-log.ts'
 import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
-import type { EngineOptions } from '../engine-options.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import type { ActivationLock } from './activation-lock.ts'
-import { DEPLOYMENTS_DIR, deploymentPath, STAGING_SUFFIX } from './deployment-files.ts'
+import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
+import { DEPLOYMENTS_DIR, deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX } from './deployment-files.ts'
+import { inspectionOfRollback } from './inspect-rollback.ts'
+import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
 import type { OpenedFile } from './opener/open-file.ts'
 import { type Opener, OpenerEnded } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
 
 interface StoredDeploymentsParts {
-  options: Pick<EngineOptions, 'dataDir'>
-  clock: Pick<Clock, 'monotonic'>
+  options: SiteFileParts['options']
+  clock: Pick<Clock, 'monotonic' | 'now'>
   log: Pick<SystemLog, 'log'>
   stores: { db: Database; audit: Pick<AuditLog, 'log'> }
-  state: Pick<ProjectState, 'project'>
+  state: Pick<ProjectState, 'project' | 'running' | 'site'>
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
   opener: Pick<Opener, 'open'>
@@ -47,7 +49,6 @@ const LONGEST_OPENING_MS = 240_000
 const CURRENT = 'currentDeployment'
 const LAST_KNOWN_GOOD = 'lastKnownGood'
 
-const PACKAGE_SUFFIX = '.zmproj'
 const PACKAGE_NAME = /^[A-Za-z0-9_.-]+\.zmproj$/
 
 /** The packages that ran on this station: what it starts with, and what an engineer can go back to. */
@@ -87,10 +88,14 @@ export class StoredDeployments {
     for (const file of files.filter((name) => !inUse.includes(name)).slice(0, surplus)) this.#delete(file)
   }
 
-  /** A file that stays is no reason to fail: what matters has happened. */
   #delete(name: string): boolean {
+    return this.#clear(name, () => rmSync(this.#path(name)))
+  }
+
+  /** A file that stays is no reason to fail: what matters has happened. */
+  #clear(name: string, work: () => void): boolean {
     try {
-      rmSync(this.#path(name))
+      work()
       return true
     } catch (error) {
       this.#parts.log.log('warn', `deployment ${name} could not be deleted: ${messageOf(error)}`)
@@ -135,27 +140,30 @@ export class StoredDeployments {
   }
 
   async #rollbackNow(file: string, actor: string): Promise<RollbackResult> {
-    if (!PACKAGE_NAME.test(file)) throw new RpcError('invalid', 'bad file name')
-    const opened = await this.#parts.opener.open({
-      for: 'rollback',
-      path: this.#path(file),
-      timeMs: LONGEST_OPENING_MS,
-    })
-    if (opened.refusal) throw new RpcError(opened.refusal.code, opened.refusal.message)
+    const opened = await this.#openToRollBack(file)
     const { credentials, facts } = opened
     const { hash } = facts
     const project = opened.project!
+    const { loader, options, stores } = this.#parts
+    const siteFiles = new DeployedSiteFiles(this.#parts)
+    const replaced = siteFiles.replacedByReturn(file)
 
-    const changes = await this.#parts.loader.loadProjectNow(project, {
+    const changes = await loader.loadProjectNow(project, {
       actor,
       source: `rollback ${file}`,
       hash,
       audit: false,
       credentials,
       disk: {
+        make() {
+          noteDeploy(stores.db, options.dataDir, undefined, replaced)
+          siteFiles.bringBack(file)
+        },
+        undo: () => undoInterruptedDeploy(stores.db, options.dataDir),
         commit: () => {
           this.promoteDeployment(file)
-          this.#parts.stores.audit.log({
+          forgetDeployNote(stores.db)
+          stores.audit.log({
             user: actor,
             action: 'project.rollback',
             target: project.name,
@@ -164,8 +172,26 @@ export class StoredDeployments {
         },
       },
     })
+    this.#clear(`${file}: a copy`, () => dropCopies(replaced))
     this.pruneDeployments()
     return { file, accounts: syncCounts(changes) }
+  }
+
+  /** What a rollback would change, for the question before it. */
+  async inspectRollback(file: string): Promise<RollbackInspection> {
+    const { project } = await this.#openToRollBack(file)
+    return inspectionOfRollback(this.#parts, file, project!)
+  }
+
+  async #openToRollBack(file: string): Promise<OpenedFile> {
+    if (!PACKAGE_NAME.test(file)) throw new RpcError('invalid', 'bad file name')
+    const opened = await this.#parts.opener.open({
+      for: 'rollback',
+      path: this.#path(file),
+      timeMs: LONGEST_OPENING_MS,
+    })
+    if (opened.refusal) throw new RpcError(opened.refusal.code, opened.refusal.message)
+    return opened
   }
 
   /** The accounts may be others now: whoever changed the project signs in again. */
@@ -231,6 +257,8 @@ export class StoredDeployments {
       await activation.activate('resume', { wait: true }, async () => {
         // While the package was read, an engineer may have chosen another.
         if (state.project || metaGet(stores.db, CURRENT) !== current) return
+        // An older copy of the runtime database may name another package than the one that ran last.
+        this.#bringBackSite(file)
         await loader.loadProjectNow(project, options)
         if (file === current) return
         const reason = `because ${current} could not be resumed; deploy or roll back to fix`
@@ -241,6 +269,14 @@ export class StoredDeployments {
       log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
       return error instanceof OpenerEnded ? 'unread' : 'failed'
     }
+  }
+
+  #bringBackSite(file: string): void {
+    const siteFiles = new DeployedSiteFiles(this.#parts)
+    const back = siteFiles.bringBack(file)
+    if (!back) return
+    const what = back.isChanged ? 'was changed by hand and stays' : 'is again the one that it ran with'
+    this.#parts.log.log('warn', `site config: ${siteFiles.path} ${what} (${file})`)
   }
 
   /** Tries once. */

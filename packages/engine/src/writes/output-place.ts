@@ -14,20 +14,21 @@ export function outputPlace(
   const { address } = source
   const { placeOf, validateAddress } = DRIVER_INFO[connection.driver]
   const isValid = validateAddress(address, dataType) === null
-  return `${deviceOf(connection)} ${isValid ? placeOf(address, dataType) : address.trim()}`
+  return `${connection.driver} ${deviceAddress(connection)} ${isValid ? placeOf(address, dataType) : address.trim()}`
 }
 
 export function isInMemory(place: string): boolean {
   return place.startsWith('memory ')
 }
 
-function deviceOf({ driver, params }: Connection): string {
+/** Where the device of a connection is reached. */
+export function deviceAddress({ driver, params }: Connection): string {
   switch (driver) {
     case 'modbus-tcp':
-      return `${driver} ${params.host}:${params.port} unit ${params.unitId}`
+      return `${params.host}:${params.port} unit ${params.unitId}`
     case 'modbus-rtu':
-      return `${driver} ${params.path} unit ${params.unitId}`
+      return `${params.path} unit ${params.unitId}`
     case 'opcua':
-      return `${driver} ${params.endpointUrl}`
+      return params.endpointUrl
   }
 }

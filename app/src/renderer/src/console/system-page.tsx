@@ -1,6 +1,6 @@
 import type { EngineInfo, StoredDeployment } from '@zelmora/plugin-api'
 import type { ProjectProblem, SiteVariable } from '@zelmora/project-schema'
-import { Button, confirmDialog, EmptyState } from '@zelmora/ui'
+import { Button, EmptyState } from '@zelmora/ui'
 import { EngineError, useEngine } from '@zelmora/widgets'
 import CircleX from 'lucide-react/icons/circle-x'
 import TriangleAlert from 'lucide-react/icons/triangle-alert'
@@ -17,6 +17,7 @@ import { DatabasesCard } from './databases-card.tsx'
 import { ConnectionPasswordsCard, KeychainBanner, SealKeyCard, useSealIdentity } from './key-cards.tsx'
 import { OverridesCard } from './overrides-card.tsx'
 import { RemotePublishCard, UpdatesCard } from './remote-cards.tsx'
+import { RollbackQuestion } from './rollback-question.tsx'
 import { SystemLog } from './system-log-card.tsx'
 
 /** Whether the station is well, and if not, where. */
@@ -60,9 +61,11 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
     ask: (call) => call('project.deployments'),
   })
 
+  const [asked, setAsked] = useState<StoredDeployment>()
+
   const rollBack = async ({ file, name }: StoredDeployment) => {
-    const choice = await confirmDialog({ message: `Roll back to ${file}?`, confirmLabel: 'Roll back' })
-    if (!client || choice !== 'confirm') return
+    setAsked(undefined)
+    if (!client) return
     try {
       await client.call('project.rollback', { file })
       // The engineer has just been signed out, and whoever is at the panel should know.
@@ -116,7 +119,7 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
               <td>{fmtDateTime(deployment.ts)}</td>
               <td className="act">
                 {!deployment.current && (
-                  <Button size="sm" onClick={() => rollBack(deployment)}>
+                  <Button size="sm" onClick={() => setAsked(deployment)}>
                     Roll back
                   </Button>
                 )}
@@ -128,6 +131,13 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
       {!deployments && <p className="body">Loading…</p>}
       {deployments?.length === 0 && (
         <EmptyState title="No deployments yet">The last 10 packages are kept for rollback.</EmptyState>
+      )}
+      {asked && (
+        <RollbackQuestion
+          deployment={asked}
+          onCancel={() => setAsked(undefined)}
+          onConfirm={() => rollBack(asked)}
+        />
       )}
     </Card>
   )

@@ -1,4 +1,4 @@
-import type { Inspect } from '@zelmora/plugin-api'
+import type { Inspect, KitInspection } from '@zelmora/plugin-api'
 import { Button, classes, Dialog, Input, Select } from '@zelmora/ui'
 import CircleX from 'lucide-react/icons/circle-x'
 import Rocket from 'lucide-react/icons/rocket'
@@ -26,6 +26,7 @@ import {
   passwordsOf,
   passwordsWord,
 } from './deploy-state.ts'
+import { ValueChanges } from './value-changes.tsx'
 import './deploy-dialog.css'
 
 export type DeployApi = Pick<DeployFlow, 'open' | 'pick'>
@@ -198,6 +199,7 @@ interface ChoicesProps {
 function Choices({ flow, view, pkg }: ChoicesProps) {
   const { kit } = pkg.info
   const missing = missingFor(view)
+  const changes = kit?.stations.find(({ path }) => path === view.station)?.changes ?? []
   return (
     <>
       {kit && kit.stations.length > 0 && (
@@ -209,6 +211,13 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
               {kit.notes && ` · ${kit.notes}`}. The station's site.json is installed and the current one is
               backed up.
             </p>
+            {isUnknownStation(kit) && (
+              <p className="strong" data-testid="deploy-other-station">
+                {kit.runningSite
+                  ? `The running station is “${kit.runningSite}”, which is not in this kit.`
+                  : 'The site.json of the running station gives it no name.'}
+              </p>
+            )}
           </div>
           <Select
             aria-label="This station"
@@ -223,6 +232,12 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
             ]}
             data-testid="deploy-station-select"
           />
+          {changes.length > 0 && (
+            <div className="changes" data-testid="deploy-site-changes">
+              <h3>Changed site values</h3>
+              <ValueChanges changes={changes} />
+            </div>
+          )}
         </Block>
       )}
       {kit && <Passwords flow={flow} view={view} pkg={pkg} missing={missing.passwords} />}
@@ -235,6 +250,11 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
       </Block>
     </>
   )
+}
+
+/** It runs already, and the kit does not tell which of its stations it is. */
+function isUnknownStation({ runningSite, stations }: KitInspection): boolean {
+  return runningSite !== undefined && !stations.some(({ site }) => site === runningSite)
 }
 
 function Passwords({ flow, view, pkg, missing }: ChoicesProps & { missing: boolean }) {

@@ -1,4 +1,4 @@
-import type { KitStation } from '@zelmora/plugin-api'
+import type { KitInspection } from '@zelmora/plugin-api'
 import {
   bytesToBase64,
   KIT_SECRETS_MAX_BYTES,
@@ -54,24 +54,20 @@ async function findSecrets(
   return undefined
 }
 
-export interface StationHints {
-  /** The site name that the station runs under. */
-  runningSite?: string | null | undefined
-  hostname?: string | null | undefined
-}
-
-/** The path of the row that this station most likely is; empty when the engineer has to choose. */
+/**
+ * The path of the row that this station most likely is; empty when the engineer has to choose. A station that runs
+ * already is only what it is called: with the row of another it would write to that one's machines.
+ */
 export function preselectStation(
-  stations: readonly Pick<KitStation, 'path' | 'site'>[],
-  { runningSite, hostname }: StationHints,
+  { runningSite, stations }: Pick<KitInspection, 'runningSite' | 'stations'>,
+  hostname: string | undefined,
 ): string {
-  const running = runningSite ? stations.find(({ site }) => site === runningSite) : undefined
-  if (running) return running.path
+  if (runningSite) return stations.find(({ site }) => site === runningSite)?.path ?? ''
   const host = hostname?.trim() ?? ''
   const names = [host, host.split('.')[0]!].filter(isTelling).map(slugOf)
   const named = stations.find(({ site }) => isTelling(site) && names.includes(slugOf(site)))
   if (named) return named.path
-  return stations.length === 1 ? stations[0]!.path : ''
+  return runningSite === undefined && stations.length === 1 ? stations[0]!.path : ''
 }
 
 /** All names without one of these have the same slug. */

@@ -2,7 +2,7 @@ import type { Inspect, KitInspection, SecretsVerdict } from '@zelmora/plugin-api
 import { type EngineClient, EngineError } from '@zelmora/widgets'
 import { expect, test, vi } from 'vitest'
 import { noticeLog } from '../notices.ts'
-import type { OpenedFile, StationHints } from './deploy-files.ts'
+import type { OpenedFile } from './deploy-files.ts'
 import { canDeploy, DeployFlow, DeploySignIn } from './deploy-state.ts'
 
 interface Answer {
@@ -11,7 +11,7 @@ interface Answer {
 }
 
 /** A flow whose engine answers when the test does. */
-function startFlow(hints: StationHints = {}) {
+function startFlow() {
   const asked: { method: string; params: Record<string, unknown>; answer: Answer }[] = []
   const call = (method: string, params: Record<string, unknown>) =>
     new Promise((resolve, reject) => asked.push({ method, params, answer: { resolve, reject } }))
@@ -21,7 +21,6 @@ function startFlow(hints: StationHints = {}) {
     onDeployed: vi.fn(),
     onCancelled: vi.fn(),
     onWaited: vi.fn(),
-    ...hints,
   }
   const flow = new DeployFlow(given)
   const last = () => asked.at(-1)!
@@ -65,8 +64,8 @@ const inspected = (name: string, kit?: Partial<KitInspection>): Inspect =>
   }) as unknown as Inspect
 
 const ROWS = [
-  { path: 'sites/1.json', site: 'North', errors: 0 },
-  { path: 'sites/2.json', site: 'South', errors: 0 },
+  { path: 'sites/1.json', site: 'North', errors: 0, changes: [] },
+  { path: 'sites/2.json', site: 'South', errors: 0, changes: [] },
 ]
 const LOCKED: Partial<KitInspection> = {
   secretsSource: 'kit',
@@ -75,8 +74,8 @@ const LOCKED: Partial<KitInspection> = {
 const CODE = 'K7QD2-9XFMA-00000-11111'
 
 test('deploys a kit with the row, the code and the comment that were given', async () => {
-  const { flow, answer, show, asked, onDeployed, onCancelled } = startFlow({ runningSite: 'South' })
-  const info = inspected('Plant', { ...LOCKED, stations: ROWS })
+  const { flow, answer, show, asked, onDeployed, onCancelled } = startFlow()
+  const info = inspected('Plant', { ...LOCKED, stations: ROWS, runningSite: 'South' })
   await show(file('a'), info)
   expect([flow.view.station, canDeploy(flow.view)]).toEqual(['sites/2.json', false])
   flow.typeComment('storm mode')

@@ -3,7 +3,7 @@ import { type EngineClient, EngineError } from '@zelmora/widgets'
 import type { SecretsFile } from '../../../shared/host-api.ts'
 import { host, ipcError } from '../host.ts'
 import { notify } from '../notices.ts'
-import { type OpenedFile, preselectStation, type StationHints } from './deploy-files.ts'
+import { type OpenedFile, preselectStation } from './deploy-files.ts'
 
 /** Tells once that the dialog has ended without a deploy. */
 class DeployFlowState {
@@ -84,8 +84,9 @@ const CLOSED: DeployView = {
   busy: false,
 }
 
-export interface DeployOptions extends StationHints {
+export interface DeployOptions {
   client: EngineClient
+  hostname?: string | undefined
   /** Whether this session may see the dialog: an engineer, or anyone on a fresh station. */
   allowed: boolean
   onDeployed(result: Partial<DeployResult>, info: Inspect): void
@@ -133,12 +134,12 @@ export class DeployFlow {
     }
     const info = await this.#inspect(file)
     if (info === 'outdated') return
-    const { allowed } = this.#options
+    const { allowed, hostname } = this.#options
     if (info === 'refused' || !allowed) {
       this.#ending.inspectFailed()
       return
     }
-    const station = preselectStation(info.kit?.stations ?? [], this.#options)
+    const station = info.kit ? preselectStation(info.kit, hostname) : ''
     this.#show({ ...CLOSED, pkg: { ...file, info }, station })
     this.#ending.opened()
   }

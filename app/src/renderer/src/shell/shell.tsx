@@ -37,7 +37,6 @@ export function Shell({ client }: { client: EngineClient }) {
   const deploy = useDeployFlow({
     client,
     allowed: mayDeploy(state),
-    runningSite: site?.site,
     hostname: info?.hostname,
     onDeployed: control.deployed,
     onCancelled: control.deployCancelled,

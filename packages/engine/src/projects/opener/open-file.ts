@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs'
 import type { Inspect, KitStation } from '@zelmora/plugin-api'
 import {
+  effectiveVars,
   messageOf,
   type PackageCredentials,
   type Project,
   type ProjectProblem,
   packageUsers,
   rolePermissions,
+  type VarValues,
 } from '@zelmora/project-schema'
 import {
   type AcceptedDeployKit,
@@ -70,10 +72,15 @@ export interface OpenedKit {
   /** Why the kit is refused. */
   reason?: string | undefined
   release?: ReleaseManifest | undefined
-  stations: KitStation[]
+  stations: OpenedStation[]
   /** The text of the chosen station's site file; absent when the kit has none. */
   site?: { text: string } | { refusal: Refusal } | undefined
   secretsText?: string | undefined
+}
+
+interface OpenedStation extends Omit<KitStation, 'changes'> {
+  /** What the project's variables would be there. */
+  vars: VarValues
 }
 
 export interface OpenedDocument {
@@ -129,6 +136,7 @@ function openKit(request: FromOutside, bytes: Uint8Array): OpenedFile {
       path,
       site,
       errors: config.issues.filter(({ severity }) => severity === 'error').length,
+      vars: kit.ok && kit.pkg.project ? effectiveVars(kit.pkg.project, config) : {},
     })),
   }
   if (kit.ok) {

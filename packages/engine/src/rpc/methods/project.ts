@@ -42,6 +42,10 @@ export function projectMethods({
       },
     },
     'project.deployments': { permission: 'engineer', run: () => deployments.deployments() },
+    'project.inspectRollback': {
+      permission: 'engineer',
+      run: (_session, { file }) => deployments.inspectRollback(textOf(file)),
+    },
     'project.rollback': {
       permission: 'engineer',
       run: (session, { file }) => deployments.rollbackFromSession(session, textOf(file)),

@@ -1,0 +1,72 @@
+import type { RollbackInspection, StoredDeployment } from '@zelmora/plugin-api'
+import { Button, Dialog } from '@zelmora/ui'
+import { useEngine } from '@zelmora/widgets'
+import { useEffect, useState } from 'react'
+import { ValueChanges } from '../deploy/value-changes.tsx'
+import { ipcError } from '../host.ts'
+import { fmtDateTime } from '../page-context.ts'
+
+interface RollbackQuestionProps {
+  deployment: StoredDeployment
+  onCancel(): void
+  onConfirm(): void
+}
+
+/** Asks once it can say what the project of the package would reach. */
+export function RollbackQuestion({ deployment, onCancel, onConfirm }: RollbackQuestionProps) {
+  const { file, name, ts } = deployment
+  const client = useEngine()
+  const [inspection, setInspection] = useState<RollbackInspection>()
+  const [refusal, setRefusal] = useState<string>()
+  useEffect(() => {
+    client?.call('project.inspectRollback', { file }).then(setInspection, (failure) => {
+      setRefusal(ipcError(failure))
+    })
+  }, [client, file])
+  return (
+    <Dialog
+      className="zm-rollback"
+      open
+      onOpenChange={onCancel}
+      title={`Roll back to ${name}?`}
+      description={`Deployed ${fmtDateTime(ts)}. Its accounts and their passwords come back with it.`}
+      footer={
+        <>
+          <Button variant="ghost" size="lg" onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button variant="primary" size="lg" disabled={!inspection} onClick={onConfirm}>
+            Roll back
+          </Button>
+        </>
+      }
+    >
+      {refusal !== undefined && (
+        <p role="alert" className="refusal">
+          {refusal}
+        </p>
+      )}
+      {refusal === undefined && !inspection && <p>Reading the package…</p>}
+      {inspection && <Consequences inspection={inspection} />}
+    </Dialog>
+  )
+}
+
+function Consequences({ inspection: { connections, keepsChangedSite } }: { inspection: RollbackInspection }) {
+  return (
+    <>
+      {connections.length === 0 && <p>All connections keep their addresses.</p>}
+      {connections.length > 0 && (
+        <>
+          <h3>Connections with another address</h3>
+          <ValueChanges changes={connections} />
+        </>
+      )}
+      {keepsChangedSite && (
+        <p>
+          This project ran with another site.json. The present one was changed on the station, so it stays.
+        </p>
+      )}
+    </>
+  )
+}

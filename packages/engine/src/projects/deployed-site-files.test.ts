@@ -1,0 +1,128 @@
+import { copyFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { packKit } from '@zelmora/project-schema/test-support'
+import { expect, test } from 'vitest'
+import { packageOf, plc, signer } from '../../test-support/test-project.ts'
+import { startTestStation, type TestStation } from '../../test-support/test-station.ts'
+
+/** Each project has a variable of its own name for the address of its controller. */
+const projectOf = (name: string) =>
+  packageOf({
+    name,
+    variables: [{ name, default: '192.0.2.1' }],
+    connections: [{ ...plc, params: { host: `\${${name}}` } }],
+  })
+const siteOf = (name: string, host: string) => JSON.stringify({ site: 'Line 1', variables: { [name]: host } })
+const siteFile = ({ dataDir }: TestStation) => join(dataDir, 'site.json')
+
+async function deploy({ clock, engine }: TestStation, name: string, host?: string): Promise<string> {
+  // The files are told apart by their time.
+  clock.pass(1000)
+  const packageBytes = projectOf(name)
+  if (host === undefined) return (await engine.deployPackage(packageBytes, 'cli')).file
+  const sites = [{ site: 'Line 1', config: JSON.parse(siteOf(name, host)) }]
+  return (await engine.deployKit(packKit({ packageBytes, signer, sites }), 'Line 1', 'cli')).file
+}
+
+/** The project that runs, and the controller that it reaches. */
+const reached = ({ parts }: TestStation) => [
+  parts.state.project?.name,
+  (parts.state.running!.connections[0]!.params as { host: string }).host,
+]
+
+test('every project comes back to the controller that it ran with', async () => {
+  const station = await startTestStation()
+  const rollback = (file: string) => station.parts.deployments.rollback(file, 'cli')
+  const bare = await deploy(station, 'bare')
+  const kit = await deploy(station, 'kit', '10.0.0.1')
+  await rollback(bare)
+  expect([reached(station), existsSync(siteFile(station))]).toEqual([['bare', '192.0.2.1'], false])
+
+  // A file that only its owner may read stays one.
+  writeFileSync(siteFile(station), siteOf('byHand', '10.0.0.2'), { mode: 0o600 })
+  const byHand = await deploy(station, 'byHand')
+  const other = await deploy(station, 'other', '10.0.0.3')
+  expect(statSync(siteFile(station)).mode & 0o777).toBe(0o600)
+  // Corrected while it ran, and the next package relies on it.
+  writeFileSync(siteFile(station), siteOf('other', '10.0.0.4'))
+  const otherAgain = await deploy(station, 'other')
+  const last = await deploy(station, 'last', '10.0.0.5')
+  for (const [file, ...expected] of [
+    [byHand, 'byHand', '10.0.0.2'],
+    [other, 'other', '10.0.0.4'],
+    [kit, 'kit', '10.0.0.1'],
+    [otherAgain, 'other', '10.0.0.4'],
+    [last, 'last', '10.0.0.5'],
+    [byHand, 'byHand', '10.0.0.2'],
+  ] as const) {
+    await rollback(file)
+    expect(reached(station)).toEqual(expected)
+  }
+})
+
+test('a site file that was changed since stays, and the question before a rollback tells what changes', async () => {
+  const station = await startTestStation()
+  const first = await deploy(station, 'first', '10.0.0.1')
+  const second = await deploy(station, 'second', '10.0.0.2')
+  const ask = (file: string) => station.connect('eve').call('project.inspectRollback', { file })
+  const change = (to: string) => ({ name: 'PLC', from: '10.0.0.2:502 unit 1', to: `${to}:502 unit 1` })
+  expect(await ask(first)).toEqual({
+    name: 'first',
+    connections: [change('10.0.0.1')],
+    keepsChangedSite: false,
+  })
+  expect(await ask(second)).toMatchObject({ connections: [], keepsChangedSite: false })
+
+  const changed = `${siteOf('second', '10.0.0.2')}\n`
+  writeFileSync(siteFile(station), changed)
+  expect(await ask(first)).toMatchObject({ connections: [change('192.0.2.1')], keepsChangedSite: true })
+  await station.parts.deployments.rollback(first, 'cli')
+  expect(reached(station)).toEqual(['first', '192.0.2.1'])
+  await station.engine.stop()
+  await station.start()
+  expect(readFileSync(siteFile(station), 'utf8')).toBe(changed)
+})
+
+test('an older runtime database brings its project back with the site file of that', async () => {
+  const station = await startTestStation()
+  await deploy(station, 'first', '10.0.0.1')
+  await station.engine.stop()
+  const database = join(station.dataDir, 'runtime.db')
+  copyFileSync(database, `${database}.older`)
+  await station.start()
+  await deploy(station, 'second', '10.0.0.2')
+  await station.engine.stop()
+  copyFileSync(`${database}.older`, database)
+  await station.start()
+  expect(reached(station)).toEqual(['first', '10.0.0.1'])
+
+  // What people do to the file between two starts is theirs.
+  await station.engine.stop()
+  writeFileSync(siteFile(station), siteOf('first', '10.0.0.9'))
+  await station.start()
+  expect(reached(station)).toEqual(['first', '10.0.0.9'])
+})
+
+test('a site file that the station is told to read is only missed once it was there', async () => {
+  const station = await startTestStation({ sitePath: join((await startTestStation()).dataDir, 'named.json') })
+  const { sitePath } = station.parts.options
+  const isMissed = async () => {
+    await station.parts.loader.reloadSite('cli')
+    return station.engine.runtimePolicyInputs().siteUnreadable
+  }
+  const bare = await deploy(station, 'bare')
+  expect(await isMissed()).toBe(false)
+  writeFileSync(sitePath!, '{')
+  expect(await isMissed()).toBe(true)
+  rmSync(sitePath!)
+  expect(await isMissed()).toBe(false)
+
+  await deploy(station, 'kit', '10.0.0.1')
+  await station.parts.deployments.rollback(bare, 'cli')
+  expect([existsSync(sitePath!), await isMissed()]).toEqual([false, false])
+
+  writeFileSync(sitePath!, '{}')
+  expect(await isMissed()).toBe(false)
+  rmSync(sitePath!)
+  expect(await isMissed()).toBe(true)
+})
