@@ -23,7 +23,7 @@ const db = openRuntimeDb(join(folder, 'real'))
 const rawDb = openRuntimeDb(join(folder, 'raw'))
 try {
   let now = Date.UTC(2025, 2, 1)
-  const alarms = new AlarmEngine(db, { now: () => now })
+  const alarms = new AlarmEngine(db, { clock: { now: () => now, monotonic: () => now } })
   alarms.configure(tags, classes)
   // What the engine does at every announcement.
   let horn = false
@@ -40,7 +40,9 @@ try {
     `INSERT INTO alarm_events (ts, akey, tag, alarm_id, class_id, priority, event, message, value)
      VALUES (?, ?, ?, 'lost', 'high', 1, 'ACTIVE', 'No connection, last value 1', '1')`,
   )
-  const state = rawDb.prepare('INSERT OR REPLACE INTO alarm_state VALUES (?, 0, NULL, NULL, NULL, NULL)')
+  const state = rawDb.prepare(
+    'INSERT OR REPLACE INTO alarm_state VALUES (?, 0, NULL, NULL, NULL, NULL, NULL)',
+  )
 
   const setAll = (q: 'good' | 'bad') =>
     alarms.batch(() => {

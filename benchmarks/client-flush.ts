@@ -28,6 +28,7 @@ const server = await startWsServer({
   },
   handle: async () => {},
   detach: () => {},
+  isFresh: () => false,
 })
 const clients = Array.from(
   { length: CLIENTS },

@@ -20,8 +20,8 @@ function openRaw(name: string) {
   return db
 }
 
-function openHistorian(name: string, tags: string[]) {
-  const historian = new Historian(join(folder, name), { flushMs: 2 ** 30 })
+function openHistorian(name: string, tags: string[], now: () => number) {
+  const historian = new Historian(join(folder, name), { flushMs: 2 ** 30, now })
   historian.configure(
     tags.map((tag) =>
       Tag.parse({
@@ -40,10 +40,10 @@ function compareRecording(name: string, tagCount: number, perTag: number, second
   const tags = Array.from({ length: tagCount }, (_, index) => `Pump${index}.Speed`)
   const db = openRaw(`${tagCount}-${perTag}.db`)
   const insert = db.prepare('INSERT OR REPLACE INTO samples VALUES (?, ?, ?, ?)')
-  const historian = openHistorian(`${tagCount}-${perTag}`, tags)
   const step = 1000 / perTag
   let rawTime = START
   let time = START
+  const historian = openHistorian(`${tagCount}-${perTag}`, tags, () => time)
   compareTimes(
     name,
     () => {
@@ -77,9 +77,10 @@ async function compareTrend(): Promise<void> {
   const to = START + (samples - 1) * 1000
   const db = openRaw('trend.db')
   const insert = db.prepare('INSERT INTO samples VALUES (1, ?, ?, 192)')
-  const historian = openHistorian('trend', ['Speed'])
+  let ts = START
+  const historian = openHistorian('trend', ['Speed'], () => ts)
   db.transaction(() => {
-    for (let ts = START; ts <= to; ts += 1000) {
+    for (; ts <= to; ts += 1000) {
       const v = (ts / 1000) % 977
       insert.run(ts, v)
       historian.record('Speed', { v, q: 'good', ts })

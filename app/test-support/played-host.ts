@@ -83,6 +83,7 @@ export class PlayedHost {
       },
       openPackage: async () => this.chosen,
       openSecrets: async () => null,
+      openCsv: async () => this.chosen,
       onIncoming: this.#on('incoming'),
       takeIncoming: async () => {
         const file = this.#incoming

@@ -11,6 +11,8 @@ export class RemoteStation {
   readonly #platform: StandInPlatform
   now = new Date('2026-10-11T12:00:00')
   fresh = false
+  /** It has a project, whether or not that runs yet. */
+  deployed = false
   policy: ReturnType<ConstructorParameters<typeof RemoteClient>[0]['policy']> = {
     remoteDeploy: 'auto',
     deployWindow: '',
@@ -64,9 +66,12 @@ export class RemoteStation {
 
   async #call(method: string, params: Record<string, unknown> = {}): Promise<never> {
     if (method === 'stationIdentity') return { state: 'ok', publicKey: 'seal-key', storage: 'test' } as never
+    if (method === 'stationState') return { deployed: this.deployed } as never
     if (method === 'inspectKit') return this.verdict as never
     this.installed.push(params)
-    return this.installs.shift()?.() as never
+    await this.installs.shift()?.()
+    this.deployed = true
+    return undefined as never
   }
 }
 

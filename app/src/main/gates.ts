@@ -51,6 +51,14 @@ export class Gates {
     if (fileDialogRoute({ ...requester, kind: 'open' }) !== 'dialog') throw new Error(OPEN_REFUSED)
   }
 
+  /** Whose a file dialog is: null without a sign-in, undefined where none may be open. Waits for a busy engine. */
+  readonly dialogUser = async (window: AppWindow): Promise<string | null | undefined> => {
+    const session = await this.#engine.call('sessionPerms', { clientId: window.id }).catch(() => undefined)
+    const engineer = session?.permissions.includes('engineer') === true
+    const route = fileDialogRoute({ kiosk: this.#policy.kiosk, engineer, kind: 'open' })
+    return route === 'dialog' ? (session?.user ?? null) : undefined
+  }
+
   readonly saveDialog = async (window: AppWindow): Promise<'dialog' | 'exports'> => {
     const requester = await this.#requester(window)
     return fileDialogRoute({ ...requester, kind: 'save' }) === 'dialog' ? 'dialog' : 'exports'

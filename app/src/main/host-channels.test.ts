@@ -6,6 +6,7 @@ import type { HostCall } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { MemoryKeychain } from '../../test-support/remote-station.ts'
 import type { RuntimeNotice } from '../shared/host-api.ts'
+import { FileDialogs } from './file-dialogs.ts'
 import { Gates } from './gates.ts'
 import { answerWindow } from './host-channels.ts'
 import { IncomingSlot } from './incoming-files.ts'
@@ -19,8 +20,10 @@ const quittable = (byAnyone: boolean) =>
   ({ effective: { kiosk: { allowExitWithoutEngineer: byAnyone } } }) as PolicyInForce['current']
 
 /** Who asks, and where. */
-let asking: { kiosk: boolean; engineer: boolean; fresh: boolean }
+let asking: { kiosk: boolean; engineer: boolean; fresh: boolean; user?: string | undefined }
 let chosen: string | null
+/** What happens while a file dialog is open. */
+let meanwhile: (end: AbortSignal) => unknown
 let done: string[]
 let incoming: IncomingSlot
 let handlers: Map<string, (window: AppWindow, payload: unknown) => unknown>
@@ -41,6 +44,7 @@ beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'channels-test-'))
   asking = { kiosk: false, engineer: false, fresh: false }
   chosen = null
+  meanwhile = () => {}
   done = []
   handlers = new Map()
   incoming = new IncomingSlot()
@@ -50,6 +54,8 @@ beforeEach(() => {
     sessionHas: async (id: number) => id === 7 && asking.engineer,
     call: (async (method) => {
       if (method === 'stationState') return { fresh: asking.fresh }
+      if (method === 'sessionPerms')
+        return { user: asking.user, permissions: asking.engineer ? ['engineer'] : [] }
       done.push(method)
     }) as HostCall,
     logLine: () => {},
@@ -60,12 +66,16 @@ beforeEach(() => {
     },
     current: quittable(false),
   }
+  const choose = async (_window: AppWindow, _options: unknown, end: AbortSignal) => {
+    await meanwhile(end)
+    return chosen
+  }
   const platform = {
     info: {},
     keychain: new MemoryKeychain(),
     handle: (channel: string, handler: never) => void handlers.set(channel, handler),
-    chooseFile: async () => chosen,
-    chooseSavePath: async () => chosen,
+    chooseFile: choose,
+    chooseSavePath: choose,
     printHtml: doing('print', Buffer.from('%PDF')),
     openExternal: doing('open'),
     quit: doing('quit'),
@@ -81,14 +91,17 @@ beforeEach(() => {
     tick: doing('tick'),
     installNow: doing('installNow'),
   }
+  const gates = new Gates(engine, policy)
+  const dialogs = new FileDialogs(platform as never, gates)
   answerWindow({
     engine,
-    gates: new Gates(engine, policy),
+    gates,
+    dialogs,
     policy,
     incoming,
     remote,
     platform,
-    files: new SaveFiles({ platform: platform as never, dataDir, log: () => {} }),
+    files: new SaveFiles({ platform: platform as never, dialogs, dataDir, log: () => {} }),
     updates: { state: {}, check: doing('check'), download: doing('download'), install: doing('install') },
     version: '1.0.0',
     sitePath: undefined,
@@ -171,6 +184,38 @@ test('off a kiosk, anyone saves where the dialog says, and nothing when it is ca
   chosen = join(dataDir, 'chosen')
   expect(await ask('file:save', { name: 'a.txt', content: 'text' })).toBe(chosen)
   expect(readFileSync(chosen, 'utf8')).toBe('text')
+})
+
+describe('a file dialog of an engineer', () => {
+  const eve = { engineer: true, fresh: false, user: 'eve' }
+  const channels = ['pkg:open', 'pkg:open-secrets', 'file:open-csv', 'file:save', 'report:pdf']
+  const payload = { name: 'a.csv', content: 'new', html: '<p>' }
+
+  test.each([
+    ['signed out on a kiosk', { kiosk: true, engineer: false }],
+    ['another engineer on a kiosk', { kiosk: true, engineer: true, user: 'fay' }],
+    ['signed out off a kiosk', { kiosk: false, engineer: false, user: undefined }],
+    ['no engineer any more', { kiosk: true, engineer: false, user: 'eve' }],
+  ])('closes, and its answer is thrown away: %s', async (_, next) => {
+    chosen = join(dataDir, 'chosen.csv')
+    writeFileSync(chosen, 'old')
+    for (const channel of channels) {
+      asking = { ...eve, kiosk: next.kiosk }
+      meanwhile = (end) => {
+        asking = { ...asking, ...next }
+        return channel === 'file:save' && new Promise((resolve) => end.addEventListener('abort', resolve))
+      }
+      expect(await ask(channel, payload), channel).toBeNull()
+    }
+    expect(readFileSync(chosen, 'utf8')).toBe('old')
+  })
+
+  test('answers what the engineer chose', async () => {
+    asking = { ...eve, kiosk: true }
+    chosen = join(dataDir, 'chosen.csv')
+    expect(await ask('file:save', payload)).toBe(chosen)
+    expect(await ask('file:open-csv')).toEqual({ name: 'chosen.csv', data: Buffer.from('new') })
+  })
 })
 
 test('an engineer ends the application, others only where the policy lets them', async () => {

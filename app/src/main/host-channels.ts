@@ -3,19 +3,21 @@ import type { AppWindow, DesktopPlatform } from '@zelmora/desktop'
 import { isRecord } from '@zelmora/project-schema'
 import { type EngineHost, resetDataKey, secretBoxFor } from '@zelmora/shell'
 import type { AppInfo, SaveFileOptions, SavePdfOptions } from '../shared/host-api.ts'
+import type { FileDialogs } from './file-dialogs.ts'
 import type { Gates } from './gates.ts'
-import { type IncomingSlot, readKit, readPasswordsFile } from './incoming-files.ts'
+import { type IncomingSlot, readCsvFile, readKit, readPasswordsFile } from './incoming-files.ts'
 import type { PolicyInForce } from './policy-in-force.ts'
 import { pairLink, type RemoteClient } from './remote/remote-client.ts'
 import type { SaveFiles } from './save-files.ts'
 import type { Updater } from './updater.ts'
 
 interface HostParts {
-  platform: Pick<DesktopPlatform, 'chooseFile' | 'handle' | 'info' | 'keychain' | 'openExternal' | 'quit'>
+  platform: Pick<DesktopPlatform, 'handle' | 'info' | 'keychain' | 'openExternal' | 'quit'>
   engine: Pick<EngineHost, 'call' | 'dataDir' | 'logLine'>
   gates: Gates
   policy: Pick<PolicyInForce, 'current' | 'kiosk'>
   incoming: IncomingSlot
+  dialogs: Pick<FileDialogs, 'open'>
   files: Pick<SaveFiles, 'saveFile' | 'savePdf'>
   remote: Pick<
     RemoteClient,
@@ -30,7 +32,7 @@ type Payload = Record<string, unknown>
 
 /** Everything that the window can ask of the main process, besides its engine: channel, gate, answer. */
 export function answerWindow(parts: HostParts): void {
-  const { files, gates, incoming, platform, policy, remote, updates } = parts
+  const { dialogs, files, gates, incoming, platform, policy, remote, updates } = parts
 
   function answer<Passed>(
     channel: string,
@@ -97,18 +99,23 @@ export function answerWindow(parts: HostParts): void {
 
   answer('pkg:open', gates.openDialog, async (_, _passed, window) => {
     const extensions = ['zmdeploy', 'zmproj', 'zmsecrets']
-    const file = await platform.chooseFile(window, {
+    const file = await dialogs.open(window, {
       title: 'Open Zelmora package or deploy kit',
       filters: [{ name: 'Zelmora deploy kit or package', extensions }],
     })
     return file === null ? null : readKit(file)
   })
   answer('pkg:open-secrets', gates.openDialog, async (_, _passed, window) => {
-    const file = await platform.chooseFile(window, {
+    const file = await dialogs.open(window, {
       title: 'Add a passwords file',
       filters: [{ name: 'Zelmora passwords file', extensions: ['zmsecrets'] }],
     })
     return file === null ? null : readPasswordsFile(file)
+  })
+  answer('file:open-csv', gates.openDialog, async (_, _passed, window) => {
+    const filters = [{ name: 'CSV', extensions: ['csv'] }]
+    const file = await dialogs.open(window, { title: 'Import CSV', filters })
+    return file === null ? null : readCsvFile(file)
   })
   // The gate stands inside: without a file there is nothing to refuse.
   answer('pkg:take-incoming', gates.anyone, async (_, _passed, window) => {

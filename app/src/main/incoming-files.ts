@@ -18,6 +18,8 @@ const INCOMING_TTL_MS = 600_000
 
 const NOT_A_PACKAGE = 'Open a Zelmora deploy kit (.zmdeploy) or package (.zmproj).'
 const PASSWORDS_TOO_LARGE = 'That passwords file is too large.'
+const CSV_MAX_BYTES = 64 * 2 ** 20
+const CSV_TOO_LARGE = 'That CSV file is too large.'
 
 /** The packages and kits that a command line names, each once. */
 export function filesFromArgv(
@@ -60,6 +62,12 @@ export async function readPasswordsFile(file: string): Promise<SecretsFile> {
   const refusals = { otherKind: 'That is not a file.', tooLarge: PASSWORDS_TOO_LARGE }
   const content = await readLimited(file, KIT_SECRETS_MAX_BYTES, refusals)
   return { name: path.basename(file), text: content.toString('utf8') }
+}
+
+/** Its bytes: the window knows what to say of a character set that it cannot read. */
+export async function readCsvFile(file: string): Promise<ReadKit> {
+  const refusals = { otherKind: 'That is not a file.', tooLarge: CSV_TOO_LARGE }
+  return { name: path.basename(file), data: await readLimited(file, CSV_MAX_BYTES, refusals) }
 }
 
 /** The passwords file beside a kit that names its release, whatever a browser made of the file's own name. */

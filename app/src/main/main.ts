@@ -13,8 +13,10 @@ import {
   wireEnginePort,
 } from '@zelmora/shell'
 import { version } from '../../package.json'
+import type { RuntimeNotice } from '../shared/host-api.ts'
 import { readCommandLine, siteDirsFor } from './command-line.ts'
 import { FileAnnouncer } from './file-announcer.ts'
+import { FileDialogs } from './file-dialogs.ts'
 import { Gates } from './gates.ts'
 import { answerWindow } from './host-channels.ts'
 import { filesFromArgv, IncomingSlot } from './incoming-files.ts'
@@ -22,6 +24,7 @@ import { kioskExportPath } from './kiosk-routes.ts'
 import { createMainWindow } from './main-window.ts'
 import { menuTemplate, PolicyInForce } from './policy-in-force.ts'
 import { RemoteClient } from './remote/remote-client.ts'
+import { restoredNotice } from './restored-notice.ts'
 import { SaveFiles } from './save-files.ts'
 import { applyAutoStart, autoStartPlan, launchedAtLogin } from './start-at-login.ts'
 import { UPDATE_KEYS } from './update-keys.ts'
@@ -56,6 +59,8 @@ try {
 
 const dataDir = cli.dataDir ?? join(platform.userDataDir, 'runtime-data')
 let window: AppWindow | undefined
+/** What a restore has changed, until a project is loaded again. A page that loads anew shows it once more. */
+let restored: RuntimeNotice | undefined
 
 const engine = new EngineHost({
   platform,
@@ -76,7 +81,14 @@ const engine = new EngineHost({
     appImage: env.APPIMAGE,
   }),
   dataKey: async () => loadDataKey(dataDir, await secretBoxFor(platform.keychain)),
-  onPolicyChanged: () => void policy.refresh(),
+  onPolicyChanged() {
+    restored = undefined
+    void policy.refresh()
+  },
+  onRestored(change) {
+    restored = restoredNotice(change)
+    send('runtime:notice', restored)
+  },
   onLog(level, message) {
     if (level === 'error') console.error('[engine]', message)
   },
@@ -145,13 +157,15 @@ const remote = new RemoteClient({
   headers: cli.platform.headers,
   pollMs: cli.platform.remotePollMs,
 })
+const dialogs = new FileDialogs(platform, gates)
 answerWindow({
   platform,
   engine,
   gates,
   policy,
   incoming,
-  files: new SaveFiles({ platform, dataDir, log }),
+  dialogs,
+  files: new SaveFiles({ platform, dialogs, dataDir, log }),
   remote,
   updates,
   version,
@@ -187,7 +201,10 @@ window = createMainWindow({
   kioskExportPath: (name) => kioskExportPath(dataDir, name),
   mayOpenLink: gates.mayLeaveApplication,
 })
-window.on('load-end', () => void announcer.announce())
+window.on('load-end', () => {
+  void announcer.announce()
+  if (restored) send('runtime:notice', restored)
+})
 engine.ready.then(
   () => policy.refresh(),
   () => {

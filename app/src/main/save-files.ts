@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import type { AppWindow, DesktopPlatform } from '@zelmora/desktop'
 import type { EngineHost } from '@zelmora/shell'
 import type { RuntimeNotice, SaveFileOptions, SavePdfOptions } from '../shared/host-api.ts'
+import type { FileDialogs } from './file-dialogs.ts'
 import { kioskExportPath } from './kiosk-routes.ts'
 
 const A4 = { paperWidth: 8.27, paperHeight: 11.69, margin: 0.4, printBackground: true }
@@ -12,7 +13,8 @@ const A4 = { paperWidth: 8.27, paperHeight: 11.69, margin: 0.4, printBackground:
 type SaveRoute = 'dialog' | 'exports'
 
 interface SaveFilesOptions {
-  platform: Pick<DesktopPlatform, 'chooseSavePath' | 'printHtml'>
+  platform: Pick<DesktopPlatform, 'printHtml'>
+  dialogs: Pick<FileDialogs, 'save'>
   dataDir: string
   log: EngineHost['logLine']
 }
@@ -30,20 +32,20 @@ export class SaveFiles {
     const data = base64 ? Buffer.from(content, 'base64') : content
     if (route === 'exports') return this.#export(window, name, data)
     const choice = { title: `Save ${name}`, defaultName: name, filters }
-    const path = await this.#options.platform.chooseSavePath(window, choice)
+    const path = await this.#options.dialogs.save(window, choice)
     if (path) await writeFile(path, data)
     return path
   }
 
   /** Asks for the place first, and prints only what is wanted. */
   async savePdf(window: AppWindow, route: SaveRoute, { name, html }: SavePdfOptions): Promise<string | null> {
-    const { platform } = this.#options
+    const { dialogs, platform } = this.#options
     if (route === 'exports') {
       return this.#export(window, name || 'report.pdf', await platform.printHtml(html, A4))
     }
     const filters = [{ name: 'PDF', extensions: ['pdf'] }]
     const choice = { title: `Save ${name}`, defaultName: name, filters }
-    const path = await platform.chooseSavePath(window, choice)
+    const path = await dialogs.save(window, choice)
     if (path) await writeFile(path, await platform.printHtml(html, A4))
     return path
   }

@@ -13,5 +13,10 @@ test.each([
   ['', '00:00', false],
   ['2-4', '03:00', false],
 ])('in the window %j, %s is inside: %s', (window, time, inside) => {
-  expect(inTimeWindow(window, new Date(`2026-10-11T${time}:00`))).toBe(inside)
+  expect(inTimeWindow(window, new Date(`2026-10-11T${time}:00`), undefined)).toBe(inside)
+})
+
+test('a clock that stands before what is to be installed was made opens no window', () => {
+  const isOpen = (date: string) => inTimeWindow('22:00-02:00', new Date(date), '2026-10-11T12:00:00Z')
+  expect([isOpen('1970-01-01T23:00:00'), isOpen('2026-10-12T23:00:00')]).toEqual([false, true])
 })

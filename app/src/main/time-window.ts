@@ -1,9 +1,12 @@
 const WINDOW = /^(\d{1,2}):(\d{2})\s*[-–]\s*(\d{1,2}):(\d{2})$/
 
-/** Whether the local time of a date lies in a window such as "22:00-02:00". Its end is outside. */
-export function inTimeWindow(window: string | undefined, date: Date): boolean {
+/**
+ * Whether the local time of a date lies in a window such as "22:00-02:00". Its end is outside. A clock that stands before
+ * `made`, when what is to be installed was made, is wrong and opens no window.
+ */
+export function inTimeWindow(window: string | undefined, date: Date, made: string | undefined): boolean {
   const match = WINDOW.exec(window?.trim() ?? '')
-  if (!match) return false
+  if (!match || (made !== undefined && date.getTime() < Date.parse(made))) return false
   const [startHour = 0, startMinute = 0, endHour = 0, endMinute = 0] = match.slice(1).map(Number)
   const start = startHour * 60 + startMinute
   const end = endHour * 60 + endMinute

@@ -1,6 +1,6 @@
 import { generateKeyPairSync } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { UpdateFeed } from '@zelmora/desktop'
@@ -116,6 +116,19 @@ test('"window" waits for the window, and for a release that is being installed',
   await vi.advanceTimersByTimeAsync(60_000)
   await vi.waitFor(() => expect(shell.relaunchAfterQuit).toHaveBeenCalled())
   expect(installed()).toBe(true)
+})
+
+test('a version that was taken back waits for an engineer', async () => {
+  apply('onRestart')
+  await state('downloaded')
+  await updater.install()
+  renameSync(`${program}.previous`, program)
+  updater = create()
+  apply('onRestart')
+  await state('available')
+  expect([updater.state.error, quitHeld()]).toEqual([expect.stringContaining('taken back'), false])
+  await updater.download()
+  expect([updater.state.state, quitHeld()]).toEqual(['downloaded', true])
 })
 
 test('"off" asks nobody, and leaves what was loaded before', async () => {

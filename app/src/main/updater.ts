@@ -7,6 +7,8 @@ import { inTimeWindow } from './time-window.ts'
 const CHECK_PERIOD_MS = 21_600_000
 const WINDOW_LOOK_MS = 60_000
 const LONGEST_ERROR = 300
+const TAKEN_BACK =
+  'This version was installed before and taken back. It is installed again only when an engineer downloads it here.'
 
 interface UpdaterOptions {
   platform: Pick<DesktopPlatform, 'info' | 'on' | 'quit' | 'relaunchAfterQuit'>
@@ -103,9 +105,11 @@ export class Updater {
       return
     }
     run.offered = found
-    this.#set({ state: run.mode === 'notify' ? 'available' : 'downloading', version, checkedAt })
+    const isChosen = run.mode === 'notify' || found.takenBack
+    const error = found.takenBack ? TAKEN_BACK : undefined
+    this.#set({ state: isChosen ? 'available' : 'downloading', version, checkedAt, error })
     this.#options.send('update:available', { version, mode: run.mode })
-    if (run.mode !== 'notify') void this.download()
+    if (!isChosen) void this.download()
   }
 
   async download(): Promise<void> {
@@ -154,8 +158,9 @@ export class Updater {
   }
 
   async #look(run: Run): Promise<void> {
-    if (run.mode !== 'window' || !run.downloaded || !inTimeWindow(run.window, new Date())) return
-    const { version } = run.downloaded
+    if (run.mode !== 'window' || !run.downloaded) return
+    const { made, version } = run.downloaded
+    if (!inTimeWindow(run.window, new Date(), made)) return
     if ((await this.#options.isBusy()) || run !== this.#run || run.installation) return
     this.#options.log('info', `installing update ${version} in the maintenance window ${run.window}`)
     await this.install()

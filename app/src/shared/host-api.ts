@@ -79,6 +79,8 @@ export interface RuntimeNotice {
   kind: 'ok' | 'err' | 'warn' | 'info'
   title: string
   desc: string
+  /** Stays until somebody dismisses it. */
+  isLasting?: boolean | undefined
 }
 
 export type UpdateMode = RuntimePolicyResult['effective']['update']['install']
@@ -166,6 +168,7 @@ export interface HostApi {
   }
   openPackage(): Promise<IncomingFile | null>
   openSecrets(): Promise<SecretsFile | null>
+  openCsv(): Promise<IncomingFile | null>
   /** Called at once when a file waits already. */
   onIncoming: Subscribe<IncomingAnnouncement>
   takeIncoming(): Promise<IncomingFile | null>

@@ -187,14 +187,33 @@ describe.each(tried)('$kind', ({ kind, start }) => {
   test('the server stops at the row limit, and at the end of the time', async () => {
     const endless = isPostgres
       ? 'SELECT generate_series(1, 1000000000)'
-      : 'SELECT seq FROM seq_1_to_1000000000'
+      : // In brackets, it keeps the text that the list of running statements is searched for.
+        '(SELECT seq FROM seq_1_to_1000000000)'
     expect(await query(endless)).toMatchObject({ rows: [[1], [2], [3], [4], [5]], truncated: true })
-    const sleep = isPostgres ? 'SELECT pg_sleep(60)' : 'SELECT sleep(60)'
+    const sleep = isPostgres ? 'SELECT pg_sleep(60)' : '(SELECT sleep(60))'
     expect(await codeOf(query(sleep, { ms: 300 }))).toBe('timeout')
     const running = isPostgres
       ? "SELECT count(*) FROM pg_stat_activity WHERE state = 'active' AND query IN (?, ?)"
       : 'SELECT count(*) FROM information_schema.processlist WHERE info IN (?, ?)'
     await expect.poll(() => rows(running, sleep, endless)).toEqual([[0]])
+  })
+
+  test('a table with more rows than wanted costs no connection', async () => {
+    adapter = adapterWith({ poolMax: 1 })
+    const connection = () => rows(isPostgres ? 'SELECT pg_backend_pid()' : 'SELECT connection_id()')
+    const before = await connection()
+    const many = isPostgres ? 'generate_series(1, 100) AS seq' : 'seq_1_to_100000000'
+    for (const [text, found] of [
+      [`SELECT seq FROM ${many}`, 5],
+      [`WITH w AS (SELECT seq FROM ${many} LIMIT 9) SELECT * FROM w; -- the first`, 5],
+      [`SELECT 'a;' FROM ${many} WHERE 'LIMIT' <> ')' -- all`, 5],
+      [`SELECT seq FROM ${many} LIMIT 2`, 2],
+      [`(SELECT seq FROM ${many} LIMIT 2);`, 2],
+    ] as const) {
+      expect([text, (await query(text)).rows.length]).toEqual([text, found])
+    }
+    expect(await connection()).toEqual(before)
+    expect(await codeOf(query('SELECT 1; SELECT 2'))).toBe('db_error')
   })
 
   test('the row limit is for the result, not for what functions read', async () => {

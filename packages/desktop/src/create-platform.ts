@@ -2,18 +2,11 @@ import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { type Accelerator, BrowserWindow } from './browser/app-window.ts'
-import { chooseSavePath } from './browser/dialogs.ts'
+import { chooseOpenPath, chooseSavePath } from './browser/dialogs.ts'
 import { findBrowser } from './browser/launch.ts'
 import { printHtml } from './browser/pdf-printer.ts'
 import type { KeyPattern } from './page/key-patterns.ts'
-import type {
-  AppWindow,
-  DesktopPlatform,
-  DialogOptions,
-  MenuItem,
-  PlatformInfo,
-  UtilityProcess,
-} from './platform.ts'
+import type { AppWindow, DesktopPlatform, MenuItem, PlatformInfo, UtilityProcess } from './platform.ts'
 import { PortRelay } from './processes/port-relay.ts'
 import { ForkedProcess } from './processes/utility-process.ts'
 import { openInSystem, SystemLoginItem, userDataFolder } from './system/desktop-services.ts'
@@ -72,10 +65,10 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   }
 
   /** Whoever presses the page has left the dialog: behind a full screen nobody would find it again. */
-  function askWhereToSave(window: BrowserWindow, options: DialogOptions): Promise<string | null> {
+  function endOfDialog(window: BrowserWindow, ...ends: AbortSignal[]): AbortSignal {
     const left = new AbortController()
     void window.pressed().then(() => left.abort())
-    return chooseSavePath(options, AbortSignal.any([left.signal, dialogsEnd.signal]))
+    return AbortSignal.any([left.signal, dialogsEnd.signal, ...ends])
   }
 
   async function end(): Promise<void> {
@@ -141,7 +134,8 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
           const [name = '', version = ''] = product.split('/')
           Object.assign(shell, { name, version })
         },
-        chooseSavePath: (name) => askWhereToSave(window, { title: `Save ${name}`, defaultName: name }),
+        chooseSavePath: (name) =>
+          chooseSavePath({ title: `Save ${name}`, defaultName: name }, endOfDialog(window)),
       })
       windows.add(window)
       window.on('closed', () => {
@@ -162,9 +156,13 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
       ports.connect(ownWindow(window), channel, ownProcess(to), message)
     },
 
-    chooseFile: (window, { filters = [] }) =>
-      ownWindow(window).chooseFile(filters.flatMap(({ extensions }) => extensions)),
-    chooseSavePath: (window, options) => askWhereToSave(ownWindow(window), options),
+    async chooseFile(window, options, end) {
+      const own = ownWindow(window)
+      const path = await chooseOpenPath(options, endOfDialog(own, end))
+      if (path !== undefined) return path
+      return own.chooseFile((options.filters ?? []).flatMap(({ extensions }) => extensions))
+    },
+    chooseSavePath: (window, options, end) => chooseSavePath(options, endOfDialog(ownWindow(window), end)),
     printHtml: (html, page) => printHtml(requireBrowser(), html, page),
     openPath: openInSystem,
     async openExternal(url) {

@@ -35,8 +35,9 @@ export interface DesktopPlatform {
   /** Makes a port between page and process. The process gets `message` with it, the page the bare port. */
   connectPort(window: AppWindow, channel: string, to: UtilityProcess, message: object): void
 
-  chooseFile(window: AppWindow, options: DialogOptions): Promise<string | null>
-  chooseSavePath(window: AppWindow, options: DialogOptions): Promise<string | null>
+  /** `end` closes the dialog. Where the system's own cannot be closed, it stays open and may still answer. */
+  chooseFile(window: AppWindow, options: DialogOptions, end: AbortSignal): Promise<string | null>
+  chooseSavePath(window: AppWindow, options: DialogOptions, end: AbortSignal): Promise<string | null>
   /** Runs no scripts and reaches no network. */
   printHtml(html: string, page: PdfOptions): Promise<Uint8Array>
   /** Opens a file or folder in the system's own program. Answers what went wrong, or an empty text. */
@@ -145,8 +146,13 @@ export interface DialogOptions {
   title: string
   /** The suggested file name of a save dialog. */
   defaultName?: string | undefined
-  /** Extensions without the dot. */
-  filters?: { name: string; extensions: string[] }[] | undefined
+  filters?: FileFilter[] | undefined
+}
+
+export interface FileFilter {
+  name: string
+  /** Without the dot. */
+  extensions: string[]
 }
 
 export interface PdfOptions {

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
-import { chooseSavePath } from '../src/browser/dialogs.ts'
+import { chooseOpenPath, chooseSavePath } from '../src/browser/dialogs.ts'
 import { findBrowser, launchBrowser } from '../src/browser/launch.ts'
 import { printHtml } from '../src/browser/pdf-printer.ts'
 import { TestWindow } from '../test-support/test-window.ts'
@@ -212,6 +212,30 @@ test('the system dialog answers the path of the chosen file', async () => {
   screen.type(file)
   screen.press('alt+o')
   expect(await chosen).toBe(file)
+})
+
+test('an open dialog answers the path, and closes when it has to', async () => {
+  const { folder } = bound(await open({ kiosk: true }))
+  const filters = [{ name: 'Kit', extensions: ['js'] }]
+  const ask = async (end: AbortController) => {
+    const chosen = chooseOpenPath({ title: 'Open a kit', filters }, end.signal)
+    await eventually(() => expect(screen.activeTitle()).toBe('Open a kit'))
+    return { chosen }
+  }
+  const file = join(folder, 'pages', 'page.js')
+  const { chosen } = await ask(new AbortController())
+  screen.type(file)
+  await eventually(() => {
+    screen.press('Return')
+    expect(screen.activeTitle()).toBe('Test page')
+  })
+  expect(await chosen).toBe(file)
+
+  const end = new AbortController()
+  const left = await ask(end)
+  end.abort()
+  expect(await left.chosen).toBeNull()
+  await eventually(() => expect(browserWindows()).toEqual(['Test page']))
 })
 
 test('a save dialog answers the path, and closes with the application and with a press on the page', async () => {

@@ -1,4 +1,7 @@
 import { EventEmitter } from 'node:events'
+import { existsSync } from 'node:fs'
+import { url as debuggerAddress } from 'node:inspector'
+import { join } from 'node:path'
 import type {
   DeployResult,
   HostCalls,
@@ -9,16 +12,21 @@ import type {
 } from '@zelmora/plugin-api'
 import { messageOf, type Project } from '@zelmora/project-schema'
 import { lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
+import { recordAfterwards } from './audit/record-afterwards.ts'
 import { type Clock, systemClock } from './base/clock.ts'
 import { FailureLog } from './base/failure-log.ts'
 import { SystemLog } from './base/system-log.ts'
+import { TrustedDate } from './base/trusted-date.ts'
 import { broadcastConnections } from './connections/connection-states.ts'
 import { ENGINE_VERSION, type EngineOptions } from './engine-options.ts'
 import { EngineParts } from './engine-parts.ts'
 import { openStores } from './open-stores.ts'
 import type { ActivationOptions } from './projects/activation-lock.ts'
 import type { KitOptions } from './projects/deploy-kit.ts'
-import { scheduleBackups } from './runtime-database/runtime-backups.ts'
+import { deploymentPath } from './projects/deployment-files.ts'
+import { type Backups, scheduleBackups } from './runtime-database/runtime-backups.ts'
+import { metaGet } from './runtime-database/runtime-database.ts'
+import type { WaitingCounts } from './runtime-database/waiting-rows.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 
 const HOUR = 60 * 60_000
@@ -26,12 +34,12 @@ const HOUR = 60 * 60_000
 /**
  * The station's engine: starts and stops its parts, which `engine-parts.ts` lists, and passes requests on. An engine starts once; after a stop, a new process makes a new one.
  */
-export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> {
+export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [running: Project] }> {
   readonly #options: EngineOptions
   readonly #clock: Clock
   readonly #log: SystemLog
   readonly #timers: NodeJS.Timeout[] = []
-  #endBackups = () => {}
+  #backups: Backups | undefined
   #parts: EngineParts | undefined
   #stopped: Promise<void> | undefined
 
@@ -63,7 +71,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
 
   async #start(): Promise<void> {
     const ground = { options: this.#options, clock: this.#clock, log: this.#log }
-    const { dataDir, folderWaitMs } = this.#options
+    const { dataDir, folderWaitMs, restored } = this.#options
     if (!makeDataFolder(dataDir)) {
       this.#log.log(
         'warn',
@@ -82,14 +90,23 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     const stores = openStores(ground, () => this.parts, unlock)
     this.#parts = new EngineParts({ ...ground, stores })
     const { deployments, keys, loader, log, options } = this.#parts
-    loader.onLoaded = (running) => this.emit('projectLoaded', running)
+    loader.onStart = () => this.emit('projectStarts')
+    loader.onLoaded = (running) => {
+      this.#backups?.projectLoaded()
+      this.emit('projectLoaded', running)
+    }
+    if (restored) {
+      const { backup, before, now } = restored
+      const action = { user: 'system', action: 'runtime.restore', target: backup }
+      recordAfterwards(this.#parts, { ...action, oldValue: before, newValue: now })
+    }
     keys.openKeys()
     keys.openSigningKey()
     this.#startTimers()
     deployments.removeStaged()
     await deployments.resumeCurrent()
     if (this.#stopped) return
-    this.#endBackups = scheduleBackups(stores.db, dataDir, log.log)
+    this.#backups = scheduleBackups(stores.db, dataDir, log.log)
     log.log('info', `engine ${ENGINE_VERSION} started (data: ${options.dataDir})`)
   }
 
@@ -124,20 +141,24 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
     every(1000, {
       'sign of life': () => events.broadcast('alive', { at: this.#clock.monotonic() }),
       'connection states': () => broadcastConnections(parts),
-      'waiting audit rows': () => this.#writeWaitingAudit(),
+      'waiting audit rows': () => this.#writeWaiting(parts.stores.audit, 'audit trail'),
+      'waiting alarm events': () => this.#writeWaiting(parts.stores.alarms, 'alarm history'),
+      'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
       'project resume': () => deployments.resumeAgain(),
     })
-    every(HOUR, { retention: () => this.#prune() })
+    const trustedDate = new TrustedDate(join(this.#options.dataDir, 'trusted-date.json'), this.#clock)
+    every(HOUR, { retention: () => this.#prune(trustedDate.follow()) })
   }
 
   /** On a full disk it fails as long as there is no room, of which the log has told. */
-  #writeWaitingAudit(): void {
-    const { log, stores } = this.parts
-    const written = stores.audit.writeWaiting()
-    if (written > 0) log.log('info', `${written} row(s) that had waited are in the audit trail now`)
+  #writeWaiting(store: { writeWaiting(): WaitingCounts }, place: string): void {
+    const { log } = this.parts
+    const { written, lost } = store.writeWaiting()
+    if (written > 0) log.log('info', `${written} row(s) that had waited are in the ${place} now`)
+    if (lost > 0) log.log('error', `${lost} row(s) are missing in the ${place}: no more could wait`)
   }
 
-  #prune(): void {
+  #prune(date: number): void {
     const { log, state, stores } = this.parts
     // It may say to keep more, and what is deleted does not come back.
     if (state.site.unreadable) {
@@ -145,7 +166,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       return
     }
     stores.historian
-      .applyRetention()
+      .applyRetention(date)
       .catch((error: unknown) => log.log('warn', `retention: ${messageOf(error)}`))
   }
 
@@ -166,7 +187,7 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       }
     }
     for (const timer of this.#timers) clearInterval(timer)
-    this.#endBackups()
+    this.#backups?.end()
     loader.stop()
     scripts.takeDown()
     await attempt('held release on stop', () => holds.releaseEverything('stop'))
@@ -176,7 +197,8 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
       attempt('database stop', () => databases.stop()),
     ])
     await attempt('script stop', () => scripts.dispose())
-    await attempt('waiting audit rows', () => this.#writeWaitingAudit())
+    await attempt('waiting audit rows', () => this.#writeWaiting(stores.audit, 'audit trail'))
+    await attempt('waiting alarm events', () => this.#writeWaiting(stores.alarms, 'alarm history'))
     await attempt('closing the stores', () => stores.close())
   }
 
@@ -207,6 +229,28 @@ export class Engine extends EventEmitter<{ projectLoaded: [running: Project] }> 
   /** Whether a project is being deployed, put back or loaded. */
   isBusy(): boolean {
     return this.parts.activation.busy
+  }
+
+  /** In ms. Only scripts may hold up everything else for long, and a debugger. */
+  longestWork(): number {
+    if (debuggerAddress() !== undefined) return Number.POSITIVE_INFINITY
+    let longest = 0
+    let atStart = 0
+    for (const { timeoutMs, trigger } of this.#parts?.state.running?.scripts ?? []) {
+      longest = Math.max(longest, timeoutMs)
+      // These run one right after the other.
+      if (trigger.type === 'startup') atStart += timeoutMs
+    }
+    // What a script leaves to be done at its end may take as long as the script.
+    return 2 * Math.max(longest, atStart)
+  }
+
+  /** Whether the package of the last project is there: without a project, the station may only wait for it to load. */
+  hasDeployment(): boolean {
+    const { options, state, stores } = this.parts
+    if (state.project) return true
+    const current = metaGet(stores.db, 'currentDeployment')
+    return current !== undefined && existsSync(deploymentPath(options.dataDir, current))
   }
 
   /** What the project and the site say of the station policy; the host adds its own layers. */

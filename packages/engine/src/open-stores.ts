@@ -60,7 +60,7 @@ export function openStores(
     const alarms = new AlarmEngine(db, {
       evaluate: (expression) => parts().scripts.evaluateCondition(expression),
       log: log.log,
-      now: clock.now,
+      clock,
     })
     const recipes = new RecipeService(new Recipes(db, audit, clock.now), () => parts().databases, audit)
     return { db, audit, accounts, historian, alarms, recipes, close }

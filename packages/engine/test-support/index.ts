@@ -2,5 +2,6 @@
 
 export * from './host-scripts.ts'
 export * from './played-device.ts'
+export * from './recorded-past.ts'
 export * from './small-plant.ts'
 export * from './test-project.ts'

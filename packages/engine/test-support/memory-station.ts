@@ -49,7 +49,7 @@ export function memoryStation({
     historian: new Historian(tmpdir(), { now, repeat: noTimer }),
     alarms: new AlarmEngine(db, {
       evaluate: (expression) => parts.scripts.evaluateCondition(expression),
-      now,
+      clock,
     }),
     recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, audit),
     close: () => db.close(),

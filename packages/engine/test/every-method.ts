@@ -18,6 +18,7 @@ export const everyMethod = (packageBytes: Uint8Array): Record<MethodName, Method
   return {
     'session.info': {},
     'session.ping': {},
+    'session.taken': { params: { at: 0 } },
     'auth.login': { params: { username: 'nobody', password: 'wrong' } },
     'auth.loginWithPin': { params: { username: 'nobody', pin: '0000' } },
     'auth.logout': {},

@@ -112,6 +112,14 @@ function startDatabases(database: object) {
 }
 type Databases = ReturnType<typeof startDatabases>
 
+function recipesIn(manager: DatabaseManager): DatabaseRecipes {
+  const db = openMemoryDb()
+  const audit = new AuditLog(db)
+  const station = new Recipes(db, audit)
+  station.configure(project({ kind: 'sqlite', params: { file: 'a.db' } }).recipeTypes!)
+  return new DatabaseRecipes(station, () => manager, audit)
+}
+
 async function everythingWorks(databases: Databases): Promise<void> {
   const { log, logger, manager, rows } = databases
   for (const level of [1, 2, 3]) log(level)
@@ -123,11 +131,7 @@ async function everythingWorks(databases: Databases): Promise<void> {
   const query = manager.dbQuery('above')!
   expect(await manager.tableRows(query, false)).toMatchObject({ status: 'ok', columns: ['level'], rows: [] })
 
-  const db = openMemoryDb()
-  const audit = new AuditLog(db)
-  const station = new Recipes(db, audit)
-  station.configure(project({ kind: 'sqlite', params: { file: 'a.db' } }).recipeTypes!)
-  const recipes = new DatabaseRecipes(station, () => manager, audit)
+  const recipes = recipesIn(manager)
   for (const level of [5, 5, 6]) await recipes.save('mix', 'A', { f: level }, 'eva')
   expect(await recipes.list('mix')).toMatchObject([{ name: 'A', values: { f: 6 } }])
 
@@ -222,6 +226,23 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await everythingWorks(databases)
   })
 
+  test('recipes are told apart where the database does not, and their names lose what fills a column', async () => {
+    const { manager, run } = await connect()
+    const loose = kind === 'postgres' ? 'COLLATE loose' : 'COLLATE utf8mb4_general_ci'
+    if (kind === 'postgres') {
+      await run(`CREATE COLLATION loose (provider = icu, locale = 'und-u-ks-level1', deterministic = false)`)
+    }
+    await run('DROP TABLE IF EXISTS mixes')
+    await run(`CREATE TABLE mixes (name char(20) ${loose} PRIMARY KEY, level double precision)`)
+    const recipes = recipesIn(manager)
+    expect(await recipes.save('mix', 'Sud', { f: 50 }, 'eva')).toMatchObject({ name: 'Sud' })
+    expect(await recipes.get('mix', 'Süd')).toBeUndefined()
+    await expect(recipes.save('mix', 'Süd', { f: 70 }, 'eva')).rejects.toThrow('cannot tell "Süd" from "Sud"')
+    expect(await recipes.list('mix')).toMatchObject([{ name: 'Sud', values: { f: 50 } }])
+    expect(await recipes.rename('mix', 'Sud', 'Süd', 'eva')).toMatchObject({ name: 'Süd', values: { f: 50 } })
+    await run('DROP TABLE mixes')
+  })
+
   test('a server that dies in the middle of the rows gets them all', async () => {
     const databases = await connect()
     await databases.run(create)
@@ -267,4 +288,28 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await delivered(databases, 20)).toBe(20)
     await eventually(() => expect(databases.logger()).toMatchObject({ status: 'ok', queue: 0 }))
   })
+
+  if (kind === 'mysql') {
+    test('a table without transactions gets no row twice', async () => {
+      const databases = await connect()
+      await databases.run(`${create} ENGINE = MyISAM`)
+      for (let level = 0; level < 100; level += 1) databases.log(level, level === 70 ? 'too long' : 'fits')
+      expect(await delivered(databases, 99)).toBe(99)
+    })
+
+    test('a view takes batches, and what it is is not asked for each', async () => {
+      const databases = await connect()
+      await databases.run('CREATE OR REPLACE TABLE behind (at datetime(3), level integer, name varchar(5))')
+      const counted = () =>
+        databases.rows(`SELECT sum(variable_value) FROM information_schema.global_status
+          WHERE variable_name IN ('Com_insert', 'Com_select')`)
+      for (let level = 0; level < 5000; level += 1) databases.log(level)
+      const [[before]] = (await counted()) as [[number]]
+      await databases.run(`CREATE VIEW ${table} AS SELECT * FROM behind`)
+      expect(await delivered(databases, 5000)).toBe(5000)
+      const [[after]] = (await counted()) as [[number]]
+      await databases.run(`DROP VIEW ${table}`)
+      expect(after - before).toBeLessThan(500)
+    })
+  }
 })

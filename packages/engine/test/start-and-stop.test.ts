@@ -3,7 +3,9 @@ import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { noteDeploy } from '../src/projects/interrupted-deploy.ts'
 import { type Opener, OpenerEnded } from '../src/projects/opener/project-opener.ts'
+import { eventually } from '../test-support/eventually.ts'
 import { bundleForNode } from '../test-support/killed-processes/typescript-child.ts'
 import { openFilesHere } from '../test-support/open-files-here.ts'
 import { plant } from '../test-support/small-plant.ts'
@@ -27,6 +29,12 @@ test('a start that fails half way leaves nothing running, and the next one succe
   rmSync(obstacle, { recursive: true })
   const next = await station.start()
   expect(next.isFresh()).toBe(true)
+})
+
+test('the restored database tells of its restore', async () => {
+  const restored = { backup: 'a.db', now: { name: 'Tanks', deployedAt: 1 } }
+  const { engine } = await startTestStation({ restored })
+  expect(engine.parts.stores.audit.query({ action: 'runtime.restore' })).toMatchObject([{ target: 'a.db' }])
 })
 
 test('an engine waits for one that is about to end', async () => {
@@ -54,6 +62,32 @@ test('nobody else reads the data folder, be it new or found open', async () => {
   expect(mode()).toBe(0o770)
 })
 
+test('an alarm that a full disk refused is saved by itself once there is room', async () => {
+  const engine = await station.start()
+  await engine.deployPackage(packageOf(plant), 'cli')
+  const { alarms, db } = engine.parts.stores
+  const level = () => alarms.history({ tag: 'Level' }).map(({ event }) => event)
+  db.pragma('query_only = 1')
+  engine.parts.tags.set('Level', { v: 90, q: 'good', ts: 1 })
+  expect(level()).toEqual([])
+  db.pragma('query_only = 0')
+  await eventually(() => expect(level()).toEqual(['ACTIVE']))
+  expect(db.prepare("SELECT acked FROM alarm_state WHERE key = 'Level:HI'").pluck().get()).toBe(0)
+})
+
+test('tells how long the first scripts of a project may take together, before they run', async () => {
+  const engine = await station.start()
+  const told: unknown[] = []
+  engine.on('projectStarts', () => {
+    told.push(engine.longestWork(), engine.parts.scripts.stats.get('first')?.runs)
+  })
+  const scripts = ['first', 'second', 'third'].map((id) => ({
+    ...{ id, name: id, trigger: { type: 'startup' } as const, code: '', timeoutMs: 4000 },
+  }))
+  await engine.deployPackage(packageOf({ ...plant, scripts }), 'cli')
+  expect(told).toEqual([24_000, 0])
+})
+
 test('a second engine on the folder of a running one does not start', async () => {
   const engine = await station.start()
   await engine.deployPackage(packageOf(plant), 'cli')
@@ -68,6 +102,8 @@ test('a station comes back on a full disk, and needs no change for it', async ()
   // Where the engine runs from its sources, the process that opens packages is built at its first use.
   const { dataDir, engine } = await startTestStation({ opener: undefined })
   await engine.deployPackage(packageOf({ name: 'Tanks' }, [engineer]), 'cli')
+  // A deploy that the full disk ended.
+  noteDeploy(engine.parts.stores.db, dataDir, undefined, [{ path: join(dataDir, 'site.json') }])
   await engine.stop()
   const file = bundleForNode('start-engine')
   // No file can grow.

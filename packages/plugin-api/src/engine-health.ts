@@ -1,3 +1,10 @@
+/** A project that was deployed to the station. */
+export interface DeployedProject {
+  name: string
+  /** In ms since 1970. */
+  deployedAt: number
+}
+
 /** A copy of the runtime database that the engine made. */
 export interface BackupFile {
   /** The full path. */
@@ -7,6 +14,17 @@ export interface BackupFile {
   size: number
   /** When it was written, in ms since 1970. */
   mtime: number
+  /** What the station runs with this copy. None: it would be empty. */
+  project?: DeployedProject | undefined
+}
+
+/** What a restore has changed. */
+export interface Restored {
+  /** The copy's file name. */
+  backup: string
+  /** The project that ran before. */
+  before?: DeployedProject | undefined
+  now?: DeployedProject | undefined
 }
 
 /** What the desktop host knows of its engine process. */
@@ -16,7 +34,7 @@ export interface EngineHealth {
   /** Only with "fatal"; several lines. */
   error?: string | undefined
   dataDir: string
-  /** Newest first. */
+  /** Those that can still be restored, the next one first. */
   backups: BackupFile[]
   /** Since the application started, the recovery actions included. */
   restarts: number

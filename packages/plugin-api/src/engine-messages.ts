@@ -1,5 +1,6 @@
 import type { Permission, RuntimePolicyInput } from '@zelmora/project-schema'
 import type { DeployResult, KitInspection } from './deployment.ts'
+import type { Restored } from './engine-health.ts'
 import type { HostDataKey, SealIdentity } from './keys.ts'
 import type { LogLevel } from './station.ts'
 
@@ -15,6 +16,8 @@ export interface EngineInitOptions {
   /** The one site file to read. Without it, `siteDirs` and then the data folder are searched for "site.json". */
   sitePath?: string | undefined
   siteDirs?: string[] | undefined
+  /** The host has restored a backup since the engine ran last. */
+  restored?: Restored | undefined
   driverHostPath?: string | undefined
   dbHostPath?: string | undefined
 }
@@ -23,8 +26,8 @@ export interface EngineInitOptions {
 export interface HostCalls {
   /** What an unreadable site file says of the policy is unknown. */
   runtimePolicyInputs(): Pick<RuntimePolicyInput, 'project' | 'site'> & { siteUnreadable?: boolean }
-  /** `busy`: a project is being deployed, put back or loaded. */
-  stationState(): { fresh: boolean; busy: boolean }
+  /** `busy`: a project is being deployed, put back or loaded. `deployed`: there is one to load, if none runs yet. */
+  stationState(): { fresh: boolean; busy: boolean; deployed: boolean }
   inspectKit(params: { data: Uint8Array; secrets?: string | undefined }): KitVerdict
   installKit(params: {
     data: Uint8Array
@@ -36,6 +39,8 @@ export interface HostCalls {
     /** Only while the station has neither a project nor an account. */
     requireFresh?: boolean | undefined
   }): Pick<DeployResult, 'release' | 'site' | 'secrets'>
+  /** For how many ms the engine may be busy with one thing and answer nothing. Without end while it is debugged. */
+  longestWork(): number
   stationIdentity(): SealIdentity
   resetSealKey(params: { actor: string; dataKey: HostDataKey }): SealIdentity
   /** The user of a window, and what that user may do. */
@@ -45,7 +50,7 @@ export interface HostCalls {
 /** A deploy kit as the main process needs to know it. */
 export type KitVerdict = Pick<
   KitInspection,
-  'ok' | 'reason' | 'version' | 'stations' | 'secrets' | 'secretsSource'
+  'ok' | 'reason' | 'version' | 'created' | 'stations' | 'secrets' | 'secretsSource'
 >
 
 /** Fails with the code of a refusal, or "engine_stopped". */
@@ -66,6 +71,8 @@ export type HostToEngineMessage =
 /** What the engine process reports back. */
 export type EngineToHostMessage =
   | { type: 'ready' }
+  /** As "longestWork" answers it. Told before the scripts of a project run: nothing is answered while they do. */
+  | { type: 'longestWork'; ms: number }
   /** The start failed; the stack trace. */
   | { type: 'fatal'; error: string }
   | { type: 'log'; level: LogLevel; msg: string }

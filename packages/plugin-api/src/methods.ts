@@ -79,6 +79,11 @@ export interface EngineMethods {
   'session.info': { params: NoParams; result: SessionInfo }
   /** The engine's clock, milliseconds since 1970. */
   'session.ping': { params: NoParams; result: number }
+  /**
+   * The client has taken everything up to the "alive" with this `at`. Once it has said so, the engine sends it no more
+   * changes of tags and alarms than it can take.
+   */
+  'session.taken': { params: { at: number }; result: null }
   'auth.login': { params: { username: string; password: string }; result: SessionInfo }
   'auth.loginWithPin': { params: { username: string; pin: string }; result: SessionInfo }
   'auth.logout': { params: NoParams; result: SessionInfo }

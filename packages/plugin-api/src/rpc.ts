@@ -58,7 +58,10 @@ export type FailureCode =
 export interface EngineEvents {
   /** The latest values of subscribed tags that changed, by name. */
   tags: Record<string, Vqt>
-  /** Once a second. `at` is by the engine's own clock, and means nothing to anyone else. */
+  /**
+   * Once a second, and after many changes. The client confirms it by "session.taken". `at` is by the engine's own clock,
+   * and means nothing to anyone else.
+   */
   alive: { at: number }
   alarms: { active: readonly ActiveAlarm[] }
   /** Widget properties that scripts changed. */

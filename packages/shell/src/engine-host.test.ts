@@ -145,6 +145,45 @@ test('an engine that dies at its start is given up the third time, one that ran 
   expect(processes).toHaveLength(6)
 })
 
+test('an engine that falls silent is ended and started anew, but not one that has a reason', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearInterval', 'performance'] })
+  /** Passes time, during which the engine may answer. */
+  const pass = async (seconds: number, longestWork?: number) => {
+    for (let second = 0; second < seconds; second += 1) {
+      const asked = current().received.length
+      await vi.advanceTimersByTimeAsync(1000)
+      for (const message of current().received.slice(asked)) {
+        if (message.type !== 'call' || longestWork === undefined) continue
+        current().says({ type: 'callResult', id: message.id, result: longestWork })
+      }
+    }
+    return current().killed
+  }
+  host.start()
+  await initialised()
+  // It brings a large database up to date.
+  expect(await pass(60)).toBe(0)
+  current().says({ type: 'ready' })
+  await pass(4, Number.POSITIVE_INFINITY)
+  // A debugger has stopped it.
+  expect(await pass(60)).toBe(0)
+  await pass(4, 20_000)
+  // A script calculates.
+  expect(await pass(28)).toBe(0)
+  await pass(4, 0)
+  // The first scripts of a new project do.
+  current().says({ type: 'longestWork', ms: 20_000 })
+  expect(await pass(28)).toBe(0)
+  await pass(4, 0)
+  expect(await pass(9)).toBe(0)
+  expect(await pass(4)).toBeGreaterThan(0)
+  expect(host.recentLog.at(-1)).toMatch(/engine hangs/)
+  const hung = processes.length
+  current().exits(137)
+  await pass(1)
+  expect(processes).toHaveLength(hung + 1)
+})
+
 test('a missing engine is a failure that can be tried again', async () => {
   rmSync(join(folder, 'engine'), { recursive: true })
   host.start()
@@ -270,6 +309,8 @@ describe('recovery', () => {
   test('takes an older backup each time until an engine runs', async () => {
     backup('runtime-20250101-030000.db')
     backup('runtime-20250102-030000.db')
+    const restores: object[] = []
+    host = new EngineHost({ ...options, onRestored: (restored) => restores.push(restored) })
     host.start()
     const restored: (string | undefined)[] = []
     for (let time = 0; time < 3; time += 1) {
@@ -283,6 +324,14 @@ describe('recovery', () => {
       'Restored runtime-20250101-030000.db',
       'No older backup left to restore',
     ])
+    await host.recover('retry')
+    await initialised()
+    const backupInPlace = { backup: 'runtime-20250101-030000.db' }
+    expect(current().received[0]).toMatchObject({ options: { restored: backupInPlace } })
+    expect(restores).toEqual([])
+    current().says({ type: 'ready' })
+    current().says({ type: 'ready' })
+    expect(restores).toMatchObject([backupInPlace])
   })
 })
 

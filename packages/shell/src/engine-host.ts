@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AppWindow, DesktopPlatform, UtilityProcess } from '@zelmora/desktop'
 import type {
+  BackupFile,
   EngineHealth,
   EngineToHostMessage,
   HostCall,
@@ -10,8 +11,9 @@ import type {
   LogLevel,
   RecoveryAction,
   RecoveryResult,
+  Restored,
 } from '@zelmora/plugin-api'
-import { GrowingPause, messageOf, type Permission, within } from '@zelmora/project-schema'
+import { GrowingPause, messageOf, type Permission, SilenceWatch, within } from '@zelmora/project-schema'
 import { folderTaken, lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
 import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
 
@@ -38,6 +40,8 @@ export interface EngineHostOptions {
   /** Asked at every start, since a keychain may be unlocked by then. */
   dataKey?(): Promise<HostDataKey>
   onPolicyChanged?(): void
+  /** An engine runs on a restored backup. */
+  onRestored?(restored: Restored): void
   onLog?(level: LogLevel, message: string): void
 }
 
@@ -49,6 +53,8 @@ interface EngineRun {
   /** The host ends it, so its exit is no crash. */
   isStopping: boolean
   gone: Promise<void>
+  /** Once it is ready. */
+  silence?: SilenceWatch
 }
 
 /** The engine did not do what it was asked. */
@@ -79,7 +85,10 @@ export class EngineHost {
   #earlyExits = 0
   readonly #pause = new GrowingPause()
   #lastCall = 0
-  #lastRestored: string | undefined
+  /** Until an engine runs on it. */
+  #restored: Restored | undefined
+  /** Those that are left to restore. Read once for each start and failure: a waiting window asks twice a second. */
+  #backups: Promise<BackupFile[]> | undefined
   /** The process that failed, while it may still hold its files. */
   #failed: { stopped: Promise<unknown>; gone: Promise<void> } | undefined
   #recovering = false
@@ -100,11 +109,12 @@ export class EngineHost {
   }
 
   async status(): Promise<EngineHealth> {
+    this.#backups ??= listBackupInfo(this.dataDir, this.#restored?.backup).catch(() => [])
     return {
       state: this.#state,
       ...(this.#error !== undefined && { error: this.#error }),
       dataDir: this.dataDir,
-      backups: await listBackupInfo(this.dataDir).catch(() => []),
+      backups: await this.#backups,
       restarts: this.#restarts,
       since: this.#since,
     }
@@ -125,6 +135,7 @@ export class EngineHost {
     this.#state = 'starting'
     this.#error = undefined
     this.#since = Date.now()
+    this.#backups = undefined
     const ready = deferred<void>()
     // Not everybody who starts an engine waits for it.
     ready.promise.catch(() => {})
@@ -252,10 +263,12 @@ export class EngineHost {
     if (!unlock) throw new Error(folderTaken(this.dataDir))
     try {
       if (action === 'restoreBackup') {
-        this.#lastRestored = await restoreBackup(this.dataDir, this.#lastRestored)
-        return `Restored ${this.#lastRestored}`
+        const restored = await restoreBackup(this.dataDir, this.#restored?.backup)
+        this.#restored = { ...restored, before: this.#restored?.before ?? restored.before }
+        return `Restored ${restored.backup}`
       }
       await startFresh(this.dataDir)
+      this.#restored = undefined
       return 'Started with an empty runtime database'
     } finally {
       unlock()
@@ -297,6 +310,7 @@ export class EngineHost {
       options: {
         dataDir: this.dataDir,
         ...(dataKey && { dataKey }),
+        restored: this.#restored,
         previewMode,
         station,
         driverHostPath,
@@ -326,9 +340,15 @@ export class EngineHost {
         run.isReady = true
         this.#pause.reset()
         this.#earlyExits = 0
-        this.#lastRestored = undefined
+        if (this.#restored) this.#options.onRestored?.(this.#restored)
+        this.#restored = undefined
+        this.#backups = undefined
         this.#state = 'ready'
         run.ready.resolve()
+        this.#watchForSilence(run)
+        break
+      case 'longestWork':
+        run.silence?.heard(message.ms)
         break
       case 'fatal':
         run.ready.reject(new Error(message.error))
@@ -347,6 +367,22 @@ export class EngineHost {
         else call?.resolve((message as { result?: unknown }).result as never)
       }
     }
+  }
+
+  /** What an operator holds stays on while the engine hangs. The next one switches it off at its start. */
+  #watchForSilence(run: EngineRun): void {
+    const silence = new SilenceWatch({
+      ask: () =>
+        void this.call('longestWork')
+          .then((ms) => silence.heard(ms))
+          .catch(() => {}),
+      hung: () => {
+        this.logLine('error', 'engine hangs; killing it')
+        run.process.kill()
+      },
+    })
+    run.silence = silence
+    void run.gone.then(() => silence.end())
   }
 
   #exited(run: EngineRun, code: number | string): void {
@@ -378,6 +414,7 @@ export class EngineHost {
     this.#state = 'fatal'
     this.#error = error
     this.#since = Date.now()
+    this.#backups = undefined
     this.logLine('error', `engine fatal: ${error}`)
     this.#failed = run && { gone: run.gone, stopped: this.#end(run) }
     void this.status().then((health) => this.broadcast('engine:fatal', health))

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import {
   completeRecovery,
@@ -34,27 +35,54 @@ test('each restore takes the next older backup, also when a new one came meanwhi
   for (const day of ['01', '02', '03']) put(`backups/runtime-202501${day}-030000.db`, day)
   put('backups/notes.db', '')
   const third = await restoreBackup(dataDir)
-  expect([third, read('runtime.db'), databases()]).toEqual([
+  expect([third.backup, read('runtime.db'), databases()]).toEqual([
     'runtime-20250103-030000.db',
     '03',
     ['runtime.db'],
   ])
   // The engine copied what it found before it failed again.
   put('backups/runtime-20250104-120000.db', '03')
-  const second = await restoreBackup(dataDir, third)
+  const second = await restoreBackup(dataDir, third.backup)
   expect(read('runtime.db')).toBe('02')
-  const first = await restoreBackup(dataDir, second)
-  await expect(restoreBackup(dataDir, first)).rejects.toThrow('No older backup left to restore')
+  const first = await restoreBackup(dataDir, second.backup)
+  await expect(restoreBackup(dataDir, first.backup)).rejects.toThrow('No older backup left to restore')
   expect(read('runtime.db')).toBe('01')
   expect(quarantined()).toHaveLength(3)
-  expect(quarantined()[0]).toEqual(['runtime.db', 'runtime.db-wal'])
+  expect(quarantined()[0]).toEqual(expect.arrayContaining(['runtime.db', 'runtime.db-wal']))
 })
 
 test('of the copies of one second, the one without a number is the newest', async () => {
   for (const suffix of ['', '-1', '-2']) put(`backups/runtime-20250101-030000${suffix}.db`, suffix)
   const names = (await listBackupInfo(dataDir)).map(({ name }) => name.slice(23))
   expect(names).toEqual(['.db', '-2.db', '-1.db'])
-  expect(await restoreBackup(dataDir, 'runtime-20250101-030000.db')).toBe('runtime-20250101-030000-2.db')
+  const { backup } = await restoreBackup(dataDir, 'runtime-20250101-030000.db')
+  expect(backup).toBe('runtime-20250101-030000-2.db')
+})
+
+test('copies without a project and names from the future come last, and a restore names both projects', async () => {
+  const database = (name: string, deployment?: string) => {
+    put(name, '')
+    const db = new DatabaseSync(join(dataDir, name))
+    db.exec('PRAGMA journal_mode = WAL; CREATE TABLE meta (k TEXT, v TEXT)')
+    if (deployment) db.prepare("INSERT INTO meta VALUES ('currentDeployment', ?)").run(deployment)
+    db.close()
+  }
+  for (const name of ['old', 'new']) put(`deployments/${name}`, '')
+  rmSync(join(dataDir, 'runtime.db-wal'))
+  database('runtime.db', 'new')
+  database('backups/runtime-20990101-030000.db', 'old')
+  database('backups/runtime-20250104-030000.db')
+  database('backups/runtime-20250103-030000.db', 'no longer there')
+  database('backups/runtime-20250102-030000.db', 'old')
+  const order = (await listBackupInfo(dataDir)).map(({ name, project }) => [name.slice(8, 16), project?.name])
+  expect(order).toEqual([
+    ['20250102', 'old'],
+    ['20990101', 'old'],
+    ['20250104', undefined],
+    ['20250103', undefined],
+  ])
+  expect(readdirSync(join(dataDir, 'backups'))).toHaveLength(4)
+  expect(await restoreBackup(dataDir)).toMatchObject({ before: { name: 'new' }, now: { name: 'old' } })
 })
 
 test('a restore that fails leaves the database where it is', async () => {

@@ -1,54 +1,77 @@
-import { copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { BackupFile } from '@zelmora/plugin-api'
-import { BACKUP_DIR, BACKUP_NAME, moveDurably, RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
+import type { BackupFile, DeployedProject, Restored } from '@zelmora/plugin-api'
+import { peekPackageName } from '@zelmora/project-schema'
+import {
+  BACKUP_DIR,
+  backupsAmong,
+  deploymentIn,
+  moveDurably,
+  RUNTIME_DB_FILE,
+} from '@zelmora/project-schema/node'
 
 /** The main file goes first: without it, the others mean nothing to the engine. */
 const DB_FILES = [RUNTIME_DB_FILE, 'runtime.db-wal', 'runtime.db-shm']
 /** A whole copy that only has to take its place. */
 const RESTORING = 'runtime.db.restoring'
 
-/** The engine's copies of its runtime database, newest first. */
-export async function listBackupInfo(dataDir: string): Promise<BackupFile[]> {
+/**
+ * The engine's copies of its runtime database, in the order in which they are restored: the newest first, but all those
+ * without a project last. Only those that come after the one named, if one is.
+ */
+export async function listBackupInfo(dataDir: string, after?: string): Promise<BackupFile[]> {
   const folder = join(dataDir, BACKUP_DIR)
-  const entries = await readdir(folder).catch(() => [])
-  // Compared by character code: of one second's copies, the one without a number is the newest.
-  const names = entries
-    .filter((name) => BACKUP_NAME.test(name))
-    .sort()
-    .reverse()
-  return Promise.all(
-    names.map(async (name) => {
-      const file = join(folder, name)
-      const { size, mtimeMs } = await stat(file)
-      return { file, name, size, mtime: mtimeMs }
-    }),
-  )
+  const names = backupsAmong(await readdir(folder).catch(() => []), Date.now())
+  const backups: BackupFile[] = []
+  for (const name of names) {
+    const file = join(folder, name)
+    const { size, mtimeMs } = await stat(file)
+    backups.push({ file, name, size, mtime: mtimeMs, project: await projectIn(dataDir, file) })
+  }
+  const order = [...backups.filter(({ project }) => project), ...backups.filter(({ project }) => !project)]
+  return order.slice(order.findIndex(({ name }) => name === after) + 1)
+}
+
+/** What the station runs with this database. */
+async function projectIn(dataDir: string, database: string): Promise<DeployedProject | undefined> {
+  const deployment = deploymentIn(database)
+  if (deployment === undefined) return undefined
+  const file = join(dataDir, 'deployments', deployment)
+  try {
+    const { mtimeMs } = await stat(file)
+    return { name: peekPackageName(await readFile(file)) ?? deployment, deployedAt: mtimeMs }
+  } catch {
+    return undefined
+  }
 }
 
 /**
- * Puts a backup in the place of the runtime database: the newest, or the first that is older than the one named. The
- * database is moved away only once the copy is on the disk. Answers the backup's name.
+ * Puts a backup in the place of the runtime database: the first, or the one after the one named. The database is moved
+ * away only once the copy is on the disk.
  */
-export async function restoreBackup(dataDir: string, olderThan?: string): Promise<string> {
-  const backups = await listBackupInfo(dataDir)
-  const backup = backups.find(({ name }) => !olderThan || name < olderThan)
-  if (!backup) throw new Error(olderThan ? 'No older backup left to restore' : 'No runtime.db backup found')
+export async function restoreBackup(dataDir: string, after?: string): Promise<Restored> {
+  const [backup] = await listBackupInfo(dataDir, after)
+  if (!backup) throw new Error(after ? 'No older backup left to restore' : 'No runtime.db backup found')
   const restoring = join(dataDir, RESTORING)
   const unfinished = `${restoring}.tmp`
+  let damaged: string | undefined
   try {
     await copyFile(backup.file, unfinished)
     const handle = await open(unfinished, 'r+')
     await handle.sync().finally(() => handle.close())
     moveDurably(unfinished, restoring)
-    await quarantineRuntimeDb(dataDir)
+    damaged = await quarantineRuntimeDb(dataDir)
   } catch (error) {
     await rm(unfinished, { force: true })
     await rm(restoring, { force: true })
     throw error
   }
   moveDurably(restoring, join(dataDir, RUNTIME_DB_FILE))
-  return backup.name
+  const before =
+    (damaged && (await projectIn(dataDir, join(damaged, RUNTIME_DB_FILE)))) ||
+    // Too damaged to tell. There is a copy from soon after the last deploy or rollback.
+    (await listBackupInfo(dataDir))[0]?.project
+  return { backup: backup.name, before, now: backup.project }
 }
 
 /** The engine makes an empty database at its next start. */

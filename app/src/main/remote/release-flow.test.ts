@@ -91,6 +91,19 @@ describe('a verified release', () => {
     expect(reports()[0]).toBe('scheduled: window 22:00-02:00')
   })
 
+  test.each(['before', 'after'])('stays out of a window of 1970, %s it was received', async (when) => {
+    station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
+    station.verdict.created = '2026-10-11T10:00:00Z'
+    publish()
+    if (when === 'after') await poll()
+    station.now = new Date('1970-01-01T23:00:00')
+    await poll()
+    expect([release()?.state, station.installed]).toEqual(['scheduled', []])
+    station.now = new Date('2026-10-11T23:00:00')
+    await poll()
+    expect(release()?.state).toBe('installed')
+  })
+
   test('that was replaced before its window is never installed', async () => {
     station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
     publish('faulty')
@@ -112,6 +125,27 @@ describe('a verified release', () => {
     expect(release()?.state).toBe('installed')
     expect(pollError()).toBe('HTTP 503')
   })
+})
+
+test('a station that lost its project gets its release again, one that only waits for it does not', async () => {
+  publish()
+  await poll()
+  expect(release()?.state).toBe('installed')
+  station.fresh = true
+  await poll()
+  expect(station.installed).toHaveLength(1)
+
+  station.deployed = false
+  platform.checkSealKey(true)
+  await poll()
+  station.fresh = false
+  await poll()
+  expect(station.installed).toMatchObject([{}, { actor: 'remote (first release)', requireFresh: true }])
+
+  station.deployed = false
+  station.policy = { remoteDeploy: 'confirm', deployWindow: '' }
+  await poll()
+  expect([release()?.state, station.installed.length]).toEqual(['awaiting-confirmation', 2])
 })
 
 describe('on an empty station', () => {

@@ -71,6 +71,23 @@ export class ReleaseFlow {
     return release?.state === 'failed' && (release.failedInstalls ?? 0) >= MOST_FAILED_INSTALLS
   }
 
+  /** A station that lost its project gets it again. It may still have accounts, as in a backup from before the project. */
+  async forgetLost(): Promise<void> {
+    const { engine, log } = this.#options
+    if (this.#record.data.installedReleaseId === undefined || this.#installing) return
+    const state = await engine.call('stationState').catch(() => undefined)
+    if (!state || state.deployed) return
+    log('info', 'remote publish: the station has lost its project; its release is offered again')
+    const { release } = this.#record.data
+    const isBad = release?.state === 'refused' || release?.state === 'failed'
+    this.#record.change({
+      installedReleaseId: undefined,
+      installedSite: undefined,
+      etag: undefined,
+      release: isBad ? release : undefined,
+    })
+  }
+
   /** Whether an offer leaves nothing to do, while nothing installs. */
   isHandled(desired: DesiredRelease): boolean {
     const { installedReleaseId, installedSite, release } = this.#record.data
@@ -109,9 +126,9 @@ export class ReleaseFlow {
     const { passwords, text: secrets }: Passwords = desired.secrets
       ? await station.passwords(desired.secrets)
       : { passwords: 'none' }
-    const release = { ...offered, passwords }
 
     const verdict = await station.during(this.#options.engine.call('inspectKit', { data: bytes, secrets }))
+    const release: StoredRelease = { ...offered, passwords, created: verdict.created }
     if (!verdict.ok) {
       const { reason } = verdict
       return this.#refuse(
@@ -152,7 +169,7 @@ export class ReleaseFlow {
     const { release } = this.#record.data
     const { deployWindow } = this.#options.policy()
     if (release?.state !== 'scheduled' || this.#installing) return
-    if (!inTimeWindow(deployWindow, this.#options.now())) return
+    if (!inTimeWindow(deployWindow, this.#options.now(), release.created ?? release.at)) return
     await this.install(station, release, { actor: `remote (window ${deployWindow})` })
   }
 
@@ -239,7 +256,7 @@ export class ReleaseFlow {
       this.#setRelease({ ...release, state: 'awaiting-confirmation', message })
       return this.#report(station, release, 'awaiting-confirmation')
     }
-    if (inTimeWindow(deployWindow, this.#options.now())) {
+    if (inTimeWindow(deployWindow, this.#options.now(), release.created)) {
       return this.install(station, release, { actor: `remote (window ${deployWindow})` })
     }
     const message = `Installs in ${deployWindow || '(no window set)'}`

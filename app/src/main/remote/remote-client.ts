@@ -177,6 +177,7 @@ export class RemoteClient {
 
   async #askPlatform(station: PairedStation): Promise<void> {
     const record = this.#record
+    await station.during(this.#flow.forgetLost())
     const answer = await station.desired(this.#flow.awaitsSealKey ? undefined : record.data.etag)
     if (answer === 'unknown station') {
       this.#forget('the server no longer knows this station (unpaired in the portal); pair again')

@@ -8,6 +8,8 @@ import type { RemoteRelease } from '../../shared/host-api.ts'
 export interface StoredRelease extends RemoteRelease {
   /** Of the kit, in hexadecimal. */
   sha256: string
+  /** When the kit was made, in ISO 8601. */
+  created?: string | undefined
   /** In a row, of this very kit. */
   failedInstalls?: number | undefined
 }

@@ -7,7 +7,7 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
-import { dbParamFor } from '@zelmora/project-schema'
+import { dbParamFor, lex } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import mysql from 'mysql2'
 import { timeLeft } from '../call-time.ts'
@@ -123,8 +123,9 @@ export function mysqlAdapter(config: Config): DbAdapter {
       const problem = mysqlReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
+      const text = limited(statement.text, limits.maxRows + 1)
       return session({ readOnly: true, statements: [statement] }, endsAt, async (link) => {
-        await run(link, statement, endsAt, {
+        await run(link, { ...statement, text }, endsAt, {
           columns: (fields) =>
             result.setColumns(
               fields.map(({ name }) => name),
@@ -176,6 +177,23 @@ function command(link: mysql.Connection, text: string): Promise<unknown> {
   })
 }
 
+/**
+ * The text with a limit where it has none: without one, the server sorts all rows of a large table for the first few.
+ * The session's own limit would hold inside stored functions, too.
+ */
+function limited(text: string, rows: number): string {
+  const { code, tokens } = lex(text, 'mysql')
+  const end = tokens.find(({ type }) => type === 'semicolon')?.at ?? text.length
+  const tail = code.slice(code.lastIndexOf(')') + 1)
+  const takesLimit =
+    /^\s*(?:select|with)\b/i.test(code) &&
+    !/\b(?:limit|fetch|for|lock|into|procedure)\b/i.test(tail) &&
+    code.slice(end + 1).trim() === '' &&
+    // The server runs what stands in such comments.
+    !/\/\*M?!/.test(text)
+  return takesLimit ? `${text.slice(0, end)}\nLIMIT ${rows}` : text
+}
+
 interface Reader {
   columns(fields: mysql.FieldPacket[]): void
   /** Answers whether to go on reading. */
@@ -196,7 +214,7 @@ function run(
     let affected = 0
     let convert: (cells: unknown[]) => unknown[] = (cells) => cells
     let failure: unknown
-    /** Ends the connection, which is the way to stop the server: a limit set there also holds inside its functions. */
+    /** Ends the connection, which is the way to stop the server. */
     let cut: NodeJS.Timeout | undefined
     const statement = link.execute({
       sql: text,

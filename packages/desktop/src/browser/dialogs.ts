@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { copyFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, parse } from 'node:path'
-import type { DialogOptions } from '../platform.ts'
+import type { DialogOptions, FileFilter } from '../platform.ts'
 import type { DevtoolsPipe } from './devtools-pipe.ts'
 
 const MAKE_INPUT = `Object.assign(document.createElement('input'), { type: 'file' })`
@@ -46,25 +46,43 @@ export async function chooseFileInPage(
   }
 }
 
+/** A helper program's dialog, or undefined where there is none. `end` closes it. */
+export async function chooseOpenPath(
+  { title, filters = [] }: DialogOptions,
+  end?: AbortSignal,
+): Promise<string | null | undefined> {
+  const folder = `${await downloadFolder()}/`
+  const shown = [...filters, { name: 'All files', extensions: [] }]
+  return askProgram({ title, start: folder, filters: shown }, OPEN, end)
+}
+
 /** A helper program's dialog or, where there is none, a free name in the user's download folder. `end` closes it. */
 export async function chooseSavePath(
   { title, defaultName = '', filters = [] }: DialogOptions,
   end?: AbortSignal,
 ): Promise<string | null> {
-  const suggested = join(await downloadFolder(), parse(defaultName).base)
-  const patterns = filters.map(({ name, extensions }) => ({
-    name,
-    pattern: extensions.map((extension) => `*.${extension}`).join(' '),
-  }))
+  const start = join(await downloadFolder(), parse(defaultName).base)
+  const path = await askProgram({ title, start, filters }, SAVE, end)
+  return path === undefined ? freePath(start) : path
+}
+
+const OPEN = { zenity: [], kdialog: '--getopenfilename' }
+const SAVE = { zenity: ['--save', '--confirm-overwrite'], kdialog: '--getsavefilename' }
+
+async function askProgram(
+  { title, start, filters }: { title: string; start: string; filters: FileFilter[] },
+  kind: { zenity: string[]; kdialog: string },
+  end: AbortSignal | undefined,
+): Promise<string | null | undefined> {
+  const patterns = filters.map(({ name, extensions }) => ({ name, pattern: patternOf(extensions) }))
   const programs: [string, string[]][] = [
     [
       'zenity',
       [
         '--file-selection',
-        '--save',
-        '--confirm-overwrite',
+        ...kind.zenity,
         `--title=${title}`,
-        `--filename=${suggested}`,
+        `--filename=${start}`,
         ...patterns.map(({ name, pattern }) => `--file-filter=${name} | ${pattern}`),
       ],
     ],
@@ -73,8 +91,8 @@ export async function chooseSavePath(
       [
         '--title',
         title,
-        '--getsavefilename',
-        suggested,
+        kind.kdialog,
+        start,
         patterns.map(({ name, pattern }) => `${pattern}|${name}`).join('\n'),
       ],
     ],
@@ -83,7 +101,12 @@ export async function chooseSavePath(
     const answer = await ask('setpriv', [...END_WITH_PARENT, program, ...args], end)
     if (answer !== undefined) return answer
   }
-  return freePath(suggested)
+}
+
+/** The programs tell small letters from capital ones. */
+function patternOf(extensions: string[]): string {
+  if (extensions.length === 0) return '*'
+  return extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]).join(' ')
 }
 
 /** On a kiosk, a dialog that outlives the application would open the disk to everyone. */

@@ -1,5 +1,14 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  linkSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -12,12 +21,14 @@ const MANIFEST = process.arch === 'arm64' ? 'latest-linux-arm64.yml' : 'latest-l
 
 let folder: string
 let program: string
+let previous: string
 let server: Map<string, { body?: string | Buffer; redirect?: string }>
 let requests: { url: string; headers: Record<string, string> }[]
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'feed-test-'))
   program = join(folder, 'Runtime.AppImage')
+  previous = `${program}.previous`
   writeFileSync(program, 'the old program')
   server = new Map()
   requests = []
@@ -71,7 +82,35 @@ test('a new version is found, loaded and put in the place of the program', async
   expect(await updates.install(update)).toBe(program)
   expect(readFileSync(program)).toEqual(PROGRAM)
   expect(statSync(program).mode & 0o777).toBe(0o755)
-  expect(readdirSync(folder).sort()).toEqual(['Runtime.AppImage', 'updates'])
+  expect(readFileSync(previous, 'utf8')).toBe('the old program')
+  expect(readdirSync(folder).sort()).toEqual(['Runtime.AppImage', 'Runtime.AppImage.previous', 'updates'])
+})
+
+test('a version that somebody took back is known as such, the one after it is not', async () => {
+  const updates = feed()
+  const update = (await updates.check())!
+  expect(update).toMatchObject({ takenBack: false, made: '2026-01-01T00:00:00.000Z' })
+  await updates.download(update, () => {})
+  // An installation that was interrupted before its end.
+  linkSync(program, previous)
+  await updates.install(update)
+  expect(readdirSync(folder)).toHaveLength(3)
+  renameSync(previous, program)
+
+  const before = feed()
+  expect(await before.check()).toMatchObject({ version: '1.2.0', takenBack: true })
+  publish('https://plant.example/feed', { version: '1.3.0' })
+  const next = (await before.check())!
+  expect(next).toMatchObject({ version: '1.3.0', takenBack: false })
+  await before.download(next, () => {})
+  await before.install(next)
+  expect(readFileSync(previous, 'utf8')).toBe('the old program')
+})
+
+test('an update that would fill the disk is not loaded', async () => {
+  const updates = feed()
+  const update = (await updates.check())!
+  await expect(updates.download({ ...update, size: 2 ** 60 }, () => {})).rejects.toThrow('no room')
 })
 
 test.each([

@@ -1,7 +1,19 @@
 import { createHash, createPublicKey, randomUUID, verify } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
-import { chmod, copyFile, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import {
+  chmod,
+  copyFile,
+  link,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  statfs,
+  writeFile,
+} from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { fetchFromOrigin } from './origin-fetch.ts'
 
 export interface UpdateFeedOptions {
@@ -28,7 +40,16 @@ export interface Update {
   sha512: string
   /** In bytes. */
   size: number
+  /** When it was released, in ISO 8601. */
+  made?: string | undefined
+  /** It ran here, and somebody went back to the program before it. */
+  takenBack: boolean
 }
+
+/** What the station keeps free for itself. */
+const ROOM_KEPT_BYTES = 100 * 2 ** 20
+/** Names the version that was installed last. */
+const INSTALLED_FILE = 'installed-version'
 
 const NO_PROGRAM = 'Not running from an installed AppImage (updates apply to installed builds)'
 const MAX_MANIFEST_BYTES = 64 * 1024
@@ -63,7 +84,11 @@ export class UpdateFeed {
       throw new Error('The update feed is not signed by the maker of this application')
     }
     const update = parseManifest(content.toString('utf8'))
-    return isNewer(update.version, currentVersion) ? update : undefined
+    if (!isNewer(update.version, currentVersion)) return undefined
+    const installed = await readFile(join(this.#options.folder, INSTALLED_FILE), 'utf8').catch(
+      () => undefined,
+    )
+    return { ...update, takenBack: installed === update.version }
   }
 
   async download(update: Update, onProgress: (percent: number) => void, signal?: AbortSignal): Promise<void> {
@@ -71,6 +96,8 @@ export class UpdateFeed {
     const file = this.#downloadedFile(update)
     if (existsSync(file) && (await sha512Of(file)) === update.sha512) return
     await this.#forgetOthers()
+    // The installation copies it.
+    await requireRoom(this.#options.folder, update.size * 2)
     const response = await this.#request(update.file, signal)
     // A download that was given up may still write to its own.
     const part = `${file}.${randomUUID()}.part`
@@ -91,21 +118,35 @@ export class UpdateFeed {
     await rename(part, file)
   }
 
-  /** Puts the downloaded program in the place of the running one, which goes on until it ends. */
+  /**
+   * Puts the downloaded program in the place of the running one, which goes on until it ends. That one stays beside it as
+   * "<program>.previous", in place of any earlier one, for the case that the new one does not start.
+   */
   async install(update: Update): Promise<string> {
     const { program } = this.#options
     if (!program) throw new Error(NO_PROGRAM)
     const beside = `${program}.new`
+    const previous = `${program}.previous`
+    const kept = `${previous}.new`
     try {
+      await requireRoom(dirname(program), update.size)
       await copyFile(this.#downloadedFile(update), beside)
       await chmod(beside, 0o755)
       // Of the copy that will run: the download may have lain there for days.
       await this.#requireContent(beside, update)
       const handle = await open(beside, 'r+')
       await handle.sync().finally(() => handle.close())
+      // A second name takes no room, and the program's own is never missing.
+      await rm(kept, { force: true })
+      // Where the file system has no second names, it is copied.
+      await link(program, kept).catch(() => copyFile(program, kept))
+      await rename(kept, previous)
+      await writeFile(join(this.#options.folder, INSTALLED_FILE), update.version)
       await rename(beside, program)
     } finally {
       await rm(beside, { force: true })
+      // Half a copy on a full disk, or a second name of the same file.
+      await rm(kept, { force: true })
     }
     await this.#forgetOthers()
     return program
@@ -158,6 +199,11 @@ export class UpdateFeed {
   }
 }
 
+async function requireRoom(folder: string, bytes: number): Promise<void> {
+  const { bavail, bsize } = await statfs(folder)
+  if (bavail * bsize - bytes < ROOM_KEPT_BYTES) throw new Error('The disk has no room for the update')
+}
+
 function manifestName(): string {
   if (process.platform === 'win32') return 'latest.yml'
   if (process.platform === 'darwin') return 'latest-mac.yml'
@@ -170,7 +216,7 @@ function isSigned(content: Buffer, signature: Buffer, publicKeys: readonly strin
 }
 
 /** Reads the few lines that matter of a manifest in YAML: the version and the list of files. */
-function parseManifest(text: string): Update {
+function parseManifest(text: string): Omit<Update, 'takenBack'> {
   const version = /^version: *['"]?([^\s'"]+)/m.exec(text)?.[1]
   const list = /^files:[^\n]*\n((?:[ -][^\n]*(?:\n|$))*)/m.exec(text)?.[1] ?? ''
   const files = list.split(/^ *- /m).map((entry) => {
@@ -182,7 +228,8 @@ function parseManifest(text: string): Update {
   if (!version || !/^[\w.+-]+$/.test(version) || !found?.file || !found.sha512 || !(found.size > 0)) {
     throw new Error('The update feed is damaged')
   }
-  return { version, file: found.file, sha512: found.sha512, size: found.size }
+  const made = /^releaseDate: *['"]?([^\s'"]+)/m.exec(text)?.[1]
+  return { version, file: found.file, sha512: found.sha512, size: found.size, made }
 }
 
 /** A version with a suffix is a trial, which no station takes by itself. */

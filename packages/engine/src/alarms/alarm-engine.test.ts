@@ -3,6 +3,7 @@ import { AlarmClass, type AlarmDef, type Tag } from '@zelmora/project-schema'
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { TestClock } from '../../test-support/test-clock.ts'
 import { testTag } from '../../test-support/test-project.ts'
 import { AlarmEngine } from './alarm-engine.ts'
 
@@ -15,7 +16,7 @@ const CLASSES = [
 ]
 
 let db: Database.Database
-let now: number
+let clock: TestClock
 let alarms: AlarmEngine
 /** What listeners heard, in order: "ACTIVE T:HI", "changed". */
 let heard: string[]
@@ -24,12 +25,12 @@ let logged: string[]
 
 beforeEach(() => {
   db = openMemoryDb()
-  now = Date.UTC(2025, 5, 1)
+  clock = new TestClock()
   heard = []
   events = []
   logged = []
   alarms = new AlarmEngine(db, {
-    now: () => now,
+    clock,
     evaluate: (expression) => suppressing.has(expression),
     log: (_, message) => logged.push(message),
   })
@@ -59,7 +60,8 @@ function configure(...tags: Tag[]) {
   heard.length = 0
 }
 
-const set = (name: string, v: TagValue, q: Quality = 'good') => alarms.onValue(name, { v, q, ts: now })
+const set = (name: string, v: TagValue, q: Quality = 'good') =>
+  alarms.onValue(name, { v, q, ts: clock.now() })
 const states = () => Object.fromEntries(alarms.active().map((alarm) => [alarm.key, alarm.state]))
 
 test('an alarm rises, returns and is acknowledged', () => {
@@ -97,8 +99,9 @@ test('a class without acknowledgement leaves the list on its own', () => {
 
 test('delays run from the first value and start anew when interrupted', () => {
   configure(tag('T', { onDelayMs: 2000, offDelayMs: 1000 }))
+  const start = clock.monotonic()
   const at = (time: number, v?: number) => {
-    now = time
+    clock.pass(time - clock.monotonic() + start)
     if (v === undefined) alarms.tick()
     else set('T', v)
     return states()['T:HI']
@@ -118,32 +121,35 @@ test('delays run from the first value and start anew when interrupted', () => {
 test('a short loss of quality raises nothing', () => {
   configure(tag('T', { type: 'quality' }))
   set('T', 1, 'bad')
-  now += 2900
+  clock.pass(2900)
   alarms.tick()
   set('T', 1)
   set('T', 1, 'bad')
-  now += 2999
+  clock.pass(2999)
   alarms.tick()
   expect(states()).toEqual({})
-  now += 1
+  clock.pass(1)
   alarms.tick()
   expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
   set('T', null, 'uncertain')
   expect(states()).toEqual({ 'T:HI': 'UNACK_RTN' })
 })
 
-test('a clock set back by an hour delays alarms by no more than their own delay', () => {
-  configure(tag('T', { onDelayMs: 2000, offDelayMs: 2000 }))
-  for (const [value, state] of [
-    [120, 'UNACK_ACTIVE'],
-    [0, 'UNACK_RTN'],
+test.each([-HOUR, HOUR])('a clock corrected by %i ms changes no delay and no shelve', (correction) => {
+  configure(tag('T', { onDelayMs: 60_000, offDelayMs: 60_000 }), tag('S', {}))
+  for (const [value, before, after] of [
+    [120, undefined, 'UNACK_ACTIVE'],
+    [0, 'UNACK_ACTIVE', 'UNACK_RTN'],
   ] as const) {
     set('T', value)
-    now -= HOUR
+    alarms.shelve('S:HI', 1, 'r', 'ann')
+    clock.correct(correction)
+    clock.pass(59_999)
     alarms.tick()
-    now += 2000
+    expect([states()['T:HI'], alarms.isShelved('S:HI')]).toEqual([before, true])
+    clock.pass(1)
     alarms.tick()
-    expect(states()).toEqual({ 'T:HI': state })
+    expect([states()['T:HI'], alarms.isShelved('S:HI')]).toEqual([after, false])
   }
 })
 
@@ -151,12 +157,12 @@ test('shelving hides an alarm for its time', () => {
   configure(tag('T', {}))
   set('T', 120)
   alarms.shelve('T:HI', 1.5, ' noisy ', 'ann')
-  expect(alarms.active()[0]!.shelved).toEqual({ until: now + 90_000, by: 'ann', reason: ' noisy ' })
+  expect(alarms.active()[0]!.shelved).toEqual({ until: clock.now() + 90_000, by: 'ann', reason: ' noisy ' })
   expect([alarms.annunciated(), alarms.isShelved('T:HI'), alarms.isSounding()]).toEqual([[], true, false])
-  now += 90_000 - 1
+  clock.pass(90_000 - 1)
   alarms.tick()
   expect(alarms.isShelved('T:HI')).toBe(true)
-  now += 1
+  clock.pass(1)
   alarms.tick()
   expect([alarms.isShelved('T:HI'), alarms.isSounding()]).toEqual([false, true])
   expect(events.slice(1)).toMatchObject([
@@ -182,16 +188,35 @@ test('refuses a shelve that nobody could explain or that never ends', () => {
   expect(states()).toEqual({ 'T:HI': 'NORMAL' })
 })
 
-test('a shelve made while the clock was a year ahead ends with the correction', () => {
+test('after a correction of the clock, a shelve is told and saved with its new end', () => {
   configure(tag('T', {}))
-  now += 365 * 24 * HOUR
-  alarms.shelve('T:HI', 5, 'r', 'ann')
-  now -= 365 * 24 * HOUR
-  const restarted = new AlarmEngine(db, { now: () => now })
-  restarted.configure([tag('T', {})], CLASSES)
-  expect(restarted.isShelved('T:HI')).toBe(false)
+  alarms.shelve('T:HI', 30, 'r', 'ann')
+  clock.correct(-HOUR)
+  heard.length = 0
   alarms.tick()
-  expect(alarms.isShelved('T:HI')).toBe(false)
+  alarms.tick()
+  expect(heard).toEqual(['changed'])
+  const until = clock.now() + 30 * MINUTE
+  expect(alarms.active()).toMatchObject([{ shelved: { until } }])
+  alarms.writeWaiting()
+  const restarted = new AlarmEngine(db, { clock })
+  restarted.configure([tag('T', {})], CLASSES)
+  expect(restarted.active()).toMatchObject([{ shelved: { until } }])
+})
+
+test('a clock that is set back during every restart does not prolong a shelve', () => {
+  configure(tag('T', {}))
+  alarms.shelve('T:HI', 5, 'r', 'ann')
+  let running = alarms
+  for (const shelved of [true, true, true, true, false]) {
+    clock.pass(MINUTE)
+    running.tick()
+    expect(running.isShelved('T:HI')).toBe(shelved)
+    running.writeWaiting()
+    clock.correct(-365 * 24 * HOUR)
+    running = new AlarmEngine(db, { clock })
+    running.configure([tag('T', {})], CLASSES)
+  }
 })
 
 test('suppressed and out-of-service alarms go on but are not annunciated', () => {
@@ -232,7 +257,7 @@ test('lists by priority, then the newest, then as configured', () => {
     tag('E', {}),
   )
   for (const name of ['A', 'D', 'C', 'B']) set(name, 120)
-  now += 1
+  clock.pass(1)
   set('E', 120)
   expect(alarms.active().map((alarm) => alarm.key)).toEqual(['E:HI', 'B:HI', 'C:HI', 'D:HI', 'A:HI'])
   expect(alarms.active()[3]).toMatchObject({ classId: 'default', priority: 3, kind: 'alarm' })
@@ -264,16 +289,55 @@ test('a database that refuses writes hides no alarm', () => {
   set('A', 0)
 
   heard.length = 0
-  expect(() => alarms.ack(['B:HI'], 'ann')).toThrow('readonly')
-  expect(() => alarms.shelve('B:HI', 5, 'r', 'ann')).toThrow('readonly')
-  expect(heard).toEqual(['changed', 'changed'])
+  expect(alarms.ack(['B:HI'], 'ann')).toEqual(['B:HI'])
+  alarms.shelve('B:HI', 5, 'r', 'ann')
+  expect(heard).toEqual(['ACK B:HI', 'changed', 'SHELVE B:HI', 'changed'])
 
-  // Once the disk has room again, the next transition also saves what could not be saved before.
+  // Once there is room again, nothing has to happen for all of it to be written, in order.
+  expect(() => alarms.writeWaiting()).toThrow('readonly')
   db.pragma('query_only = 0')
-  alarms.unshelve('B:HI', 'ann')
-  const restarted = new AlarmEngine(db, { now: () => now })
+  expect(alarms.writeWaiting()).toEqual({ written: 4, lost: 0 })
+  expect(alarms.writeWaiting()).toEqual({ written: 0, lost: 0 })
+  expect(alarms.history().map(({ event, key }) => `${event} ${key}`)).toEqual([
+    'SHELVE B:HI',
+    'ACK B:HI',
+    'RTN A:HI',
+    'ACTIVE A:HI',
+    'ACTIVE B:HI',
+  ])
+  const restarted = new AlarmEngine(db, { clock })
   restarted.configure([tag('A', {}), tag('B', {})], CLASSES)
-  expect(restarted.active().map((alarm) => [alarm.key, alarm.state])).toEqual([['A:HI', 'UNACK_RTN']])
+  expect(restarted.active()).toMatchObject([
+    { key: 'A:HI', state: 'UNACK_RTN' },
+    { key: 'B:HI', state: 'NORMAL', shelved: { by: 'ann' } },
+  ])
+})
+
+test('what happens once there is room again comes after what had to wait', () => {
+  configure(tag('A', {}), tag('B', {}))
+  db.pragma('query_only = 1')
+  set('A', 120)
+  db.pragma('query_only = 0')
+  set('B', 120)
+  alarms.ack(['A:HI'], 'ann')
+  alarms.writeWaiting()
+  expect(alarms.history().map(({ event, key }) => `${event} ${key}`)).toEqual([
+    'ACK A:HI',
+    'ACTIVE B:HI',
+    'ACTIVE A:HI',
+  ])
+})
+
+test('of an endless flood on a full disk, the first events are kept and the others counted', () => {
+  configure(tag('A', {}))
+  db.pragma('query_only = 1')
+  for (let round = 0; round < 5001; round++) {
+    set('A', 120)
+    set('A', 0)
+  }
+  expect(logged).toHaveLength(1)
+  db.pragma('query_only = 0')
+  expect(alarms.writeWaiting()).toEqual({ written: 10_000, lost: 2 })
 })
 
 test('a listener that fails does not silence the next alarm of the same moment', () => {
@@ -283,9 +347,9 @@ test('a listener that fails does not silence the next alarm of the same moment',
   })
   set('A', 120)
   set('B', 120)
-  now += 1
+  clock.pass(1)
   alarms.tick()
-  expect(heard).toEqual(['changed', 'ACTIVE B:HI', 'changed'])
+  expect(heard).toEqual(['ACTIVE B:HI', 'changed'])
   expect(logged).toEqual(['alarm listener: no horn'])
 })
 

@@ -16,10 +16,12 @@ import {
   type Tag,
 } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
+import { type Clock, systemClock } from '../base/clock.ts'
 import type { Log } from '../base/log.ts'
 import { atOnce, inSlices } from '../base/slices.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
-import { AlarmJournal } from './alarm-journal.ts'
+import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
+import { AlarmJournal, type SavedAlarmState } from './alarm-journal.ts'
 import {
   type AlarmRuntime,
   alarmArea,
@@ -36,13 +38,20 @@ import {
 const MINUTE = 60_000
 const DAY = 86_400_000
 const MAX_SHELVE_MINUTES = 7 * 24 * 60
+/** The two clocks drift apart by less while nobody corrects one. */
+const CORRECTION_MS = 1000
 
 interface AlarmEngineOptions {
   /** Evaluates a `suppressWhen` expression. */
   evaluate?: (expression: string) => boolean
   log?: Log
-  /** Milliseconds since 1970. */
-  now?: () => number
+  clock?: Clock
+}
+
+/** Both clocks, read at the same time. */
+interface Moment {
+  wall: number
+  monotonic: number
 }
 
 /**
@@ -53,7 +62,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   readonly #journal: AlarmJournal
   readonly #evaluate: (expression: string) => boolean
   readonly #log: Log
-  readonly #now: () => number
+  readonly #clock: Clock
 
   /** In configuration order. */
   #alarms = new Map<string, AlarmRuntime>()
@@ -69,6 +78,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   #transitions: AlarmEvent[] = []
   /** States to save. They stay here while the database refuses them. */
   readonly #unsaved = new Set<AlarmRuntime>()
+  /** Announced transitions that the database refused. */
+  readonly #waiting = new WaitingRows<AlarmEvent>()
   #batching = false
 
   constructor(db: Database, options: AlarmEngineOptions = {}) {
@@ -76,7 +87,11 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     this.#journal = new AlarmJournal(db)
     this.#evaluate = options.evaluate ?? (() => false)
     this.#log = options.log ?? (() => {})
-    this.#now = options.now ?? Date.now
+    this.#clock = options.clock ?? systemClock
+  }
+
+  #moment(): Moment {
+    return { wall: this.#clock.now(), monotonic: this.#clock.monotonic() }
   }
 
   /** Takes over the alarms of a project. One that was configured before keeps its state. */
@@ -100,7 +115,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       }
       if (ofTag.length > 0) this.#byTag.set(tag.name, ofTag)
     }
-    if (added.size > 0) this.#applyPersisted(this.#now(), added)
+    if (added.size > 0) this.#applyPersisted(added)
     this.#sounding.clear()
     this.#timed.clear()
     for (const alarm of this.#alarms.values()) this.#touch(alarm)
@@ -125,9 +140,10 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     }
   }
 
-  onValue(tag: string, value: Vqt, now = this.#now()): void {
+  onValue(tag: string, value: Vqt): void {
     const alarms = this.#byTag.get(tag)
     if (!alarms) return
+    let now: Moment | undefined
     for (const alarm of alarms) {
       const holds = condition(alarm.def, alarm.cond, value)
       const shown = typeof value.v === 'string' ? clip(value.v, LONGEST_LINE) : value.v
@@ -137,56 +153,58 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       }
       if (holds === undefined) continue
       alarm.cond = holds
-      this.#step(alarm, now)
+      if (holds === alarm.active) {
+        alarm.pendingOn = undefined
+        alarm.pendingOff = undefined
+      } else {
+        // Most values change nothing, and reading the clocks for each of them would be felt.
+        now ??= this.#moment()
+        this.#step(alarm, now)
+      }
     }
     if (!this.#batching) this.#settle()
   }
 
   /** Ends delays and shelves, and evaluates suppressions. */
-  tick(now = this.#now()): void {
+  tick(): void {
     if (this.#timed.size === 0) return
+    const now = this.#moment()
     const due = [...this.#timed].sort((a, b) => a.order - b.order)
     this.batch(() => {
       for (const alarm of due) {
         if (alarm.pendingOn !== undefined || alarm.pendingOff !== undefined) this.#step(alarm, now)
-        if (alarm.shelved && shelveOver(alarm.shelved.until, now)) {
-          alarm.shelved = undefined
-          this.#record(alarm, 'UNSHELVE', now, 'system', 'shelve expired')
-          this.#unsaved.add(alarm)
-        }
-        this.#suppress(alarm, now)
+        this.#watchShelve(alarm, now)
+        this.#suppress(alarm, now.wall)
         if (!isTimed(alarm)) this.#timed.delete(alarm)
       }
     })
   }
 
-  /** Moves an alarm towards its condition. */
-  #step(alarm: AlarmRuntime, now: number): void {
-    if (alarm.cond === alarm.active) {
-      alarm.pendingOn = undefined
+  /** Moves an alarm towards its condition, from which it differs. */
+  #step(alarm: AlarmRuntime, now: Moment): void {
+    if (alarm.cond) {
       alarm.pendingOff = undefined
-    } else if (alarm.cond) {
-      alarm.pendingOff = undefined
-      alarm.pendingOn = delayStart(alarm.pendingOn, now)
-      if (now - alarm.pendingOn >= onDelay(alarm.def)) this.#activate(alarm, now)
+      alarm.pendingOn ??= now.monotonic
+      if (now.monotonic - alarm.pendingOn >= onDelay(alarm.def)) this.#activate(alarm, now)
       else this.#timed.add(alarm)
     } else {
       alarm.pendingOn = undefined
-      alarm.pendingOff = delayStart(alarm.pendingOff, now)
-      if (now - alarm.pendingOff >= alarm.def.offDelayMs) this.#return(alarm, now)
+      alarm.pendingOff ??= now.monotonic
+      if (now.monotonic - alarm.pendingOff >= alarm.def.offDelayMs) this.#return(alarm, now.wall)
       else this.#timed.add(alarm)
     }
   }
 
-  #activate(alarm: AlarmRuntime, now: number): void {
+  #activate(alarm: AlarmRuntime, now: Moment): void {
     alarm.pendingOn = undefined
     alarm.active = true
     alarm.acked = !alarm.cls.requireAck
-    alarm.activeTs = now
+    alarm.activeTs = now.wall
+    alarm.activeSince = now.monotonic
     alarm.ackTs = undefined
     alarm.ackBy = undefined
     alarm.rtnTs = undefined
-    this.#record(alarm, 'ACTIVE', now)
+    this.#record(alarm, 'ACTIVE', now.wall)
     this.#unsaved.add(alarm)
   }
 
@@ -195,6 +213,27 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     alarm.active = false
     alarm.rtnTs = now
     this.#record(alarm, 'RTN', now)
+  }
+
+  /** Ends a shelve after its time. After a correction of the clock, people are told its end by the new time. */
+  #watchShelve(alarm: AlarmRuntime, now: Moment): void {
+    const { shelved } = alarm
+    if (!shelved) return
+    if (shelved.endsAt <= now.monotonic) {
+      alarm.shelved = undefined
+      this.#record(alarm, 'UNSHELVE', now.wall, 'system', 'shelve expired')
+      this.#unsaved.add(alarm)
+      return
+    }
+    const left = Math.round(shelved.endsAt - now.monotonic)
+    const corrected = Math.abs(now.wall + left - shelved.until) >= CORRECTION_MS
+    if (!corrected && shelved.savedLeft - left < MINUTE) return
+    shelved.savedLeft = left
+    this.#unsaved.add(alarm)
+    if (!corrected) return
+    shelved.until = now.wall + left
+    this.#touch(alarm)
+    this.#announce(() => this.emit('changed'))
   }
 
   #suppress(alarm: AlarmRuntime, now: number): void {
@@ -214,9 +253,10 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   }
 
   /** Returns the keys that were acknowledged; those with nothing to acknowledge are passed over. */
-  ack(keys: readonly string[], user: string, comment?: string, now = this.#now()): string[] {
+  ack(keys: readonly string[], user: string, comment?: string): string[] {
+    const now = this.#clock.now()
     const acknowledged: string[] = []
-    this.#operate(() => {
+    this.batch(() => {
       for (const key of keys) {
         const alarm = this.#alarms.get(key)
         if (!alarm || alarm.acked) continue
@@ -231,40 +271,42 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     return acknowledged
   }
 
-  shelve(key: string, minutes: number, reason: string, user: string, now = this.#now()): void {
+  shelve(key: string, minutes: number, reason: string, user: string): void {
     const alarm = this.#known(key)
     if (!reason?.trim()) throw new Error('Shelving requires a reason')
     if (!Number.isFinite(minutes) || minutes < 1 || minutes > MAX_SHELVE_MINUTES) {
       throw new Error('Shelve duration must be 1 min .. 7 days')
     }
-    this.#operate(() => {
-      alarm.shelved = { until: now + minutes * MINUTE, by: user, reason: clip(reason, LONGEST_LINE) }
-      this.#record(alarm, 'SHELVE', now, user, `${minutes} min: ${reason}`)
+    this.batch(() => {
+      const now = this.#moment()
+      const ms = minutes * MINUTE
+      alarm.shelved = {
+        until: now.wall + ms,
+        endsAt: now.monotonic + ms,
+        savedLeft: ms,
+        by: user,
+        reason: clip(reason, LONGEST_LINE),
+      }
+      this.#record(alarm, 'SHELVE', now.wall, user, `${minutes} min: ${reason}`)
       this.#unsaved.add(alarm)
     })
   }
 
-  unshelve(key: string, user: string, now = this.#now()): void {
+  unshelve(key: string, user: string): void {
     const alarm = this.#alarms.get(key)
     if (!alarm?.shelved) return
-    this.#operate(() => {
+    this.batch(() => {
       alarm.shelved = undefined
-      this.#record(alarm, 'UNSHELVE', now, user)
+      this.#record(alarm, 'UNSHELVE', this.#clock.now(), user)
       this.#unsaved.add(alarm)
     })
   }
 
-  setOutOfService(
-    key: string,
-    outOfService: boolean,
-    user: string,
-    comment?: string,
-    now = this.#now(),
-  ): void {
+  setOutOfService(key: string, outOfService: boolean, user: string, comment?: string): void {
     const alarm = this.#known(key)
-    this.#operate(() => {
+    this.batch(() => {
       alarm.outOfService = outOfService
-      this.#record(alarm, outOfService ? 'OOS' : 'IS', now, user, comment)
+      this.#record(alarm, outOfService ? 'OOS' : 'IS', this.#clock.now(), user, comment)
     })
   }
 
@@ -321,9 +363,10 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     return inSlices(this.#journal.history(filter))
   }
 
-  kpis(now = this.#now()): AlarmKpis {
-    const stale = this.active().filter((alarm) => alarm.active && now - alarm.activeTs > DAY).length
-    return { ...this.#journal.kpis(now), stale }
+  kpis(): AlarmKpis {
+    const now = this.#moment()
+    const isStale = (alarm: AlarmRuntime) => alarm.active && now.monotonic - alarm.activeSince > DAY
+    return { ...this.#journal.kpis(now.wall), stale: [...this.#alarms.values()].filter(isStale).length }
   }
 
   /** Whether acknowledgements and shelves survive a restart. The journal is kept in any case. */
@@ -331,24 +374,21 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     this.#persistState = persist
   }
 
-  reloadState(now = this.#now()): void {
+  reloadState(): void {
     if (!this.#persistState) return
-    this.#applyPersisted(now, new Set(this.#alarms.keys()))
+    this.#applyPersisted(new Set(this.#alarms.keys()))
     this.#announce(() => this.emit('changed'))
   }
 
-  #applyPersisted(now: number, keys: ReadonlySet<string>): void {
+  #applyPersisted(keys: ReadonlySet<string>): void {
     if (!this.#persistState) return
+    const now = this.#moment()
     for (const row of this.#journal.savedStates()) {
       const alarm = keys.has(row.key) && this.#alarms.get(row.key)
       if (!alarm) continue
-      const { shelvedUntil: until } = row
       alarm.acked = row.acked === 1
       alarm.ackBy = row.ackBy ?? undefined
-      alarm.shelved =
-        until === null || shelveOver(until, now)
-          ? undefined
-          : { until, by: row.shelvedBy ?? '', reason: row.shelvedReason ?? '' }
+      alarm.shelved = savedShelve(row, now)
       this.#touch(alarm)
     }
   }
@@ -380,40 +420,33 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     this.#activeList = undefined
   }
 
-  /** Stores and announces what values and time have done. Nobody waits for an answer, so a failure is logged. */
+  /** Stores and announces what has happened. It is true on a full disk as well, so a failure is only logged. */
   #settle(): void {
     const transitions = this.#transitions
     if (transitions.length === 0) return
     this.#transitions = []
     try {
-      this.#store(transitions)
+      // On a full disk, a try for each of thousands would hold up the engine.
+      if (this.#waiting.isEmpty) this.#store(transitions)
+      else this.#waiting.add(transitions)
     } catch (error) {
+      this.#waiting.addRefused(transitions, error)
       const first = transitions[0]!
       this.#log(
         'error',
         `alarm journal: ${messageOf(error)}; ` +
-          `${transitions.length} event(s) not stored, the first ${first.event} ${first.key}`,
+          `${transitions.length} event(s) not stored yet, the first ${first.event} ${first.key}`,
       )
     }
-    for (const event of transitions) {
-      this.#announce(() => this.emit('event', event))
-      this.#announce(() => this.emit('changed'))
-    }
+    for (const event of transitions) this.#announce(() => this.emit('event', event))
+    this.#announce(() => this.emit('changed'))
   }
 
-  /** An operator's change. When it cannot be stored the operator is told so, though it holds until a restart. */
-  #operate(change: () => void): void {
-    this.#settle()
-    change()
-    const transitions = this.#transitions
-    if (transitions.length === 0) return
-    this.#transitions = []
-    try {
-      this.#store(transitions)
-      for (const event of transitions) this.#announce(() => this.emit('event', event))
-    } finally {
-      this.#announce(() => this.emit('changed'))
-    }
+  /** Stores the events and states that the database has refused so far. Fails while it still does. */
+  writeWaiting(): WaitingCounts {
+    this.#waiting.write((events) => this.#journal.store(events, []))
+    if (this.#unsaved.size > 0) this.#store([])
+    return this.#waiting.takeCounts()
   }
 
   #store(transitions: readonly AlarmEvent[]): void {
@@ -442,12 +475,21 @@ function isTimed(alarm: AlarmRuntime): boolean {
   )
 }
 
-/** A clock that was set back would prolong the delay by as much: it starts anew instead. */
-function delayStart(pending: number | undefined, now: number): number {
-  return Math.min(pending ?? now, now)
-}
-
-/** No shelve lasts longer than the longest allowed: such an end comes from a clock that was wrong. */
-function shelveOver(until: number, now: number): boolean {
-  return until <= now || until > now + MAX_SHELVE_MINUTES * MINUTE
+/**
+ * What is left of a shelve from before a restart. A clock that was set back meanwhile prolongs it by no more than the
+ * minute since it was last saved.
+ */
+function savedShelve(
+  { shelvedUntil: until, shelvedLeft, shelvedBy, shelvedReason }: SavedAlarmState,
+  now: Moment,
+): AlarmRuntime['shelved'] {
+  if (until === null || until <= now.wall) return undefined
+  const left = Math.min(until - now.wall, shelvedLeft ?? MAX_SHELVE_MINUTES * MINUTE)
+  return {
+    until,
+    endsAt: now.monotonic + left,
+    savedLeft: left,
+    by: shelvedBy ?? '',
+    reason: shelvedReason ?? '',
+  }
 }

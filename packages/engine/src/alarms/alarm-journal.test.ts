@@ -3,6 +3,7 @@ import { AlarmClass, type AlarmDef, hornState, type Tag } from '@zelmora/project
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { TestClock } from '../../test-support/test-clock.ts'
 import { testTag } from '../../test-support/test-project.ts'
 import { AlarmEngine } from './alarm-engine.ts'
 
@@ -13,6 +14,7 @@ let db: Database.Database
 
 beforeEach(() => {
   db = openMemoryDb()
+  clock = new TestClock(START)
 })
 
 const CLASSES = [
@@ -25,56 +27,58 @@ const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
     alarms: defs.map((def) => ({ id: 'HI', type: 'HI', limit: 100, classId: 'high', message: 'm', ...def })),
   })
 
-function start(now: number, tags: Tag[], persist = true) {
-  const alarms = new AlarmEngine(db, { now: () => now })
+let clock: TestClock
+
+function start(tags: Tag[], persist = true) {
+  const alarms = new AlarmEngine(db, { clock })
   alarms.setPersistState(persist)
   alarms.configure(tags, CLASSES)
   return alarms
 }
 
-const raise = (alarms: AlarmEngine, name: string, ts: number) => {
-  alarms.onValue(name, { v: 120, q: 'good', ts }, ts)
-  alarms.onValue(name, { v: 0, q: 'good', ts }, ts)
+const raise = (alarms: AlarmEngine, name: string) => {
+  alarms.onValue(name, { v: 120, q: 'good', ts: clock.now() })
+  alarms.onValue(name, { v: 0, q: 'good', ts: clock.now() })
 }
 
 test('acknowledgements and shelves survive a restart', () => {
   const tags = ['A', 'B', 'C', 'D'].map((name) => tag(name, {}))
-  const before = start(START, tags)
-  for (const name of ['A', 'B']) raise(before, name, START)
+  const before = start(tags)
+  for (const name of ['A', 'B']) raise(before, name)
   before.ack(['B:HI'], 'ann')
   before.shelve('C:HI', 60, 'r', 'ann')
   before.shelve('D:HI', 5, 'r', 'ann')
 
-  const later = START + 600_000
-  const after = start(later, tags)
+  clock.pass(600_000)
+  const after = start(tags)
   expect(after.active()).toMatchObject([
     { key: 'A:HI', state: 'UNACK_RTN', activeTs: 0 },
     { key: 'C:HI', state: 'NORMAL', shelved: { until: START + 3_600_000, by: 'ann', reason: 'r' } },
   ])
   const rows = after.history().length
-  expect(start(later, tags, false).active()).toEqual([])
+  expect(start(tags, false).active()).toEqual([])
   expect(after.history()).toHaveLength(rows)
 
   // The condition still holds after the restart: the alarm is raised anew.
-  after.onValue('B', { v: 120, q: 'good', ts: later })
+  after.onValue('B', { v: 120, q: 'good', ts: clock.now() })
   expect(after.active().find((alarm) => alarm.key === 'B:HI')!.state).toBe('UNACK_ACTIVE')
 })
 
 test('a damaged saved row does not stop the others', () => {
-  const insert = db.prepare('INSERT INTO alarm_state VALUES (?, ?, ?, ?, ?, ?)')
+  const insert = db.prepare('INSERT INTO alarm_state VALUES (?, ?, ?, ?, ?, ?, NULL)')
   insert.run('A:HI', 2, null, null, null, null)
   insert.run('B:HI', 0, null, 'soon', null, null)
   insert.run('C:HI', 0, null, null, null, null)
-  const alarms = start(
-    START,
-    ['A', 'B', 'C'].map((name) => tag(name, {})),
-  )
+  const alarms = start(['A', 'B', 'C'].map((name) => tag(name, {})))
   expect(alarms.active().map((alarm) => alarm.key)).toEqual(['C:HI'])
 })
 
 test('history reads the latest rows of a span, however many there are', () => {
-  const alarms = start(START, [tag('A', {}), tag('B', {})])
-  for (let n = 0; n < 300; n++) raise(alarms, n % 3 ? 'A' : 'B', START + n)
+  const alarms = start([tag('A', {}), tag('B', {})])
+  for (let n = 0; n < 300; n++) {
+    raise(alarms, n % 3 ? 'A' : 'B')
+    clock.pass(1)
+  }
   const ids = (filter: Parameters<AlarmEngine['history']>[0]) =>
     alarms.history(filter).map((event) => event.id)
   expect(ids({})).toHaveLength(500)
@@ -86,7 +90,7 @@ test('history reads the latest rows of a span, however many there are', () => {
 })
 
 test('a device that sends endless texts fills neither the journal nor the list', () => {
-  const alarms = start(START, [tag('A', { type: 'digital', message: 'Says {value}' })])
+  const alarms = start([tag('A', { type: 'digital', message: 'Says {value}' })])
   alarms.onValue('A', { v: 'x'.repeat(1e6), q: 'good', ts: START })
   const value = `${'x'.repeat(1000)}…`
   expect(alarms.active()).toMatchObject([{ value, message: `Says ${value}` }])
@@ -96,16 +100,17 @@ test('a device that sends endless texts fills neither the journal nor the list',
   // As older versions stored them.
   db.prepare('UPDATE alarm_events SET message = ?, value = ?').run('y'.repeat(1e6), 'z'.repeat(1e6))
   expect(alarms.history()).toMatchObject([{ message: `${'y'.repeat(1000)}…`, value: `${'z'.repeat(1000)}…` }])
-  expect(alarms.kpis(START).top10Last24h).toMatchObject([{ message: `${'y'.repeat(1000)}…` }])
+  expect(alarms.kpis().top10Last24h).toMatchObject([{ message: `${'y'.repeat(1000)}…` }])
 
   alarms.shelve('A:HI', 5, 'r'.repeat(1e6), 'ann')
   expect(alarms.active()[0]!.shelved!.reason).toHaveLength(1001)
 })
 
 test('the key figures count activations and standing alarms', () => {
-  const alarms = start(START, [tag('A', {}), tag('B', {}), tag('C', {})])
-  for (let n = 0; n < 10; n++) raise(alarms, n < 7 ? 'A' : 'B', START)
-  expect(alarms.kpis(START + 599_999)).toEqual({
+  const alarms = start([tag('A', {}), tag('B', {}), tag('C', {})])
+  for (let n = 0; n < 10; n++) raise(alarms, n < 7 ? 'A' : 'B')
+  clock.pass(599_999)
+  expect(alarms.kpis()).toEqual({
     alarmsLast10Min: 10,
     flood: false,
     top10Last24h: [
@@ -114,13 +119,17 @@ test('the key figures count activations and standing alarms', () => {
     ],
     stale: 0,
   })
-  alarms.onValue('C', { v: 120, q: 'good', ts: START }, START)
-  expect(alarms.kpis(START + 599_999)).toMatchObject({ alarmsLast10Min: 11, flood: true })
-  expect(alarms.kpis(START + 600_000)).toMatchObject({ alarmsLast10Min: 0, flood: false })
+  alarms.onValue('C', { v: 120, q: 'good', ts: START })
+  expect(alarms.kpis()).toMatchObject({ alarmsLast10Min: 11, flood: true })
+  clock.pass(1)
+  expect(alarms.kpis()).toMatchObject({ alarmsLast10Min: 1, flood: false })
   // Raised before the clock was set back.
-  expect(alarms.kpis(START - 1)).toMatchObject({ alarmsLast10Min: 0, top10Last24h: [] })
-  expect(alarms.kpis(START + DAY).stale).toBe(0)
-  expect(alarms.kpis(START + DAY + 1).stale).toBe(1)
+  clock.correct(-DAY)
+  expect(alarms.kpis()).toMatchObject({ alarmsLast10Min: 0, top10Last24h: [] })
+  clock.pass(DAY - 1)
+  expect(alarms.kpis().stale).toBe(0)
+  clock.pass(1)
+  expect(alarms.kpis().stale).toBe(1)
 })
 
 /** What the journal alone says about one alarm. */
@@ -131,7 +140,8 @@ interface Replayed {
   ackTs?: number | undefined
   ackBy?: string | undefined
   rtnTs?: number | undefined
-  shelved?: AlarmShelve | undefined
+  /** Its end follows the corrections of the clock, of which the journal does not tell. */
+  shelved?: Omit<AlarmShelve, 'until'> | undefined
   suppressed: boolean
   outOfService: boolean
 }
@@ -161,8 +171,7 @@ function replay(alarms: AlarmEngine): [string, Replayed][] {
     } else if (event === 'RTN') Object.assign(state, { active: false, rtnTs: ts })
     else if (event === 'ACK') Object.assign(state, { acked: true, ackTs: ts, ackBy: user })
     else if (event === 'SHELVE') {
-      const [, minutes, reason] = /^(\d+) min: (.*)$/.exec(comment!)!
-      state.shelved = { until: ts + Number(minutes) * 60_000, by: user!, reason: reason! }
+      state.shelved = { by: user!, reason: comment!.replace(/^\d+ min: /, '') }
     } else if (event === 'UNSHELVE') state.shelved = undefined
     else if (event === 'SUPPRESS' || event === 'UNSUPPRESS') state.suppressed = event === 'SUPPRESS'
     else state.outOfService = event === 'OOS'
@@ -181,7 +190,7 @@ const stateOf = (alarm: ActiveAlarm): [string, Replayed] => [
     ackTs: alarm.ackTs,
     ackBy: alarm.ackBy,
     rtnTs: alarm.rtnTs,
-    shelved: alarm.shelved,
+    shelved: alarm.shelved && { by: alarm.shelved.by, reason: alarm.shelved.reason },
     suppressed: alarm.suppressed ?? false,
     outOfService: alarm.outOfService ?? false,
   },
@@ -199,9 +208,8 @@ function seeded(seed: number) {
 test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i', (seed) => {
   const random = seeded(seed)
   const below = (limit: number) => Math.floor(random() * limit)
-  let now = START
   let suppressing = false
-  const alarms = new AlarmEngine(db, { now: () => now, evaluate: () => suppressing })
+  const alarms = new AlarmEngine(db, { clock, evaluate: () => suppressing })
   const tags = Array.from({ length: 6 }, (_, index) =>
     tag(
       `T${index}`,
@@ -215,8 +223,8 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
   const anyKey = () => keys[below(keys.length)]!
 
   const steps = [
-    () => alarms.onValue(`T${below(6)}`, { v: below(130), q: below(5) ? 'good' : 'bad', ts: now }),
-    () => alarms.onValue(`T${below(6)}`, { v: below(2) ? 120 : 10, q: 'good', ts: now }),
+    () => alarms.onValue(`T${below(6)}`, { v: below(130), q: below(5) ? 'good' : 'bad', ts: clock.now() }),
+    () => alarms.onValue(`T${below(6)}`, { v: below(2) ? 120 : 10, q: 'good', ts: clock.now() }),
     () => alarms.tick(),
     () => alarms.tick(),
     () => alarms.ack([anyKey(), anyKey(), anyKey()], 'ann'),
@@ -230,15 +238,17 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
   ]
   for (let step = 0; step < 1500; step++) {
     steps[below(steps.length)]!()
-    now += below(50) ? below(1500) : (below(2) ? 1 : -1) * 3_600_000
+    if (below(50)) clock.pass(below(1500))
+    else clock.correct((below(2) ? 1 : -1) * 3_600_000)
     if (step % 10) continue
     expect(alarms.active().map(stateOf)).toEqual(replay(alarms))
     expect(alarms.isSounding()).toBe(hornState(alarms.active()))
   }
 
   alarms.tick()
+  alarms.writeWaiting()
   const waiting = alarms.active().filter((alarm) => !alarm.acked || alarm.shelved)
-  const restarted = new AlarmEngine(db, { now: () => now })
+  const restarted = new AlarmEngine(db, { clock })
   restarted.configure(tags, CLASSES)
   const kept = (list: readonly ActiveAlarm[]) =>
     list.map(({ key, acked, shelved }) => ({ key, acked, shelved })).sort((a, b) => (a.key < b.key ? -1 : 1))

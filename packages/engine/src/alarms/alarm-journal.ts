@@ -7,13 +7,15 @@ import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
 
 /** A row of `alarm_state`: what survives a restart of the engine. */
-interface SavedAlarmState {
+export interface SavedAlarmState {
   key: string
   acked: 0 | 1
   ackBy: string | null
   shelvedUntil: number | null
   shelvedBy: string | null
   shelvedReason: string | null
+  /** In ms, how long the shelve still had to last. Older versions did not note it. */
+  shelvedLeft: number | null
 }
 
 /** A row of `alarm_events`. */
@@ -53,8 +55,8 @@ export class AlarmJournal {
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
     this.#saveState = db.prepare(
-      `INSERT OR REPLACE INTO alarm_state ("key", acked, ackBy, shelvedUntil, shelvedBy, shelvedReason)
-       VALUES (?, ?, ?, ?, ?, ?)`,
+      `INSERT OR REPLACE INTO alarm_state ("key", acked, ackBy, shelvedUntil, shelvedBy, shelvedReason, shelvedLeft)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
     )
     this.#readStates = db.prepare('SELECT * FROM alarm_state')
     this.#search = new JournalSearch<{ tag: string }, JournalRow, AlarmEvent>(
@@ -105,6 +107,7 @@ export class AlarmJournal {
       shelved?.until ?? null,
       storedText(shelved?.by),
       storedText(shelved?.reason),
+      shelved?.savedLeft ?? null,
     )
   }
 
@@ -172,12 +175,15 @@ function toAlarmEvent(row: JournalRow): AlarmEvent {
 
 function rowSane(row: unknown): row is SavedAlarmState {
   if (typeof row !== 'object' || row === null) return false
-  const { key, acked, ackBy, shelvedUntil, shelvedBy, shelvedReason } = row as Record<string, unknown>
+  const { key, acked, ackBy, shelvedUntil, shelvedBy, shelvedReason, shelvedLeft } = row as Record<
+    string,
+    unknown
+  >
   return (
     typeof key === 'string' &&
     key !== '' &&
     (acked === 0 || acked === 1) &&
-    (shelvedUntil === null || Number.isFinite(shelvedUntil)) &&
+    [shelvedUntil, shelvedLeft].every((number) => number === null || Number.isFinite(number)) &&
     [ackBy, shelvedBy, shelvedReason].every((text) => text === null || typeof text === 'string')
   )
 }

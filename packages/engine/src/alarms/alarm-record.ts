@@ -1,7 +1,14 @@
 import type { ActiveAlarm, AlarmShelve, TagValue, Vqt } from '@zelmora/plugin-api'
 import { type AlarmClass, type AlarmDef, alarmStateOf, type Tag } from '@zelmora/project-schema'
 
-/** One configured alarm of a tag, and where it stands. Times are milliseconds since 1970. */
+/** `until` is what people are told. A corrected clock ends nothing: the shelve does so at `endsAt`, in monotonic time. */
+interface Shelve extends AlarmShelve {
+  endsAt: number
+  /** In ms, as last saved: a panel that starts in 1970 every morning would never end it by its date. */
+  savedLeft: number
+}
+
+/** One configured alarm of a tag, and where it stands. Times are milliseconds since 1970 where nothing else is said. */
 export interface AlarmRuntime {
   readonly key: string
   tag: Tag
@@ -15,14 +22,16 @@ export interface AlarmRuntime {
   acked: boolean
   /** 0: never active. */
   activeTs: number
+  /** The same moment in monotonic time. */
+  activeSince: number
   value: TagValue
-  /** Since when the condition holds, or is gone, while its delay runs. */
+  /** In monotonic time: since when the condition holds, or is gone, while its delay runs. */
   pendingOn?: number | undefined
   pendingOff?: number | undefined
   ackTs?: number | undefined
   ackBy?: string | undefined
   rtnTs?: number | undefined
-  shelved?: AlarmShelve | undefined
+  shelved?: Shelve | undefined
   suppressed?: boolean | undefined
   outOfService?: boolean | undefined
 }
@@ -52,6 +61,7 @@ export function newAlarm(tag: Tag, def: AlarmDef, cls: AlarmClass, order: number
     active: false,
     acked: true,
     activeTs: 0,
+    activeSince: 0,
     value: null,
   }
 }
@@ -106,7 +116,7 @@ export function alarmArea(alarm: AlarmRuntime): string | undefined {
 }
 
 export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
-  const { def, cls } = alarm
+  const { def, cls, shelved } = alarm
   return {
     key: alarm.key,
     tag: alarm.tag.name,
@@ -129,7 +139,7 @@ export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
     ackBy: alarm.ackBy,
     rtnTs: alarm.rtnTs,
     value: alarm.value,
-    shelved: alarm.shelved,
+    shelved: shelved && { until: shelved.until, by: shelved.by, reason: shelved.reason },
     suppressed: alarm.suppressed,
     outOfService: alarm.outOfService,
     area: alarmArea(alarm),

@@ -116,7 +116,7 @@ test('rows of what cannot be undone wait until the disk has room again', () => {
   expect(() => audit.log({ ...late, ts: 4 })).toThrow('full')
   expect(() => audit.writeWaiting()).toThrow('full')
   db.pragma('max_page_count = 10000')
-  expect([audit.writeWaiting(), audit.writeWaiting()]).toEqual([2, 0])
+  expect([audit.writeWaiting(), audit.writeWaiting()]).toMatchObject([{ written: 2 }, { written: 0 }])
   expect(audit.query().map(({ ts }) => ts)).toEqual([3, 2, 1])
   expect(audit.verify()).toEqual({ ok: true, rows: 3 })
 })

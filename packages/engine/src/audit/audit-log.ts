@@ -3,12 +3,13 @@
 import { hash as digest } from 'node:crypto'
 import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
-import Database from 'better-sqlite3'
+import type { Database } from 'better-sqlite3'
 import { LATEST_TIME } from '../base/clock.ts'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
 import { clip, LONGEST_LINE, LONGEST_TEXT } from '../base/text.ts'
 import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
+import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
 
 /** What the first row has in place of the hash of a row before it. */
 export const GENESIS = '0'.repeat(64)
@@ -17,8 +18,6 @@ const FIELD_SEPARATOR = '\u001f'
 const VERIFY_PAGE = 2000
 /** Characters hashed in one step: older versions stored texts of many megabytes. */
 const VERIFY_TEXT = 5_000_000
-/** Rows for which the disk has no room: an hour of busy operators. */
-const MOST_WAITING = 10_000
 
 export interface AuditEntry {
   /** Milliseconds since 1970; now when absent. */
@@ -67,15 +66,15 @@ interface StoredRow extends Content {
  * back would leave the next one chained to nothing.
  */
 export class AuditLog {
-  readonly #db: Database.Database
+  readonly #db: Database
   readonly #station: string
   readonly #now: () => number
   readonly #statements: ReturnType<typeof prepareStatements>
   readonly #journal
   #lastHash: string
-  #waiting: Content[] = []
+  readonly #waiting = new WaitingRows<Content>()
 
-  constructor(db: Database.Database, station = 'local', now: () => number = Date.now) {
+  constructor(db: Database, station = 'local', now: () => number = Date.now) {
     this.#db = db
     this.#station = station
     this.#now = now
@@ -101,7 +100,7 @@ export class AuditLog {
     try {
       this.#insert(content)
     } catch (error) {
-      if (options?.mayWait) this.#keep([content], error)
+      if (options?.mayWait) this.#waiting.addRefused([content], error)
       throw error
     }
   }
@@ -112,24 +111,15 @@ export class AuditLog {
     try {
       this.#insertAll(rows)
     } catch (error) {
-      if (options?.mayWait) this.#keep(rows, error)
+      if (options?.mayWait) this.#waiting.addRefused(rows, error)
       throw error
     }
   }
 
-  /** Answers how many rows had to wait. Fails while they still have to. */
-  writeWaiting(): number {
-    if (this.#waiting.length === 0) return 0
-    this.#insertAll(this.#waiting)
-    const { length } = this.#waiting
-    this.#waiting = []
-    return length
-  }
-
-  #keep(rows: readonly Content[], error: unknown): void {
-    // It would fail again, and the others with it.
-    if (!(error instanceof Database.SqliteError) || error.code.startsWith('SQLITE_CONSTRAINT')) return
-    this.#waiting.push(...rows.slice(0, MOST_WAITING - this.#waiting.length))
+  /** Fails while rows still have to wait. */
+  writeWaiting(): WaitingCounts {
+    this.#waiting.write((rows) => this.#insertAll(rows))
+    return this.#waiting.takeCounts()
   }
 
   #contentOf(entry: AuditEntry): Content {
@@ -256,7 +246,7 @@ const COLUMNS = [
   ...['old_value', 'new_value', 'comment', 'meta'].map((column) => shortened(column, LONGEST_TEXT)),
 ].join()
 
-function prepareStatements(db: Database.Database) {
+function prepareStatements(db: Database) {
   return {
     insert: db.prepare(`
       INSERT INTO audit

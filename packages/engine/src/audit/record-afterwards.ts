@@ -1,5 +1,6 @@
 import { messageOf } from '@zelmora/project-schema'
 import type { SystemLog } from '../base/system-log.ts'
+import { clip, LONGEST_LINE } from '../base/text.ts'
 import type { AuditEntry, AuditLog } from './audit-log.ts'
 
 export interface TrailParts {
@@ -15,7 +16,26 @@ export function recordAfterwards({ log, stores }: TrailParts, entry: AuditEntry)
   try {
     stores.audit.log(entry, { mayWait: true })
   } catch (error) {
-    const lost = `${entry.action} of ${entry.target} by ${entry.user}`
-    log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)
+    logMissing(log, [entry], error)
   }
+}
+
+/** The same for what was done at once, in one transaction. */
+export function recordAllAfterwards(
+  { log, stores }: Pick<TrailParts, 'log'> & { stores: { audit: Pick<AuditLog, 'logAll'> } },
+  entries: readonly AuditEntry[],
+): void {
+  try {
+    stores.audit.logAll(entries, { mayWait: true })
+  } catch (error) {
+    logMissing(log, entries, error)
+  }
+}
+
+function logMissing(log: TrailParts['log'], entries: readonly AuditEntry[], error: unknown): void {
+  const missing = entries.map(({ action, target, user }) => `${action} of ${target} by ${user}`).join(', ')
+  log.log(
+    'error',
+    `${clip(missing, LONGEST_LINE)} could not be written to the audit trail: ${messageOf(error)}`,
+  )
 }

@@ -1,6 +1,7 @@
 /**
  * Two clocks: the wall clock for what is shown or stored, and one that only ever goes forward for what is measured
- * (holds, silence, token age), so that a time correction neither ends nor prolongs anything.
+ * (holds, silence, token age), so that a time correction neither ends nor prolongs anything. What is deleted by its age
+ * goes by neither, but by the date in `trusted-date.ts`.
  */
 export interface Clock {
   /** Milliseconds since 1970. */

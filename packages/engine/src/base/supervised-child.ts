@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import type { LogLevel } from '@zelmora/plugin-api'
-import { GrowingPause, within } from '@zelmora/project-schema'
+import { GrowingPause, SilenceWatch, within } from '@zelmora/project-schema'
 import { type Clock, systemClock } from './clock.ts'
 
 /** Besides its own messages every child says "ready" and "log"; an answer repeats the `reqId` of its request. */
@@ -36,10 +36,6 @@ interface ChildOwner<FromChild> {
 export type Answer<FromChild> =
   { outcome: 'answer'; message: FromChild } | { outcome: 'timeout' | 'exited' | 'stopped' | 'not running' }
 
-const HEARTBEAT_MS = 2000
-const LONGEST_SILENCE_MS = 10_000
-/** A heartbeat that is later than this tells of a busy or sleeping engine, which has not read its messages either. */
-const LATE_HEARTBEAT_MS = 1000
 const STOP_TIMEOUT_MS = 2000
 
 /** Runs a script as a child process, starts it again when it ends or hangs, and matches answers to requests. */
@@ -54,8 +50,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
   #wanted = false
   #stopping: Promise<void> | undefined
   #hung = false
-  #heardAt = 0
-  #heartbeat: NodeJS.Timeout | undefined
+  #silence: SilenceWatch | undefined
   #restart: NodeJS.Timeout | undefined
   readonly #pause = new GrowingPause()
   #requests = 0
@@ -141,33 +136,24 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     })
     this.#child = child
     this.#hung = false
-    this.#heardAt = this.#clock.monotonic()
     child.on('message', (message) => {
       if (child === this.#child) this.#receive(message as FromChild)
     })
     this.#exit = exitOf(child)
     this.#exit.then((how) => this.#ended(child, how))
     this.send(this.#owner.init())
-    this.#watch(child)
-  }
-
-  #watch(child: ChildProcess): void {
-    let expectedAt = this.#clock.monotonic() + HEARTBEAT_MS
-    this.#heartbeat = setInterval(() => {
-      const now = this.#clock.monotonic()
-      if (now - expectedAt > LATE_HEARTBEAT_MS) this.#heardAt = now
-      expectedAt = now + HEARTBEAT_MS
-      if (now - this.#heardAt > LONGEST_SILENCE_MS) {
+    this.#silence = new SilenceWatch({
+      ask: () => this.send({ t: 'diag' }),
+      hung: () => {
         this.#hung = true
         child.kill('SIGKILL')
-      } else {
-        this.send({ t: 'diag' })
-      }
-    }, HEARTBEAT_MS)
+      },
+      now: () => this.#clock.monotonic(),
+    })
   }
 
   #receive(message: FromChild): void {
-    this.#heardAt = this.#clock.monotonic()
+    this.#silence?.heard()
     if (message.reqId !== undefined) {
       // Nobody waits any more for an answer that comes too late.
       this.#pending.get(message.reqId)?.({ outcome: 'answer', message })
@@ -193,7 +179,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
   }
 
   async #end(child: ChildProcess): Promise<void> {
-    clearInterval(this.#heartbeat)
+    this.#silence?.end()
     this.send({ t: 'stop' })
     await within(STOP_TIMEOUT_MS, this.#exit)
     if (child === this.#child) {
@@ -206,7 +192,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
 
   #forget(outcome: 'exited' | 'stopped'): void {
     this.#child = undefined
-    clearInterval(this.#heartbeat)
+    this.#silence?.end()
     for (const finish of this.#pending.values()) finish({ outcome })
   }
 }

@@ -5,5 +5,6 @@ export const LONGEST_LINE = 1000
 
 /** The first `max` characters followed by "…", or the text itself when it is no longer than that. */
 export function clip(text: string, max = 200): string {
-  return text.length > max ? `${text.slice(0, max)}…` : text
+  // The last call makes a text of its own. Without it the short one keeps the long one in memory.
+  return text.length > max ? `${text.slice(0, max)}…`.toWellFormed() : text
 }

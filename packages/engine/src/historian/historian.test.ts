@@ -88,23 +88,76 @@ test('a constant value is repeated at every heartbeat', async () => {
   expect(await stored('silent')).toHaveLength(1)
 })
 
-test('a value older than the gap that it ends is there after the gap too', async () => {
+/** Starts a pump for 90 s at 200 s, on a server whose clock is so many seconds slow, and reads its history. */
+async function runPump(slow: number, outage?: { from: number; to: number }) {
+  historian.configure([tag('Pump', {}, 'bool')])
+  const start = now
+  let told: string | undefined
+  let since = now - HOUR
+  let wasRunning = false
+  for (let second = 0; second <= 600; second++, now += 1000) {
+    const isRunning = second >= 200 && second < 290
+    if (isRunning !== wasRunning) since = now - slow * 1000
+    wasRunning = isRunning
+    const isLost = outage && second >= outage.from && second < outage.to
+    // The engine itself dates what it loses.
+    const value: [TagValue, number, Quality] = isLost ? [isRunning, now, 'bad'] : [isRunning, since, 'good']
+    const state = isLost ? 'lost' : String(isRunning)
+    if (state !== told) record('Pump', ...value)
+    told = state
+    onTimer()
+  }
+  const samples = await stored('Pump')
+  const values = samples.flatMap(([, v]) => (v === null ? [] : [v]))
+  const runs = samples.map(([ts, v], index) => (v === 1 ? samples[index + 1]![0]! - ts! : 0))
+  return {
+    starts: values.filter((v, index) => v === 1 && values[index - 1] === 0).length,
+    seconds: runs.reduce((sum, ms) => sum + ms, 0) / 1000,
+    begins: (samples.find(([, v]) => v === 1)![0]! - start) / 1000,
+  }
+}
+
+test.each([0, 5, 20, 90, 3600])('one run of a pump is one run with a clock %i s slow', async (slow) => {
+  expect(await runPump(slow)).toEqual({ starts: 1, seconds: 90, begins: 200 })
+})
+
+test.each([0, 5, 20, 90, 3600])('so it is over a lost connection with a clock %i s slow', async (slow) => {
+  const run = await runPump(slow, { from: 230, to: 250 })
+  expect(run).toEqual({ starts: 1, seconds: 70, begins: 200 })
+})
+
+test.each([0, 20])(
+  'values that waited in a server %i s slow stand where they were measured',
+  async (slow) => {
+    historian.configure([tag('Pump', {}, 'bool')])
+    const start = now
+    const measured = [10, 25, 130, 214, 301]
+    for (const [index, second] of measured.entries()) {
+      // It sends every ten seconds what it has.
+      while (now < start + Math.ceil(second / 10) * 10_000) {
+        now += 1000
+        onTimer()
+      }
+      record('Pump', index % 2 === 0, start + (second - slow) * 1000)
+    }
+    const samples = await stored('Pump')
+    const changes = samples.filter(([, v], index) => v !== samples[index - 1]?.[1])
+    expect(changes.map(([ts]) => (ts! - start) / 1000)).toEqual(measured)
+  },
+)
+
+test('a value that is older than the outage that it ends is there after it, once', async () => {
   historian.configure([tag('T', { heartbeatMs: 0 })])
-  const gapAt = now
-  record('T', null, gapAt, 'uncertain')
-  record('T', 7, gapAt - HOUR)
-  now += 5000
+  const start = now
+  record('T', 7)
+  now += MINUTE
   record('T', 7, now, 'bad')
-  record('T', 7, gapAt - HOUR)
-  // Of the same quality, it only comes late.
-  record('T', 6, gapAt - 2 * HOUR)
+  now += MINUTE
+  record('T', 7, start)
   expect(await stored('T')).toEqual([
-    [gapAt - 2 * HOUR, 6],
-    [gapAt - HOUR, 7],
-    [gapAt, null],
-    [gapAt + 1, 7],
-    [gapAt + 5000, null],
-    [gapAt + 5001, 7],
+    [start, 7],
+    [start + MINUTE, null],
+    [now, 7],
   ])
 })
 
@@ -132,21 +185,10 @@ test('values that were read just before a heartbeat are there after it too', asy
   record('T', 3, now - 10)
   expect(await stored('T')).toEqual([
     [start, 1],
-    [now - 20, 2],
-    [now - 10, 3],
     [now, 1],
     [now + 1, 2],
     [now + 2, 3],
   ])
-})
-
-test('a device whose clock is slow is not silent', async () => {
-  historian.configure([tag('T')])
-  for (let second = 0; second < 600; second++, now += 1000) {
-    record('T', second, now - 5 * MINUTE)
-    historian.heartbeat()
-  }
-  expect(await stored('T')).toHaveLength(600)
 })
 
 test('a clock set back by an hour does not stop the heartbeats', async () => {
@@ -156,7 +198,7 @@ test('a clock set back by an hour does not stop the heartbeats', async () => {
   historian.heartbeat()
   now += MINUTE
   historian.heartbeat()
-  expect((await stored('T')).map(([ts]) => ts)).toEqual([now, now + HOUR - MINUTE])
+  expect((await stored('T')).map(([ts]) => ts)).toEqual([now - MINUTE, now, now + HOUR - MINUTE])
 })
 
 test('the last of two samples in one millisecond stays', async () => {
@@ -168,6 +210,7 @@ test('the last of two samples in one millisecond stays', async () => {
 
 test('months are told apart in UTC and each has its own file', async () => {
   historian.configure([tag('A'), tag('B')])
+  now = JUNE
   record('B', 0, JUNE - 1)
   record('A', 1, JUNE - 1)
   record('A', 2, JUNE)
@@ -180,11 +223,13 @@ test('months are told apart in UTC and each has its own file', async () => {
   ])
 })
 
-test('a time that no file can hold does not keep the others from being written', async () => {
+test('a value with a time that no file can hold is recorded when it came', async () => {
   historian.configure([tag('T')])
-  for (const ts of [Number.NaN, Number.POSITIVE_INFINITY, 9e15, -9e13]) record('T', 1, ts)
-  record('T', 2)
-  expect(await stored('T')).toEqual([[now, 2]])
+  for (const [index, ts] of [Number.NaN, Number.POSITIVE_INFINITY, 9e15, -9e13].entries()) {
+    now += 1000
+    record('T', index, ts)
+  }
+  expect(await stored('T')).toEqual([0, 1, 2, 3].map((v) => [now - 3000 + v * 1000, v]))
   expect(historian.status.ok).toBe(true)
 })
 
@@ -196,8 +241,10 @@ test('a month that cannot be written waits, is reported and recovers by itself',
   other.exec(
     "PRAGMA journal_mode; CREATE TRIGGER full BEFORE INSERT ON samples BEGIN SELECT RAISE(ABORT, 'disk full'); END",
   )
+  now = JUNE - 1
+  record('U', 3)
+  now = JUNE + HOUR
   record('U', 2)
-  record('U', 3, JUNE - 1)
   historian.flush()
   const failing = { ok: false, buffered: 1, lost: 0, failures: 1, error: 'disk full', since: now }
   expect(health).toEqual([failing])
@@ -247,7 +294,8 @@ test('a file of a newer version is refused and named', () => {
 test('a full buffer loses its oldest samples, and is written in turns once writes work again', async () => {
   writeFileSync(monthFile('2025-06'), 'no database, but long enough to be read as one'.repeat(50))
   historian.configure([tag('T')])
-  for (let index = 0; index <= MAX_BUFFERED_SAMPLES; index++) record('T', index, now + index)
+  const start = now
+  for (let index = 0; index <= MAX_BUFFERED_SAMPLES; index++, now++) record('T', index)
   historian.flush()
   expect(historian.status).toMatchObject({ ok: false, buffered: MAX_BUFFERED_SAMPLES, lost: 1 })
 
@@ -256,8 +304,8 @@ test('a full buffer loses its oldest samples, and is written in turns once write
   expect(historian.written).toBeGreaterThan(0)
   expect(historian.written).toBeLessThan(MAX_BUFFERED_SAMPLES)
   // Values that arrive between the turns are kept, and a query sees all of them.
-  record('T', -1, now + MAX_BUFFERED_SAMPLES + 1)
-  const stats = await historian.stats('T', now, now + HOUR)
+  record('T', -1)
+  const stats = await historian.stats('T', start, now)
   expect(stats).toMatchObject({ count: MAX_BUFFERED_SAMPLES + 1, min: -1, last: -1 })
   expect(health.map((status) => [status.ok, status.lost])).toEqual([
     [false, 1],

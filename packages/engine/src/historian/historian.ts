@@ -1,7 +1,7 @@
 import type { Quality, Series, TagValue, Vqt } from '@zelmora/plugin-api'
 import { messageOf, type Tag, type TagHistorian } from '@zelmora/project-schema'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
-import { type HistorianSample, hasMonthFile, MonthFiles, monthKey, monthSpan } from './month-files.ts'
+import { type HistorianSample, MonthFiles, monthKey, monthSpan } from './month-files.ts'
 import { pruneMonths, type RetentionAction } from './retention.ts'
 import { querySeries, type TagStats, tagStats } from './trend-query.ts'
 
@@ -10,8 +10,10 @@ export const DEFAULT_RETENTION_FLOOR_DAYS = 365
 export const DEFAULT_POINTS = 1500
 /** While writes fail, older samples than these are lost. */
 export const MAX_BUFFERED_SAMPLES = 200_000
-/** So far samples may lie ahead of the clock: several values of one moment are recorded a millisecond apart. */
+/** Clocks that differ by less are taken as one. */
 const MOMENT_MS = 1000
+/** So long a server may collect values before it sends them. */
+const LONGEST_WAIT_MS = 60_000
 /** Samples of as many tags take some 20 ms to write. */
 const SAMPLES_PER_TRANSACTION = 2000
 
@@ -36,14 +38,9 @@ interface RecordedTag {
   /** Absent while the tag is not historized. */
   settings: TagHistorian | undefined
   /** The last recorded sample. */
-  last?: { v: number | null; q: number; ts: number } | undefined
-  /** The newest value's own time; the last sample can be a repetition with a later one. */
-  valueTs: number
-  /**
-   * When the tag was last recorded, by the engine's clock. Value times can come from a device whose clock is off, and
-   * heartbeats measured by them would come all the time or never.
-   */
-  anchor: number
+  last?: HistorianSample | undefined
+  /** How far the clock that dates the tag's values is behind the engine's; infinite before the first value. */
+  clockLag: number
 }
 
 interface HistorianOptions {
@@ -104,7 +101,7 @@ export class Historian {
       if (!historian.enabled || dataType === 'string') continue
       const known = this.#tags.get(name)
       if (known) known.settings = historian
-      else this.#tags.set(name, { name, settings: historian, valueTs: 0, anchor: 0 })
+      else this.#tags.set(name, { name, settings: historian, clockLag: Number.POSITIVE_INFINITY })
     }
   }
 
@@ -115,42 +112,28 @@ export class Historian {
   /** Buffers a value, unless it is as good as the last recorded one and its heartbeat is not due. */
   record(name: string, value: Vqt): void {
     const tag = this.#tags.get(name)
-    // A time without a file would keep everything that is written with it from being written.
-    if (!tag?.settings || !hasMonthFile(value.ts)) return
-    const { deadband, heartbeatMs } = tag.settings
-    const sample = { tag: name, ts: Math.floor(value.ts), v: sampleValue(value.v), q: QUALITY_CODES[value.q] }
-    const { last } = tag
-    const heartbeatDue = last && heartbeatMs > 0 && sample.ts - last.ts >= heartbeatMs
-    if (last?.q === sample.q && !heartbeatDue && withinDeadband(sample.v, last.v, deadband)) return
-
-    tag.last = sample
-    tag.anchor = this.#now()
-    this.#buffer.push(sample)
-    const isNewest = last?.q !== sample.q || sample.ts >= tag.valueTs
-    if (!isNewest) return
-    tag.valueTs = sample.ts
-    // A server gives a value that has not changed for long its old time, and the clock of a device may be slow. Such a
-    // value would end before what the engine itself recorded meanwhile, such as a lost connection or a heartbeat, and
-    // that would seem to last. What lies ahead is from before the clock was set back: nothing belongs there.
-    if (last && sample.ts < last.ts && last.ts <= tag.anchor + MOMENT_MS) {
-      const afterGap = { ...sample, ts: last.ts + 1 }
-      tag.last = afterGap
-      this.#buffer.push(afterGap)
-    }
+    if (!tag?.settings) return
+    const { last, settings } = tag
+    const now = this.#now()
+    const v = sampleValue(value.v)
+    const q = QUALITY_CODES[value.q]
+    const ts = sampleTime(tag, value, now)
+    const isAsGood = last?.q === q && withinDeadband(v, last.v, settings.deadband)
+    if (isAsGood && !isHeartbeatDue(tag, now)) return
+    this.#add(tag, { tag: name, ts, v, q })
   }
 
   /** Repeats the last sample of every tag that was silent for its heartbeat. */
   heartbeat(): void {
     const now = this.#now()
     for (const tag of this.#tags.values()) {
-      if (!tag.settings?.heartbeatMs || !tag.last) continue
-      tag.anchor = Math.min(tag.anchor, now)
-      if (now - tag.anchor < tag.settings.heartbeatMs) continue
-      const sample = { tag: tag.name, ts: now, v: tag.last.v, q: tag.last.q }
-      tag.last = sample
-      tag.anchor = now
-      this.#buffer.push(sample)
+      if (tag.last && isHeartbeatDue(tag, now)) this.#add(tag, { ...tag.last, ts: now })
     }
+  }
+
+  #add(tag: RecordedTag, sample: HistorianSample): void {
+    tag.last = sample
+    this.#buffer.push(sample)
   }
 
   /** Writes everything that waits. Samples that cannot be written go on waiting; it never throws. */
@@ -236,8 +219,8 @@ export class Historian {
     return inSlices(tagStats(this.#files, tag, from, to))
   }
 
-  /** Deletes expired samples and returns the names of the month files that went as a whole. */
-  async applyRetention(now = this.#now()): Promise<string[]> {
+  /** Deletes what has expired at a date that can be trusted, and returns the names of the files that went as a whole. */
+  async applyRetention(date: number): Promise<string[]> {
     const days = new Map<string, number>()
     for (const { name, settings } of this.#tags.values()) if (settings) days.set(name, settings.retentionDays)
     // Without a project nothing says what is still wanted.
@@ -247,7 +230,7 @@ export class Historian {
     const daysOf = (tag: string) => Math.max(floorDays, days.get(tag) ?? 0)
     const longestDays = Math.max(floorDays, ...days.values())
     return inSlices(
-      pruneMonths(this.#files, { floorDays, longestDays, daysOf }, now, (action) =>
+      pruneMonths(this.#files, { floorDays, longestDays, daysOf }, date, (action) =>
         this.onRetention?.(action),
       ),
     )
@@ -258,6 +241,35 @@ export class Historian {
     this.flush()
     this.#files.close()
   }
+}
+
+/** Also when the clock was set back: nothing is recorded yet of the time that comes again. */
+function isHeartbeatDue({ settings, last }: RecordedTag, now: number): boolean {
+  if (!settings?.heartbeatMs || !last) return false
+  return now - last.ts >= settings.heartbeatMs || last.ts - now > MOMENT_MS
+}
+
+/**
+ * Every sample of a tag stands on one clock, the engine's, in the order in which the values came: only then do an outage,
+ * a heartbeat and the values of a device whose clock is off follow each other as they did. A value may come late because
+ * it waited in its server or because that clock is slow. The least delay of any value is taken for the clock's, and what
+ * others have beyond it for their waiting.
+ */
+function sampleTime(tag: RecordedTag, { q, ts: own }: Vqt, now: number): number {
+  // What lies ahead is from before the engine's clock was set back.
+  const last = tag.last && tag.last.ts <= now + MOMENT_MS ? tag.last.ts : Number.NEGATIVE_INFINITY
+  const delay = now - own
+  let time = now
+  if (Math.abs(delay) <= MOMENT_MS) {
+    time = Math.floor(own)
+    if (q === 'good') tag.clockLag = 0
+  } else if (q === 'good') {
+    // Others are often dated by the engine itself, and tell nothing of the device's clock.
+    const waited = delay - tag.clockLag
+    if (waited >= 0 && waited <= LONGEST_WAIT_MS && now - waited >= last) time = Math.floor(now - waited)
+    else tag.clockLag = delay
+  }
+  return time < last ? last + 1 : time
 }
 
 function sampleValue(value: TagValue): number | null {

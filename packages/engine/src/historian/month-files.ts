@@ -46,11 +46,6 @@ const WRITE_CACHE_KIB = 16_000
 
 const FILE_NAME = /^hist-(\d{4}-\d{2})\.db$/
 
-/** Whether a time falls into the years 0 to 9999, whose months have names; a device can send anything. */
-export function hasMonthFile(ts: number): boolean {
-  return ts >= -62_167_219_200_000 && ts < 253_402_300_800_000
-}
-
 /** Months are counted in UTC, by keys such as "2025-03". */
 export function monthKey(ts: number): string {
   const date = new Date(ts)
@@ -80,6 +75,7 @@ class MonthFile {
   readonly #extremes: Database.Statement
   readonly #figures: Database.Statement
   readonly #last: Database.Statement
+  readonly #endsInGap: Database.Statement
   readonly #delete: Database.Statement
   #written = false
 
@@ -99,14 +95,17 @@ class MonthFile {
       this.#count = db.prepare(`SELECT COUNT(*) FROM (SELECT 1 ${span} LIMIT ?)`).pluck()
       this.#samples = db.prepare(`SELECT ts, v, q ${span} ORDER BY ts LIMIT ?`).raw()
       this.#extremes = db
-        .prepare(
-          'SELECT MIN(v), MAX(v), COUNT(*) FROM samples WHERE tag_id = ? AND ts >= ? AND ts < ? AND q > 0',
-        )
+        .prepare('SELECT MIN(v), MAX(v) FROM samples WHERE tag_id = ? AND ts >= ? AND ts < ? AND q > 0')
         .raw()
       this.#figures = db.prepare(
         `SELECT COUNT(v) AS count, MIN(v) AS min, MAX(v) AS max, SUM(v) AS sum ${span} AND q > 0`,
       )
       this.#last = db.prepare(`SELECT ts, v ${span} AND q > 0 ORDER BY ts DESC LIMIT 1`)
+      this.#endsInGap = db
+        .prepare(
+          `SELECT q = 0 OR v IS NULL FROM samples WHERE tag_id = ? AND ts >= ? AND ts < ? ORDER BY ts DESC LIMIT 1`,
+        )
+        .pluck()
       this.#delete = db.prepare(
         `DELETE FROM samples WHERE tag_id = ? AND ts < ?
          AND ts <= (SELECT MAX(ts) FROM (SELECT ts FROM samples WHERE tag_id = ? ORDER BY ts LIMIT ?))`,
@@ -151,11 +150,17 @@ class MonthFile {
     return this.#samples.all(id, from, to, limit) as [number, number | null, number][]
   }
 
-  /** The lowest and highest value that is not bad, and how many samples were looked at; `end` is exclusive. */
-  extremes(tag: string, from: number, end: number): [low: number | null, high: number | null, count: number] {
+  /** The lowest and highest value that is not bad; `end` is exclusive. */
+  extremes(tag: string, from: number, end: number): [low: number | null, high: number | null] {
     const id = this.#tagIds.get(tag)
-    if (id === undefined) return [null, null, 0]
-    return this.#extremes.get(id, from, end) as [number | null, number | null, number]
+    if (id === undefined) return [null, null]
+    return this.#extremes.get(id, from, end) as [number | null, number | null]
+  }
+
+  /** Whether the last sample before `end` holds no value that can be shown. */
+  endsInGap(tag: string, from: number, end: number): boolean {
+    const id = this.#tagIds.get(tag)
+    return id !== undefined && this.#endsInGap.get(id, from, end) === 1
   }
 
   figures(tag: string, from: number, to: number): SpanFigures {

@@ -11,11 +11,13 @@ const NOW = Date.UTC(2025, 5, 15)
 
 let folder: string
 let historian: Historian
+let now: number
 let actions: RetentionAction[]
 
 beforeEach(() => {
   folder = temporaryFolder()
-  historian = new Historian(folder, { now: () => NOW, flushMs: DAY })
+  now = NOW
+  historian = new Historian(folder, { now: () => now, flushMs: DAY })
   actions = []
   historian.onRetention = (action) => actions.push(action)
 })
@@ -32,8 +34,10 @@ const configure = (days: Record<string, number>, retentionFloorDays = 30) =>
     { retentionFloorDays },
   )
 
-const record = (tag: string, daysAgo: number) =>
-  historian.record(tag, { v: daysAgo, q: 'good', ts: NOW - daysAgo * DAY })
+function record(tag: string, daysAgo: number) {
+  now = NOW - daysAgo * DAY
+  historian.record(tag, { v: daysAgo, q: 'good', ts: now })
+}
 
 const kept = async (tag: string) => (await historian.query([tag], 0, NOW))[0]!.v
 
@@ -41,7 +45,7 @@ test('deletes what expired per tag and drops a file once nothing in it is wanted
   configure({ short: 1, long: 100, renamed: 365 })
   for (const daysAgo of [0, 29, 31, 70]) for (const tag of ['short', 'long', 'renamed']) record(tag, daysAgo)
   configure({ short: 1, long: 100 })
-  expect(await historian.applyRetention()).toEqual([])
+  expect(await historian.applyRetention(NOW)).toEqual([])
   const notes = [
     { tag: 'short', retentionDays: 30, rows: 1 },
     { tag: 'renamed', retentionDays: 30, rows: 1 },
@@ -55,7 +59,7 @@ test('deletes what expired per tag and drops a file once nothing in it is wanted
 
   actions.length = 0
   configure({ long: 45 })
-  expect(await historian.applyRetention()).toEqual(['hist-2025-04.db'])
+  expect(await historian.applyRetention(NOW)).toEqual(['hist-2025-04.db'])
   expect(actions).toEqual([
     {
       file: 'hist-2025-04.db',
@@ -74,9 +78,10 @@ test('deletes more samples than fit in one portion', async () => {
   configure({ T: 1, keeper: 400 })
   record('keeper', 70)
   for (let index = 0; index < 45_000; index++) {
-    historian.record('T', { v: index, q: 'good', ts: NOW - 70 * DAY + index })
+    now = NOW - 70 * DAY + index
+    historian.record('T', { v: index, q: 'good', ts: now })
   }
-  await historian.applyRetention()
+  await historian.applyRetention(NOW)
   expect(actions.map((action) => action.tags)).toEqual([[{ tag: 'T', retentionDays: 30, rows: 45_000 }]])
 })
 
@@ -84,14 +89,14 @@ test('without a project nothing is deleted', async () => {
   configure({ T: 1 })
   record('T', 100)
   configure({})
-  expect(await historian.applyRetention()).toEqual([])
+  expect(await historian.applyRetention(NOW)).toEqual([])
   expect(await kept('T')).toEqual([100])
 })
 
 test('a file that cannot be opened goes once no tag can still want it', async () => {
   configure({ T: 1, keeper: 100 })
   for (const month of ['2025-01', '2025-03']) writeFileSync(join(folder, `hist-${month}.db`), 'x'.repeat(200))
-  await expect(historian.applyRetention()).rejects.toThrow('file is not a database')
+  await expect(historian.applyRetention(NOW)).rejects.toThrow('file is not a database')
   expect(actions).toEqual([{ file: 'hist-2025-01.db', action: 'drop', tags: [] }])
   expect(readdirSync(folder)).toEqual(['hist-2025-03.db'])
 })
@@ -103,7 +108,7 @@ test('a damaged file and foreign names do not stop the others', async () => {
   const foreign = ['hist-2020-1.db', 'hist-2020-01.db.bak']
   for (const name of foreign) writeFileSync(join(folder, name), '')
   writeFileSync(join(folder, 'hist-2025-01.db'), 'not a database at all '.repeat(100))
-  await expect(historian.applyRetention()).rejects.toThrow('file is not a database')
+  await expect(historian.applyRetention(NOW)).rejects.toThrow('file is not a database')
   expect(actions.map((action) => action.file)).toEqual(['hist-2025-03.db', 'hist-2025-04.db'])
   for (const name of foreign) expect(existsSync(join(folder, name))).toBe(true)
 })

@@ -59,23 +59,24 @@ test('a longer span gives the extremes of each bucket, month by month', () => {
   // Two buckets of 9 ms; the first spans the turn of the month and the last sample is the end of the second.
   expect(query(JUNE - 7, JUNE + 10, 4)).toEqual({
     tag: 'T',
-    ts: [JUNE - 7, JUNE - 2.5, JUNE - 7, JUNE - 2.5, JUNE + 2, JUNE + 6.5],
+    ts: [JUNE - 7, JUNE - 3.5, JUNE, JUNE + 1, JUNE + 2, JUNE + 6.5],
     v: [1, 7, 3, 3, 2, 2],
     decimated: true,
   })
-  expect(query(JUNE - 7, JUNE + 9, 1).v).toEqual([1, 7, 3, 3])
+  expect(query(JUNE - 7, JUNE + 9, 1).v).toEqual([1, 7, 3, 3, null])
 })
 
 test('buckets agree with grouping every sample', () => {
+  const first = JUNE + 5000
   const samples = Array.from({ length: 500 }, (_, index): [number, number] => [
-    JUNE + index * 7 + ((index * index) % 5),
+    first + index * 7 + ((index * index) % 5),
     (index * 7919) % 1000,
   ])
   store(samples)
   for (const [from, to] of [
-    [JUNE, JUNE + 3500],
-    [JUNE + 0.5, JUNE + 3000.25],
-    [JUNE - 1000, JUNE + 1234],
+    [first, first + 3500],
+    [first + 0.5, first + 3000.25],
+    [first - 1000, first + 1234],
   ] as const) {
     const width = Math.ceil((to - from) / 10)
     const buckets = new Map<number, number[]>()
@@ -92,6 +93,32 @@ test('buckets agree with grouping every sample', () => {
       [...buckets.keys()].flatMap((b) => [from + b * width, from + b * width + width / 2]),
     )
   }
+})
+
+test('a longer span has its gaps where all of it has them, and none where a quiet tag told nothing', () => {
+  const MINUTE = 60_000
+  const samples = Array.from({ length: 600 }, (_, minute): [number, number, number?] => [
+    JUNE + (minute - 300) * MINUTE,
+    minute % 7,
+    // An outage over the turn of the month, repeated every minute, and one that is told once.
+    (minute > 250 && minute < 350) || minute === 450 ? 0 : 192,
+  ])
+  // Silent until minute 500, and in a quiet hour after it.
+  store(samples.filter((_, minute) => !(minute > 450 && minute < 500) && !(minute > 520 && minute < 580)))
+  const [from, to] = [JUNE - 300 * MINUTE, JUNE + 299 * MINUTE]
+  const gaps = (maxPoints: number) => {
+    const { ts, v, decimated } = query(from, to, maxPoints)
+    expect(ts).toEqual(ts.toSorted((a, b) => a - b))
+    const held = (minute: number) => v[ts.findLastIndex((time) => time <= from + minute * MINUTE)]
+    const inGap = [240, 255, 299, 301, 345, 360, 440, 460, 495, 510, 550].map((at) => held(at) === null)
+    return { decimated, inGap }
+  }
+  const inGap = [false, true, true, true, true, false, false, true, true, false, false]
+  expect(gaps(1000)).toEqual({ decimated: false, inGap })
+  // A month that does not know the tag changes nothing.
+  files.open('2025-07').write([{ tag: 'U', ts: JUNE + 31 * 86_400_000, v: 1, q: 192 }])
+  expect(gaps(300)).toEqual({ decimated: true, inGap })
+  expect(query(from, JUNE + 40 * 86_400_000, 300).decimated).toBe(true)
 })
 
 test('spans without samples give empty series', () => {

@@ -77,8 +77,9 @@ function* appendSamples(
 }
 
 /**
- * Cuts the span into buckets and gives the lowest value of each at its start and the highest at its middle. A range
- * read per bucket follows the table's key; grouping all samples by bucket would sort them first.
+ * Cuts the span into buckets and gives the lowest value of each at its start and the highest at its middle. Where a
+ * bucket ends without a value, a gap follows. A range read per bucket follows the table's key; grouping all samples by
+ * bucket would sort them first.
  */
 function* appendExtremes(
   files: MonthFiles,
@@ -90,25 +91,32 @@ function* appendExtremes(
 ): Steps<void> {
   const width = Math.max(1, Math.ceil((to - from) / Math.max(1, Math.floor(maxPoints / 2))))
   const { start, end } = monthSpan(month)
-  const afterLast = Math.min(end, Math.floor(to) + 1)
+  const afterLast = Math.floor(to) + 1
   const firstBucket = Math.max(0, Math.floor((start - from) / width))
-  for (let at = from + firstBucket * width; at < afterLast; at += width) {
-    const bucketEnd = Math.min(at + width, afterLast)
-    let samples = 0
+  for (let at = from + firstBucket * width; at < Math.min(end, afterLast); at += width) {
+    // The months on both sides of a turn have a part of its bucket each.
+    const partStart = Math.max(at, start)
+    const partEnd = Math.min(at + width, end)
+    const samplesEnd = Math.min(partEnd, afterLast)
     let lowest: number | null = null
     let highest: number | null = null
-    for (let step = Math.max(at, start); step < bucketEnd; step += STEP_MS) {
-      const extremes = files.find(month)?.extremes(series.tag, step, Math.min(step + STEP_MS, bucketEnd))
+    for (let step = partStart; step < samplesEnd; step += STEP_MS) {
+      const extremes = files.find(month)?.extremes(series.tag, step, Math.min(step + STEP_MS, samplesEnd))
       yield
       if (!extremes) return
-      const [low, high, count] = extremes
-      samples += count
+      const [low, high] = extremes
       if (low !== null) lowest = Math.min(lowest ?? low, low)
       if (high !== null) highest = Math.max(highest ?? high, high)
     }
-    if (samples === 0) continue
-    series.ts.push(at, at + width / 2)
-    series.v.push(lowest, highest)
+    const add = (share: number, value: number | null) => {
+      series.ts.push(partStart + share * (partEnd - partStart))
+      series.v.push(value)
+    }
+    if (lowest !== null) {
+      add(0, lowest)
+      add(0.5, highest)
+    }
+    if (files.find(month)?.endsInGap(series.tag, partStart, samplesEnd)) add(lowest === null ? 0 : 0.75, null)
   }
 }
 

@@ -31,6 +31,8 @@ class FakeEngine extends EventEmitter {
   detach = vi.fn()
   isFresh = () => true
   isBusy = () => false
+  hasDeployment = () => false
+  longestWork = () => 400
   inspectKit = async (bytes: Buffer, secrets?: string) => ({
     deployable: false,
     problems: [
@@ -69,7 +71,8 @@ const tell = (data: HostToEngineMessage, ...ports: FramePort[]) => host.emit('me
 async function start(): Promise<FakeEngine> {
   tell({ type: 'init', options: { dataDir: '/data' } })
   engines[0]!.startEnds.resolve()
-  await eventually(() => expect(posted.pop()).toEqual({ type: 'ready' }))
+  const ready = [{ type: 'ready' }, { type: 'longestWork', ms: 400 }]
+  await eventually(() => expect(posted.splice(0)).toEqual(ready))
   return engines[0]!
 }
 
@@ -106,8 +109,13 @@ test('starts one engine, passes on what it reports and stops it', async () => {
   expect(engines).toHaveLength(1)
   expect(engine.options.dataDir).toBe('/data')
   engine.options.log!('debug', 'a line')
+  engine.emit('projectStarts')
   engine.emit('projectLoaded', {})
-  expect(posted).toEqual([{ type: 'log', level: 'debug', msg: 'a line' }, { type: 'policyChanged' }])
+  expect(posted).toEqual([
+    { type: 'log', level: 'debug', msg: 'a line' },
+    { type: 'longestWork', ms: 400 },
+    { type: 'policyChanged' },
+  ])
   tell({ type: 'stop' })
   await eventually(() => expect([exits, engine.stopped]).toEqual([[0], 1]))
 })
@@ -124,7 +132,7 @@ test('what comes during the start waits for its end, also for a failed one; a st
   await eventually(() => expect(frames).toEqual([{ id: 1, result: 'session.info by window 1' }]))
   expect(posted).toEqual([
     { type: 'fatal', error: expect.stringMatching(/^Error: no disk\n +at /) },
-    { type: 'callResult', id: 5, result: { fresh: true, busy: false } },
+    { type: 'callResult', id: 5, result: { fresh: true, busy: false, deployed: false } },
   ])
   port.close()
 })

@@ -22,7 +22,7 @@ const ORPHAN_LIMIT_MS = 5000
 export interface HostedEngine extends SessionHost, UtilityEngine {
   start(): Promise<void>
   stop(): Promise<void>
-  on(event: 'projectLoaded', listener: () => void): unknown
+  on(event: 'projectStarts' | 'projectLoaded', listener: () => void): unknown
 }
 
 /** Runs one engine for the desktop host: starts and stops it, and hands it the windows and calls of the host. */
@@ -40,13 +40,19 @@ export function serveHost(
     startEnded = resolve
   })
 
+  function tellLongestWork(started: HostedEngine): void {
+    post({ type: 'longestWork', ms: started.longestWork() })
+  }
+
   async function start(options: EngineOptions): Promise<void> {
     if (engine) return
     engine = createEngine({ ...options, log: (level, msg) => post({ type: 'log', level, msg }) })
+    engine.on('projectStarts', () => tellLongestWork(engine!))
     engine.on('projectLoaded', () => post({ type: 'policyChanged' }))
     try {
       await engine.start()
       post({ type: 'ready' })
+      tellLongestWork(engine)
     } catch (error) {
       post({ type: 'fatal', error: (error instanceof Error && error.stack) || String(error) })
     }

@@ -14,6 +14,8 @@ export interface UtilityEngine {
   runtimePolicyInputs(): ReturnType<HostCalls['runtimePolicyInputs']>
   isFresh(): boolean
   isBusy(): boolean
+  hasDeployment(): boolean
+  longestWork(): number
   inspectKit(bytes: Buffer, passwordsFile?: string): Promise<Inspect>
   deployKit(
     bytes: Buffer,
@@ -46,7 +48,12 @@ type Answers = {
 function answersOf(engine: UtilityEngine, clients: ReadonlyMap<number, Session>): Answers {
   return {
     runtimePolicyInputs: () => engine.runtimePolicyInputs(),
-    stationState: () => ({ fresh: engine.isFresh(), busy: engine.isBusy() }),
+    stationState: () => ({
+      fresh: engine.isFresh(),
+      busy: engine.isBusy(),
+      deployed: engine.hasDeployment(),
+    }),
+    longestWork: () => engine.longestWork(),
     inspectKit: async ({ data, secrets }) =>
       kitVerdict(await engine.inspectKit(bytesOf(data), textIf(secrets))),
     installKit: async (params) => {

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
+import type { Permission } from '@zelmora/project-schema'
 import { afterEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { eventually } from '../../test-support/eventually.ts'
@@ -13,17 +14,22 @@ afterEach(() => server?.close())
 class FakeEngine implements SessionHost {
   readonly links: SessionLink[] = []
   readonly detached: unknown[] = []
+  readonly perms = new Set<Permission>()
   #waiting: (() => void) | undefined
 
   attach(link: SessionLink): Session {
     this.links.push(link)
-    return { link } as Session
+    return { link, perms: this.perms } as Session
   }
 
   async handle(session: Session, { id, method }: Parameters<SessionHost['handle']>[1]): Promise<void> {
     if (method === 'slow') await new Promise<void>((resolve) => (this.#waiting = resolve))
     session.link.send({ id, result: method })
     this.#waiting?.()
+  }
+
+  isFresh(): boolean {
+    return false
   }
 
   detach(session: Session): void {
@@ -110,6 +116,28 @@ test('ends a client that stopped reading before its events fill the memory', asy
     engine.links[0]!.sendText!('x')
     expect(engine.detached).toHaveLength(1)
   })
+})
+
+test('ends a client whose unanswered requests would fill the memory, but takes a package from an engineer', async () => {
+  const engine = new FakeEngine()
+  server = await startWsServer(engine, { token: 't' })
+  const request = (method: string, megabytes: number) =>
+    JSON.stringify({ id: 1, method, params: 'x'.repeat(megabytes * 1_000_000) })
+  const flooding = open('?token=t')
+  await once(flooding, 'open')
+  for (const method of ['done', 'done', 'done', 'slow']) {
+    flooding.send(request(method, 10))
+    if (method === 'done') await once(flooding, 'message')
+  }
+  flooding.send(request('slow', 10))
+  await once(flooding, 'close')
+
+  engine.perms.add('engineer')
+  const deploying = open('?token=t')
+  await once(deploying, 'open')
+  deploying.send(request('deployed', 60))
+  const [answer] = await once(deploying, 'message')
+  expect(JSON.parse(String(answer))).toEqual({ id: 1, result: 'deployed' })
 })
 
 test('a client that reads gets an answer of any size, and what comes after it', async () => {

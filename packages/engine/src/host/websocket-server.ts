@@ -9,9 +9,22 @@ import { ClientOutput } from './client-output.ts'
 
 /** The largest message that is accepted. */
 const MAX_BYTES = 64 * 1024 * 1024
+/**
+ * How much a client may have sent without an answer yet: requests are kept until then, and may take many times their
+ * length. Packages need more.
+ */
+const MOST_UNANSWERED = 16 * 1024 * 1024
+const MOST_OF_DEPLOYERS = 2 * MAX_BYTES
+/** What a request takes besides its text. */
+const REQUEST_BYTES = 1024
 const UNAUTHORIZED = 4401
 /** How long a client that was turned away may take to close its end. */
 const FAREWELL_MS = 500
+
+interface ServedEngine extends SessionHost {
+  /** Whoever comes first may deploy. */
+  isFresh(): boolean
+}
 
 interface WsServerOptions {
   /** 0 or absent: any free port. */
@@ -31,7 +44,7 @@ export interface WsServer {
 }
 
 /** Serves clients of a headless engine: each connection whose address carries the token is one session. */
-export async function startWsServer(engine: SessionHost, options: WsServerOptions = {}): Promise<WsServer> {
+export async function startWsServer(engine: ServedEngine, options: WsServerOptions = {}): Promise<WsServer> {
   const { port = 0, host = '127.0.0.1' } = options
   // An empty token would let in any web page that is open on this machine.
   const token = options.token || randomBytes(16).toString('hex')
@@ -99,15 +112,25 @@ function textEncoder(): Encode {
 }
 
 function serve(
-  engine: SessionHost,
+  engine: ServedEngine,
   socket: WebSocket,
   station: string,
   sendText: (text: string) => void,
 ): void {
   const session = engine.attach({ station, sendText, send: (frame) => sendText(JSON.stringify(frame)) })
-  socket.on('message', (data) => {
-    const request = parseRequest(data.toString())
-    if (request) void engine.handle(session, request)
+  const mayDeploy = () => session.perms.has('engineer') || engine.isFresh()
+  let unanswered = 0
+  socket.on('message', async (data) => {
+    const text = data.toString()
+    const bytes = text.length + REQUEST_BYTES
+    unanswered += bytes
+    if (unanswered > MOST_UNANSWERED && !(unanswered <= MOST_OF_DEPLOYERS && mayDeploy())) {
+      socket.terminate()
+      return
+    }
+    const request = parseRequest(text)
+    if (request) await engine.handle(session, request)
+    unanswered -= bytes
   })
   socket.on('close', () => engine.detach(session))
 }

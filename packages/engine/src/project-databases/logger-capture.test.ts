@@ -103,6 +103,14 @@ test.each<[string, [Vqt['v'], Vqt['q']?][], number]>([
   ['was on before a bad spell', [[1], [1, 'bad'], [null, 'uncertain'], [1]], 0],
   ['comes on in a bad spell', [[0], [0, 'bad'], [1, 'bad'], [1]], 1],
   ['comes on with an uncertain value', [[0], [1, 'uncertain'], [1]], 1],
+  [
+    'is never good',
+    [
+      [0, 'uncertain'],
+      [1, 'uncertain'],
+    ],
+    1,
+  ],
 ])('a trigger that %s', (_name, values, count) => {
   run({ type: 'trigger', tag: 'A' })
   for (const [v, q] of values) set('A', v, q)

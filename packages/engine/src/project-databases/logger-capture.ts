@@ -56,8 +56,9 @@ export class LoggerRunner {
   #pending: NodeJS.Timeout | undefined
   /** On the monotonic clock. */
   #lastRowAt = Number.NEGATIVE_INFINITY
-  /** The last one that is known; `null` until there is a good one. */
+  /** The last one that is known. */
   #triggerValue: Vqt['v'] = null
+  #triggerWasGood = false
 
   constructor(logger: DbLogger, host: CaptureHost) {
     this.#logger = logger
@@ -84,12 +85,17 @@ export class LoggerRunner {
     if (mode.type === 'trigger') this.#followTrigger(value, mode.edge)
   }
 
-  /** The first good value tells nothing new: the batch of a trigger that is on then was logged when it came on. */
+  /**
+   * The first good value tells nothing new: the batch of a trigger that is on then was logged when it came on. Some
+   * devices never call a value good, and theirs count all the same.
+   */
   #followTrigger({ q, v }: Vqt, edge: 'rising' | 'change'): void {
+    if (v === null || q === 'bad') return
     const before = this.#triggerValue
-    if (v === null || q === 'bad' || (before === null && q !== 'good')) return
+    const isFirst = before === null || (q === 'good' && !this.#triggerWasGood)
     this.#triggerValue = v
-    if (before === null) return
+    this.#triggerWasGood ||= q === 'good'
+    if (isFirst) return
     if (edge === 'change' ? v !== before : isOn(v) && !isOn(before)) this.#take()
   }
 

@@ -45,6 +45,8 @@ export class LoggerDelivery {
   readonly #parts: DeliveryParts
   readonly #pause: RetryPause
   readonly #texts = new Map<string, string>()
+  /** Whether the table takes single rows only. Asked again after a failure: it may be another table then. */
+  #takesSingles: boolean | undefined
   /** Why rows were refused, "<code>: <message>"; `undefined` while all is well. */
   cause: string | undefined
   #working = false
@@ -72,6 +74,7 @@ export class LoggerDelivery {
   /** The database is there again: earlier failures say nothing more. */
   resume(): Promise<void> {
     this.#pause.reset()
+    this.#takesSingles = undefined
     return this.drain()
   }
 
@@ -120,14 +123,15 @@ export class LoggerDelivery {
     const { kind, queryTimeoutMs: timeoutMs } = definition
     try {
       if (kind === 'mysql' && rows.length > 1) {
-        const statement = transactionalTable(this.#logger.table)
-        const found = await process.query(statement, { maxRows: 1, timeoutMs })
+        const statement = tableWithoutTransactions(this.#logger.table)
+        this.#takesSingles ??= (await process.query(statement, { maxRows: 1, timeoutMs })).rows.length > 0
         // Like a batch that is refused, it is halved down to single rows.
-        if (found.rows.length === 0) return { code: 'db_error', message: 'This table takes single rows only' }
+        if (this.#takesSingles) return { code: 'db_error', message: 'This table takes single rows only' }
       }
       await process.exec(this.#statements(kind, rows), { timeoutMs })
       return undefined
     } catch (error) {
+      this.#takesSingles = undefined
       return failureOf(error)
     }
   }
@@ -237,14 +241,14 @@ export class LoggerDelivery {
 }
 
 /**
- * Finds the table if what fails leaves no rows in it. Some of MySQL's keep those before the fault, which would come
- * again with the next attempt.
+ * Finds the table if what fails leaves rows in it: some of MySQL's keep those before the fault, which would come again
+ * with the next attempt. Views have no such mark, and take batches.
  */
-function transactionalTable(table: string): DbStatement {
+function tableWithoutTransactions(table: string): DbStatement {
   const [name, schema = null] = table.split('.').reverse() as [string, string?]
   return {
     text: `SELECT 1 FROM information_schema.tables JOIN information_schema.engines USING (engine)
-      WHERE table_schema = COALESCE(?, DATABASE()) AND table_name = ? AND transactions = 'YES'`,
+      WHERE table_schema = COALESCE(?, DATABASE()) AND table_name = ? AND transactions = 'NO'`,
     values: [schema, name],
   }
 }

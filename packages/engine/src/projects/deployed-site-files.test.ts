@@ -1,7 +1,8 @@
-import { copyFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { packKit } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
+import { watchWrites } from '../../test-support/killed-processes/watched-writes.ts'
 import { packageOf, plc, signer } from '../../test-support/test-project.ts'
 import { startTestStation, type TestStation } from '../../test-support/test-station.ts'
 
@@ -38,11 +39,12 @@ test('every project comes back to the controller that it ran with', async () => 
   await rollback(bare)
   expect([reached(station), existsSync(siteFile(station))]).toEqual([['bare', '192.0.2.1'], false])
 
-  // A file that only its owner may read stays one.
-  writeFileSync(siteFile(station), siteOf('byHand', '10.0.0.2'), { mode: 0o600 })
+  // A file that only its owner may read, and nobody write, stays one.
+  writeFileSync(siteFile(station), siteOf('byHand', '10.0.0.2'), { mode: 0o400 })
   const byHand = await deploy(station, 'byHand')
   const other = await deploy(station, 'other', '10.0.0.3')
-  expect(statSync(siteFile(station)).mode & 0o777).toBe(0o600)
+  expect(statSync(siteFile(station)).mode & 0o777).toBe(0o400)
+  chmodSync(siteFile(station), 0o600)
   // Corrected while it ran, and the next package relies on it.
   writeFileSync(siteFile(station), siteOf('other', '10.0.0.4'))
   const otherAgain = await deploy(station, 'other')
@@ -101,6 +103,23 @@ test('an older runtime database brings its project back with the site file of th
   writeFileSync(siteFile(station), siteOf('first', '10.0.0.9'))
   await station.start()
   expect(reached(station)).toEqual(['first', '10.0.0.9'])
+})
+
+test('a site file that cannot be written keeps no project away, nor its controller', async () => {
+  const station = await startTestStation()
+  await deploy(station, 'first', '10.0.0.1')
+  const damaged = await deploy(station, 'second', '10.0.0.2')
+  await station.engine.stop()
+  rmSync(join(station.dataDir, 'deployments', damaged))
+  const endWatch = watchWrites((write) => {
+    if (!/^[A-Z]/.test(write)) throw new Error('ENOSPC: no space left on device')
+  })
+  await station.start().finally(endWatch)
+  expect(reached(station)).toEqual(['first', '10.0.0.1'])
+  await station.engine.stop()
+  await station.start()
+  expect(reached(station)).toEqual(['first', '10.0.0.1'])
+  expect(readFileSync(siteFile(station), 'utf8')).toContain('10.0.0.1')
 })
 
 test('a site file that the station is told to read is only missed once it was there', async () => {

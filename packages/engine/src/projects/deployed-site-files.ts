@@ -9,14 +9,14 @@ import {
   statSync,
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { type Project, SITE_FILE, type SiteConfig } from '@zelmora/project-schema'
+import { noSiteConfig, type Project, SITE_FILE, type SiteConfig } from '@zelmora/project-schema'
 import { moveDurably, syncFolder, writeDurably, writePrivateFile } from '@zelmora/project-schema/node'
 import type { Clock } from '../base/clock.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import { DEPLOYMENTS_DIR, PACKAGE_SUFFIX, timeInFileName } from './deployment-files.ts'
 import type { ReplacedFile } from './interrupted-deploy.ts'
 import type { ProjectState } from './project-state.ts'
-import { findSiteFile, readSite } from './site-file.ts'
+import { findSiteFile, parseSiteText, readSite } from './site-file.ts'
 
 export interface SiteFileParts {
   options: Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'sitePath'>
@@ -90,6 +90,13 @@ export class DeployedSiteFiles {
     if (text === undefined) return undefined
     const current = this.#current()
     return { text, isChanged: current !== text && current !== written }
+  }
+
+  /** The site's values with which the package would run now. */
+  readReturn(file: string, project: Project): SiteConfig {
+    const back = this.returnOf(file)
+    if (!back || back.isChanged) return this.read(project)
+    return back.text === null ? noSiteConfig(project) : parseSiteText(back.text, project, this.path)
   }
 
   /** Gives the package the site file that it ran with. Where that cannot be, it goes on with the present one. */

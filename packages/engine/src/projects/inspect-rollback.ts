@@ -1,9 +1,8 @@
 import type { RollbackInspection } from '@zelmora/plugin-api'
-import { connectionWithVars, effectiveVars, noSiteConfig, type Project } from '@zelmora/project-schema'
+import { connectionWithVars, effectiveVars, type Project } from '@zelmora/project-schema'
 import { deviceAddress } from '../writes/output-place.ts'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import type { ProjectState } from './project-state.ts'
-import { parseSiteText } from './site-file.ts'
 
 /** What a return to a stored package would change for the plant. */
 export function inspectionOfRollback(
@@ -12,14 +11,7 @@ export function inspectionOfRollback(
   project: Project,
 ): RollbackInspection {
   const siteFiles = new DeployedSiteFiles(parts)
-  const back = siteFiles.returnOf(file)
-  const site =
-    !back || back.isChanged
-      ? siteFiles.read(project)
-      : back.text === null
-        ? noSiteConfig(project)
-        : parseSiteText(back.text, project, siteFiles.path)
-  const vars = effectiveVars(project, site)
+  const vars = effectiveVars(project, siteFiles.readReturn(file, project))
   const connected = (parts.state.running?.connections ?? []).filter(({ enabled }) => enabled)
   const addresses = new Map(connected.map((connection) => [connection.id, deviceAddress(connection)]))
   return {
@@ -29,6 +21,6 @@ export function inspectionOfRollback(
       const [from, to] = [addresses.get(id), deviceAddress(connectionWithVars(connection, vars))]
       return enabled && from !== to ? [{ name, from, to }] : []
     }),
-    keepsChangedSite: back?.isChanged === true,
+    keepsChangedSite: siteFiles.returnOf(file)?.isChanged === true,
   }
 }

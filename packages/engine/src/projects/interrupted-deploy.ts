@@ -33,6 +33,8 @@ export function noteDeploy(
 ): void {
   // Its copies would be lost.
   undoInterruptedDeploy(db, dataDir)
+  // The new copies are not those of an older note.
+  forgetDeployNote(db)
   const replaced = files.map(({ path, text }) => {
     const existed = existsSync(path)
     // An empty one stands for the file that was not there: without a copy, nothing is left to undo.
@@ -81,7 +83,11 @@ export function undoInterruptedDeploy(db: Database, dataDir: string): boolean {
   }
   const stored = file && deploymentPath(dataDir, file)
   if (stored && existsSync(stored)) renameSync(stored, stagingPath(dataDir, file))
-  forgetDeployNote(db)
+  try {
+    forgetDeployNote(db)
+  } catch {
+    // On a full disk. Without its copies, the note changes nothing more, and the station has to start.
+  }
   return true
 }
 

@@ -23,6 +23,7 @@ import type { EngineOptions } from '../engine-options.ts'
 import { DEFAULT_RETENTION_FLOOR_DAYS, type Historian } from '../historian/historian.ts'
 import type { ScriptOverrides } from '../overrides/script-overrides.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
+import type { RecipeLoads } from '../recipes/recipe-load.ts'
 import type { RecipeService } from '../recipes/recipe-service.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import type { ExpressionTags } from '../scripts/expression-tags.ts'
@@ -55,6 +56,7 @@ interface ProjectLoaderParts {
   opener: Opener
   tags: Pick<TagDB, 'announce' | 'configure' | 'prepare' | 'replace' | 'set'>
   screens: Pick<RenderedElements, 'clear'>
+  recipeLoads: Pick<RecipeLoads, 'reportInterrupted'>
   holds: Pick<HeldOutputs, 'reapply' | 'releaseEverything' | 'reportRemovedOutputs'>
   overrides: Pick<ScriptOverrides, 'clearAll'>
   scripts: Pick<ProjectScripts, 'configure' | 'prepare' | 'runStartup' | 'startTimers' | 'swap' | 'takeDown'>
@@ -73,6 +75,8 @@ interface LoadOptions {
   hash?: string | undefined
   /** False when the caller records the load itself. */
   audit?: boolean
+  /** The site's values where the site file cannot tell them. */
+  site?: SiteConfig | undefined
   /** The package's users file, whose users become the station's accounts. */
   credentials?: PackageCredentials | undefined
   disk?: DiskChanges
@@ -97,6 +101,8 @@ interface Swap {
 
 /** Brings a project to run in place of the one before, which comes back when that fails. */
 export class ProjectLoader {
+  /** Told before the scripts of a project run for the first time. */
+  onStart: (() => void) | undefined
   /** Told of every project that runs, with the site's variables filled in. */
   onLoaded: ((running: Project) => void) | undefined
   readonly #parts: ProjectLoaderParts
@@ -128,7 +134,7 @@ export class ProjectLoader {
     let accounts: AccountChanges | undefined
     try {
       options.disk?.make?.()
-      await this.#load(project, this.#readSite(project), options, swap)
+      await this.#load(project, options.site ?? this.#readSite(project), options, swap)
       accounts = this.#commit(project, options)
     } catch (error) {
       log.log('error', `project load failed (${options.source}): ${messageOf(error)}`)
@@ -269,7 +275,7 @@ export class ProjectLoader {
 
   /** Gives every part what it needs of the project. */
   #configure(project: Project, { alarmed, running }: PreparedProject, site: SiteConfig): void {
-    const { clock, expressions, holds, scripts, stores, tags } = this.#parts
+    const { clock, expressions, holds, recipeLoads, scripts, stores, tags } = this.#parts
     const { accounts, alarms, historian, recipes } = stores
     accounts.setRoles(project.roles)
     alarms.setPersistState(project.settings.alarms?.persistState ?? true)
@@ -281,6 +287,7 @@ export class ProjectLoader {
     })
     tags.set(HISTORIAN_ERROR, { v: !historian.status.ok, q: 'good', ts: clock.now() })
     recipes.configure(running.recipeTypes)
+    recipeLoads.reportInterrupted()
     scripts.configure(running)
     expressions.configure(running)
   }
@@ -298,6 +305,7 @@ export class ProjectLoader {
     const { databases, drivers, scripts } = this.#parts
     drivers.startAll(running)
     databases.configure(running)
+    this.onStart?.()
     scripts.startTimers()
     scripts.runStartup()
   }

@@ -2,7 +2,13 @@ import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AccountCounts, RollbackInspection, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
-import { GrowingPause, messageOf, peekPackageName } from '@zelmora/project-schema'
+import {
+  GrowingPause,
+  messageOf,
+  type Project,
+  peekPackageName,
+  type SiteConfig,
+} from '@zelmora/project-schema'
 import { moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
@@ -258,8 +264,8 @@ export class StoredDeployments {
         // While the package was read, an engineer may have chosen another.
         if (state.project || metaGet(stores.db, CURRENT) !== current) return
         // An older copy of the runtime database may name another package than the one that ran last.
-        this.#bringBackSite(file)
-        await loader.loadProjectNow(project, options)
+        const site = this.#bringBackSite(file, project)
+        await loader.loadProjectNow(project, { ...options, site })
         if (file === current) return
         const reason = `because ${current} could not be resumed; deploy or roll back to fix`
         log.log('error', `resumed the last-known-good deployment ${file} ${reason}`)
@@ -271,12 +277,21 @@ export class StoredDeployments {
     }
   }
 
-  #bringBackSite(file: string): void {
+  /** Answers the site's values where they cannot go back into the site file: the plant gets its project all the same. */
+  #bringBackSite(file: string, project: Project): SiteConfig | undefined {
     const siteFiles = new DeployedSiteFiles(this.#parts)
-    const back = siteFiles.bringBack(file)
-    if (!back) return
-    const what = back.isChanged ? 'was changed by hand and stays' : 'is again the one that it ran with'
-    this.#parts.log.log('warn', `site config: ${siteFiles.path} ${what} (${file})`)
+    const tell = (what: string) =>
+      this.#parts.log.log('warn', `site config: ${siteFiles.path} ${what} (${file})`)
+    let site: SiteConfig | undefined
+    try {
+      site = siteFiles.readReturn(file, project)
+      const back = siteFiles.bringBack(file)
+      if (back) tell(back.isChanged ? 'was changed by hand and stays' : 'is again the one that it ran with')
+      return undefined
+    } catch (error) {
+      tell(`could not be put back: ${messageOf(error)}`)
+      return site
+    }
   }
 
   /** Tries once. */

@@ -1,19 +1,36 @@
 import type { RecipeLoadResult } from '@zelmora/plugin-api'
 import { coversArea, messageOf } from '@zelmora/project-schema'
+import type { Database } from 'better-sqlite3'
+import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
+import type { Clock } from '../base/clock.ts'
 import { DbCallError, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
+import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
+import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
 import type { Session, SessionActor } from '../sessions/session.ts'
+import { RECIPE_INTERRUPTED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf } from '../writes/audit-meta.ts'
 import type { WriteRequest, WriteResult, WriteSource } from '../writes/write-request.ts'
+import { LoadsUnderWay } from './loads-under-way.ts'
 import type { RecipeService } from './recipe-service.ts'
 import { type RecipeIo, recipeTarget } from './recipe-values.ts'
 
+/** Lists the interrupted recipes on the disk: often an engine is soon started once more. */
+const INTERRUPTED = 'interrupted recipes'
+
 interface RecipeLoadsParts {
-  stores: { recipes: { keeperOf(typeId: string): Pick<ReturnType<RecipeService['keeperOf']>, 'load'> } }
+  options: Pick<EngineOptions, 'restored'>
+  stores: {
+    db: Database
+    audit: Pick<AuditLog, 'log'>
+    recipes: { keeperOf(typeId: string): Pick<ReturnType<RecipeService['keeperOf']>, 'load'> }
+  }
+  clock: Pick<Clock, 'now'>
   state: Pick<ProjectState, 'project'>
-  tags: Pick<TagDB, 'get' | 'definition'>
+  tags: Pick<TagDB, 'get' | 'definition' | 'set'>
   writes: { writeTag(request: WriteRequest): Promise<WriteResult> }
   log: Pick<SystemLog, 'log'>
 }
@@ -33,9 +50,40 @@ interface RecipeLoadRequest {
 /** Loads recipes into the process on somebody's behalf, and holds recipes to that user's plant areas. */
 export class RecipeLoads {
   readonly #parts: RecipeLoadsParts
+  readonly #underWay: LoadsUnderWay
+  /** The recipes of which only a part may be in the process, since the engine ended meanwhile. */
+  readonly #interrupted: Set<string>
 
   constructor(parts: RecipeLoadsParts) {
     this.#parts = parts
+    this.#underWay = new LoadsUnderWay(parts)
+    this.#interrupted = new Set(JSON.parse(metaGet(parts.stores.db, INTERRUPTED) ?? '[]'))
+    this.#underWay.reportInterrupted((row) => {
+      // The backup was made during the load, which went on.
+      if (parts.options.restored) return
+      recordAfterwards(parts, row)
+      parts.log.log('warn', `recipe load ${row.target} by ${row.user} ${row.comment}`)
+      this.#interrupted.add(row.target)
+      this.#keepInterrupted()
+    })
+  }
+
+  #keepInterrupted(): void {
+    try {
+      metaSet(this.#parts.stores.db, INTERRUPTED, JSON.stringify([...this.#interrupted]))
+    } catch {
+      // On a full disk. The next start may then raise the alarm again.
+    }
+  }
+
+  /** Raises the alarm for interrupted loads, until a recipe of the same type is in the process as a whole. */
+  reportInterrupted(): void {
+    const { clock, state, tags } = this.#parts
+    const types = state.project?.recipeTypes ?? []
+    const recipes = [...this.#interrupted].filter((recipe) => types.some(({ id }) => isOfType(recipe, id)))
+    const isInterrupted = recipes.length > 0
+    const sub = isInterrupted ? recipes.join(', ') : undefined
+    tags.set(RECIPE_INTERRUPTED, { v: isInterrupted, q: 'good', ts: clock.now(), sub })
   }
 
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */
@@ -53,11 +101,18 @@ export class RecipeLoads {
         }
       },
     }
-    return stores.recipes.keeperOf(typeId).load(typeId, name, actor.user, io, readbackDelayMs, {
+    const result = await stores.recipes.keeperOf(typeId).load(typeId, name, actor.user, io, readbackDelayMs, {
       meta: auditMetaOf(actor, source, correlationId),
       station: actor.station,
       log: log.log,
+      note: this.#underWay.begin(),
     })
+    if (result.ok && this.#interrupted.size > 0) {
+      for (const recipe of this.#interrupted) if (isOfType(recipe, typeId)) this.#interrupted.delete(recipe)
+      this.#keepInterrupted()
+      this.reportInterrupted()
+    }
+    return result
   }
 
   /** Why these rights do not reach a recipe type: they must cover the tags of all its fields. */
@@ -85,6 +140,10 @@ export class RecipeLoads {
       throw new RpcError(error.code, engineer ? error.message : recipeDbText(error.code))
     }
   }
+}
+
+function isOfType(recipe: string, typeId: string): boolean {
+  return recipe.startsWith(recipeTarget(typeId, ''))
 }
 
 /** What everyone may read of a failed call to a recipe database. */

@@ -11,6 +11,7 @@ import type {
 import { messageOf, ownValue, type RecipeType } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
 import type { Log } from '../base/log.ts'
+import type { LoadNote } from './loads-under-way.ts'
 
 /** What a device needs to show a new value before it is read back. */
 const READBACK_DELAY_MS = 1500
@@ -33,6 +34,7 @@ export interface RecipeLoadContext {
   station?: string | undefined
   /** Told when that row cannot be written. The process has its values by then, so the load does not fail for it. */
   log?: Log | undefined
+  note?: LoadNote | undefined
 }
 
 /** What is wrong with values that may come from anywhere; nothing when the type takes them. */
@@ -104,12 +106,28 @@ export async function loadRecord(
   io: RecipeIo,
   auditLog: Pick<AuditLog, 'log'>,
   readbackDelayMs = READBACK_DELAY_MS,
-  { meta, station, log }: RecipeLoadContext = {},
+  { meta, station, log, note }: RecipeLoadContext = {},
 ): Promise<RecipeLoadResult> {
+  const { version } = record
+  const target = recipeTarget(type.id, record.name)
+  const row = { user, action: 'recipe.load', target, meta, station }
+  const written: [tag: string, value: number][] = []
+  const noteProgress = () => {
+    const progress = `${written.length} of ${type.fields.length} values`
+    note?.write({
+      ...row,
+      newValue: { version, ok: false, verified: false, written: Object.fromEntries(written) },
+      comment: `interrupted: the engine ended when at least ${progress} were written`,
+    })
+  }
+  noteProgress()
   let results: RecipeLoadField[] = []
   for (const { id, tag } of type.fields) {
-    const { ok, error, correlationId } = await io.write(tag, record.values[id]!, user)
+    const value = record.values[id]!
+    const { ok, error, correlationId } = await io.write(tag, value, user)
     results.push({ tag, ok, error, correlationId })
+    if (ok) written.push([tag, value])
+    noteProgress()
   }
 
   if (type.verifyReadback) {
@@ -126,21 +144,13 @@ export async function loadRecord(
   const failed = results.filter(({ ok }) => !ok)
   const ok = failed.length === 0
   const verified = ok || !type.verifyReadback
-  const { version } = record
-  const target = recipeTarget(type.id, record.name)
   try {
-    auditLog.log({
-      user,
-      action: 'recipe.load',
-      target,
-      newValue: { version, ok, verified },
-      comment: failed.map(({ tag, error }) => `${tag}: ${error}`).join('; ') || undefined,
-      meta,
-      station,
-    })
+    const comment = failed.map(({ tag, error }) => `${tag}: ${error}`).join('; ') || undefined
+    auditLog.log({ ...row, newValue: { version, ok, verified }, comment }, { mayWait: true })
   } catch (error) {
     log?.('error', `recipe load ${target} has no audit row: ${messageOf(error)}`)
   }
+  note?.remove()
   return { ok, verified, results, version }
 }
 

@@ -47,7 +47,9 @@ export class Dispatcher {
     { method: name, params, background, heard }: Omit<RpcRequest, 'id' | 'params'> & { params?: unknown },
   ) {
     const { clock, methods } = this.#parts
-    session.lastSeen = clock.monotonic()
+    const now = clock.monotonic()
+    // A window confirms by itself what it takes: that does not tell that anybody still holds a button in it.
+    if (name !== 'session.taken') session.lastSeen = now
     const method = methods.find(name)
     if (!method) throw new RpcError('unknown_method', `Unknown method ${name}`)
     if (method.permission && !session.perms.has(method.permission)) {
@@ -55,11 +57,11 @@ export class Dispatcher {
     }
     // Only this clock counts, by what the client has last heard of it: that of a panel may say anything.
     const life = COMMANDS.get(name)
-    if (life !== undefined && typeof heard === 'number' && session.lastSeen - heard > life)
+    if (life !== undefined && typeof heard === 'number' && now - heard > life)
       throw new RpcError('too_late', TOO_LATE)
     if (name !== 'session.ping' && background !== true) {
       session.lastActivity = clock.now()
-      session.idleSince = session.lastSeen
+      session.idleSince = now
     }
     return method.run(session, recordOf(params))
   }

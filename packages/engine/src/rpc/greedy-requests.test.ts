@@ -20,6 +20,16 @@ test.each<[string, Record<string, unknown>, string]>([
     { tags: names(1001), from: 0, to: YEAR, maxPoints: 1 },
     'Too many tags: 1001 asked for, at most 1000 allowed',
   ],
+  [
+    'tags.subscribe',
+    { names: ['T', 'x'.repeat(1001)] },
+    'Too many characters in a name: 1001 asked for, at most 1000 allowed',
+  ],
+  [
+    'auth.login',
+    { username: 'eve', password: 'x'.repeat(1001) },
+    'Too many characters in a name: 1001 asked for, at most 1000 allowed',
+  ],
   ['audit.query', { limit: 1e9 }, 'Too many rows: 1000000000 asked for, at most 10000 allowed'],
   ['alarms.history', { limit: -1 }, 'Parameter "limit" must not be negative'],
 ])('%s is refused when it asks for more than the station can bear', async (method, params, message) => {

@@ -1,5 +1,5 @@
 import { RpcError } from '../base/errors.ts'
-import { clip } from '../base/text.ts'
+import { clip, LONGEST_LINE } from '../base/text.ts'
 
 /** More than any client needs; much more would stop the engine. */
 const LONGEST_LIST = 100_000
@@ -8,9 +8,11 @@ const MOST_ROWS = 10_000
 /** The parameters of a request, as a client sent them: nothing about them is known. */
 export type Params = Record<string, unknown>
 
-/** The text form of whatever was sent; empty when nothing was. */
+/** A name or a password: the text form of whatever was sent, empty when nothing was. Nobody else's memory holds more. */
 export function textOf(value: unknown): string {
-  return String(value ?? '')
+  const text = String(value ?? '')
+  requireAtMost(LONGEST_LINE, text.length, 'characters in a name')
+  return text
 }
 
 export function textIf(value: unknown): string | undefined {
@@ -25,7 +27,7 @@ export function optStr(value: unknown, max = 200): string | undefined {
 /** A file. It comes as base64, from the desktop host also as it is. */
 export function bytesOf(value: unknown): Buffer {
   if (value instanceof Uint8Array) return Buffer.from(value.buffer, value.byteOffset, value.byteLength)
-  return Buffer.from(textOf(value), 'base64')
+  return Buffer.from(textIf(value) ?? '', 'base64')
 }
 
 /** NaN for anything that is no number and no text of one. */

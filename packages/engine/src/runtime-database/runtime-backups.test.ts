@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
-import { BACKUP_DIR } from '@zelmora/project-schema/node'
+import { BACKUP_DIR, deploymentIn } from '@zelmora/project-schema/node'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
@@ -36,9 +36,10 @@ function existing(...files: string[]) {
 
 /** What is free for a database, beside its copies. */
 let freeBytes = Number.POSITIVE_INFINITY
+let diskBytes = 1e12
 const statDisk = (() => {
   const copied = listBackups(dataDir).reduce((sum, file) => sum + statSync(file).size, 0)
-  return { bavail: freeBytes - copied, blocks: 1e12, bsize: 1 }
+  return { bavail: freeBytes - copied, blocks: diskBytes, bsize: 1 }
 }) as unknown as typeof statfsSync
 
 /** A schedule whose clock and checks the test drives, after the check of its start. */
@@ -46,18 +47,34 @@ async function schedule(start: string) {
   let time = at(start)
   let check = async () => {}
   const lines: string[] = []
-  const end = scheduleBackups(db, dataDir, (level, message) => lines.push(`${level}: ${message}`), {
+  let deploymentCopy = () => {}
+  const backups = scheduleBackups(db, dataDir, (level, message) => lines.push(`${level}: ${message}`), {
     now: () => time,
     repeat: ((callback: () => Promise<void>) => {
       check = callback
       return setInterval(() => {}, 1e9)
     }) as unknown as typeof setInterval,
+    later: ((callback: () => void) => {
+      deploymentCopy = callback
+      return setTimeout(() => {}, 1e9)
+    }) as unknown as typeof setTimeout,
     statDisk,
   })
-  onTestFinished(end)
+  onTestFinished(backups.end)
   await vi.waitFor(() => expect(lines).toHaveLength(1), { timeout: 30_000 })
   return {
     lines,
+    /** Deploys these packages in quick succession, and waits for what follows. */
+    async deployAt(text: string, ...files: string[]) {
+      time = at(text)
+      for (const file of files) {
+        metaSet(db, 'currentDeployment', file)
+        backups.projectLoaded()
+      }
+      const before = lines.length
+      deploymentCopy()
+      await vi.waitFor(() => expect(lines.length).toBeGreaterThan(before))
+    },
     checkAt(text: string) {
       time = at(text)
       return check()
@@ -124,7 +141,7 @@ test('one copy at the start and one a night, while writes go on', async () => {
   const running = checkAt('2024-05-02T03:05:00')
   // Another check comes while the copy runs.
   await checkAt('2024-05-02T03:20:00')
-  metaSet(db, 'currentDeployment', 'written meanwhile')
+  metaSet(db, 'note', 'written meanwhile')
   await running
   await checkAt('2024-05-02T03:35:00')
   expect(lines).toEqual([
@@ -163,6 +180,52 @@ test('a failure is logged and tried again; closing the database under a copy is 
   expect(lines).toHaveLength(2)
 })
 
+test('each deploy is soon in a copy, and many of one day do not push out the days before', async () => {
+  const week = [1, 2, 3, 4, 5, 6].map((day) => `runtime-2024050${day}-030000.db`)
+  existing(...week)
+  const { lines, deployAt, checkAt } = await schedule('2024-05-07T08:00:00')
+  await deployAt('2024-05-07T09:00:00', 'a.zmproj', 'b.zmproj')
+  await deployAt('2024-05-07T10:00:00', 'a.zmproj')
+  expect(lines.slice(1)).toEqual([
+    'info: runtime.db deployment backup: runtime-20240507-090000.db',
+    'info: runtime.db deployment backup: runtime-20240507-100000.db',
+  ])
+  expect(names()).toEqual(['runtime-20240507-100000.db', ...week.reverse()])
+  expect(deploymentIn(listBackups(dataDir)[0]!)).toBe('a.zmproj')
+  await checkAt('2024-05-07T10:15:00')
+  expect(lines).toHaveLength(3)
+})
+
+test('a start soon after a deploy makes up for the copy that a power cut kept away', async () => {
+  await backupRuntimeDb(db, dataDir, at('2024-05-01T14:59:00'))
+  metaSet(db, 'currentDeployment', 'a.zmproj')
+  const { lines } = await schedule('2024-05-01T15:00:00')
+  expect(lines).toEqual(['info: runtime.db startup backup: runtime-20240501-150000.db'])
+})
+
+test('copies that are small beside what is free stay, and new ones are made', async () => {
+  const { checkAt } = await schedule('2024-05-01T15:00:00')
+  onTestFinished(() => {
+    freeBytes = Number.POSITIVE_INFINITY
+  })
+  freeBytes = 2 ** 29
+  await checkAt('2024-05-02T03:05:00')
+  await checkAt('2024-05-03T03:05:00')
+  expect(names()).toHaveLength(3)
+})
+
+test('no copy gives way to one that would not fit even so', async () => {
+  const days = [1, 2, 3].map((day) => `runtime-2024050${day}-030000.db`)
+  existing(...days)
+  onTestFinished(() => {
+    freeBytes = Number.POSITIVE_INFINITY
+  })
+  freeBytes = 1000
+  const { lines } = await schedule('2024-05-04T15:00:00')
+  expect(lines).toEqual(['warn: runtime.db backup failed: the disk has no room for another copy'])
+  expect(names()).toEqual(days.reverse())
+})
+
 test('copies give way before the disk is full, the newest one last', async () => {
   const { lines, checkAt } = await schedule('2024-05-01T15:00:00')
   await checkAt('2024-05-02T03:05:00')
@@ -170,15 +233,17 @@ test('copies give way before the disk is full, the newest one last', async () =>
   const bytes = statSync(listBackups(dataDir)[0]!).size
   onTestFinished(() => {
     freeBytes = Number.POSITIVE_INFINITY
+    diskBytes = 1e12
   })
 
-  freeBytes = 2 ** 30 + 2 * bytes
+  diskBytes = 30 * bytes
+  freeBytes = 3 * bytes + 2 * bytes
   await checkAt('2024-05-03T03:20:00')
   expect(names()).toEqual(['runtime-20240503-030500.db', 'runtime-20240502-030500.db'])
   await checkAt('2024-05-04T03:05:00')
   expect(names()).toEqual(['runtime-20240504-030500.db', 'runtime-20240503-030500.db'])
 
-  freeBytes = 2 ** 30
+  freeBytes = 3 * bytes
   await checkAt('2024-05-05T03:05:00')
   expect(names()).toEqual(['runtime-20240504-030500.db'])
   expect(lines.at(-1)).toBe('warn: runtime.db backup failed: the disk has no room for another copy')

@@ -1,23 +1,27 @@
 import { execFile } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { messageOf } from '@zelmora/project-schema'
-import { BACKUP_DIR, BACKUP_NAME, moveDurably } from '@zelmora/project-schema/node'
+import { BACKUP_DIR, backupsAmong, backupTime, deploymentIn, moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
-import { isLarge, isSuspect, sizeOf, suspectDamage } from './runtime-database.ts'
+import { isLarge, isSuspect, metaGet, sizeOf, suspectDamage } from './runtime-database.ts'
 
 const BACKUP_KEEP = 7
 /** Local time from which on the night's copy is due. */
 const NIGHTLY_HOUR = 3
 const STARTUP_MIN_AGE_MS = 3_600_000
 const CHECK_PERIOD_MS = 15 * 60_000
+/** Several deploys or rollbacks within this time share one copy. */
+const DEPLOYED_PAUSE_MS = 30_000
 const PAGES_PER_STEP = 100
 const STEPS_PER_FLUSH = 20
 /** Of a small disk, a tenth. */
 const ROOM_KEPT_BYTES = 2 ** 30
+/** Copies that together take a smaller part of what is free do not fill the disk. */
+const SMALL_PART = 1 / 4
 
 /** Prints "ok" or what is wrong with an SQLite file. */
 const CHECK_FILE = `
@@ -87,32 +91,26 @@ async function flushToDisk(file: string): Promise<void> {
   }
 }
 
-/** The paths of the copies, newest first. */
-export function listBackups(dataDir: string): string[] {
+/** The paths of the copies, newest first; those from a clock that was wrong come last. */
+export function listBackups(dataDir: string, now = Date.now()): string[] {
   const folder = join(dataDir, BACKUP_DIR)
   if (!existsSync(folder)) return []
-  const names = readdirSync(folder).filter((name) => BACKUP_NAME.test(name))
-  return names
-    .sort()
-    .reverse()
-    .map((name) => join(folder, name))
+  return backupsAmong(readdirSync(folder), now).map((name) => join(folder, name))
 }
 
-/** Deletes all but the newest copies and returns the paths of the deleted ones. */
+/**
+ * Deletes what is too much and returns the paths. Earlier copies of a day go first: many deploys on one day must not
+ * push out the days before.
+ */
 export function rotateBackups(dataDir: string, keep = BACKUP_KEEP, now = Date.now()): string[] {
-  const files = listBackups(dataDir)
-  // Names from the future come from a clock that was wrong. They go first, else the newest real copy would.
-  const fromFuture = files.filter((file) => backupTime(file) > now)
-  const surplus = [...files.filter((file) => backupTime(file) <= now), ...fromFuture].slice(keep)
+  const files = listBackups(dataDir, now)
+  const dayOf = (file: string) => new Date(backupTime(basename(file))).toDateString()
+  const isLastOfDay = (file: string, index: number) =>
+    files.findIndex((other) => dayOf(other) === dayOf(file)) === index
+  const lastOfDays = files.filter(isLastOfDay)
+  const surplus = [...lastOfDays, ...files.filter((file) => !lastOfDays.includes(file))].slice(keep)
   for (const file of surplus) rmSync(file)
   return surplus
-}
-
-/** When the newest copy was made that is not from after `latest`, by its name. */
-function newestBackupTime(dataDir: string, latest = Number.POSITIVE_INFINITY): number | undefined {
-  return listBackups(dataDir)
-    .map(backupTime)
-    .find((time) => time <= latest)
 }
 
 export function backupDue(
@@ -121,53 +119,90 @@ export function backupDue(
   kind: 'startup' | 'nightly',
   startupMinAgeMs = STARTUP_MIN_AGE_MS,
 ): boolean {
-  const newest = newestBackupTime(dataDir, now)
-  if (newest === undefined) return true
+  const [newestFile] = listBackups(dataDir, now)
+  const newest = newestFile === undefined ? undefined : backupTime(basename(newestFile))
+  if (newest === undefined || newest > now) return true
   if (kind === 'startup') return now - newest >= startupMinAgeMs
   const tonight = new Date(now).setHours(NIGHTLY_HOUR, 0, 0, 0)
   return now >= tonight && newest < tonight
 }
 
 /**
- * Lets copies give way until the disk keeps some room beside `bytes` more: a station that cannot write any more is worse
- * off than one with fewer copies. The newest one stays. Answers whether there is that room.
+ * Lets copies give way until the disk keeps some room beside `bytes` more, or until it is not they that fill it: a
+ * station that cannot write any more is worse off than one with fewer copies. The newest one stays. Answers whether
+ * there is room.
  */
 function keepRoom(dataDir: string, bytes: number, now: number, statDisk: typeof statfsSync): boolean {
-  const hasRoom = () => {
+  const hasRoom = (copies: string[], gone: string[] = []) => {
     const { bavail, blocks, bsize } = statDisk(dataDir)
-    return bavail * bsize - bytes >= Math.min(ROOM_KEPT_BYTES, (blocks * bsize) / 10)
+    const free = bavail * bsize + sizeOfAll(gone) - bytes
+    const copied = sizeOfAll(copies) + bytes
+    return free >= Math.min(ROOM_KEPT_BYTES, (blocks * bsize) / 10) || copied <= free * SMALL_PART
   }
-  for (let copies = listBackups(dataDir).length; copies > 1; copies -= 1) {
-    if (hasRoom()) return true
-    rotateBackups(dataDir, copies - 1, now)
+  const [newest, ...older] = listBackups(dataDir, now)
+  if (bytes > 0 && newest && !hasRoom([newest], older)) {
+    // None gives way to a copy that would not fit even so.
+    keepRoom(dataDir, 0, now, statDisk)
+    return false
   }
-  return hasRoom()
+  for (;;) {
+    const copies = listBackups(dataDir, now)
+    if (hasRoom(copies)) return true
+    if (copies.length <= 1) return false
+    rotateBackups(dataDir, copies.length - 1, now)
+  }
+}
+
+function sizeOfAll(files: string[]): number {
+  return files.reduce((sum, file) => sum + statSync(file).size, 0)
+}
+
+export interface Backups {
+  /** A project was loaded. If it is another deployment than that of the newest copy, a copy follows soon. */
+  projectLoaded(): void
+  end(): void
 }
 
 /**
  * Looks at once whether the copy of a start is due, then every 15 minutes whether the night's is. Nothing waits for a
- * copy. Answers what ends this.
+ * copy.
  */
 export function scheduleBackups(
   db: Database,
   dataDir: string,
   log: Log,
-  { now, repeat, statDisk } = { now: Date.now, repeat: setInterval, statDisk: statfsSync },
-): () => void {
+  { now, repeat, later, statDisk } = {
+    now: Date.now,
+    repeat: setInterval,
+    later: setTimeout,
+    statDisk: statfsSync,
+  },
+): Backups {
   const end = new AbortController()
   let copying = false
-  const check = async (kind: 'startup' | 'nightly') => {
+  let deployed: NodeJS.Timeout | undefined
+  let copiedDeployment: string | undefined
+
+  const check = async (kind: 'startup' | 'nightly' | 'deployment') => {
     if (copying) return
     copying = true
     try {
       // The next copy would be as bad.
       if (isSuspect(db)) return
-      const isDue = backupDue(dataDir, now(), kind)
+      if (kind === 'startup') {
+        const [newest] = listBackups(dataDir, now())
+        copiedDeployment = newest && deploymentIn(newest)
+      }
+      const deployment = metaGet(db, 'currentDeployment')
+      const isDue =
+        (deployment !== undefined && deployment !== copiedDeployment) ||
+        (kind !== 'deployment' && backupDue(dataDir, now(), kind))
       if (!keepRoom(dataDir, isDue ? sizeOf(db) : 0, now(), statDisk) && isDue) {
         throw new Error('the disk has no room for another copy')
       }
       if (!isDue) return
       const file = await backupRuntimeDb(db, dataDir, now(), end.signal)
+      copiedDeployment = deployment
       log('info', `runtime.db ${kind} backup: ${basename(file)}`)
     } catch (error) {
       // On a full disk, half a copy would keep everything else from being written.
@@ -178,11 +213,23 @@ export function scheduleBackups(
       copying = false
     }
   }
+  const projectLoaded = () => {
+    deployed ??= later(() => {
+      deployed = undefined
+      if (copying) projectLoaded()
+      else void check('deployment')
+    }, DEPLOYED_PAUSE_MS).unref()
+  }
+
   void check('startup')
   const timer = repeat(() => check('nightly'), CHECK_PERIOD_MS).unref()
-  return () => {
-    clearInterval(timer)
-    end.abort()
+  return {
+    projectLoaded,
+    end() {
+      clearInterval(timer)
+      clearTimeout(deployed)
+      end.abort()
+    },
   }
 }
 
@@ -216,9 +263,4 @@ function localStamp(date: Date): string {
   const digits = (value: number, length = 2) => String(value).padStart(length, '0')
   const day = `${digits(date.getFullYear(), 4)}${digits(date.getMonth() + 1)}${digits(date.getDate())}`
   return `${day}-${digits(date.getHours())}${digits(date.getMinutes())}${digits(date.getSeconds())}`
-}
-
-function backupTime(file: string): number {
-  const [year, month, day, hour, minute, second] = BACKUP_NAME.exec(basename(file))!.slice(1).map(Number)
-  return new Date(year!, month! - 1, day, hour, minute, second).getTime()
 }

@@ -126,10 +126,13 @@ const GIVE_HELD_OUTPUTS_A_PLACE = `
 `
 
 /** Outside the schema version as well. */
-const PIN_COLUMNS = {
-  pin_hash: 'TEXT',
-  pin_failed: 'INTEGER NOT NULL DEFAULT 0',
-  pin_level: 'INTEGER NOT NULL DEFAULT 0',
+const LATER_COLUMNS = {
+  users: {
+    pin_hash: 'TEXT',
+    pin_failed: 'INTEGER NOT NULL DEFAULT 0',
+    pin_level: 'INTEGER NOT NULL DEFAULT 0',
+  },
+  alarm_state: { shelvedLeft: 'INTEGER' },
 }
 
 export function runtimeDbPath(dataDir: string): string {
@@ -218,7 +221,7 @@ function openAlone(path: string): Database.Database {
 /** Gives an open database, which may live in memory, all tables, columns and indexes of the newest schema. */
 export function prepareRuntimeDb(db: Database.Database): void {
   migrateSchema(db, RUNTIME_DB_FILE, RUNTIME_DB_MIGRATIONS)
-  ensurePinColumns(db)
+  addLaterColumns(db)
   db.exec(ADDITIONS)
   if (!columnsOf(db, 'held_outputs').has('place')) db.transaction(() => db.exec(GIVE_HELD_OUTPUTS_A_PLACE))()
 }
@@ -228,10 +231,12 @@ function columnsOf(db: Database.Database, table: string): Set<string> {
   return new Set(columns.map((column) => column.name))
 }
 
-function ensurePinColumns(db: Database.Database): void {
-  const present = columnsOf(db, 'users')
-  for (const [name, type] of Object.entries(PIN_COLUMNS)) {
-    if (!present.has(name)) db.exec(`ALTER TABLE users ADD COLUMN ${name} ${type}`)
+function addLaterColumns(db: Database.Database): void {
+  for (const [table, columns] of Object.entries(LATER_COLUMNS)) {
+    const present = columnsOf(db, table)
+    for (const [name, type] of Object.entries(columns)) {
+      if (!present.has(name)) db.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}`)
+    }
   }
 }
 

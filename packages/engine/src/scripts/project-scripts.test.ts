@@ -181,6 +181,53 @@ test('a script that cannot follow its tags is given the newest values, and the l
   ])
 })
 
+test('each press has its run in order, and only numbers are passed over', async () => {
+  station = await scriptStation({
+    tags: [memoryTag('Start', { dataType: 'bool' }), memoryTag('Level'), memoryTag('Sum')],
+    scripts: [
+      script(
+        'both',
+        onChange('Start', 'Level'),
+        `runtime.set("seen", (runtime.get("seen") ?? []).concat(event.quality === "good" ? event.value : event.quality))
+        if (event.value === true) tags.write("Start", false)`,
+      ),
+      script(
+        'blink',
+        action,
+        'for (let i = 0; i < 3; i++) { tags.write("Start", true); tags.write("Start", false) }',
+      ),
+    ],
+  })
+  const seen = () => station.scripts.evalExpr('runtime.get("seen")').value
+  station.tags.set('Level', { v: 1, q: 'good', ts: 0 })
+  station.scripts.run('blink', { type: 'action' })
+  station.tags.set('Level', { v: 2, q: 'good', ts: 0 })
+  station.tags.set('Level', { v: 2, q: 'bad', ts: 0 })
+  station.tags.set('Level', { v: 3, q: 'good', ts: 0 })
+  station.tags.set('Level', { v: 4, q: 'good', ts: 0 })
+  await station.idle()
+  expect(seen()).toEqual([2, true, false, true, false, true, false, 'bad', 4])
+})
+
+test('a script that falls far behind is given the oldest presses and the newest, and the log says so', async () => {
+  station = await scriptStation({
+    tags: [memoryTag('Text', { dataType: 'string' })],
+    scripts: [
+      script(
+        'slow',
+        onChange('Text'),
+        'runtime.set("seen", (runtime.get("seen") ?? []).concat(event.value))',
+      ),
+    ],
+  })
+  for (let v = 1; v <= 5000; v += 1) station.tags.set('Text', { v: String(v), q: 'good', ts: 0 })
+  await station.idle()
+  const kept = [...Array.from({ length: 49 }, (_, index) => String(index + 1)), '5000']
+  expect(station.scripts.evalExpr('runtime.get("seen")').value).toEqual(kept)
+  expect(statsOf('slow')).toMatchObject({ runs: 50, errors: 4950 })
+  expect(station.logged()).toEqual([expect.stringMatching(/^script slow on Text failed: 50 changes wait/)])
+})
+
 test('a change from outside runs its script although that has written the tag since', async () => {
   station = await scriptStation({
     tags: [memoryTag('Level'), memoryTag('Go')],

@@ -23,16 +23,18 @@ const SCRIPT_BUDGET = { windowMs: 100, runs: 200 }
 /** How many scripts may set off one another. */
 const MAX_CASCADE = 16
 
-/** In ms. Changes of a tag within such a moment are one to a script. */
+/** In ms. Numbers that a tag passes within such a moment are one change to a script. */
 const MOMENT_MS = 50
+/** Of one tag, for one script. More would keep other scripts waiting, and act on what was pressed long ago. */
+const MOST_WAITING = 50
 
 type TagChange = ScriptEvent & { type: 'tagChange' }
 
 /** A script that runs when a tag changes. */
 interface Trigger {
   scriptId: string
-  /** The newest change that the script has not been given yet. */
-  waiting?: { event: TagChange; cascade: ReadonlySet<string>; since: number } | undefined
+  /** The changes that the script has not been given yet, the oldest first. */
+  waiting: { event: TagChange; cascade: ReadonlySet<string>; since: number }[]
 }
 
 interface ScriptRunOptions {
@@ -106,8 +108,9 @@ export class ProjectScripts {
       if (trigger.type !== 'tagChange') continue
       for (const tag of new Set(trigger.tags)) {
         const triggers = this.#triggers.get(tag)
-        if (triggers) triggers.push({ scriptId: id })
-        else this.#triggers.set(tag, [{ scriptId: id }])
+        const trigger: Trigger = { scriptId: id, waiting: [] }
+        if (triggers) triggers.push(trigger)
+        else this.#triggers.set(tag, [trigger])
       }
     }
   }
@@ -165,8 +168,9 @@ export class ProjectScripts {
   }
 
   /**
-   * Schedules the scripts that the tag triggers, in the cascade of the script that wrote it, if one did. A script that
-   * is slower than its tags is given the newest values: old ones would only fall further behind.
+   * Schedules the scripts that the tag triggers, in the cascade of the script that wrote it, if one did. Each change has
+   * its run, since it may be the press of a button. Only of numbers is a slow script given the newest: old ones would
+   * make it fall further behind.
    */
   tagChanged(tag: string, { v: value, q: quality }: Vqt): void {
     const triggers = this.#triggers.get(tag)
@@ -174,21 +178,25 @@ export class ProjectScripts {
     const { cascade = new Set<string>() } = this.#context.current
     const event: TagChange = { type: 'tagChange', tag, value, quality }
     const since = this.#parts.clock.monotonic()
-    for (const trigger of triggers) {
-      const { scriptId, waiting } = trigger
-      if (waiting) {
-        waiting.event = event
+    for (const { scriptId, waiting } of triggers) {
+      const last = waiting.at(-1)
+      if (last && isNewerNumber(last.event, event)) {
+        last.event = event
         // What came from outside is due a run, whatever the script itself has written since.
-        if (cascade.size < waiting.cascade.size) waiting.cascade = cascade
-        if (since - waiting.since > MOMENT_MS) this.#tellLate(scriptId, tag)
-        continue
+        if (cascade.size < last.cascade.size) last.cascade = cascade
+        if (since - last.since > MOMENT_MS) this.#tellLate(scriptId, tag)
+      } else if (last && cascade.has(scriptId)) {
+        // The script is not run for what it writes itself, and no press may make room for that.
+      } else if (waiting.length === MOST_WAITING) {
+        waiting[MOST_WAITING - 1] = { event, cascade, since }
+        this.#tellDropped(scriptId, tag)
+      } else {
+        waiting.push({ event, cascade, since })
+        this.#later(scriptId, () => {
+          const change = waiting.shift()!
+          this.#runTriggered(scriptId, change.event, change.cascade)
+        })
       }
-      trigger.waiting = { event, cascade, since }
-      this.#later(scriptId, () => {
-        const change = trigger.waiting!
-        trigger.waiting = undefined
-        this.#runTriggered(scriptId, change.event, change.cascade)
-      })
     }
   }
 
@@ -197,6 +205,14 @@ export class ProjectScripts {
     this.#late.add(scriptId)
     const message = `script ${scriptId}: ${tag} changes faster than the script can follow; changes are passed over`
     this.#parts.log.event('script', 'warn', message)
+  }
+
+  /** Each is counted, and one a minute logged. */
+  #tellDropped(scriptId: string, tag: string): void {
+    const message = `${MOST_WAITING} changes wait for the script; those between them and the newest are dropped`
+    const stats = this.#host.stats.get(scriptId)
+    if (stats) countError(stats, `${tag}: ${message}`)
+    this.#failures.report(`script ${scriptId} on ${tag}`, message)
   }
 
   #runTriggered(id: string, event: TagChange, cascade: ReadonlySet<string>): void {
@@ -287,4 +303,10 @@ export class ProjectScripts {
     this.takeDown()
     this.#host.dispose()
   }
+}
+
+function isNewerNumber(earlier: TagChange, later: TagChange): boolean {
+  return (
+    typeof earlier.value === 'number' && typeof later.value === 'number' && earlier.quality === later.quality
+  )
 }

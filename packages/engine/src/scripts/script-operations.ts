@@ -1,6 +1,7 @@
 import { coversArea, messageOf } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAllAfterwards } from '../audit/record-afterwards.ts'
 import { DbCallError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
@@ -156,15 +157,10 @@ function ackAlarms(
     comment: `script:${scriptId}`,
     meta: auditMetaOf(actor, { kind: 'script', scriptId }, cid),
   }
-  try {
-    stores.audit.logAll(
-      acknowledged.map((target) => ({ ...row, target })),
-      { mayWait: true },
-    )
-  } catch (error) {
-    const lost = `script ${scriptId} alarms.ack: ${acknowledged.length} row(s)`
-    log.log('error', `${lost} could not be written to the audit trail: ${messageOf(error)}`)
-  }
+  recordAllAfterwards(
+    parts,
+    acknowledged.map((target) => ({ ...row, target })),
+  )
   return acknowledged
 }
 

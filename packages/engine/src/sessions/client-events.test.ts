@@ -8,11 +8,12 @@ import type { Session, SessionLink } from './session.ts'
 
 function station() {
   const sessions: Session[] = []
+  const time = { at: 0 }
   const values = new Map<string, Vqt>()
   const patches = new Map<Session, UiPatch>()
   const state: ProjectState = { project: testProject({}), site: { values: {}, issues: [] } }
   const events = new ClientEvents({
-    clock: { now: () => 7 },
+    clock: { now: () => 7, monotonic: () => time.at },
     state,
     sessions: { all: () => sessions },
     tags: { get: (name) => values.get(name) },
@@ -20,7 +21,14 @@ function station() {
     overrides: { takeGlobal: () => null, patchFor: (session) => patches.get(session) },
   })
   const attach = (link: Omit<SessionLink, 'station'>, perms: Permission[] = []) => {
-    const session = { link, perms: new Set(perms), subs: new Set(), alarmsDirty: true }
+    const session = {
+      link,
+      perms: new Set(perms),
+      subs: new Set(),
+      alarmsDirty: true,
+      unmarked: 0,
+      markedAt: 0,
+    }
     sessions.push(session as unknown as Session)
     return session as unknown as Session
   }
@@ -42,7 +50,7 @@ function station() {
     texts.length = 0
     return frames.splice(0)
   }
-  return { attach, clients, events, flush, patches, state, values }
+  return { attach, clients, events, flush, patches, state, time, values }
 }
 
 const vqt = (v: number): Vqt => ({ v, q: 'good', ts: 5 })
@@ -90,6 +98,41 @@ test('a client gets what it watches, once a flush and with the latest value', ()
   events.tagChanged('gone')
   for (const client of clients) events.forget(client)
   events.tagChanged('gone')
+  expect(flush()).toEqual([])
+})
+
+test('a client that has much to take gets the newest of everything once it has caught up', () => {
+  const { clients, events, flush, time, values } = station()
+  const names = Array.from({ length: 150 }, (_, index) => `tag${index}`)
+  const change = (changed: string[], value: number) => {
+    for (const name of changed) {
+      values.set(name, vqt(value))
+      events.tagChanged(name)
+    }
+    time.at += 100
+    return flush()
+  }
+  const take = (at: number) => {
+    for (const client of clients) client.takenAt = at
+  }
+  const alarms = { event: 'alarms', data: { active: [{ key: 'a' }] } }
+  const valuesOf = (changed: string[], value: number) => ({
+    event: 'tags',
+    data: Object.fromEntries(changed.map((name) => [name, vqt(value)])),
+  })
+  for (const client of clients) events.subscribe(client, [...names, 'left', 'late'])
+  take(0)
+  // A distant client need not confirm every flush before the next.
+  expect(change(names, 1)).toEqual([valuesOf(names, 1), alarms])
+  expect(change(names, 2)).toEqual([valuesOf(names, 2), { event: 'alive', data: { at: 200 } }])
+
+  for (const value of [3, 4]) {
+    events.alarmsChanged()
+    expect(change(['tag0', 'left', 'late'], value)).toEqual([])
+  }
+  for (const client of clients) events.unsubscribe(client, ['left'])
+  take(200)
+  expect(change(['tag0'], 5)).toEqual([{ event: 'tags', data: { late: vqt(4), tag0: vqt(5) } }, alarms])
   expect(flush()).toEqual([])
 })
 

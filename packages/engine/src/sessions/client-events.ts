@@ -5,13 +5,19 @@ import type { Clock } from '../base/clock.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientSessions } from './client-sessions.ts'
 import { scrubNotifyText } from './redaction.ts'
-import type { Session } from './session.ts'
+import { isBehind, type Session } from './session.ts'
 import { TagSubscriptions } from './tag-subscriptions.ts'
+
+/**
+ * How many values and alarms a client is sent before it has to confirm them. A slow window takes so many in a moment,
+ * and a distant one need not confirm each flush before the next.
+ */
+const MOST_UNCONFIRMED = 200
 
 type Notice = Omit<EngineNotice, 'audience'>
 
 interface ClientEventsParts<GlobalChanges = unknown> {
-  clock: Pick<Clock, 'now'>
+  clock: Clock
   state: Pick<ProjectState, 'project'>
   sessions: Pick<ClientSessions, 'all'>
   tags: { get(name: string): Vqt | undefined }
@@ -88,7 +94,10 @@ export class ClientEvents {
     this.#alarmsChanged = true
   }
 
-  /** Sends each client what changed since the last flush. */
+  /**
+   * Sends each client what changed since the last flush. One that is behind gets the newest values and alarms once it
+   * has caught up.
+   */
   flushClients(): void {
     const { clock, overrides, sessions, state, stores, tags } = this.#parts
     const alarmsChanged = this.#alarmsChanged
@@ -103,13 +112,22 @@ export class ClientEvents {
     for (const session of sessions.all()) {
       const patch = overrides.patchFor(session, globalChanges)
       if (patch) this.send(session, 'ui', patch)
+      session.alarmsDirty ||= alarmsChanged
+      if (isBehind(session)) continue
       const watched = tagChanges.get(session)
       if (watched && session.link.sendText) session.link.sendText(eventText('tags', watched.toJson()))
       else if (watched) session.link.send({ event: 'tags', data: watched.toRecord() })
-      if (alarmsChanged || session.alarmsDirty) {
+      session.unmarked += watched?.size ?? 0
+      if (session.alarmsDirty) {
         session.alarmsDirty = false
         alarms ??= { active: stores.alarms.active() }
         this.send(session, 'alarms', alarms)
+        session.unmarked += alarms.active.length
+      }
+      if (session.unmarked > MOST_UNCONFIRMED && session.takenAt !== undefined) {
+        session.unmarked = 0
+        session.markedAt = clock.monotonic()
+        this.send(session, 'alive', { at: session.markedAt })
       }
     }
   }

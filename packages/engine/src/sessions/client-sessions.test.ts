@@ -268,6 +268,14 @@ describe('inactivity', () => {
     if (userAfter === null) expect(lastRow()[0]).toBe('auth.timeout')
   })
 
+  test('what a window confirms by itself keeps no output on', async () => {
+    const session = attach()
+    const { lastSeen } = session
+    pass(1000)
+    await ask(session, 'session.taken', { at: 3 }, { background: true })
+    expect(session).toMatchObject({ lastSeen, takenAt: 3 })
+  })
+
   test('a sign-in lasts its whole time, whoever asked for it', async () => {
     const session = attach()
     clock.pass(60 * MINUTE)

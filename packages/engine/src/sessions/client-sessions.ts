@@ -75,6 +75,8 @@ export class ClientSessions {
       lastSeen: clock.monotonic(),
       subs: new Set(),
       alarmsDirty: true,
+      unmarked: 0,
+      markedAt: 0,
     }
     this.refreshSessionPerms(session)
     this.#sessions.set(session.id, session)

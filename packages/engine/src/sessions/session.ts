@@ -31,6 +31,17 @@ export interface Session {
   subs: Set<string>
   /** The session is owed the active alarm list. */
   alarmsDirty: boolean
+  /** How many values and alarms were sent since the last "alive" that the client had to confirm. */
+  unmarked: number
+  /** The `at` of that "alive". */
+  markedAt: number
+  /** The `at` of the last "alive" that the client has confirmed; absent while it confirms none. */
+  takenAt?: number
+}
+
+/** Whether the client still has to take much. More would only delay what its operator does. */
+export function isBehind({ markedAt, takenAt }: Session): boolean {
+  return takenAt !== undefined && takenAt < markedAt
 }
 
 /** What a transport needs of the engine. */

@@ -1,10 +1,12 @@
 import type { Vqt } from '@zelmora/plugin-api'
-import type { Session } from './session.ts'
+import { isBehind, type Session } from './session.ts'
 
 /** Which client watches which tag, and which of these tags changed since the last flush. */
 export class TagSubscriptions {
   readonly #sessions = new Map<string, Set<Session>>()
   #changed = new Set<string>()
+  /** What changed while its client was behind. */
+  readonly #owed = new Map<Session, Set<string>>()
 
   add(session: Session, names: Iterable<string>): void {
     for (const name of names) {
@@ -21,6 +23,7 @@ export class TagSubscriptions {
       const sessions = this.#sessions.get(name)
       if (sessions?.delete(session) && sessions.size === 0) this.#sessions.delete(name)
     }
+    if (session.subs.size === 0) this.#owed.delete(session)
   }
 
   changed(name: string): void {
@@ -32,16 +35,18 @@ export class TagSubscriptions {
     this.#changed = new Set(this.#sessions.keys())
   }
 
-  /** The latest values of what changed, for each client that watches some of it. */
+  /** The latest values of what changed, for each client that watches some of it and is not behind. */
   takeChanges(currentValue: (name: string) => Vqt | undefined): Map<Session, WatchedChanges> {
     const values = new ChangedValues()
     const changes = new Map<Session, WatchedChanges>()
-    for (const name of this.#changed) {
-      const sessions = this.#sessions.get(name)
-      if (!sessions) continue
+    const tell = (name: string, sessions: Iterable<Session>) => {
       const value = currentValue(name)
       const index = value && values.add(name, value)
       for (const session of sessions) {
+        if (isBehind(session)) {
+          this.#owe(session, name)
+          continue
+        }
         let watched = changes.get(session)
         if (!watched) {
           watched = new WatchedChanges(values)
@@ -50,8 +55,23 @@ export class TagSubscriptions {
         if (index !== undefined) watched.add(index)
       }
     }
+    for (const [session, names] of this.#owed) {
+      if (isBehind(session)) continue
+      this.#owed.delete(session)
+      for (const name of names) if (session.subs.has(name) && !this.#changed.has(name)) tell(name, [session])
+    }
+    for (const name of this.#changed) {
+      const sessions = this.#sessions.get(name)
+      if (sessions) tell(name, sessions)
+    }
     this.#changed.clear()
     return changes
+  }
+
+  #owe(session: Session, name: string): void {
+    const names = this.#owed.get(session)
+    if (names) names.add(name)
+    else this.#owed.set(session, new Set([name]))
   }
 }
 
@@ -98,6 +118,10 @@ class WatchedChanges {
     const last = this.#runs.at(-1)
     if (last?.[1] === index) last[1] = index + 1
     else this.#runs.push([index, index + 1])
+  }
+
+  get size(): number {
+    return this.#runs.reduce((sum, [from, to]) => sum + to - from, 0)
   }
 
   toRecord(): Record<string, Vqt> {

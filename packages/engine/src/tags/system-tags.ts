@@ -4,6 +4,7 @@ import type { AlarmClass, Tag } from '@zelmora/project-schema'
 export const DATABASE_ERROR = '$System.DatabaseError'
 export const HELD_RELEASE_FAILED = '$System.HeldReleaseFailed'
 export const HISTORIAN_ERROR = '$System.HistorianError'
+export const RECIPE_INTERRUPTED = '$System.RecipeInterrupted'
 
 export const SYSTEM_ALARM_CLASS: AlarmClass = {
   id: '$system',
@@ -34,6 +35,12 @@ export function systemTags(): Tag[] {
       'Historian cannot write to disk (samples are buffered and retried)',
       'HIST',
       'Historian write failure: data is buffered in memory',
+    ),
+    systemTag(
+      RECIPE_INTERRUPTED,
+      'The station stopped while a recipe was loaded: only some of its values may have been written',
+      'RECIPE',
+      'A recipe was loaded only in part, because the station stopped: load it again',
     ),
   ]
 }

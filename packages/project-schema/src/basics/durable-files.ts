@@ -25,7 +25,8 @@ export function copyDurably(file: string, copy: string): void {
 
 /** Waits until the disk has what the system may hold back. */
 function flushFile(file: string): void {
-  const handle = openSync(file, 'r+')
+  // Only Windows wants to be able to write for it, which a copy of a read-only file does not allow.
+  const handle = openSync(file, process.platform === 'win32' ? 'r+' : 'r')
   try {
     fsyncSync(handle)
   } finally {

@@ -1,5 +1,7 @@
-import { chmodSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { pathToFileURL } from 'node:url'
 import { isRecord } from '../basics/json.ts'
 
 /** What the engine keeps in a station's data folder, as far as the desktop host has to know it. */
@@ -9,6 +11,43 @@ export const RUNTIME_DB_FILE = 'runtime.db'
 export const BACKUP_DIR = 'backups'
 /** "runtime-<date>-<time>.db" in local time, with "-1", "-2" … before the ending for more copies of one second. */
 export const BACKUP_NAME = /^runtime-(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)(?:-\d+)?\.db$/
+
+/** When a copy was made, by its name. */
+export function backupTime(name: string): number {
+  const [year, month, day, hour, minute, second] = BACKUP_NAME.exec(name)!.slice(1).map(Number)
+  return new Date(year!, month! - 1, day, hour, minute, second).getTime()
+}
+
+/**
+ * The copies among these files, newest first. Names from the future come from a clock that was wrong, and last. Compared
+ * by character code: of one second's copies, the one without a number is the newest.
+ */
+export function backupsAmong(names: readonly string[], now: number): string[] {
+  const copies = names
+    .filter((name) => BACKUP_NAME.test(name))
+    .sort()
+    .reverse()
+  const isReal = (name: string) => backupTime(name) <= now
+  return [...copies.filter(isReal), ...copies.filter((name) => !isReal(name))]
+}
+
+/** The file name of the package that a station with this runtime database runs. None where it cannot be read. */
+export function deploymentIn(database: string): string | undefined {
+  const file = pathToFileURL(database)
+  // A whole copy has no log, and SQLite would make one beside it.
+  if (!existsSync(`${database}-wal`)) file.search = 'immutable=1'
+  try {
+    const db = new DatabaseSync(file, { readOnly: true })
+    try {
+      const current = db.prepare("SELECT v FROM meta WHERE k = 'currentDeployment'").get()
+      return current && String(current.v)
+    } finally {
+      db.close()
+    }
+  } catch {
+    return undefined
+  }
+}
 
 /**
  * Makes the folder where it is missing, and keeps the other users of the machine out of it. Answers false when it stays

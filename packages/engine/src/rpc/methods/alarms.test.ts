@@ -71,6 +71,22 @@ test('shelves for a number of minutes and records them as sent', async () => {
   ])
 })
 
+test('on a full disk alarms are dealt with as ever, and the trail tells it once there is room', async () => {
+  const { db } = station.stores
+  db.pragma('query_only = 1')
+  expect(await call('alarms.ack', { keys: ['Mine:A', 'Any:A'] })).toEqual(['Mine:A', 'Any:A'])
+  expect(await call('alarms.shelve', { key: 'Mine:A', minutes: 5, reason: 'noise' })).toBe(true)
+  expect(await call('alarms.unshelve', { key: 'Mine:A' })).toBe(true)
+  expect(await call('alarms.setOutOfService', { key: 'Any:A', oos: true })).toBe(true)
+  db.pragma('query_only = 0')
+  audit.writeWaiting()
+  alarms.writeWaiting()
+  const done = ['ack Mine:A', 'ack Any:A', 'shelve Mine:A', 'unshelve Mine:A', 'oos Any:A']
+  expect(rows().map(([action, target]) => `${action} ${target}`)).toEqual(done.map((row) => `alarm.${row}`))
+  const told = alarms.history({ limit: 5 }).map(({ event, key }) => `${event.toLowerCase()} ${key}`)
+  expect(told.reverse()).toEqual(done)
+})
+
 test('a test of a webhook takes unsaved settings, but no others', async () => {
   const notifyTest = vi.spyOn(station.alarmReactions, 'notifyTest').mockResolvedValue({ status: 'skipped' })
   await expect(call('alarms.notifyTest', { classId: 'x', notify: { headers: 5 } })).rejects.toMatchObject({

@@ -3,13 +3,16 @@ import { AlarmNotify, isRecord } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import type { AlarmReactions, NotifyTest } from '../../alarms/alarm-reactions.ts'
 import type { AuditLog } from '../../audit/audit-log.ts'
+import { recordAfterwards, recordAllAfterwards } from '../../audit/record-afterwards.ts'
 import { RpcError } from '../../base/errors.ts'
+import type { SystemLog } from '../../base/system-log.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
 import { listOf, numberIf, optStr, type Params, rowLimitOf, textIf, textOf } from '../params.ts'
 
 interface AlarmMethodsParts {
+  log: Pick<SystemLog, 'log'>
   stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'logAll'> }
   sessions: Pick<ClientSessions, 'sessionUser' | 'inArea' | 'assertAlarmArea'>
   alarmReactions: Pick<AlarmReactions, 'notifyTest'>
@@ -41,7 +44,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
         const reason = optStr(params.reason) ?? ''
         stores.alarms.shelve(key, duration, reason, user)
         const newValue = { minutes }
-        stores.audit.log({ user, action: 'alarm.shelve', target: key, newValue, comment: reason })
+        recordAfterwards(parts, { user, action: 'alarm.shelve', target: key, newValue, comment: reason })
         return true
       },
     },
@@ -53,7 +56,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
         sessions.assertAlarmArea(session, key)
         const user = sessions.sessionUser(session)
         stores.alarms.unshelve(key, user)
-        stores.audit.log({ user, action: 'alarm.unshelve', target: key })
+        recordAfterwards(parts, { user, action: 'alarm.unshelve', target: key })
         return true
       },
     },
@@ -68,7 +71,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
         const comment = optStr(params.comment)
         stores.alarms.setOutOfService(key, outOfService, user, comment)
         const action = outOfService ? 'alarm.oos' : 'alarm.in_service'
-        stores.audit.log({ user, action, target: key, comment })
+        recordAfterwards(parts, { user, action, target: key, comment })
         return true
       },
     },
@@ -80,8 +83,9 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
   }) satisfies Methods
 
 /** Answers the keys that were acknowledged. One alarm of a foreign area among those named refuses them all. */
-function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, params: Params): string[] {
-  const { alarms, audit } = stores
+function acknowledge(parts: AlarmMethodsParts, session: Session, params: Params): string[] {
+  const { sessions, stores } = parts
+  const { alarms } = stores
   let keys: string[]
   if (params.all) {
     const open = alarms.active().filter(({ acked, area }) => !acked && sessions.inArea(session, area))
@@ -93,7 +97,8 @@ function acknowledge({ sessions, stores }: AlarmMethodsParts, session: Session, 
   const user = sessions.sessionUser(session)
   const comment = optStr(params.comment)
   const acknowledged = alarms.ack(keys, user, comment)
-  audit.logAll(acknowledged.map((target) => ({ user, action: 'alarm.ack', target, comment })))
+  const rows = acknowledged.map((target) => ({ user, action: 'alarm.ack', target, comment }))
+  recordAllAfterwards(parts, rows)
   return acknowledged
 }
 

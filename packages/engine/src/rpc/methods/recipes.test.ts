@@ -1,10 +1,10 @@
 import type { RecipeLoadResult } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { memoryStation, placeProject, signedIn } from '../../../test-support/memory-station.ts'
 import { memoryTag } from '../../../test-support/test-project.ts'
 import { DbCallError, RpcError } from '../../base/errors.ts'
-import type { EngineParts } from '../../engine-parts.ts'
+import { EngineParts } from '../../engine-parts.ts'
 import type { Session } from '../../sessions/session.ts'
 import { recipeMethods } from './recipes.ts'
 
@@ -57,6 +57,55 @@ test('loads as the caller, through the checks of every write, under one correlat
     { ...row, action: 'tag.write', target: 'North', newValue: '2' },
     { ...row, action: 'tag.write_refused', target: 'Open' },
   ])
+})
+
+test('a load that the end of the engine cuts short is reported by the next one', async () => {
+  const alarm = ({ stores }: EngineParts) =>
+    stores.alarms.active().find(({ tag }) => tag === '$System.RecipeInterrupted')
+  const both = [memoryTag('Open'), memoryTag('North')]
+  placeProject(station, { ...document, tags: both })
+  const write = station.writes.writeTag.bind(station.writes)
+  const hang = vi.fn(() => new Promise<never>(() => {}))
+  station.writes.writeTag = (request) => (request.tag === 'North' ? hang() : write(request))
+  void call('recipes.load', session(['*']), { typeId: 'mix', name: 'A' })
+  await vi.waitFor(() => expect(hang).toHaveBeenCalled())
+
+  const startNext = (options = station.options) => {
+    station = new EngineParts({ ...station, stores: station.stores, options })
+    placeProject(station, { ...document, tags: both })
+    station.recipeLoads.reportInterrupted()
+  }
+  const { db } = station.stores
+  const note = db.prepare("SELECT k, v FROM meta WHERE k LIKE 'recipe load %'").get() as object
+  startNext()
+  const rows = () => station.stores.audit.query({ action: 'recipe.load' })
+  expect(rows()).toMatchObject([
+    {
+      user: 'ann',
+      station: 'panel1',
+      target: 'mix/A',
+      newValue: '{"version":1,"ok":false,"verified":false,"written":{"Open":1}}',
+      comment: 'interrupted: the engine ended when at least 1 of 2 values were written',
+    },
+  ])
+  expect(station.tags.get('$System.RecipeInterrupted')).toMatchObject({ v: true, sub: 'mix/A' })
+  expect(alarm(station)).toMatchObject({ active: true })
+
+  // The alarm outlasts another start, the row is not repeated.
+  startNext()
+  expect(alarm(station)).toMatchObject({ active: true })
+  expect(rows()).toHaveLength(1)
+
+  await call('recipes.load', session(['*']), { typeId: 'mix', name: 'A', readbackDelayMs: 0 })
+  expect(alarm(station)).toMatchObject({ active: false })
+  startNext()
+  expect(rows()).toHaveLength(2)
+
+  // A backup that was made during a load says nothing of its end.
+  db.prepare('INSERT INTO meta (k, v) VALUES (@k, @v)').run(note)
+  startNext({ ...station.options, restored: { backup: 'runtime.db' } as never })
+  expect(rows()).toHaveLength(2)
+  expect(station.tags.get('$System.RecipeInterrupted')).toMatchObject({ v: false })
 })
 
 test.each(['teachIn', 'duplicate', 'rename', 'compare', 'load'])(

@@ -4,7 +4,7 @@ import type { EngineParts } from '../../engine-parts.ts'
 import { runActionScript } from '../../scripts/run-action-script.ts'
 import { SCRIPT_LOG_HIDDEN } from '../../scripts/script-operations.ts'
 import type { Methods } from '../method-table.ts'
-import { numberOf, optStr, textOf } from '../params.ts'
+import { numberOf, optStr, textIf, textOf } from '../params.ts'
 
 const TEST_MS = 500
 const TEST_MS_MAX = 10_000
@@ -26,7 +26,7 @@ export function scriptMethods(parts: ScriptMethodParts) {
       run(_session, { code, timeoutMs }) {
         const asked = numberOf(timeoutMs)
         const limit = asked > 0 ? Math.min(asked, TEST_MS_MAX) : TEST_MS
-        return scripts.test(textOf(code), limit, { live: options.previewMode === true })
+        return scripts.test(textIf(code) ?? '', limit, { live: options.previewMode === true })
       },
     },
     'scripts.stats': {

@@ -4,7 +4,7 @@ import type { Clock } from '../../base/clock.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
-import { textOf } from '../params.ts'
+import { numberOf, textOf } from '../params.ts'
 
 interface SessionMethodsParts {
   clock: Clock
@@ -34,18 +34,26 @@ export function sessionMethods(parts: SessionMethodsParts) {
     'session.info': { run: (session) => sessions.sessionInfo(session) },
     /** Shows that the client is alive, which held outputs rely on. */
     'session.ping': { run: () => parts.clock.now() },
+    'session.taken': {
+      run(session, { at }) {
+        session.takenAt = numberOf(at)
+        return null
+      },
+    },
     'auth.login': {
       run(session, { username, password }) {
         const { accounts } = parts.stores
         const { station } = session.link
-        return signIn(session, () => accounts.login(textOf(username), textOf(password), station))
+        const given = [textOf(username), textOf(password)] as const
+        return signIn(session, () => accounts.login(...given, station))
       },
     },
     'auth.loginWithPin': {
       run(session, { username, pin }) {
         const { accounts } = parts.stores
         const { station } = session.link
-        return signIn(session, () => accounts.loginWithPin(textOf(username), textOf(pin), station))
+        const given = [textOf(username), textOf(pin)] as const
+        return signIn(session, () => accounts.loginWithPin(...given, station))
       },
     },
     'auth.logout': {

@@ -47,6 +47,7 @@ test('lists and reads tags, also names that no tag has', () => {
     '$System.DatabaseError',
     '$System.HeldReleaseFailed',
     '$System.HistorianError',
+    '$System.RecipeInterrupted',
   ])
   expect(list[0]).toMatchObject({ confirmMode: 'afterEntry', source: 'device', value: { v: false } })
   expect(list[3]).toMatchObject({ access: 'R', source: 'memory', historized: false })

@@ -1,0 +1,113 @@
+import { mkdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { TestClock } from '../../test-support/test-clock.ts'
+import { TrustedDate } from './trusted-date.ts'
+
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+const YEAR = 365 * DAY
+
+let clock: TestClock
+let file: string
+let trusted: TrustedDate
+/** The latest that `follow` has answered since the test began. */
+let latest: number
+
+beforeEach(() => {
+  clock = new TestClock()
+  file = join(temporaryFolder(), 'date')
+  latest = 0
+  start()
+})
+
+function start() {
+  trusted = new TrustedDate(file, clock)
+}
+
+function run(hours: number) {
+  for (let hour = 0; hour < hours; hour++) {
+    clock.pass(HOUR)
+    latest = Math.max(latest, trusted.follow())
+  }
+}
+
+/** Without power the monotonic clock stands as well. */
+function rest(ms: number) {
+  clock.correct(ms)
+  start()
+}
+
+const lag = () => (clock.now() - trusted.follow()) / DAY
+
+test('the date follows the clock within two days', () => {
+  run(49)
+  for (let day = 0; day < 10; day++) {
+    run(24)
+    expect(lag()).toBeGreaterThanOrEqual(1)
+    expect(lag()).toBeLessThanOrEqual(2.1)
+  }
+})
+
+test('it does so within a week on a station that runs eight hours a day', () => {
+  for (let day = 0; day < 30; day++) {
+    run(8)
+    rest(16 * HOUR)
+  }
+  expect(lag()).toBeLessThan(7)
+})
+
+test('it comes back after months without power', () => {
+  run(100)
+  rest(200 * DAY)
+  run(1)
+  expect(lag()).toBeGreaterThan(200)
+  run(49)
+  expect(lag()).toBeLessThan(3)
+})
+
+test.each([
+  ['while the station runs', () => clock.correct(5 * YEAR)],
+  ['before it starts', () => rest(5 * YEAR)],
+])('a clock set ahead %s and right within a day is never believed', (_when, setAhead) => {
+  run(60)
+  setAhead()
+  const right = clock.now() - 5 * YEAR
+  run(12)
+  start()
+  run(11)
+  clock.correct(-5 * YEAR)
+  run(100)
+  expect(latest).toBeGreaterThan(right)
+  expect(latest).toBeLessThan(clock.now())
+})
+
+test('nor is that of the first start, and one that was believed is given up once it is put right', () => {
+  clock.correct(5 * YEAR)
+  run(23)
+  clock.correct(-5 * YEAR)
+  run(100)
+  expect(latest).toBeLessThan(clock.now())
+
+  clock.correct(5 * YEAR)
+  run(100)
+  expect(lag()).toBeLessThan(3)
+  clock.correct(-5 * YEAR)
+  run(1)
+  expect(trusted.follow()).toBeLessThanOrEqual(clock.now())
+})
+
+test('its file is made at once and written in place, for which a full disk has room', () => {
+  const { ino, size } = statSync(file)
+  run(100)
+  expect(statSync(file)).toMatchObject({ ino, size })
+})
+
+test('where nothing can be written the date is known all the same', () => {
+  file = join(temporaryFolder(), 'folder')
+  mkdirSync(file)
+  start()
+  run(49)
+  expect(lag()).toBeLessThan(3)
+})

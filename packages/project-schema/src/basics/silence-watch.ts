@@ -1,0 +1,44 @@
+const PERIOD_MS = 2000
+const LONGEST_SILENCE_MS = 10_000
+/** Who asks later than this was busy or asleep, and has not read the answers either. */
+const LATE_MS = 1000
+
+interface SilenceWatchOptions {
+  /** Asks for a sign of life. */
+  ask(): void
+  /** Called again until the watch ends. */
+  hung(): void
+  /** In ms, by a clock that only ever goes forward. */
+  now?(): number
+}
+
+/** Asks another process for signs of life, and notices when it hangs. */
+export class SilenceWatch {
+  readonly #now: () => number
+  readonly #timer: ReturnType<typeof setInterval>
+  #heardAt: number
+  #longestWorkMs = 0
+
+  constructor({ ask, hung, now = () => performance.now() }: SilenceWatchOptions) {
+    this.#now = now
+    this.#heardAt = now()
+    let expectedAt = now() + PERIOD_MS
+    this.#timer = setInterval(() => {
+      const at = now()
+      if (at - expectedAt > LATE_MS) this.#heardAt = at
+      expectedAt = at + PERIOD_MS
+      if (at - this.#heardAt > LONGEST_SILENCE_MS + this.#longestWorkMs) hung()
+      else ask()
+    }, PERIOD_MS)
+  }
+
+  /** `longestWorkMs`: for how long the process may have good reason to answer nothing. */
+  heard(longestWorkMs = 0): void {
+    this.#heardAt = this.#now()
+    this.#longestWorkMs = longestWorkMs
+  }
+
+  end(): void {
+    clearInterval(this.#timer)
+  }
+}
