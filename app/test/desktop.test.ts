@@ -5,12 +5,14 @@ import { VirtualScreen } from '@zelmora/desktop/test-support'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { buildApplication, DesktopApp, isRunning } from '../test-support/desktop-app.ts'
 
-/** Its title tells the state, a pressed letter runs a recovery action. */
+/** Its title tells the state, a pressed letter runs a recovery action, loads the page anew or shows the last notice. */
 const PAGE = `
 const { zm } = window
 const actions = { r: 'restoreBackup', t: 'retry', d: 'openDataFolder' }
 let restarts = 0
 let isLost = false
+let notice
+zm.onNotice(({ title }) => { notice = title })
 addEventListener('message', ({ data, ports: [port] }) => {
   if (data !== 'zm-engine-port') return
   port.onmessage = ({ data }) => {
@@ -26,6 +28,8 @@ zm.onEngineRestarted(() => {
 })
 zm.engine.onFatal(() => { document.title = 'failed' })
 addEventListener('keydown', async ({ key }) => {
+  if (key === 'l') location.reload()
+  if (key === 'n') document.title = notice
   if (!actions[key]) return
   const { ok, message } = await zm.engine.recover(actions[key])
   if (!ok) document.title = message
@@ -63,6 +67,8 @@ test('a window outlives its engine and its page, and closing it ends everything'
 
   app.kill('Zelmora Engine')
   await title('connected, restarts: 1')
+  app.kill('Zelmora Engine', 'SIGSTOP')
+  await title('connected, restarts: 2')
 
   app.kill('--type=renderer')
   await title('Zelmora Runtime — diagnostics')
@@ -88,6 +94,12 @@ test('an engine that cannot open its database starts again from a backup', async
   await title('failed')
   screen.press('r')
   await title('connected, restarts: 2')
+  screen.press('l')
+  await title('connected, restarts: 0')
+  await eventually(() => {
+    screen.press('n')
+    expect(screen.activeTitle()).toBe('Backup restored')
+  })
 }, 120_000)
 
 test('a full disk keeps away neither the window nor the engine', async () => {

@@ -42,6 +42,7 @@ export function hostApi({ invoke, send, on }: PageBridge): HostApi {
     }),
     openPackage: request('pkg:open'),
     openSecrets: request('pkg:open-secrets'),
+    openCsv: request('file:open-csv'),
     onIncoming(callback) {
       announceTo.add(callback)
       // The page may subscribe long after the file came.

@@ -113,3 +113,25 @@ test('an operator on a kiosk saves what he sees without a dialog, and gets no fu
   await page.keyboard.press('Control+Alt+Shift+F10')
   await page.getByText('Station console needs an engineer').waitFor()
 }, 180_000)
+
+test("on a kiosk, an engineer's file dialog closes when the sign-in ends", async () => {
+  const page = await app.open('--kiosk')
+  await page.getByTestId('first-run').waitFor()
+  openKit('Plant')
+  await page.getByTestId('deploy-confirm').click()
+  await page.getByText('Plant is running.').waitFor()
+  await page.getByText('Sign in').click()
+  await enter(page, 'eve')
+  await page.getByText('History').click()
+  await page.getByText('Export CSV').click()
+  const dialog = 'Save alarm-history.csv'
+  await expect.poll(() => display.windowTitles()).toContain(dialog)
+  // As long as it takes to look for a folder.
+  await page.waitForTimeout(3000)
+  expect(display.windowTitles()).toContain(dialog)
+  // A press on the page would close it as well.
+  await page.locator('.hmi-user .badge').dispatchEvent('click')
+  await page.getByText('Sign out').dispatchEvent('click')
+  await expect.poll(() => display.windowTitles()).not.toContain(dialog)
+  expect(await page.getByText('Sign in').count()).toBe(1)
+}, 180_000)

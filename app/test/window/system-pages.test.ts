@@ -1,4 +1,4 @@
-import { memoryTag, screen, unknownPassword } from '@zelmora/engine/test-support'
+import { memoryTag, recordPast, screen, unknownPassword } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { openLivePage } from '@zelmora/widgets/test-support'
 import type { Page } from 'playwright-core'
@@ -199,19 +199,41 @@ test('a kiosk opens its file dialog for engineers alone', async () => {
   await show(page, 'recipes')
   await button(page, 'Import CSV').click({ force: true })
   await page.getByText('On a kiosk, only an engineer chooses files.').waitFor()
-  expect(await page.locator('input[type=file]').count()).toBe(0)
 
   signIn('eve')
-  const chooser = page.waitForEvent('filechooser')
-  await expect.poll(() => page.locator('input[type=file]').count()).toBe(1)
-  await button(page, 'Import CSV').click()
-  const csv = 'name,start\nNight,70\n'
-  await (await chooser).setFiles({ name: 'pump.csv', mimeType: 'text/csv', buffer: Buffer.from(csv) })
+  await page.evaluate(() => {
+    window.played.chosen = { name: 'pump.csv', data: btoa('name,start\nNight,70\n') }
+  })
+  await page.locator('button:not([aria-disabled=true])', { hasText: 'Import CSV' }).click()
   await page.getByText('Imported 1 record(s)').waitFor()
   await button(page, 'Export CSV').click()
   await expect
     .poll(() => page.evaluate(() => window.played.saved.map(({ name }) => name)))
     .toEqual(['pump.csv'])
+})
+
+test('a file chosen in a browser after the sign-in has ended is thrown away', async () => {
+  const { page, signIn } = await openLivePage(PAGES, station, { users: [lead] })
+  await page.evaluate(() => {
+    Object.assign(window, { zm: undefined })
+  })
+  await show(page, 'recipes')
+  const choose = async (name: string) => {
+    const chooser = page.waitForEvent('filechooser')
+    await button(page, 'Import CSV').click()
+    const buffer = Buffer.from(`name,start\n${name},70\n`)
+    return async () => (await chooser).setFiles({ name: 'pump.csv', mimeType: 'text/csv', buffer })
+  }
+  signIn('eve')
+  await page.getByText('Storm').waitFor()
+  const late = await choose('Late')
+  signIn(lead.username)
+  await page.waitForTimeout(300)
+  await late()
+  await (await choose('Night'))()
+  await page.getByText('Imported 1 record(s)').waitFor()
+  await page.getByText('Night').waitFor()
+  expect(await page.getByText('Late').count()).toBe(0)
 })
 
 test('a report is shown without taking the keys, and a failed save is told', async () => {
@@ -270,6 +292,71 @@ test('in a report no number breaks and a long word leaves room for every column,
     sheet.locator('footer').evaluate((footer) => innerHeight - footer.getBoundingClientRect().bottom)
   await expect.poll(blank).toBeLessThan(20)
   expect(await blank()).toBeGreaterThanOrEqual(0)
+})
+
+test('a trend has a gap where the device was gone, and is live only while it shows the present', async () => {
+  const level = memoryTag('Level', { source: { type: 'memory', initial: 50 }, historian: { enabled: true } })
+  const { page, engine, disconnect } = await openLivePage(PAGES, {
+    ...station,
+    tags: [...station.tags!, level],
+  })
+  const now = Date.now()
+  recordPast(engine, (record) => {
+    // More samples than are drawn.
+    for (let second = 3600; second > 10; second--) {
+      record('Level', second > 1200 && second < 2400 ? null : 50 + (second % 2), now - second * 1000)
+    }
+  })
+  await show(page, 'trends')
+  await page.getByRole('radio', { name: '1 h' }).click()
+  await page.getByText('min/max decimated').waitFor()
+  const plot = (await page.locator('.u-over').boundingBox())!
+  const valueAt = async (share: number) => {
+    await page.mouse.move(plot.x + plot.width * share, plot.y + 50)
+    return page.locator('.legend strong').innerText()
+  }
+  await expect.poll(() => valueAt(0.2)).toMatch(/^5[01]$/)
+  for (const share of [0.36, 0.5, 0.64]) expect(await valueAt(share)).toBe('—')
+  const inked = (share: number) =>
+    page.locator('.plot canvas').evaluate((canvas: HTMLCanvasElement, share) => {
+      const over = canvas.parentElement!.querySelector<HTMLElement>('.u-over')!
+      const x = (over.offsetLeft + over.offsetWidth * share) * devicePixelRatio
+      const { data } = canvas.getContext('2d')!.getImageData(x, 0, 12, over.offsetHeight)
+      // Grid and text are grey.
+      return data.some((_, at) => at % 4 === 0 && data[at + 3]! > 200 && data[at + 2]! - data[at]! > 60)
+    }, share)
+  expect([await inked(0.2), await inked(0.5), await inked(0.8)]).toEqual([true, false, true])
+
+  const live = page.locator('.live')
+  expect(await live.innerText()).toBe('Live')
+  await page.mouse.move(plot.x + plot.width * 0.1, plot.y + 50)
+  await page.mouse.down()
+  await page.mouse.move(plot.x + plot.width * 0.2, plot.y + 50, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(() => live.innerText()).toBe('Paused')
+  const zoomedAt = Date.now()
+  const requests = vi.spyOn(engine, 'handle')
+  const questions = () =>
+    requests.mock.calls.flatMap(([, { method, params }]) =>
+      method === 'hist.query' ? [(params as { to: number }).to] : [],
+    )
+  const times = () => page.locator('.legend .time').innerText()
+  await valueAt(0.5)
+  const held = await times()
+  await page.waitForTimeout(3500)
+  await valueAt(0.5)
+  expect(await times()).toBe(held)
+  // A pen that is chosen now joins the time that is shown.
+  const pen = page.getByRole('checkbox')
+  await pen.uncheck()
+  await pen.check()
+  await expect.poll(() => valueAt(0.5)).toMatch(/^5[01]$/)
+  expect(Math.max(...questions())).toBeLessThan(zoomedAt)
+  await live.click()
+  await expect.poll(() => live.innerText()).toBe('Live')
+  await expect.poll(() => valueAt(0.5)).toBe('—')
+  await disconnect()
+  await expect.poll(() => live.innerText()).toBe('No connection')
 })
 
 test('choosing what a page shows keeps its user signed in, and leaving it open does not', async () => {

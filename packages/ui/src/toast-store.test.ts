@@ -32,3 +32,13 @@ test('keeps the newest three, each for its own time', () => {
   expect(titles()).toEqual(['long'])
   expect(ended).not.toHaveBeenCalled()
 })
+
+test('keeps a lasting one until it is dismissed, whatever else comes', () => {
+  const lasting = toast('warn', 'lasting', undefined, { durationMs: Number.POSITIVE_INFINITY })
+  for (const title of ['1', '2', '3', '4']) toast('info', title)
+  expect(titles()).toEqual(['lasting', '3', '4'])
+  vi.advanceTimersByTime(1e9)
+  expect(titles()).toEqual(['lasting'])
+  dismissToast(lasting)
+  expect(titles()).toEqual([])
+})

@@ -3,10 +3,11 @@ export type ToastKind = 'ok' | 'err' | 'warn' | 'info'
 export interface ToastOptions {
   action?: { label: string; onClick(): void } | undefined
   testId?: string | undefined
+  /** Infinite: until somebody dismisses it. */
   durationMs?: number | undefined
 }
 
-interface Toast extends Omit<ToastOptions, 'durationMs'> {
+interface Toast extends ToastOptions {
   id: number
   kind: ToastKind
   title: string
@@ -23,17 +24,20 @@ const listeners = new Set<() => void>()
 export const shownToasts = () => toasts
 
 /** Shows a short notice and answers its id. */
-export function toast(
-  kind: ToastKind,
-  title: string,
-  desc?: string,
-  { durationMs, ...options }: ToastOptions = {},
-): number {
+export function toast(kind: ToastKind, title: string, desc?: string, options: ToastOptions = {}): number {
   lastId += 1
   const id = lastId
-  show([...toasts, { id, kind, title, desc, ...options }].slice(-MAX_SHOWN))
-  setTimeout(() => dismissToast(id), durationMs ?? usualDuration(kind, options))
+  const next = [...toasts, { id, kind, title, desc, ...options }]
+  if (next.length > MAX_SHOWN) next.splice(Math.max(0, next.findIndex(isPassing)), 1)
+  show(next)
+  if (isPassing(options)) {
+    setTimeout(() => dismissToast(id), options.durationMs ?? usualDuration(kind, options))
+  }
   return id
+}
+
+function isPassing({ durationMs }: ToastOptions): boolean {
+  return durationMs !== Number.POSITIVE_INFINITY
 }
 
 function usualDuration(kind: ToastKind, { action }: ToastOptions): number {

@@ -59,6 +59,7 @@ export async function openLivePage(
     },
     detach: (session) => engine.detach(session),
     handle: (session, request) => engine.handle(session, request),
+    isFresh: () => engine.isFresh(),
   })
   onTestFinished(() => server.close())
 

@@ -1,4 +1,4 @@
-import { buildHost, element, memoryTag, screen } from '@zelmora/engine/test-support'
+import { buildHost, element, memoryTag, recordPast, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -51,7 +51,7 @@ const projectOf = (type: string, props: object, fields: Partial<ProjectDocument>
 const trendOfLevel = projectOf(
   'core.trend',
   { tags: ['Level'], minutes: 1, min: 0, max: 100 },
-  { tags: [number('Level', 50)] },
+  { tags: [number('Level', 50, { historian: { enabled: true } })] },
 )
 
 /** Where the plot is seen, once the stage has its size and the plot is drawn for it. */
@@ -67,16 +67,18 @@ async function plotBox(page: Page) {
 
 test('a dragged trend stands still until it is reset', async () => {
   const { page, engine, tag } = await open(trendOfLevel)
+  const start = Date.now() - 60_000
+  recordPast(engine, (record) => {
+    for (let value = 0; value < 30; value++) record('Level', value, start + value * 2000)
+  })
+  await page.reload()
   const box = await plotBox(page)
+  const paused = page.locator('.hmi-trend').getByText('Paused')
   const readout = page.locator('.hmi-trend .readout')
   const timeAt = async (share: number) => {
     await page.mouse.move(box.x + box.width * share, box.y + box.height / 2)
     await page.mouse.move(box.x + box.width * share + 1, box.y + box.height / 2)
     return (await readout.innerText()).slice(0, 8)
-  }
-  for (let value = 0; value < 30; value++) {
-    engine.parts.tags.set('Level', { v: value, q: 'good', ts: Date.now() - 60_000 + value * 2000 })
-    await page.waitForTimeout(25)
   }
   await expect.poll(() => timeAt(0.5).then(() => readout.innerText())).toMatch(/Level 1\d/)
 
@@ -85,13 +87,15 @@ test('a dragged trend stands still until it is reset', async () => {
   await page.mouse.move(box.x + box.width * 0.5, box.y + 20, { steps: 4 })
   expect(tag('Jog')).toBe(false)
   await page.mouse.up()
-  const [start, end] = [await timeAt(0.01), await timeAt(0.98)]
-  expect(start < end).toBe(true)
+  await paused.waitFor()
+  const [first, last] = [await timeAt(0.01), await timeAt(0.98)]
+  expect(first < last).toBe(true)
   await page.waitForTimeout(2500)
-  expect([await timeAt(0.01), await timeAt(0.98)]).toEqual([start, end])
+  expect([await timeAt(0.01), await timeAt(0.98)]).toEqual([first, last])
 
   await page.getByRole('button', { name: 'Reset' }).click()
-  await expect.poll(async () => (await timeAt(0.98)) > end).toBe(true)
+  await expect.poll(async () => (await timeAt(0.98)) > last).toBe(true)
+  expect(await paused.isVisible()).toBe(false)
   expect(tag('Jog')).toBe(false)
 })
 
@@ -138,6 +142,8 @@ const alarmPanel = projectOf(
     ],
   },
 )
+
+const { components: bannerCard } = projectOf('core.alarmBanner', {}, {})
 
 test('Enter and a double tap run the loop-in of one alarm, once', async () => {
   const { page, engine, tag } = await open(alarmPanel)
@@ -234,6 +240,19 @@ test('alarms are acknowledged and shelved in the list', async () => {
   await disconnect()
   await page.getByText('Alarms unknown').waitFor()
   expect(await page.getByText('All clear').count()).toBe(0)
+})
+
+test('a banner marks its alarms as old without the engine', async () => {
+  const { page, engine, disconnect } = await open({ ...alarmPanel, components: bannerCard })
+  engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
+  await page.getByText('Pump fault').waitFor()
+  const mark = page.locator('.hmi-alarm-banner [data-quality]')
+  const acknowledge = page.getByRole('button', { name: 'Ack all' })
+  expect([await mark.count(), await acknowledge.count()]).toEqual([0, 1])
+  await disconnect()
+  await expect.poll(() => mark.allInnerTexts()).toEqual(['COMM'])
+  expect(await acknowledge.count()).toBe(0)
+  await page.getByText('Pump fault').waitFor()
 })
 
 test('of a long alarm list only the rows in view are drawn', async () => {

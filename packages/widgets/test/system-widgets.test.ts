@@ -76,6 +76,8 @@ test('a faceplate takes no input until it knows which machine it is for', async 
 
   select('P102')
   await expect.poll(() => face.locator('[inert]').count()).toBe(0)
+  // Sooner, it would be the second half of a double click on what did not take the first.
+  await page.waitForTimeout(500)
   await page.mouse.click(x + 10, y + 10)
   await expect.poll(() => tag('P102.Run')).toBe(true)
   expect(tag('P101.Run')).toBe(false)

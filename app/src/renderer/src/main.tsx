@@ -23,7 +23,6 @@ function App() {
         notify('warn', 'Engine restarted', 'Reconnecting…')
         void connect()
       }),
-      window.zm?.onNotice(({ kind, title, desc }) => notify(kind, title, desc)),
     ]
     return () => {
       isShown = false
@@ -46,6 +45,10 @@ function App() {
   )
 }
 
+// At once: what still holds is told as soon as the page has loaded.
+window.zm?.onNotice(({ kind, title, desc, isLasting }) => {
+  notify(kind, title, desc, 'all', { durationMs: isLasting ? Number.POSITIVE_INFINITY : undefined })
+})
 clickByTouch()
 createRoot(document.getElementById('root')!).render(<App />)
 window.zm?.booted()

@@ -98,7 +98,8 @@ export const busyStation: PicturedStation = {
           version: '1.12.0',
           policy: 'window',
           feed: 'https://updates.wasserverband-langenfeld.example/zelmora/runtime/stable',
-          error: 'The last download ended early and begins anew in the maintenance window.',
+          error:
+            'This version was installed before and taken back. It is installed again only when an engineer downloads it here.',
         }),
       )
     },

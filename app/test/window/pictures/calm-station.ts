@@ -1,5 +1,6 @@
 import { demoProject } from '@zelmora/project-schema/demo'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { restoredNotice } from '../../../src/main/restored-notice.ts'
 import { quietPlant, recordHistory } from './demo-plant.ts'
 import { at, button, inConsole, inSystem, type PicturedStation, type Scene, signedIn } from './scene.ts'
 
@@ -18,6 +19,13 @@ export const calmStation: PicturedStation = {
   scenes: {
     overview: async ({ page }) => page.locator('[data-el] canvas').first().waitFor(),
     pumps: at('Pumps'),
+    restored: async ({ page }) => {
+      const now = { name: 'Demo pump station', deployedAt: Date.UTC(2026, 2, 2, 9) }
+      const before = { ...now, deployedAt: Date.UTC(2026, 2, 12, 12) }
+      const notice = restoredNotice({ backup: '', before, now })
+      await page.evaluate((notice) => window.played.tell('notice', notice), notice)
+      await page.getByText('Backup restored').waitFor()
+    },
     water: at('Water quality'),
     operator: signedIn('olga'),
     faceplate: signedIn('olga', async ({ page }) => page.locator('[data-el^="pump-1"]').first().click()),

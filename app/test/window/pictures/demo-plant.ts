@@ -1,4 +1,4 @@
-import { memoryTag, PlayedDevice, reading } from '@zelmora/engine/test-support'
+import { memoryTag, PlayedDevice, reading, recordPast } from '@zelmora/engine/test-support'
 import type { TagValue } from '@zelmora/plugin-api'
 import { demoProject } from '@zelmora/project-schema/demo'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
@@ -68,9 +68,7 @@ const STEP = 30_000
 
 /** Eight hours in which the pumps kept the level. */
 export function recordHistory({ engine }: OperatorWindow): void {
-  const { tags, stores } = engine.parts
   const now = Date.now()
-  const record = (tag: string, v: TagValue, ts: number) => stores.historian.record(tag, { v, q: 'good', ts })
   const courses: Readonly<Record<string, (hours: number) => number>> = {
     'WetWell.Level': (hours) => 45 + 14 * Math.sin(hours * 9) + 2 * Math.sin(hours * 71),
     'Flow.Inlet': (hours) => 76 + 18 * Math.sin(hours * 2.1) + 2 * Math.sin(hours * 140),
@@ -80,10 +78,12 @@ export function recordHistory({ engine }: OperatorWindow): void {
     'Water.Chlorine': (hours) => 0.58 + 0.02 * Math.sin(hours * 5),
     'Energy.Power': (hours) => (Math.sin(hours * 9) < 0.3 ? 9.7 : 14.2),
   }
-  for (const [tag, course] of Object.entries(courses)) {
-    for (let ts = now - 8 * HOUR; ts < now - 2 * STEP; ts += STEP) record(tag, course((ts - now) / HOUR), ts)
-    record(tag, tags.get(tag)!.v, now)
-  }
+  recordPast(engine, (record) => {
+    for (const [tag, course] of Object.entries(courses)) {
+      for (let ts = now - 8 * HOUR; ts < now - 2 * STEP; ts += STEP)
+        record(tag, course((ts - now) / HOUR), ts)
+    }
+  })
 }
 
 const LONG = ' der Abwasserpumpstation Langenfeld-Süd'

@@ -64,9 +64,20 @@ export const freshStation: PicturedStation = {
     recovery: async ({ page }) => {
       await page.getByTestId('first-run').waitFor()
       await page.evaluate(() => {
-        const message = 'The station database is damaged (SQLITE_CORRUPT).'
-        window.played.tell('fatal', { state: 'fatal', message, backups: [] })
+        const error = 'The station database is damaged (SQLITE_CORRUPT).'
+        const mtime = Date.UTC(2026, 2, 12, 12)
+        const project = { name: 'Demo pump station', deployedAt: mtime }
+        window.played.tell('fatal', { state: 'fatal', error, backups: [{ mtime, size: 2e6, project }] })
       })
+    },
+    'recovery-empty': async ({ page }) => {
+      await page.getByTestId('first-run').waitFor()
+      await page.evaluate(() => {
+        const mtime = Date.UTC(2026, 2, 12, 12)
+        window.played.tell('fatal', { state: 'fatal', backups: [{ mtime, size: 2e5 }] })
+      })
+      await page.getByText('Restore last backup').click()
+      await page.getByText('Confirm restore').waitFor()
     },
   },
 }

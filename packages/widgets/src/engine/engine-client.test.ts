@@ -166,7 +166,12 @@ test('a silent engine is given no command but those that end an output', async (
   await clock.pass(5000)
   await expect(write()).rejects.toMatchObject({ code: 'too_late' })
   void write({ evenLate: true })
-  expect(requests.map(({ heard }) => heard)).toEqual([42, undefined])
+  expect(requests).toMatchObject([
+    { method: 'session.taken', params: { at: 42 }, background: true },
+    { method: 'tags.write', heard: 42 },
+    { method: 'tags.write' },
+  ])
+  expect(requests[2]).not.toHaveProperty('heard')
 })
 
 test('a closed client tells its listeners once, refuses requests and hears nothing more', async () => {

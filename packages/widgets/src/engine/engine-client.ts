@@ -226,7 +226,7 @@ export class EngineClient {
   #take({ event, data }: EngineEvent): void {
     if (event === 'tags') this.#tags.apply(data)
     else if (event === 'alarms') this.alarms = data.active
-    else if (event === 'alive') this.#heard = data.at
+    else if (event === 'alive') this.#confirm(data.at)
     else if (event === 'session') this.session = data
     else if (event === 'connections') this.connections = data
     else if (event === 'ui' && this.ui.apply(data) === 'gap') void this.refreshUi()
@@ -236,6 +236,11 @@ export class EngineClient {
       return
     }
     this.#tell(event, data)
+  }
+
+  #confirm(at: number): void {
+    this.#heard = at
+    this.call('session.taken', { at }, { background: true }).catch(() => {})
   }
 
   #settle(reply: RpcReply): void {

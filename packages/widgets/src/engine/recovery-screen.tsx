@@ -1,4 +1,4 @@
-import type { EngineHealth, RecoveryAction } from '@zelmora/plugin-api'
+import type { BackupFile, EngineHealth, RecoveryAction } from '@zelmora/plugin-api'
 import { Button } from '@zelmora/ui'
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { RecoveryState } from './recovery-state.ts'
@@ -32,7 +32,7 @@ export function RecoveryScreen(props: RecoveryScreenProps) {
   const { appName, note, health, busy, message, run, onDismiss, dismissLabel } = props
   const screen = useRef<HTMLDialogElement>(null)
   const title = useId()
-  const [armed, setArmed] = useState(false)
+  const [armed, setArmed] = useState<RecoveryAction>()
   // As a modal of the browser it is above every layer, and nothing below it can be operated.
   useLayoutEffect(() => {
     screen.current?.showModal()
@@ -62,9 +62,7 @@ export function RecoveryScreen(props: RecoveryScreenProps) {
             <pre>{error}</pre>
           </details>
         )}
-        {display === 'fatal' && (
-          <RecoveryChoices health={health} run={run} armed={armed} arm={() => setArmed(true)} />
-        )}
+        {display === 'fatal' && <RecoveryChoices health={health} run={run} armed={armed} arm={setArmed} />}
         <footer>
           <Button variant="link" onClick={() => run('openDataFolder')}>
             Open data folder
@@ -91,23 +89,35 @@ export function RecoveryScreen(props: RecoveryScreenProps) {
 }
 
 interface RecoveryChoicesProps extends Pick<RecoveryScreenProps, 'health' | 'run'> {
-  /** The next press of "Start fresh" runs it. */
-  armed: boolean
-  arm(): void
+  /** The action that runs at the next press of its button. */
+  armed: RecoveryAction | undefined
+  arm(action: RecoveryAction): void
 }
 
 function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
   const backup = health?.backups[0]
+  // A confirmation has a key, and so a button of its own: a double press does not confirm.
   return (
     <div className="choices">
-      <Choice
-        label="Restore last backup"
-        explanation={backup ? backupText(backup) : 'No backup available yet'}
-        disabled={!backup}
-        onClick={() => run('restoreBackup')}
-      />
-      {armed ? (
+      {armed === 'restoreBackup' && backup && !backup.project ? (
         <Choice
+          key="confirm"
+          danger
+          label="Confirm restore"
+          explanation="This backup has no project to run. Without accounts, the station is open to whoever uses it next."
+          onClick={() => run('restoreBackup')}
+        />
+      ) : (
+        <Choice
+          label="Restore last backup"
+          explanation={backup ? backupText(backup) : 'No backup available'}
+          disabled={!backup}
+          onClick={() => (backup?.project ? run('restoreBackup') : arm('restoreBackup'))}
+        />
+      )}
+      {armed === 'startFresh' ? (
+        <Choice
+          key="confirm"
           danger
           label="Confirm start fresh"
           explanation="Users, audit trail and alarm journal start empty. The old file is kept in the data folder."
@@ -117,7 +127,7 @@ function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
         <Choice
           label="Start fresh"
           explanation="Empty user list; the next deploy brings the users"
-          onClick={arm}
+          onClick={() => arm('startFresh')}
         />
       )}
       <Choice
@@ -146,7 +156,7 @@ function Choice({ label, explanation, danger, ...rest }: ChoiceProps) {
   )
 }
 
-function backupText({ mtime, size }: EngineHealth['backups'][number]): string {
+function backupText({ mtime, project, size }: BackupFile): string {
   const written = new Date(mtime).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-  return `${written} · ${Math.max(1, Math.round(size / 1024))} KB`
+  return `${project?.name ?? 'No project'} · ${written} · ${Math.max(1, Math.round(size / 1024))} KB`
 }

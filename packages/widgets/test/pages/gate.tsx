@@ -1,5 +1,6 @@
 import '@zelmora/ui/styles.css'
 import type { EngineHealth, RecoveryAction } from '@zelmora/plugin-api'
+import { clickByTouch } from '@zelmora/ui'
 import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { EngineClient } from '../../src/engine/engine-client.ts'
@@ -13,8 +14,10 @@ const host = {
     error: 'Error: file is not a database\n    at open (runtime-database.ts:41)',
     dataDir: '/var/lib/zelmora',
     backups: [
-      { file: '', name: 'b', size: 1536, mtime: Date.UTC(2026, 2, 12, 12) },
-      { file: '', name: 'a', size: 100, mtime: Date.UTC(2026, 2, 11, 12) },
+      {
+        ...{ file: '', name: 'b', size: 1536, mtime: Date.UTC(2026, 2, 12, 12) },
+        project: { name: 'Pumps', deployedAt: Date.UTC(2026, 2, 12, 11) },
+      },
     ],
     restarts: 0,
     since: 1,
@@ -63,6 +66,7 @@ function Window() {
   )
 }
 
+clickByTouch()
 createRoot(document.getElementById('root')!).render(<Window />)
 
 export type PlayedHost = typeof host

@@ -8,7 +8,8 @@ import Trash2 from 'lucide-react/icons/trash-2'
 import TriangleAlert from 'lucide-react/icons/triangle-alert'
 import X from 'lucide-react/icons/x'
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
-import { useStationPolicy } from '../host.ts'
+import type { HostApi } from '../../../shared/host-api.ts'
+import { ipcError, useStationPolicy } from '../host.ts'
 import { fmtDateTime, useRt } from '../page-context.ts'
 import {
   fieldBad,
@@ -86,14 +87,26 @@ function ImportButton({ editing }: { editing: RecipeEditing }) {
   const isClosed = isKiosk && !can('engineer')
   const press = () => {
     if (isClosed) toast('warn', 'Import CSV is not available', 'On a kiosk, only an engineer chooses files.')
+    else if (window.zm) void importFrom(window.zm)
     else file.current?.click()
+  }
+  /** The host closes its dialog when the sign-in ends, which a page cannot. */
+  const importFrom = async (host: HostApi) => {
+    try {
+      const chosen = await host.openCsv()
+      if (!chosen) return
+      const bytes = Uint8Array.from(atob(chosen.data), (letter) => letter.charCodeAt(0))
+      await editing.importCsv(new Blob([bytes]))
+    } catch (failure) {
+      toast('err', 'Import failed', ipcError(failure))
+    }
   }
   return (
     <>
       <Button variant="ghost" aria-disabled={isClosed} onClick={press}>
         Import CSV
       </Button>
-      {!isClosed && (
+      {!window.zm && (
         <input
           ref={file}
           type="file"

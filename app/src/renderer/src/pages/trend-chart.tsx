@@ -5,6 +5,7 @@ import {
   canvasColor,
   formatPenValue,
   formatTrendTime,
+  recordedCourse,
   seenScale,
   setAxisFonts,
   timeAxis,
@@ -17,15 +18,22 @@ import uPlot from 'uplot'
 import { fmtDateTime } from '../page-context.ts'
 import { penColor, valueAt } from './trend-pens.ts'
 
-/** One answer of the historian, with the time that was asked for in milliseconds since 1970. */
-export interface TrendAnswer {
+/** In milliseconds since 1970. */
+export interface TimeSpan {
   from: number
   to: number
+}
+
+/** One answer of the historian, with the time that was asked for. */
+export interface TrendAnswer extends TimeSpan {
   series: Series[]
 }
 
 interface TrendChartProps {
   answer: TrendAnswer
+  /** Shown in place of all that was asked for. */
+  zoom: TimeSpan | undefined
+  onZoom(zoom: TimeSpan | undefined): void
   /** Of a tag, in its units when it has some. */
   labelOf(tag: string): string
   locale: string | undefined
@@ -34,10 +42,9 @@ interface TrendChartProps {
 const FONT_SIZE = 11
 
 /** The course of all pens on one value axis, and below it what they held at the cursor. */
-export function TrendChart({ answer, labelOf, locale }: TrendChartProps) {
+export function TrendChart({ answer, zoom, onZoom, labelOf, locale }: TrendChartProps) {
   const box = useRef<HTMLDivElement>(null)
   const chart = useRef<uPlot>(undefined)
-  const shown = useRef(answer)
   const [cursorTime, setCursorTime] = useState<number>()
   const [seen, setSeen] = useState(1)
   const pens = answer.series.length
@@ -50,7 +57,7 @@ export function TrendChart({ answer, labelOf, locale }: TrendChartProps) {
           const left = chart.cursor.left ?? -1
           setCursorTime(left < 0 ? undefined : chart.posToVal(left, 'x'))
         },
-        onReset: () => showWindow(drawn, shown.current),
+        onZoom,
       }),
       [[], ...Array.from({ length: pens }, () => [])],
       area,
@@ -69,24 +76,21 @@ export function TrendChart({ answer, labelOf, locale }: TrendChartProps) {
       themed.disconnect()
       drawn.destroy()
     }
-  }, [pens, seen, locale])
+  }, [pens, seen, locale, onZoom])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new chart needs the data again
   useEffect(() => {
     setSeen(seenScale(box.current!))
     const drawn = chart.current!
-    shown.current = answer
     // A selection that somebody is drawing would be lost.
     if (drawn.select.width > 0) return
-    const courses = answer.series.map(({ ts, v }) => ({
-      times: ts,
-      values: v.map((value) => value ?? Number.NaN),
-    }))
+    const courses = answer.series.map(recordedCourse)
     drawn.batch(() => {
       drawn.setData(alignCourses(courses, false) as uPlot.AlignedData, false)
-      showWindow(drawn, answer)
+      const { from, to } = zoom ?? answer
+      drawn.setScale('x', { min: from / 1000, max: to / 1000 })
     })
-  }, [answer, pens, seen, locale])
+  }, [answer, zoom, pens, seen, locale])
 
   return (
     <>
@@ -108,15 +112,11 @@ export function TrendChart({ answer, labelOf, locale }: TrendChartProps) {
   )
 }
 
-function showWindow(chart: uPlot, { from, to }: TrendAnswer): void {
-  chart.setScale('x', { min: from / 1000, max: to / 1000 })
-}
-
 function chartOptions(
   pens: number,
   seen: number,
   locale: string | undefined,
-  { onCursor, onReset }: { onCursor(chart: uPlot): void; onReset(): void },
+  { onCursor, onZoom }: { onCursor(chart: uPlot): void } & Pick<TrendChartProps, 'onZoom'>,
 ): uPlot.Options {
   const look: AxisLook = { textColor: 'var(--ui-muted)', lineColor: 'var(--ui-line)', scale: seen, locale }
   const ticks: uPlot.Axis.Ticks = {
@@ -148,7 +148,7 @@ function chartOptions(
           stroke: penColor(index),
           width: 1.5 * seen,
           points: { show: false },
-          spanGaps: true,
+          spanGaps: false,
         }),
       ),
     ],
@@ -159,7 +159,7 @@ function chartOptions(
       hover: { prox: 24 * seen },
       bind: {
         dblclick: () => () => {
-          onReset()
+          onZoom(undefined)
           return null
         },
       },
@@ -168,6 +168,13 @@ function chartOptions(
       init: [(chart) => setAxisFonts(chart, FONT_SIZE * seen)],
       ready: [zoomByTouch],
       setCursor: [onCursor],
+      setSelect: [
+        (chart) => {
+          const { left, width } = chart.select
+          const timeAt = (position: number) => chart.posToVal(position, 'x') * 1000
+          if (width > 0) onZoom({ from: timeAt(left), to: timeAt(left + width) })
+        },
+      ],
     },
   }
 }

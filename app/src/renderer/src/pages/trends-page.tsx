@@ -1,10 +1,12 @@
 import { Button, Segmented } from '@zelmora/ui'
+import { useEngineHeard } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
+import Unplug from 'lucide-react/icons/unplug'
 import { useState } from 'react'
 import { saveCsv } from '../csv-export.ts'
 import { usePoll, useRt } from '../page-context.ts'
-import { type TrendAnswer, TrendChart } from './trend-chart.tsx'
+import { type TimeSpan, type TrendAnswer, TrendChart } from './trend-chart.tsx'
 import { firstPens, penCandidates, penColor, trendCsv, withPenToggled } from './trend-pens.ts'
 import './pages.css'
 import './trends.css'
@@ -25,12 +27,17 @@ export function TrendsPage() {
   const { project } = useRt()
   const [selection, setSelection] = useState(() => firstPens(project))
   const [range, setRange] = useState<(typeof RANGES)[number]['value']>('900')
-  const [isLive, setLive] = useState(true)
+  const [isPaused, setPaused] = useState(false)
+  const [zoom, setZoom] = useState<TimeSpan>()
+  const isHeard = useEngineHeard()
+  const isFollowing = !isPaused && !zoom
+  const isLive = isFollowing && isHeard
   const { answer } = usePoll<TrendAnswer>({
-    every: isLive ? REFRESH_MS : undefined,
+    every: isFollowing ? REFRESH_MS : undefined,
     question: JSON.stringify([range, selection]),
-    async ask(call) {
-      const to = Date.now()
+    async ask(call): Promise<TrendAnswer> {
+      // Else another pen would be shown of another time than was paused or zoomed.
+      const to = isFollowing || !answer ? Date.now() : answer.to
       const from = to - Number(range) * 1000
       const asked = { tags: selection, from, to, maxPoints: MAX_POINTS }
       return { from, to, series: selection.length > 0 ? await call('hist.query', asked) : [] }
@@ -45,15 +52,30 @@ export function TrendsPage() {
     const units = project?.tags.find((tag) => tag.name === name)?.units
     return units ? `${name} (${units})` : name
   }
+  const chooseRange = (chosen: typeof range) => {
+    setRange(chosen)
+    setZoom(undefined)
+  }
+  const follow = (isWanted: boolean) => {
+    setPaused(!isWanted)
+    setZoom(undefined)
+  }
   return (
     <div className="zm-page fills zm-trends">
       <header>
         <h1>Trends</h1>
-        <Segmented aria-label="Range" value={range} onChange={setRange} options={RANGES} />
+        <Segmented aria-label="Range" value={range} onChange={chooseRange} options={RANGES} />
         <div className="actions">
-          <Button className="live" aria-pressed={isLive} onClick={() => setLive(!isLive)}>
-            {isLive ? <i className="zm-dot" /> : <RefreshCw aria-hidden size={14} />}
-            {isLive ? 'Live' : 'Paused'}
+          <Button
+            className="live"
+            aria-pressed={isLive}
+            disabled={!isHeard}
+            onClick={() => follow(!isFollowing)}
+          >
+            {isLive && <i className="zm-dot" />}
+            {!isHeard && <Unplug aria-hidden size={14} />}
+            {isHeard && !isLive && <RefreshCw aria-hidden size={14} />}
+            {isLive ? 'Live' : isHeard ? 'Paused' : 'No connection'}
           </Button>
           <Button
             disabled={series.length === 0}
@@ -93,7 +115,15 @@ export function TrendsPage() {
           </ul>
         </section>
         <section className="zm-section chart">
-          {answer && <TrendChart answer={answer} labelOf={labelOf} locale={project?.settings.locale} />}
+          {answer && (
+            <TrendChart
+              answer={answer}
+              zoom={zoom}
+              onZoom={setZoom}
+              labelOf={labelOf}
+              locale={project?.settings.locale}
+            />
+          )}
           <footer className="note">
             {samples} samples from the historian{decimated}. Drag to zoom, double-click to reset.
           </footer>

@@ -6,6 +6,7 @@ import { type CSSProperties, useState } from 'react'
 import { useAlarms, useEngineHeard } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
+import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
@@ -86,6 +87,9 @@ export function bannerParts({ w, textScale, message, hasAckAll, counts }: Banner
   return given < 0 ? [] : BANNER_PARTS.slice(given)
 }
 
+/** The mark of old alarms, with the gap behind it. */
+const MARK_ROOM = 50
+
 const ACK_FAILED = 'Acknowledge failed'
 
 function AlarmBanner(ctx: WidgetCtx) {
@@ -107,11 +111,19 @@ function AlarmBanner(ctx: WidgetCtx) {
     : isHeard
       ? 'No active alarms'
       : 'No connection: alarms unknown'
-  const hasAckAll = isShown(ctx, 'ackAll') && unacknowledged > 0 && system?.can('ack') === true
+  // Without the engine nobody can, and the mark of old alarms has its room.
+  const hasAckAll = isHeard && isShown(ctx, 'ackAll') && unacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []
+  const isOld = !isHeard && top !== undefined
   const parts = isShown(ctx, 'showTop')
-    ? bannerParts({ w: el.w, textScale: ctx.textScale, message, hasAckAll, counts: counts.length })
+    ? bannerParts({
+        w: el.w - (isOld ? MARK_ROOM * ctx.textScale : 0),
+        textScale: ctx.textScale,
+        message,
+        hasAckAll,
+        counts: counts.length,
+      })
     : BANNER_PARTS
   const openSummary = () => {
     if (summary) system?.run({ type: 'navigate', screenId: summary, target: 'main' })
@@ -144,6 +156,7 @@ function AlarmBanner(ctx: WidgetCtx) {
           } as CSSProperties
         }
       >
+        {isOld && <QualityOverlay mark="COMM" title="No connection: these alarms may be old" />}
         {counts.length > 0 && parts.includes('counts') && (
           <div className="counts">
             {counts.map(({ priority, alarmClass, count }) => (

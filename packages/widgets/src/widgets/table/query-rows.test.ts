@@ -47,6 +47,7 @@ test('numbers look alike whatever type their column has, and texts stay as they 
     [1.234, '1.234', '1.234'],
     [null, null, null],
     [-5, '-5.000', 'v5.0'],
+    ['NaN', 'NaN', 'NaN'],
   ]
   const columns = ['double', 'numeric', 'version']
   const state: QueryState = { kind: 'ok', result: { ...result, columns, decimals: [1], rows } }
@@ -55,11 +56,13 @@ test('numbers look alike whatever type their column has, and texts stay as they 
       ['1.234', '1,234', '1,234'],
       ['', '', ''],
       ['v5.0', '-5,000', '-5'],
+      ['NaN', 'NaN', 'NaN'],
     ],
     raw: [
       ['1.234', 1.234, 1.234],
       [null, null, null],
       ['v5.0', -5, -5],
+      ['NaN', 'NaN', 'NaN'],
     ],
   })
 })

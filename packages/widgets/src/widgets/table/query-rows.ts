@@ -1,5 +1,5 @@
 import type { DbCell, EngineCall, TableRowsResult } from '@zelmora/plugin-api'
-import { type Database, type DbQuery, isRecord, type Project } from '@zelmora/project-schema'
+import { type Database, type DbQuery, finiteNumber, isRecord, type Project } from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
 import { ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -72,7 +72,8 @@ function queryGrid(
       }),
     ),
     raw: found.map((row) =>
-      row.map((cell, column) => (isDecimal[column] && cell !== null ? Number(cell) : cell)),
+      // PostgreSQL's also hold "NaN".
+      row.map((cell, column) => (isDecimal[column] ? (finiteNumber(cell) ?? cell) : cell)),
     ),
   }
 }

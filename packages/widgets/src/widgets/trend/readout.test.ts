@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { oneSidedRange } from './chart.ts'
-import { formatPenValue, formatTrendTick, formatTrendTime, nearestIndex } from './readout.ts'
+import { formatPenValue, formatTrendTick, formatTrendTime, heldIndex } from './readout.ts'
 
 test.each([
   [0, '0'],
@@ -30,8 +30,8 @@ test('an axis over several days names them', () => {
   expect(day(1, 12)).toBe('12:00')
 })
 
-test('of two equally near times the first counts', () => {
-  expect([15, 26, Number.NaN].map((x) => nearestIndex([10, 20, 30], x))).toEqual([0, 2, undefined])
+test('between two times the earlier one counts, however near the later one is', () => {
+  expect([9, 10, 19, 35, Number.NaN].map((time) => heldIndex([10, 20, 30], time))).toEqual([-1, 0, 0, 2, -1])
 })
 
 test.each([

@@ -30,14 +30,11 @@ export function formatTrendTick(seconds: number, step: number): string {
   return isMidnight ? dayFormat.format(date) : formatTrendTime(seconds, { withSeconds: step < 60 })
 }
 
-/** Of two equally near ones the first. */
-export function nearestIndex(xs: ArrayLike<number>, x: number): number | undefined {
-  if (!Number.isFinite(x)) return undefined
-  let nearest: number | undefined
-  for (let index = 0; index < xs.length; index++) {
-    if (nearest === undefined || Math.abs(xs[index]! - x) < Math.abs(xs[nearest]! - x)) nearest = index
-  }
-  return nearest
+/** The last of the rising times that is not after `time`: what was known then held on. -1 before the first one. */
+export function heldIndex(times: ArrayLike<number>, time: number): number {
+  let index = times.length - 1
+  while (index >= 0 && !(times[index]! <= time)) index -= 1
+  return index
 }
 
 export interface ReadoutPen {
@@ -45,25 +42,25 @@ export interface ReadoutPen {
   color: string
 }
 
-/** Writes the time and the values there into an element; without a time it is hidden. */
+/** Writes a time, in seconds since 1970, and the values there into an element; without a time it is hidden. */
 export function fillReadout(
   element: HTMLElement,
   pens: readonly ReadoutPen[],
-  data: ArrayLike<ArrayLike<number | null | undefined>>,
-  index: number | undefined,
+  [times = [], ...courses]: ArrayLike<number | null | undefined>[],
+  time: number | undefined,
   locale: string | undefined,
 ): void {
-  const time = index === undefined ? undefined : data[0]?.[index]
-  element.hidden = typeof time !== 'number' || !Number.isFinite(time)
-  if (element.hidden || index === undefined) {
+  element.hidden = time === undefined || times.length === 0
+  if (time === undefined || element.hidden) {
     element.replaceChildren()
     return
   }
+  const index = heldIndex(times as ArrayLike<number>, time)
   const values = pens.map(({ tag, color }, pen) => {
     const value = document.createElement('span')
-    value.textContent = `${tag} ${formatPenValue(data[pen + 1]?.[index], locale)}`
+    value.textContent = `${tag} ${formatPenValue(courses[pen]?.[index], locale)}`
     value.style.color = color
     return value
   })
-  element.replaceChildren(formatTrendTime(time!) || NOTHING, ...values)
+  element.replaceChildren(formatTrendTime(time) || NOTHING, ...values)
 }

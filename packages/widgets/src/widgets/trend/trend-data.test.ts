@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HistoryPoint } from '../../engine/engine-client.ts'
-import { alignCourses, TrendData } from './trend-data.ts'
+import { alignCourses, recordedCourse, TrendData } from './trend-data.ts'
 
 const SPAN = 600_000
 const START = 1_000_000_000
@@ -16,13 +16,15 @@ function trendOf(tag = 'A', { spanMs = SPAN, width = 600 } = {}) {
       get: () => ({ v: points.at(-1)?.v ?? null, q: points.at(-1)?.bad ? 'bad' : 'good', ts: 0 }) as const,
     },
   }
+  /** The client keeps its latest 600 points. */
+  const tellAt = (now: number, ...next: HistoryPoint[]) => {
+    points = [...points, ...next].slice(-600)
+    return data.follow(live, now)
+  }
   return {
     data,
-    /** The client keeps its latest 600 points. */
-    tell(...next: HistoryPoint[]) {
-      points = [...points, ...next].slice(-600)
-      return data.follow(live, points.at(-1)!.ts)
-    },
+    tellAt,
+    tell: (...next: HistoryPoint[]) => tellAt(next.at(-1)!.ts, ...next),
     at(now: number) {
       data.follow(live, now)
       const [times, values] = data.aligned(live, now)
@@ -42,7 +44,30 @@ test('pens share their times, and repeat their last value between their own', ()
     [1, 1, null, null],
     [null, 5, 6, 7],
   ])
-  expect(alignCourses(courses, false)[1]).toEqual([1, null, null, null])
+})
+
+test('a recorded line goes on between its samples, however many other pens have there, and ends in a gap', () => {
+  const series = { tag: 'A', ts: [1000, 5000, 7000, 9000], v: [1, 2, null, 3], decimated: false }
+  const others = { times: [2000, 8000, 10_000], values: [0, 0, 0] }
+  const [times, line] = alignCourses([recordedCourse(series), others], false)
+  expect([...times]).toEqual([1, 2, 5, 6.999, 7, 8, 9, 10])
+  expect(line).toEqual([1, undefined, 2, 2, null, null, 3, undefined])
+})
+
+test('the changes of a device whose clock is slow stand where they came', () => {
+  const { tellAt, at } = trendOf()
+  tellAt(START, { ts: START, v: 1 })
+  for (const second of [100, 101]) {
+    tellAt(START + second * 1000 - 1000)
+    tellAt(START + second * 1000, { ts: START + second * 1000 - 90_000, v: second })
+  }
+  expect(at(START + 102_000)).toEqual([
+    [0, 1],
+    [99_999, 1],
+    [100_000, 100],
+    [101_000, 101],
+    [102_000, 101],
+  ])
 })
 
 test('ten changes a second fill the whole span, with every extreme and few points', () => {

@@ -10,17 +10,17 @@ interface Course {
   readonly values: readonly number[]
 }
 
-/** Times in seconds since 1970, then one list of values for each course; null is a gap. */
-type AlignedCourses = [times: Float64Array, ...values: (number | null)[][]]
+/** Times in seconds since 1970, then one list of values for each course; null is a gap, and undefined is none. */
+type AlignedCourses = [times: Float64Array, ...values: (number | null | undefined)[][]]
 
 /**
  * Brings courses to the times of all of them. Between its own times a course repeats its last value, where that is
- * asked for; else it has none.
+ * asked for; else it has none there, and its line goes on. A gap lasts until the next value in any case.
  */
 export function alignCourses(courses: readonly Course[], repeats: boolean): AlignedCourses {
   const length = courses.reduce((sum, { times }) => sum + times.length, 0)
   const times = new Float64Array(length)
-  const lines = courses.map((): (number | null)[] => [])
+  const lines = courses.map((): (number | null | undefined)[] => [])
   const next = new Uint32Array(courses.length)
   let count = 0
   for (;;) {
@@ -36,8 +36,9 @@ export function alignCourses(courses: readonly Course[], repeats: boolean): Alig
       const at = next[index]!
       const isOwn = course.times[at] === time
       if (isOwn) next[index] = at + 1
-      const value = isOwn ? course.values[at]! : repeats && at > 0 ? course.values[at - 1]! : Number.NaN
-      lines[index]!.push(Number.isNaN(value) ? null : value)
+      const known = isOwn ? at : at - 1
+      const value = known < 0 ? Number.NaN : course.values[known]!
+      lines[index]!.push(Number.isNaN(value) ? null : isOwn || repeats ? value : undefined)
     }
     count += 1
   }
@@ -46,6 +47,8 @@ export function alignCourses(courses: readonly Course[], repeats: boolean): Alig
 
 /** A tag that tells no value for this long has kept it: a slanted line to the next one would show a false course. */
 const HELD_MS = 2000
+/** A value whose own time is further from when it came stands there until the historian is asked. */
+const CLOCK_TOLERANCE_MS = 1000
 /** Two points for each pixel: within this many pixels the first, lowest, highest and last one are kept. */
 const PIXELS_PER_BUCKET = 2
 const POINTS_PER_PIXEL = 4
@@ -55,6 +58,7 @@ class TagCourse implements Course {
   times: number[] = []
   values: number[] = []
   #latest: HistoryPoint | undefined
+  #followedAt = 0
 
   /** What the historian knows is more than the window was told; before its first and after its last sample it is not. */
   record({ ts, v }: Series, heldMs: number): void {
@@ -73,15 +77,20 @@ class TagCourse implements Course {
   }
 
   /** Answers false when points must have been missed in between. */
-  follow(points: readonly HistoryPoint[], heldMs: number): boolean {
+  follow(points: readonly HistoryPoint[], now: number, heldMs: number): boolean {
     const latest = this.#latest
     const known = points.findLastIndex(
       ({ ts, v, bad }) => ts === latest?.ts && v === latest.v && bad === latest.bad,
     )
-    for (const point of points.slice(known + 1)) {
-      this.#add(point.ts, point.bad ? Number.NaN : point.v, heldMs)
+    points.slice(known + 1).forEach((point, index, { length }) => {
+      // All but the first have come since this looked last.
+      const isPlausible =
+        latest === undefined ||
+        (point.ts >= this.#followedAt - CLOCK_TOLERANCE_MS && point.ts <= now + CLOCK_TOLERANCE_MS)
+      this.#add(isPlausible ? point.ts : now - length + 1 + index, point.bad ? Number.NaN : point.v, heldMs)
       this.#latest = point
-    }
+    })
+    this.#followedAt = now
     const hasReturned = latest?.bad === true && this.#latest?.bad !== true
     return !hasReturned && (latest === undefined || known >= 0 || points.length === 0)
   }
@@ -164,6 +173,13 @@ function decisivePoints(values: readonly number[], first: number, last: number):
   return new Set([first, lowest, highest, gap, last].sort((a, b) => a - b))
 }
 
+/** What the historian recorded of a tag, each value held up to the gap behind it. */
+export function recordedCourse(series: Series): Course {
+  const course = new TagCourse()
+  course.record(series, Number.POSITIVE_INFINITY)
+  return course
+}
+
 /** What the trend reads of the engine's client. */
 interface LiveValues {
   history(tag: string): readonly HistoryPoint[]
@@ -195,7 +211,7 @@ export class TrendData {
   follow(live: LiveValues, now: number): boolean {
     let isComplete = true
     for (const [tag, course] of this.#courses) {
-      if (!course.follow(live.history(tag), this.#heldMs)) isComplete = false
+      if (!course.follow(live.history(tag), now, this.#heldMs)) isComplete = false
       course.endOutage(now, live.values.get(tag), this.#heldMs)
       course.forgetBefore(now - this.#spanMs)
       if (course.times.length > POINTS_PER_PIXEL * this.#width) {

@@ -10,7 +10,7 @@ import {
   valueScale,
   zoomByTouch,
 } from './chart.ts'
-import { fillReadout, nearestIndex, type ReadoutPen } from './readout.ts'
+import { fillReadout, heldIndex, type ReadoutPen } from './readout.ts'
 import type { TrendData } from './trend-data.ts'
 
 interface TrendPen extends ReadoutPen {
@@ -88,6 +88,11 @@ function trendOptions(
       y: false,
       drag: { x: true, y: false, setScale: true },
       points: { size: 5 * seen },
+      // In a gap there is no value to point at.
+      dataIdx({ data }, pen, nearest, time) {
+        const held = heldIndex(data[0], time)
+        return data[pen]![held] === null ? held : nearest
+      },
       bind: {
         dblclick: () => () => {
           onReset()
@@ -104,25 +109,31 @@ function trendOptions(
   }
 }
 
+interface TrendBoxes {
+  plot: HTMLElement
+  readout: HTMLElement
+  /** Shown while the plot holds a zoomed time. */
+  paused: HTMLElement
+}
+
 /** `seen`: how much larger than laid out the trend is seen. */
-export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendView, seen: number): TrendPlot {
+export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView, seen: number): TrendPlot {
   const { pens, spanMs, locale } = view
-  let isZoomed = false
   let refresh = () => {}
   const reset = () => {
-    isZoomed = false
+    paused.hidden = true
     refresh()
   }
   const chart = new uPlot(
     trendOptions(view, seen, {
-      onCursor: () => fillReadout(readout, pens, chart.data, cursorIndex(chart), locale),
+      onCursor: () => fillReadout(readout, pens, chart.data, cursorTime(chart), locale),
       onZoom: () => {
-        isZoomed = true
+        paused.hidden = false
       },
       onReset: reset,
     }),
     [[], ...pens.map(() => [])],
-    box,
+    plot,
   )
   chart.root.style.transform = `scale(${1 / seen})`
 
@@ -131,7 +142,7 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
       chart.setData(data, false)
       chart.setScale('x', { min: (end - spanMs) / 1000, max: end / 1000 })
     })
-    fillReadout(readout, pens, chart.data, cursorIndex(chart), locale)
+    fillReadout(readout, pens, chart.data, cursorTime(chart), locale)
   }
 
   return {
@@ -165,7 +176,7 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
         if (!data.follow(client, now)) isIncomplete = true
         if (isIncomplete && tags.length > 0 && performance.now() - asked > ASK_AGAIN_MS) askHistorian()
         // What a zoomed view shows may be older than what is kept.
-        const isHeld = isZoomed || chart.select.width > 0
+        const isHeld = !paused.hidden || chart.select.width > 0
         if (!isHeld) showUntil(data.aligned(client, now) as uPlot.AlignedData, now)
       }
       refresh()
@@ -183,17 +194,15 @@ export function drawTrend(box: HTMLElement, readout: HTMLElement, view: TrendVie
     reset,
     destroy() {
       chart.destroy()
+      paused.hidden = true
       fillReadout(readout, pens, [], undefined, locale)
     },
   }
 }
 
-function cursorIndex(chart: uPlot): number | undefined {
-  const { cursor, data } = chart
-  const [times] = data
-  if (cursor.left === undefined || cursor.left < 0) return undefined
-  const index = chart.posToIdx(cursor.left)
-  return index in times ? index : nearestIndex(times, chart.posToVal(cursor.left, 'x'))
+function cursorTime(chart: uPlot): number | undefined {
+  const { left = -1 } = chart.cursor
+  return left < 0 ? undefined : chart.posToVal(left, 'x')
 }
 
 const SAMPLES = 120

@@ -79,13 +79,15 @@ function Trend(ctx: WidgetCtx) {
   const view = viewOf(ctx)
   const plotBox = useRef<HTMLDivElement>(null)
   const readout = useRef<HTMLSpanElement>(null)
+  const paused = useRef<HTMLSpanElement>(null)
   const plot = useRef<TrendPlot>(undefined)
   const [data] = useState(() => new TrendData())
   const [seen, setSeen] = useState(1)
 
   const key = JSON.stringify(view)
   useEffect(() => {
-    const drawn = drawTrend(plotBox.current!, readout.current!, JSON.parse(key), seen)
+    const boxes = { plot: plotBox.current!, readout: readout.current!, paused: paused.current! }
+    const drawn = drawTrend(boxes, JSON.parse(key), seen)
     plot.current = drawn
     const measure = () => setSeen(seenScale(plotBox.current!))
     measure()
@@ -141,6 +143,9 @@ function Trend(ctx: WidgetCtx) {
         style={{ width: view.width, height: view.height }}
         onPointerDown={keep}
       />
+      <span ref={paused} className="paused" hidden>
+        Paused
+      </span>
       <footer>
         <span ref={readout} className="readout" hidden />
         <ControlBox className="reset">
