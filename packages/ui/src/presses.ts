@@ -3,41 +3,85 @@
  *
  * A finger that goes up on what it pressed clicks it, however long it rested there. The browser sends no click after a
  * long touch, nor while another finger is down, and gives the click of a short one to whatever lies there by then.
+ *
+ * A press that was meant for something else reaches nothing: one that comes right after another at the same place acts
+ * only on what lay there for that one, and none acts on what has just come by itself.
  */
+
+/** What of a press does not reach what lies under it: all of it, or its click alone. */
+type Refused = 'all' | 'click' | undefined
 
 interface Finger {
   /** What lay under it when it went down, from the inside out. */
   path: readonly EventTarget[]
+  refused: Refused
   /** Something has answered the press itself, and keeps the focus where it is. */
   isAnswered: boolean
   pointer: PointerEvent
+  /** "cancelled": the browser has taken it to scroll, and does so also where nothing can. */
+  end?: PointerEvent | 'cancelled'
+}
+
+/** What takes presses at one place. Its parent tells it when it has been drawn anew. */
+interface Thing {
+  element: Element
+  parent: Element | null
+  box: DOMRect
+}
+
+interface Press {
+  pointerId: number
+  x: number
+  y: number
+  /** All that lay within reach of the next one at the same place. */
+  things: readonly Thing[]
+  /** Once all that it did is drawn. */
+  endedAt: number
 }
 
 /** Here the browser places the caret, moves the thumb and closes the list: a page cannot. */
 const BROWSERS_OWN =
   'input:not([type=checkbox], [type=radio], [type=button], [type=submit]), textarea, option'
+const BUTTONS = 'button, [role=button]'
+/** Its click areas are no elements of their own: it takes their presses. */
+const SCREEN = '.hmi-screen'
+const TAKES_PRESSES = `${BUTTONS}, a, input, select, textarea, label, option, [role=option], [tabindex], ${SCREEN}`
+/** What lies over other things, and uncovers them when it closes. */
+const LAYERS = '[role=dialog], .hmi-menu, [data-osk-panel]'
 const DOUBLE_CLICK_MS = 500
+/** As long as a press may still be meant for what lay there before. */
+export const SETTLING_MS = 500
+/** Across and down: two presses no farther apart are at the same place. */
+export const FINGER_PX = 30
 /** From here on a finger swipes, by the browser's own measure. */
 export const SWIPE_PX = 15
 /** Longer than a busy panel needs from one step of scrolling to the next. */
 const SCROLL_STEP_MS = 100
 
-const down = new Map<number, Finger>()
-let lifted: Finger[] = []
+const fingers = new Map<number, Finger>()
 /** The pointer that went down last, until its click has passed. */
 let newest: number | undefined
 const waiting: (() => void)[] = []
 let last: { target: Element; at: number } | undefined
-let scrolled: { target: EventTarget | null; at: number } | undefined
+const scrolledAt = new WeakMap<EventTarget, number>()
+let recent: Press[] = []
+/** Of the last press of each pointer. */
+const refused = new Map<number, Refused>()
+const arrivedAt = new WeakMap<Element, number>()
+/** What is drawn now answers a press. */
+let isAnswering = false
 
 /** For the whole window, before anything in it listens. Asked for again, it changes nothing. */
 export function clickByTouch(): void {
   addEventListener('pointerdown', press, true)
   addEventListener('pointermove', move, true)
-  addEventListener('pointercancel', forget, true)
+  addEventListener('pointercancel', cancel, true)
   addEventListener('pointerup', lift, true)
   addEventListener('touchend', click, { capture: true, passive: false })
-  addEventListener('scroll', ({ target, timeStamp }) => (scrolled = { target, at: timeStamp }), true)
+  addEventListener('scroll', ({ target, timeStamp }) => target && scrolledAt.set(target, timeStamp), true)
+  for (const type of ['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'] as const) {
+    addEventListener(type, refuse, true)
+  }
 }
 
 /**
@@ -49,16 +93,113 @@ export function afterPress(run: () => void): void {
   else waiting.push(run)
 }
 
+/**
+ * Tells that something has come to where other things lay. Unless it answers a press, whoever presses there next may not
+ * have seen it.
+ */
+export function hasArrived(element: Element): void {
+  if (!isAnswering) arrivedAt.set(element, performance.now())
+}
+
+/** Where somebody has just pressed. */
+export function pressedPlace(): Pick<Press, 'x' | 'y'> | undefined {
+  return recent.findLast(isRecent)
+}
+
 function press(pointer: PointerEvent): void {
-  newest = pointer.pointerId
+  const { pointerId } = pointer
+  end(pointerId)
+  newest = pointerId
+  answer()
+  const path = pointer.composedPath()
+  const refusal = refusalOf(pointer, path[0])
+  refused.set(pointerId, refusal)
+  if (refusal === 'all') pointer.stopPropagation()
+
   // A pen clicks as a mouse does.
   if (pointer.pointerType !== 'touch') return
-  const path = pointer.composedPath()
   // It may only stop what still rolls after a swipe: the browser knows, and then sends no click.
-  if (scrolled && pointer.timeStamp - scrolled.at < SCROLL_STEP_MS && path.includes(scrolled.target!)) return
-  down.set(pointer.pointerId, { path, isAnswered: false, pointer })
+  if (hasScrolled(path, pointer.timeStamp - SCROLL_STEP_MS)) return
+  fingers.set(pointerId, { path, refused: refusal, isAnswered: false, pointer })
   // The window does not hear of its end when the element is replaced meanwhile.
   path[0]?.addEventListener('touchend', click as EventListener, { passive: false })
+}
+
+function refusalOf(pointer: PointerEvent, target: EventTarget | undefined): Refused {
+  const { pointerId, clientX: x, clientY: y, timeStamp } = pointer
+  if (!(target instanceof Element)) return undefined
+  const thing = takerOf(target)
+  recent = recent.filter(isRecent)
+  const before = recent.filter(
+    (press) => Math.abs(press.x - x) <= FINGER_PX && Math.abs(press.y - y) <= FINGER_PX,
+  )
+  recent.push({ pointerId, x, y, things: thingsUnder(x, y, thing), endedAt: Number.POSITIVE_INFINITY })
+
+  for (let place: Element | null = target; place; place = place.parentElement) {
+    if (timeStamp - (arrivedAt.get(place) ?? -Infinity) < SETTLING_MS) return 'all'
+  }
+  const isOther = before.some(
+    ({ things }) => !things.some((known) => isSame(known, thing) && isIn(known, x, y)),
+  )
+  if (isOther) return 'all'
+  // It may be enabled before the press is over.
+  return thing.matches(':disabled') ? 'click' : undefined
+}
+
+function isRecent({ endedAt }: Press): boolean {
+  return performance.now() - endedAt < SETTLING_MS
+}
+
+/** What would take a press on the element. */
+function takerOf(element: Element): Element {
+  return element.closest(TAKES_PRESSES) ?? element
+}
+
+function thingsUnder(x: number, y: number, pressed: Element): Thing[] {
+  const found = new Set([pressed])
+  const layer = pressed.closest(LAYERS)
+  // In steps smaller than anything that can be pressed.
+  for (let right = -FINGER_PX; right <= FINGER_PX; right += 15) {
+    for (let below = -FINGER_PX; below <= FINGER_PX; below += 15) {
+      const element = document.elementFromPoint(x + right, y + below)
+      if (element?.closest(LAYERS) === layer) found.add(takerOf(element!))
+    }
+  }
+  return [...found].map((element) => ({
+    element,
+    parent: element.parentElement,
+    box: element.getBoundingClientRect(),
+  }))
+}
+
+function isSame({ element, parent }: Thing, now: Element): boolean {
+  const isRedrawn = !element.isConnected && parent === now.parentElement && nameOf(element) === nameOf(now)
+  return element === now || isRedrawn
+}
+
+function nameOf(element: Element): string | null {
+  return element.getAttribute('data-el') ?? element.ariaLabel ?? element.textContent
+}
+
+function isIn({ box }: Thing, x: number, y: number): boolean {
+  return box.left <= x && x <= box.right && box.top <= y && y <= box.bottom
+}
+
+/** The rest of a press. Keys have no pointer, and of what is played here the click tells it. */
+function refuse(event: MouseEvent): void {
+  const pointerId = event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest : undefined
+  const refusal = pointerId !== undefined && refused.get(pointerId)
+  if (!refusal || (refusal === 'click' && event.type.startsWith('mouse'))) return
+  event.stopPropagation()
+  event.preventDefault()
+}
+
+/** React draws what a press changes in the same turn. */
+function answer(): void {
+  isAnswering = true
+  setTimeout(() => {
+    isAnswering = false
+  })
 }
 
 /** A mouse whose release was never reported, for example because it went up over another window. */
@@ -66,42 +207,56 @@ function move({ pointerId, buttons }: PointerEvent): void {
   if (buttons === 0 && pointerId === newest) endPress(pointerId)
 }
 
-/** The browser scrolls with it. */
-function forget({ pointerId }: PointerEvent): void {
-  down.delete(pointerId)
+function cancel({ pointerId }: PointerEvent): void {
+  const finger = fingers.get(pointerId)
+  if (finger) finger.end = 'cancelled'
   endPress(pointerId)
 }
 
 /** The click comes in the same turn. */
 function endPress(pointerId: number): void {
+  answer()
   setTimeout(() => {
+    end(pointerId)
     if (newest !== pointerId) return
     newest = undefined
+    answer()
     for (const run of waiting.splice(0)) run()
   })
 }
 
+function end(pointerId: number): void {
+  for (const press of recent) {
+    if (press.pointerId === pointerId) press.endedAt = Math.min(press.endedAt, performance.now())
+  }
+}
+
 function lift(pointer: PointerEvent): void {
   endPress(pointer.pointerId)
-  const finger = down.get(pointer.pointerId)
+  const finger = fingers.get(pointer.pointerId)
   if (!finger) return
-  down.delete(pointer.pointerId)
-  // A busy page hears that the finger is up before it hears that the browser scrolled with it.
-  const { clientX, clientY } = finger.pointer
-  if (Math.hypot(pointer.clientX - clientX, pointer.clientY - clientY) > SWIPE_PX) return
-  lifted.push({ ...finger, isAnswered: finger.pointer.defaultPrevented, pointer })
+  finger.end = pointer
+  finger.isAnswered = finger.pointer.defaultPrevented
 }
 
 /** The browser sends it right after "pointerup"; nobody else's click comes once it is prevented. */
 function click(event: TouchEvent): void {
-  const fingers = lifted
-  lifted = []
-  for (const finger of fingers) {
-    const target = pressedBy(finger)
-    if (target?.matches(BROWSERS_OWN)) continue
-    event.preventDefault()
-    if (target && !target.closest(':disabled:not(fieldset)')) playClick(target, finger)
+  for (const [pointerId, finger] of fingers) {
+    const { path, end, pointer } = finger
+    const up = end === 'cancelled' ? [...event.changedTouches].find(({ target }) => target === path[0]) : end
+    if (!up) continue
+    fingers.delete(pointerId)
+    const isRolled = Math.hypot(up.clientX - pointer.clientX, up.clientY - pointer.clientY) > SWIPE_PX
+    const target = isRolled || end === 'cancelled' ? rolledOn(finger, up) : pressedBy(finger)
+    if (target?.matches(BROWSERS_OWN) && !finger.refused) continue
+    if (event.cancelable) event.preventDefault()
+    if (!target || finger.refused === 'all') continue
+    // As with a mouse, a press on a disabled button still ends what is being typed.
+    if (finger.refused || target.closest(':disabled:not(fieldset)')) focusFrom(target)
+    else playClick(target, finger)
   }
+  // The browser may have kept the end of one for itself.
+  if (event.touches.length === 0) fingers.clear()
 }
 
 /** As with a mouse: the innermost thing that was under the finger then and is now. */
@@ -110,13 +265,50 @@ function pressedBy({ path, pointer: { clientX, clientY } }: Finger): Element | u
   return path.find((then): then is Element => then instanceof Element && then.contains(now))
 }
 
-function playClick(target: Element, { isAnswered, pointer }: Finger): void {
-  const { clientX, clientY, screenX, screenY, pointerId, pointerType, isPrimary, timeStamp } = pointer
+/** The button that a finger has rolled on without leaving it, unless it scrolled. Rows are only swiped. */
+function rolledOn({ path, pointer }: Finger, up: Pick<Touch, 'clientX' | 'clientY'>): Element | undefined {
+  const under = path[0] as Element
+  const taker = takerOf(under)
+  if (taker.matches(BROWSERS_OWN)) return taker
+  const pressed = taker.matches(BUTTONS) ? taker : taker.matches(SCREEN) && under.closest('[data-el]')
+  const now = document.elementFromPoint(up.clientX, up.clientY)
+  if (!pressed || !now || !pressed.contains(now) || takerOf(now) !== taker) return undefined
+  const isSwipe =
+    hasScrolled(path, pointer.timeStamp) ||
+    canScroll(path, up.clientX - pointer.clientX, up.clientY - pointer.clientY)
+  return isSwipe ? undefined : pressed
+}
+
+/** A busy page hears that the finger is up before it hears that the browser scrolled with it. */
+function canScroll(path: readonly EventTarget[], right: number, below: number): boolean {
+  const isUpright = Math.abs(below) > Math.abs(right)
+  for (const place of path) {
+    if (!(place instanceof Element)) return false
+    const { touchAction, overflowX, overflowY } = getComputedStyle(place)
+    if (touchAction === 'none' || touchAction === 'pinch-zoom') return false
+    if (!/auto|scroll/.test(isUpright ? overflowY : overflowX)) continue
+    const { scrollTop, scrollLeft, scrollHeight, scrollWidth, clientHeight, clientWidth } = place
+    const before = isUpright ? scrollTop : scrollLeft
+    const after = isUpright ? scrollHeight - clientHeight - before : scrollWidth - clientWidth - before
+    if ((isUpright ? below : right) > 0 ? before > 0 : after >= 1) return true
+  }
+  return false
+}
+
+function hasScrolled(path: readonly EventTarget[], since: number): boolean {
+  return path.some((place) => (scrolledAt.get(place) ?? -Infinity) > since)
+}
+
+function playClick(target: Element, { isAnswered, end, pointer }: Finger): void {
+  const { clientX, clientY, screenX, screenY, pointerType, isPrimary, timeStamp } = pointer
   const isSecond = last?.target === target && timeStamp - last.at < DOUBLE_CLICK_MS
   last = isSecond ? undefined : { target, at: timeStamp }
   const place = { clientX, clientY, screenX, screenY, detail: isSecond ? 2 : 1 }
   const usual = { bubbles: true, cancelable: true, composed: true, view: window, ...place }
+  // For everybody else, a cancelled pointer has ended without a click.
+  const pointerId = end === 'cancelled' ? -1 : pointer.pointerId
 
+  answer()
   if (!isAnswered) {
     if (target.dispatchEvent(new MouseEvent('mousedown', { ...usual, buttons: 1 }))) focusFrom(target)
     target.dispatchEvent(new MouseEvent('mouseup', usual))
@@ -130,6 +322,7 @@ function playClick(target: Element, { isAnswered, pointer }: Finger): void {
 function focusFrom(target: Element): void {
   for (let place: Element | null = target; place; place = place.parentElement) {
     if (place instanceof HTMLElement || place instanceof SVGElement) place.focus({ preventScroll: true })
-    if (place === document.activeElement) return
+    if (place === document.activeElement && place !== document.body) return
   }
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }

@@ -89,6 +89,14 @@ test('a finger that rests on a button or a list has pressed it', async () => {
   await dialog.getByRole('option', { name: 'Off' }).waitFor()
 })
 
+test('a finger beside a number box ends the entry', async () => {
+  const page = await openKit({ hasTouch: true })
+  const box = level(page)
+  await box.fill('500')
+  await page.touchscreen.tap(900, 600)
+  await expect.poll(() => box.inputValue()).toBe('90')
+})
+
 test.each(['a pen', 'a finger'])(
   'what %s has pressed is not pressed again by the next finger',
   async (by) => {

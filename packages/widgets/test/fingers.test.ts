@@ -82,7 +82,6 @@ test('a finger that rests on something before it goes up has pressed it, once', 
   await expect.poll(() => tag('Mode')).toBe(true)
 
   await finger.rest(box('level'))
-  await dialog.locator('.keys[aria-busy=false]').waitFor()
   await finger.rest(dialog.getByRole('button', { name: '7' }))
   await finger.rest(dialog.getByRole('button', { name: 'OK' }))
   await expect.poll(() => tag('Level')).toBe(7)
@@ -128,15 +127,24 @@ test('a finger that begins on a slider scrolls the screen and writes nothing', a
   expect(tag('Level')).toBe(60)
 })
 
+test.each(['pump', 'card/face'])('a finger that rolls on "%s" presses it', async (id) => {
+  const { page, box, finger, tag } = await openPanel()
+  await finger.down(box(id))
+  for (let step = 0; step < 3; step++) {
+    await finger.move(10, 0)
+    await page.waitForTimeout(30)
+  }
+  await finger.up()
+  await expect.poll(() => tag('Pump')).toBe(true)
+})
+
 test('a swipe over a button presses nothing, however slow the panel', async () => {
   const { page, box, finger, tag } = await openPanel()
   const browser = await page.context().newCDPSession(page)
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 20 })
   await finger.down(box('pump'))
-  for (let step = 0; step < 6; step++) await finger.move(10, 0)
+  for (let step = 0; step < 6; step++) await finger.move(0, -5)
   await finger.up()
-  await finger.down(box('mode').locator('label'))
-  await finger.up()
-  await expect.poll(() => tag('Mode')).toBe(true)
+  await page.waitForTimeout(1000)
   expect(tag('Pump')).toBe(false)
 })

@@ -1,7 +1,7 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
 const button = (id: string, x: number, y: number, events: object, fields: object = {}) =>
@@ -62,9 +62,6 @@ const panel: ProjectDocument = {
   ] as ProjectDocument['screens'],
 }
 
-/** Until then it takes no key. */
-const keypadReady = (page: Page) => page.locator('.keys[aria-busy=false]').waitFor()
-
 async function openPanel() {
   const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel)
   // Its first value has come: only what changes from now on is a change.
@@ -76,7 +73,6 @@ test('the keypad writes what is typed, and nothing behind it acts', async () => 
   const { page, tag, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
   await expect.poll(() => dialog.innerText()).toContain('Current 62.0 % · Range 20 … 90 %')
-  await keypadReady(page)
   for (const key of ['9', '5']) await dialog.getByRole('button', { name: key }).click()
   expect(await dialog.innerText()).toContain('Maximum is 90')
   await dialog.getByRole('button', { name: 'Clear' }).click()
@@ -86,26 +82,6 @@ test('the keypad writes what is typed, and nothing behind it acts', async () => 
   await expect.poll(() => tag('Level')).toBe(65.5)
   expect(await dialog.count()).toBe(0)
   expect(tag('Pump')).toBe(false)
-})
-
-test('the second half of a double tap types nothing into the keypad that it opened', async () => {
-  const { page, dialog } = await openPanel()
-  const digit = page.evaluate(
-    () =>
-      new Promise<void>((resolve) => {
-        new MutationObserver((_changes, observer) => {
-          const key = document.querySelector('.zm-keypad .digit')
-          if (!key) return
-          observer.disconnect()
-          key.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-          resolve()
-        }).observe(document.body, { childList: true, subtree: true })
-      }),
-  )
-  await page.locator('[data-el="level"]').click()
-  await digit
-  await keypadReady(page)
-  expect(await dialog.locator('.display .entry').count()).toBe(0)
 })
 
 test('Enter on "Cancel" cancels', async () => {
@@ -123,7 +99,7 @@ test('a confirmation tells the very value, and the key that asked for it does no
   await page.locator('[data-el="speed"]').focus()
   await page.keyboard.down('Enter')
   const confirm = dialog.getByRole('button', { name: 'Confirm' })
-  await expect.poll(() => confirm.isEnabled()).toBe(true)
+  await confirm.and(page.locator(':focus')).waitFor()
   for (let repeat = 0; repeat < 5; repeat++) await page.keyboard.down('Enter')
   expect(await dialog.locator('.change > :is(.from, strong)').allInnerTexts()).toEqual(['900', '1,200.5'])
   expect(tag('Speed')).toBe(900)
@@ -147,14 +123,23 @@ async function stopClock(page: Page) {
 }
 
 test('a press that began before the confirmation could be read does not count', async () => {
-  const { page, tag, dialog } = await openPanel()
-  const until = await stopClock(page)
+  const { page, engine, tag, dialog } = await openPanel()
+  let answer = () => {}
+  const isRead = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  const handle = engine.handle.bind(engine)
+  vi.spyOn(engine, 'handle').mockImplementation(async (session, request) => {
+    if (request.method === 'confirm.request') await isRead
+    return handle(session, request)
+  })
   await page.locator('[data-el="speed"]').click()
   const confirm = dialog.getByRole('button', { name: 'Confirm' })
   const { x, y } = (await confirm.boundingBox())!
   await page.mouse.move(x + 10, y + 10)
   await page.mouse.down()
-  await until(() => confirm.isEnabled())
+  answer()
+  await expect.poll(() => confirm.isEnabled()).toBe(true)
   await page.mouse.up()
   expect(await dialog.count()).toBe(1)
   expect(tag('Speed')).toBe(900)
@@ -165,7 +150,6 @@ test('a press that began before the confirmation could be read does not count', 
 test('a newer keypad starts empty, and takes no key that was meant for the old one', async () => {
   const { page, engine, dialog } = await openPanel()
   await page.locator('[data-el="level"]').click()
-  await keypadReady(page)
   await page.keyboard.type('70')
   const until = await stopClock(page)
   engine.parts.tags.set('Alert', { v: true, q: 'good', ts: Date.now() })

@@ -66,6 +66,8 @@ test('a modal popup takes the screen out of use until its backdrop is clicked, w
   expect(await titles(page)).toEqual(['face 3'])
   await page.mouse.up()
   await expect.poll(() => titles(page)).toEqual([])
+  // Sooner, it would be the second half of a double click on the backdrop.
+  await page.waitForTimeout(500)
   await tap(page, 'Valve')
   // Pressed once: the click that closed the popup did not reach it.
   await expect.poll(() => tag('Valve')).toBe(true)
@@ -104,6 +106,26 @@ test('floating popups leave the screen usable, follow the finger, and come to th
   await expect.poll(() => titles(page)).toEqual([])
   await tap(page, 'Back')
   await page.getByText('Next').waitFor()
+})
+
+test('a popup that was dragged away keeps a piece in reach, and opens again whole', async () => {
+  const { page } = await openStage()
+  const note = dialog(page, 'note 1')
+  const place = async () => (await note.boundingBox())!
+  for (const [x, y, seen] of [
+    [-900, 600, { x: 2 * (96 - 300) }],
+    [1900, 1400, { x: 1600 - 2 * 96, y: 900 - 2 * 40 }],
+  ] as const) {
+    await tap(page, 'Note')
+    const { x: left, y: top } = await place()
+    await page.mouse.move(left + 40, top + 20)
+    await page.mouse.down()
+    await page.mouse.move(x, y, { steps: 3 })
+    await page.mouse.up()
+    expect(await place()).toMatchObject(seen)
+  }
+  await tap(page, 'Note')
+  await expect.poll(place).toMatchObject({ x: 1600 - 2 * 300, y: 900 - 2 * (200 + 40) })
 })
 
 test('a popup opens only for those who may see it', async () => {

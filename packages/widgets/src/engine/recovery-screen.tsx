@@ -101,7 +101,7 @@ function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
     <div className="choices">
       {armed === 'restoreBackup' && backup && !backup.project ? (
         <Choice
-          key="confirm"
+          key="confirm restore"
           danger
           label="Confirm restore"
           explanation="This backup has no project to run. Without accounts, the station is open to whoever uses it next."
@@ -117,7 +117,7 @@ function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
       )}
       {armed === 'startFresh' ? (
         <Choice
-          key="confirm"
+          key="confirm start"
           danger
           label="Confirm start fresh"
           explanation="Users, audit trail and alarm journal start empty. The old file is kept in the data folder."

@@ -1,12 +1,13 @@
-import { Button, Dialog } from '@zelmora/ui'
+import { Button, Dialog, hasArrived, SETTLING_MS } from '@zelmora/ui'
 import Delete from 'lucide-react/icons/delete'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useEngine, useTagsVersion } from '../engine/engine-hooks.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
 import { clampDecimals, ungrouped, worstMark } from '../values/value-format.ts'
 import type { KeypadLimits } from '../widget-context.ts'
 import { typing } from '../widgets/shared/touch-typing.ts'
 import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './input/keypad-entry.ts'
+import { moveBesideFinger } from './input/keypad-place.ts'
 import type { KeypadRequest } from './input/screen-operator.ts'
 
 const KEYS = ['7', '8', '9', '⌫', '4', '5', '6', 'C', '1', '2', '3', 'OK', '±', '0', '.'] as const
@@ -16,39 +17,51 @@ interface KeypadProps {
   request: KeypadRequest
   /** Of all numbers, also the one being typed: "1.500" beside "1.234,5" would be taken for 1500. */
   locale: string
-  /** Until then a press may be the rest of one that was meant for the screen. */
-  isSettled: boolean
-  /** Whether a real keyboard counts: a first digit that is left out would make another number. */
-  takesTyping: boolean
+  /** Whoever types on a real keyboard may still be typing for the keypad that stood there. */
+  isReplacement: boolean
   /** Without a number the operator has left. */
   onAnswer(value?: number): void
 }
 
 /** Takes a number for one tag. Each request gets a keypad of its own, so nothing typed for one tag goes to another. */
-export function Keypad({
-  request: { tag, limits, units },
-  locale,
-  isSettled,
-  takesTyping,
-  onAnswer,
-}: KeypadProps) {
+export function Keypad({ request: { tag, limits, units }, locale, isReplacement, onAnswer }: KeypadProps) {
   const [entry, setEntry] = useState('')
+  /** A key was pressed that may not have been meant: without it, what follows would be another number. */
+  const [isBroken, setBroken] = useState(false)
   const { current, mark } = useCurrent(tag.name)
   const shownCurrent =
     typeof current === 'number'
       ? ungrouped(current.toFixed(clampDecimals(tag.decimals) ?? 1), locale)
       : undefined
   const value = entryNumber(entry)
-  const error = entryError(entry, limits, locale)
+  const error = isBroken ? 'Press C and enter the number again' : entryError(entry, limits, locale)
   const canSubmit = value !== undefined && !error
   const display = useRef<HTMLDivElement>(null)
   // On the display, so that the keys of a real keyboard press none on the screen.
   useEffect(() => display.current?.focus(), [])
 
-  const press = (key: KeypadKey | 'OK', isTaken = isSettled) => {
-    if (!isTaken) return
-    if (key !== 'OK') setEntry((typed) => typeKey(typed, key))
-    else if (canSubmit) onAnswer(value)
+  const keys = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    hasArrived(keys.current!)
+    moveBesideFinger(keys.current!)
+    const follow = (event: PointerEvent) => {
+      const key = (event.target as Element).closest('.digit, .edit')
+      // Stopped on its way: it was meant for something else.
+      if (event.cancelBubble && keys.current!.contains(key)) setBroken(true)
+    }
+    addEventListener('pointerdown', follow, true)
+    return () => removeEventListener('pointerdown', follow, true)
+  }, [])
+  const openedAt = useRef(performance.now())
+
+  const press = (key: KeypadKey | 'OK') => {
+    if (key === 'OK') {
+      if (canSubmit) onAnswer(value)
+    } else if (!isBroken) setEntry((typed) => typeKey(typed, key))
+    else if (key === 'C' || key === '⌫') {
+      setEntry('')
+      setBroken(false)
+    }
   }
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const key = keypadKeyOf(event)
@@ -58,7 +71,8 @@ export function Keypad({
     if (isElsewhere || !(key || event.key === 'Enter')) return
     if (event.key === 'Enter' && target.closest('.cancel, .close')) return
     event.preventDefault()
-    if (key) press(key, takesTyping)
+    const isForOther = isReplacement && performance.now() - openedAt.current < SETTLING_MS
+    if (key && !isForOther) press(key)
   })
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKeyDown(event)
@@ -94,7 +108,7 @@ export function Keypad({
       <p className="error" role="alert">
         {error}
       </p>
-      <div className="keys" aria-busy={!isSettled}>
+      <div ref={keys} className="keys">
         {KEYS.map((key) =>
           key === 'OK' ? (
             <Button

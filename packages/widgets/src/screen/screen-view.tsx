@@ -201,8 +201,7 @@ function ScreenDialogs({ operator: { keypads, confirmations }, locale }: ScreenD
           key={`keypad ${keypad.number}`}
           request={keypad.request}
           locale={locale}
-          isSettled={keypad.isSettled}
-          takesTyping={keypad.isSettled || !keypad.isReplacement}
+          isReplacement={keypad.isReplacement}
           onAnswer={(value) => keypads.answer(value)}
         />
       )}
@@ -210,7 +209,6 @@ function ScreenDialogs({ operator: { keypads, confirmations }, locale }: ScreenD
         <Confirm
           key={`confirmation ${confirmation.number}`}
           request={confirmation.request}
-          isSettled={confirmation.isSettled}
           onAnswer={(isConfirmed) =>
             confirmations.answer(isConfirmed ? confirmation.request.lines : undefined)
           }

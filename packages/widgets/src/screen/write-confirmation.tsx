@@ -1,31 +1,30 @@
-import { Button, Dialog } from '@zelmora/ui'
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef } from 'react'
+import { Button, Dialog, hasArrived, SETTLING_MS } from '@zelmora/ui'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
 import type { ConfirmRequest } from './input/write-gate.ts'
 
 interface ConfirmProps {
   request: ConfirmRequest
-  /** Until then "Confirm" cannot be pressed. */
-  isSettled: boolean
   onAnswer(isConfirmed: boolean): void
 }
 
-/** Shows what a write is about to change. Only a press that began after the operator could read it confirms. */
-export function Confirm({ request, isSettled, onAnswer }: ConfirmProps) {
+/** Shows what a write is about to change. */
+export function Confirm({ request, onAnswer }: ConfirmProps) {
   const { title, body, lines, notice, danger, isPending } = request
-  const canConfirm = isSettled && !isPending && !lines.some(({ error }) => error)
+  const canConfirm = !isPending && !lines.some(({ error }) => error)
   const content = useRef<HTMLDivElement>(null)
   const confirm = useRef<HTMLButtonElement>(null)
-  const isPressed = useRef(false)
+  useLayoutEffect(() => hasArrived(confirm.current!), [])
   // Nothing that a key is still held for has the focus.
   useEffect(() => content.current?.focus(), [])
+  // Nor does a key confirm that was meant for what stood there before.
   useEffect(() => {
-    if (canConfirm && document.activeElement === content.current) confirm.current?.focus()
+    if (!canConfirm) return
+    const settled = setTimeout(() => {
+      if (document.activeElement === content.current) confirm.current?.focus()
+    }, SETTLING_MS)
+    return () => clearTimeout(settled)
   }, [canConfirm])
 
-  const onConfirm = ({ nativeEvent }: MouseEvent) => {
-    const hasPointer = (nativeEvent as unknown as { pointerId: number }).pointerId >= 0
-    if (!hasPointer || isPressed.current) onAnswer(true)
-  }
   return (
     <Dialog
       open
@@ -44,10 +43,7 @@ export function Confirm({ request, isSettled, onAnswer }: ConfirmProps) {
             variant={danger ? 'danger' : 'primary'}
             size="lg"
             disabled={!canConfirm}
-            onPointerDown={() => {
-              isPressed.current = canConfirm
-            }}
-            onClick={onConfirm}
+            onClick={() => onAnswer(true)}
           >
             Confirm
           </Button>

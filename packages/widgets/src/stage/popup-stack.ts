@@ -1,4 +1,4 @@
-import { type ParamValues, placePopup, popupParams, type Screen } from '@zelmora/project-schema'
+import { clamp, type ParamValues, placePopup, popupParams, type Screen } from '@zelmora/project-schema'
 
 export interface Popup {
   /** Tells apart popups of one screen. */
@@ -15,6 +15,10 @@ export interface Popup {
 export type PopupStack = readonly Popup[]
 
 type StageSize = Pick<Screen, 'width' | 'height'>
+type Place = Pick<Popup, 'x' | 'y'>
+
+/** The piece of a title bar that a finger can hold, beside "Close". */
+const HELD = { width: 96, height: 40 }
 
 /** `stage` is the screen that the popup opens over, as it is laid out. */
 export function openPopup(
@@ -28,7 +32,11 @@ export function openPopup(
   const same = stack.find(
     (open) => open.screenId === screenId && JSON.stringify(open.params) === JSON.stringify(params),
   )
-  if (same) return raisePopup(stack, same.key)
+  if (same) {
+    const x = clamp(same.x, 0, Math.max(0, stage.width - screen.width))
+    const y = clamp(same.y, 0, Math.max(0, stage.height - screen.height - HELD.height))
+    return raisePopup(place(stack, same.key, { x, y }), same.key)
+  }
   const modal = screen.popup?.mode !== 'floating'
   const left = modal ? stack.filter((open) => open.screenId !== screenId) : stack
   const key = Math.max(0, ...stack.map((open) => open.key)) + 1
@@ -44,17 +52,30 @@ export function raisePopup(stack: PopupStack, key: number): PopupStack {
   return !raised || raised === stack.at(-1) ? stack : [...closePopup(stack, key), raised]
 }
 
-export function movePopup(stack: PopupStack, key: number, place: Pick<Popup, 'x' | 'y'>): PopupStack {
+/** As far as a finger can still drag the popup, of the given width, back from there. */
+export function movePopup(
+  stack: PopupStack,
+  stage: StageSize,
+  { key, width, x, y }: Place & { key: number; width: number },
+): PopupStack {
+  return place(stack, key, {
+    x: clamp(x, Math.min(0, HELD.width - width), Math.max(0, stage.width - HELD.width)),
+    y: clamp(y, 0, Math.max(0, stage.height - HELD.height)),
+  })
+}
+
+function place(stack: PopupStack, key: number, place: Place): PopupStack {
   return stack.map((open) => (open.key === key ? { ...open, ...place } : open))
 }
 
 /** Where the popups stand once the stage's screen has another size: none is lost beyond its edges. */
 export function followStage(stack: PopupStack, from: StageSize, to: StageSize): PopupStack {
-  const follow = (at: number, before: number, now: number) => Math.max(0, Math.round(at + (now - before) / 2))
+  const follow = (at: number, before: number, now: number, held: number) =>
+    clamp(Math.round(at + (now - before) / 2), 0, Math.max(0, now - held))
   return stack.map((popup) => ({
     ...popup,
-    x: follow(popup.x, from.width, to.width),
-    y: follow(popup.y, from.height, to.height),
+    x: follow(popup.x, from.width, to.width, HELD.width),
+    y: follow(popup.y, from.height, to.height, HELD.height),
   }))
 }
 

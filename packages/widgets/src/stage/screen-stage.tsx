@@ -8,7 +8,7 @@ import {
   type Size,
   type VarValues,
 } from '@zelmora/project-schema'
-import { classes, toast } from '@zelmora/ui'
+import { classes, hasArrived, toast } from '@zelmora/ui'
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { PopupContext } from '../screen/popup-context.ts'
 import { ScreenView } from '../screen/screen-view.tsx'
@@ -64,6 +64,11 @@ function StageArea(props: ScreenStageProps & { handlers: StageHandlers }) {
     [project, screen, choice, w, h],
   )
   useLayoutReport(layout.report, onLayout)
+  const shown = useRef(screen.id)
+  useLayoutEffect(() => {
+    if (shown.current !== screen.id) hasArrived(area.current!)
+    shown.current = screen.id
+  }, [screen.id])
 
   const { report, frame, letterbox, offset, scale, scroll } = layout
   const isScrolled = report.mode === 'scroll'
@@ -214,7 +219,11 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
                 layer={layerOf(popup)}
                 inert={modal !== undefined && layerOf(popup) < layerOf(modal)}
                 api={{ open, close: () => close(popup.key), closeAll }}
-                onMove={(place) => setPopups((stack) => movePopup(stack, popup.key, place))}
+                onMove={(place) =>
+                  setPopups((stack) =>
+                    movePopup(stack, screen, { key: popup.key, width: shown.width, ...place }),
+                  )
+                }
                 onFocus={() => setPopups((stack) => raisePopup(stack, popup.key))}
               />
             )

@@ -1,0 +1,147 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openLivePage } from '../test-support/live-page.ts'
+
+/** Presses that come right after others, and on what has just come by itself. */
+
+const size = { width: 1000, height: 600 }
+const button = (id: string, x: number, y: number, ...click: object[]) =>
+  element(id, 'core.text', { x, y, w: 120, h: 60, props: { text: id }, events: { click } })
+const toggle = { type: 'toggle', tag: 'Pump' }
+
+const panel: ProjectDocument = {
+  id: 'panel',
+  name: 'Panel',
+  settings: { startScreen: 'main' },
+  tags: [
+    memoryTag('Level', { source: { type: 'memory', initial: 62 }, min: 0, max: 90 }),
+    ...['Pump', 'Alert'].map((name) => memoryTag(name, { dataType: 'bool' })),
+  ],
+  screens: [
+    screen(
+      'main',
+      [
+        button('toggle', 10, 10, toggle),
+        button('face', 440, 270, { type: 'openPopup', screenId: 'face', params: {} }),
+        button('next', 10, 270, { type: 'navigate', screenId: 'second' }),
+        button('level', 440, 400, { type: 'setpoint', tag: 'Level' }),
+        element('slider', 'core.slider', {
+          x: 600,
+          y: 447,
+          w: 390,
+          h: 80,
+          bindings: { value: { tag: 'Level' } },
+        }),
+        element('watch', 'core.text', {
+          bindings: { text: { tag: 'Alert' } },
+          events: { click: [], valueChange: [{ type: 'openPopup', screenId: 'face', params: {} }] },
+        }),
+      ],
+      size,
+    ),
+    screen('second', [button('other', 10, 270, toggle)], size),
+    screen('face', [element('run', 'core.text', { w: 400, h: 300, events: { click: [toggle] } })], {
+      kind: 'popup',
+      width: 400,
+      height: 300,
+      popup: { mode: 'modal', chrome: 'none' },
+    }),
+  ] as ProjectDocument['screens'],
+}
+
+async function openPanel(by = 'mouse') {
+  const live = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel, {
+    viewport: size,
+    hasTouch: by === 'finger',
+  })
+  const { page } = live
+  await page.locator('[data-el="watch"]').getByText('OFF').waitFor()
+  const press = (x: number, y: number) =>
+    by === 'finger' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
+  return { ...live, press }
+}
+
+const centreOf = async (page: Page, selector: string) => {
+  const { x, y, width, height } = (await page.locator(selector).boundingBox())!
+  return [x + width / 2, y + height / 2] as const
+}
+/** Longer than a second press counts as the end of the first. */
+const pause = (page: Page) => page.waitForTimeout(600)
+
+test.each([
+  ['mouse', 'face', 'run'],
+  ['finger', 'face', 'run'],
+  ['mouse', 'next', 'other'],
+  ['finger', 'next', 'other'],
+])('the second press of a double one, by %s on "%s", leaves "%s" alone', async (by, first, second) => {
+  const { page, press, tag } = await openPanel(by)
+  const place = await centreOf(page, `[data-el="${first}"]`)
+  await press(...place)
+  await page.locator(`[data-el="${second}"]`).waitFor()
+  await press(...place)
+  await pause(page)
+  expect(tag('Pump')).toBe(false)
+  await press(...place)
+  await expect.poll(() => tag('Pump')).toBe(true)
+})
+
+test.each(['mouse', 'finger'])('a number typed at once by %s arrives whole, and once', async (by) => {
+  const { page, press, tag } = await openPanel(by)
+  const key = (name: string) => centreOf(page, `.zm-keypad .keys > :text-is("${name}")`)
+  const opener = await centreOf(page, '[data-el="level"]')
+  await press(...opener)
+  await press(...opener)
+  await press(...(await key('3')))
+  await press(...(await key('0')))
+  const ok = await key('OK')
+  await press(...ok)
+  await page.locator('.zm-keypad').waitFor({ state: 'detached' })
+  await press(...ok)
+  await pause(page)
+  expect(tag('Level')).toBe(30)
+})
+
+test('a keypad without room beside the finger takes no number that lacks a digit', async () => {
+  const { page, press, tag } = await openPanel('finger')
+  await page.setViewportSize({ width: 500, height: 500 })
+  // A press on the way to a key that comes to lie there.
+  const opener = await centreOf(page, '[data-el="level"]')
+  await press(...opener)
+  const keys = page.locator('.zm-keypad .digit')
+  await keys.first().waitFor()
+  await press(...opener)
+  for (const digit of ['3', '0']) await keys.getByText(digit, { exact: true }).tap()
+  await page.getByText('Press C and enter the number again').waitFor()
+  expect(await page.getByRole('button', { name: 'OK' }).isDisabled()).toBe(true)
+  await page.getByRole('button', { name: 'Clear' }).tap()
+  await keys.getByText('3', { exact: true }).tap()
+  await page.getByRole('button', { name: 'OK' }).tap()
+  await expect.poll(() => tag('Level')).toBe(3)
+})
+
+test.each(['mouse', 'finger'])('each of many quick presses by %s on one button counts', async (by) => {
+  const { page, press, tag } = await openPanel(by)
+  const place = await centreOf(page, '[data-el="toggle"]')
+  for (const isOn of [true, false, true, false, true]) {
+    await press(...place)
+    await expect.poll(() => tag('Pump'), { interval: 5 }).toBe(isOn)
+    // As after a change that draws it anew.
+    await page
+      .locator('[data-el="toggle"] *')
+      .first()
+      .evaluate((drawn) => drawn.replaceWith(drawn.cloneNode(true)))
+  }
+})
+
+test('what opens by itself takes no press that is on its way', async () => {
+  const { page, press, engine, tag } = await openPanel()
+  engine.parts.tags.set('Alert', { v: true, q: 'good', ts: Date.now() })
+  await page.locator('[data-el="run"]').waitFor()
+  await press(500, 300)
+  await pause(page)
+  expect(tag('Pump')).toBe(false)
+  await press(500, 300)
+  await expect.poll(() => tag('Pump')).toBe(true)
+})
