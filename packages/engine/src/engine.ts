@@ -28,6 +28,7 @@ import { type Backups, scheduleBackups } from './runtime-database/runtime-backup
 import { metaGet } from './runtime-database/runtime-database.ts'
 import type { WaitingCounts } from './runtime-database/waiting-rows.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
+import { SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
 
 const HOUR = 60 * 60_000
 
@@ -100,6 +101,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       const action = { user: 'system', action: 'runtime.restore', target: backup }
       recordAfterwards(this.#parts, { ...action, oldValue: before, newValue: now })
     }
+    if (stores.heldOutputs.notes.length > 0) this.#showSystemAlarms()
     keys.openKeys()
     keys.openSigningKey()
     this.#startTimers()
@@ -108,6 +110,14 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     if (this.#stopped) return
     this.#backups = scheduleBackups(stores.db, dataDir, log.log)
     log.log('info', `engine ${ENGINE_VERSION} started (data: ${options.dataDir})`)
+  }
+
+  /** An output that may be on is told of also while no project runs, which may be long. */
+  #showSystemAlarms(): void {
+    const { holds, stores, tags } = this.parts
+    tags.configure(systemTags())
+    stores.alarms.configure(systemTags(), [SYSTEM_ALARM_CLASS])
+    holds.reapply()
   }
 
   #startTimers(): void {

@@ -10,6 +10,7 @@ import { undoInterruptedDeploy } from './projects/interrupted-deploy.ts'
 import { RecipeService } from './recipes/recipe-service.ts'
 import { Recipes } from './recipes/station-recipes.ts'
 import { openRuntimeDb } from './runtime-database/runtime-database.ts'
+import { type HeldOutputNotes, openHeldOutputNotes } from './writes/held-output-notes.ts'
 
 /** What a station keeps on its disk. */
 export interface Stores {
@@ -19,6 +20,7 @@ export interface Stores {
   historian: Historian
   alarms: AlarmEngine
   recipes: RecipeService
+  heldOutputs: HeldOutputNotes
   close(): void
 }
 
@@ -45,6 +47,8 @@ export function openStores(
     mkdirSync(join(dataDir, 'deployments'), { recursive: true })
     const db = openRuntimeDb(dataDir)
     closers.push(() => db.close())
+    const heldOutputs = openHeldOutputNotes(dataDir, db, log.log)
+    closers.push(() => heldOutputs.close())
     // Before anything reads the passwords.
     if (undoInterruptedDeploy(db, dataDir))
       log.log('warn', 'deploy undone: the engine stopped before its end')
@@ -63,7 +67,7 @@ export function openStores(
       clock,
     })
     const recipes = new RecipeService(new Recipes(db, audit, clock.now), () => parts().databases, audit)
-    return { db, audit, accounts, historian, alarms, recipes, close }
+    return { db, audit, accounts, historian, alarms, recipes, heldOutputs, close }
   } catch (error) {
     close()
     throw error

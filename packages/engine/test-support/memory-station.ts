@@ -6,6 +6,7 @@ import type { Hasher } from '../src/accounts/sign-in.ts'
 import { AlarmEngine } from '../src/alarms/alarm-engine.ts'
 import { AuditLog } from '../src/audit/audit-log.ts'
 import { type Clock, systemClock } from '../src/base/clock.ts'
+import type { Log } from '../src/base/log.ts'
 import { SystemLog } from '../src/base/system-log.ts'
 import type { EngineOptions } from '../src/engine-options.ts'
 import { EngineParts } from '../src/engine-parts.ts'
@@ -16,6 +17,7 @@ import { Recipes } from '../src/recipes/station-recipes.ts'
 import { ScriptHost } from '../src/scripts/project-sandboxes.ts'
 import type { Session } from '../src/sessions/session.ts'
 import { systemTags } from '../src/tags/system-tags.ts'
+import { HeldOutputNotes, type NotesCopy } from '../src/writes/held-output-notes.ts'
 import { openMemoryDb } from './memory-db.ts'
 import { openFilesHere } from './open-files-here.ts'
 import { runningState } from './test-project.ts'
@@ -25,6 +27,7 @@ export interface MemoryStationOptions extends Partial<EngineOptions> {
   hasher?: Hasher
   /** False: projects load without their sandboxes, which take longer than all else. */
   scripts?: boolean
+  heldOutputs?: HeldOutputNotes
 }
 
 /**
@@ -35,6 +38,7 @@ export function memoryStation({
   clock = systemClock,
   hasher,
   scripts = true,
+  heldOutputs = memoryNotes(),
   ...options
 }: MemoryStationOptions = {}): EngineParts {
   const { now } = clock
@@ -43,6 +47,7 @@ export function memoryStation({
   const audit = new AuditLog(db, 'local', now)
   const stores = {
     db,
+    heldOutputs,
     audit,
     accounts: new Auth(db, audit, { now, ...(hasher && { hasher }) }),
     // It writes there only when it is flushed.
@@ -63,6 +68,25 @@ export function memoryStation({
   parts.keys.secrets = new SecretStore({ dir: '', memory: true, log: log.log })
   if (!scripts) parts.scripts.prepare = async () => new ScriptHost({})
   return parts
+}
+
+/** Notes of held outputs on a disk in memory, which outlives the station and may be full. */
+export function memoryNotes(
+  log: Log = () => {},
+  disk: { full?: boolean; copies?: string[] } = {},
+): HeldOutputNotes {
+  disk.copies ??= []
+  const { copies } = disk
+  const copy = (index: number): NotesCopy => ({
+    read: () => copies[index],
+    write(text) {
+      if (disk.full) throw new Error('no space left on device')
+      copies[index] = text
+    },
+  })
+  const notes = new HeldOutputNotes([copy(0), copy(1)], log)
+  notes.open([])
+  return notes
 }
 
 const noTimer = (() => ({ unref() {} })) as unknown as typeof setInterval

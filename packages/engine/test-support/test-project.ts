@@ -25,12 +25,12 @@ export const memoryTag = (name: string, fields: Partial<TagDocument> = {}): TagD
 export const testTag = (name: string, fields?: Partial<TagDocument>): Tag =>
   Tag.parse(memoryTag(name, fields))
 
-/** An output of the device "plc". */
+/** An output of its own of the device "plc". */
 export const deviceTag = (name: string, fields: Partial<TagDocument> = {}): TagDocument => ({
   name,
   dataType: 'bool',
   access: 'RW',
-  source: { type: 'device', connectionId: 'plc', address: 'C1' },
+  source: { type: 'device', connectionId: 'plc', address: name },
   ...fields,
 })
 

@@ -1,4 +1,5 @@
 import { cpSync } from 'node:fs'
+import { basename } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { Engine } from '../src/engine.ts'
 import { eventually } from '../test-support/eventually.ts'
@@ -98,6 +99,42 @@ test.each([
   const next = await left.start()
   expect(heldAlarm(next)).toMatchObject({ active: true })
   if (deployed) await next.deployPackage(deployed, 'cli')
+  await eventually(() => expect(left.devices[0]?.written).toEqual([['Valve', false]]))
+  await eventually(() => expect(heldAlarm(next)).toMatchObject({ active: false }))
+})
+
+test.each(['before', 'after'])(
+  'an output that its device kept on through a deploy without it goes off, with an engine start %s the rollback',
+  async (when) => {
+    const restart = async () => {
+      await engine.stop()
+      engine = await station.start()
+    }
+    await holdBoth()
+    device.respond = () => 'write timeout'
+    const [before] = await engine.parts.deployments.deployments()
+    await engine.deployPackage(packageWithoutValve, 'cli')
+    if (when === 'before') await restart()
+    expect(heldAlarm(engine)).toMatchObject({ active: true })
+    await engine.parts.deployments.rollback(before!.file, 'cli')
+    if (when === 'after') await restart()
+    await eventually(() => expect(heldAlarm(engine)).toMatchObject({ active: false }))
+    expect(station.devices.slice(1).flatMap(({ written }) => written)).toContainEqual(['Valve', false])
+  },
+)
+
+test('an output that was on when the runtime database was lost is told of, and goes off with the next project', async () => {
+  await holdBoth()
+  const left = new TestStation()
+  onTestFinished(() => left.close())
+  cpSync(station.dataDir, left.dataDir, {
+    recursive: true,
+    filter: (path) => !basename(path).startsWith('runtime.db'),
+  })
+  const next = await left.start()
+  expect(next.parts.state.project).toBeUndefined()
+  expect(heldAlarm(next)).toMatchObject({ active: true })
+  await next.deployPackage(packageBytes, 'cli')
   await eventually(() => expect(left.devices[0]?.written).toEqual([['Valve', false]]))
   await eventually(() => expect(heldAlarm(next)).toMatchObject({ active: false }))
 })

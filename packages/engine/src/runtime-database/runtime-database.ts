@@ -104,25 +104,6 @@ const SUSPECT = 'suspect'
 /** What came later and needs no change of what is there. It has no schema version, so an older build opens the file. */
 const ADDITIONS = `
   CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts);
-  CREATE TABLE IF NOT EXISTS held_outputs (
-    tag TEXT NOT NULL,
-    place TEXT NOT NULL DEFAULT '',
-    hold_id TEXT NOT NULL,
-    safe_value TEXT NOT NULL,
-    user TEXT NOT NULL,
-    station TEXT,
-    source TEXT NOT NULL,
-    PRIMARY KEY (tag, place)
-  );
-`
-
-/** Earlier builds noted a held output by its tag alone. */
-const GIVE_HELD_OUTPUTS_A_PLACE = `
-  ALTER TABLE held_outputs RENAME TO held_tags;
-  ${ADDITIONS}
-  INSERT INTO held_outputs (tag, hold_id, safe_value, user, station, source)
-    SELECT tag, hold_id, safe_value, user, station, source FROM held_tags;
-  DROP TABLE held_tags;
 `
 
 /** Outside the schema version as well. */
@@ -223,7 +204,6 @@ export function prepareRuntimeDb(db: Database.Database): void {
   migrateSchema(db, RUNTIME_DB_FILE, RUNTIME_DB_MIGRATIONS)
   addLaterColumns(db)
   db.exec(ADDITIONS)
-  if (!columnsOf(db, 'held_outputs').has('place')) db.transaction(() => db.exec(GIVE_HELD_OUTPUTS_A_PLACE))()
 }
 
 function columnsOf(db: Database.Database, table: string): Set<string> {

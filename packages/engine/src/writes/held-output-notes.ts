@@ -1,102 +1,207 @@
+import { createHash } from 'node:crypto'
+import { closeSync, existsSync, fdatasyncSync, openSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { TagValue } from '@zelmora/plugin-api'
 import { messageOf } from '@zelmora/project-schema'
-import type { Database, Statement } from 'better-sqlite3'
-import type { SystemLog } from '../base/system-log.ts'
-import { commitDurably } from '../runtime-database/runtime-database.ts'
-import type { Output } from './outputs-left-on.ts'
+import { replaceDurably } from '@zelmora/project-schema/node'
+import type { Database } from 'better-sqlite3'
+import type { Log } from '../base/log.ts'
 import type { WriteSource } from './write-request.ts'
 
 /** What it takes to switch off an output whose operator is gone. */
-export interface HeldOutputNote extends Output {
+export interface HeldOutputNote {
+  /** As the operator knew it. */
+  tag: string
+  /** What was switched on, whatever later projects make of the tag. Empty where an early build knew the tag alone. */
+  place: string
   holdId: string
   safeValue: TagValue
   user: string
-  station: string | undefined
+  station?: string | undefined
   source: WriteSource
+  /** What a reading shows while it is on. Absent where readings do not follow what is written. */
+  onReading?: number | undefined
+  /** A deploy has left it out. Once somebody has acknowledged the alarm, the next start raises none. */
+  removed?: 'unseen' | 'acknowledged' | undefined
 }
 
-interface StoredNote extends Output {
-  hold_id: string
-  safe_value: string
-  user: string
-  station: string | null
-  source: string
+/** One of two places of the notes. */
+export interface NotesCopy {
+  /** `undefined` where there is none. */
+  read(): string | undefined
+  /** Is on the disk when this returns. */
+  write(text: string): void
 }
 
-/** The outputs that are on for an operator, noted on the disk: the engine may end before it has switched them off. */
+interface Content {
+  /** The higher one is the newer. */
+  number: number
+  notes: readonly HeldOutputNote[]
+}
+
+/** Enough for some hundred outputs at once. */
+const ROOM_BYTES = 64 * 2 ** 10
+
+/**
+ * The outputs that are on for an operator, noted on the disk: the engine may end before it has switched them off. They
+ * lie beside the runtime database, which may be damaged, put back as it once was, or without room to grow. The two
+ * copies are written in turn, so that one of them is whole at any time.
+ */
 export class HeldOutputNotes {
-  readonly #db: Database
-  readonly #insert: Statement
-  readonly #delete: Statement
-  readonly #log: Pick<SystemLog, 'log'>
-  /** Notes that nobody needs any more, but the disk could not let go. */
-  readonly #obsolete = new Map<string, Output>()
+  readonly #log: Log
+  readonly #copies: readonly NotesCopy[]
+  /** As the disk has them. */
+  notes: readonly HeldOutputNote[] = []
+  #number = 0
+  /** The changes that the disk did not take, and of which the log has told. */
+  readonly #told = new Set<string>()
+  #isClosed = false
 
-  constructor({ log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } }) {
-    this.#db = stores.db
-    this.#insert = stores.db.prepare(`
-      INSERT OR REPLACE INTO held_outputs (tag, place, hold_id, safe_value, user, station, source)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`)
-    this.#delete = stores.db.prepare('DELETE FROM held_outputs WHERE tag = ? AND place = ?')
+  constructor(copies: readonly [NotesCopy, NotesCopy], log: Log) {
+    this.#copies = copies
     this.#log = log
   }
 
-  all(): HeldOutputNote[] {
-    const rows = this.#db.prepare<[], StoredNote>('SELECT * FROM held_outputs ORDER BY tag').all()
-    return rows.map(({ tag, place, hold_id, safe_value, user, station, source }) => ({
-      tag,
-      place,
-      holdId: hold_id,
-      safeValue: JSON.parse(safe_value),
-      user,
-      station: station ?? undefined,
-      source: JSON.parse(source),
-    }))
+  /** Reads them. On the first start there are none, but perhaps `earlier` ones to take over. */
+  open(earlier?: readonly HeldOutputNote[]): void {
+    const texts = this.#copies.map((copy) => copy.read())
+    const whole = texts.flatMap((text) => (text && contentOf(text)) || [])
+    const newest = whole.sort((a, b) => b.number - a.number)[0]
+    if (!newest && !earlier) {
+      const consequence = 'what was held when the engine ended may still be on. Check the devices.'
+      this.#log('error', `the notes on held outputs are damaged: ${consequence}`)
+    }
+    this.#number = newest?.number ?? 0
+    this.notes = newest?.notes ?? earlier ?? []
+    // Both copies have their room from the start.
+    for (let missing = 2 - whole.length; missing > 0; missing -= 1) this.#write(this.notes)
   }
 
   /**
-   * Survives a power cut right after it. An output has one note: the latest. A disk that takes none is no reason to
-   * keep an operator from working the machine.
+   * Survives a power cut right after it. A disk that takes none is no reason to keep an operator from working the
+   * machine: what it has not taken is tried again with the next call.
    */
-  add({ tag, place, holdId, safeValue, user, station, source }: HeldOutputNote): void {
-    this.#obsolete.delete(keyOf({ tag, place }))
-    const values = [
-      tag,
-      place,
-      holdId,
-      JSON.stringify(safeValue),
-      user,
-      station ?? null,
-      JSON.stringify(source),
-    ]
-    try {
-      commitDurably(this.#db, () => this.#insert.run(values))
-    } catch (error) {
+  save(notes: readonly HeldOutputNote[]): void {
+    if (this.#isClosed) return
+    const hasRoom = this.#number >= this.#copies.length
+    if (hasRoom && isDeepStrictEqual(notes, this.notes)) return
+    const failure = this.#write(notes)
+    if (failure === undefined) {
+      this.#told.clear()
+      return
+    }
+    const isIn = (list: readonly HeldOutputNote[], { holdId }: HeldOutputNote) =>
+      list.some((note) => note.holdId === holdId)
+    for (const note of notes.filter((added) => !isIn(this.notes, added))) {
       const consequence = 'it stays on if the engine ends before it is let go'
-      this.#log.log('error', `${tag}: held output could not be noted: ${messageOf(error)}; ${consequence}`)
+      this.#tell('error', note, `held output could not be noted: ${failure}; ${consequence}`)
     }
-  }
-
-  remove(output: Output): void {
-    const { tag, place } = output
-    const key = keyOf(output)
-    try {
-      this.#delete.run(tag, place)
-      this.#obsolete.delete(key)
-    } catch (error) {
-      if (this.#obsolete.has(key)) return
-      this.#obsolete.set(key, output)
+    for (const note of this.notes.filter((removed) => !isIn(notes, removed))) {
       const consequence = 'until it is removed, a start writes its safe value once more'
-      this.#log.log('warn', `${tag}: held output still noted: ${messageOf(error)}; ${consequence}`)
+      this.#tell('warn', note, `held output still noted: ${failure}; ${consequence}`)
     }
   }
 
-  /** Tries again what a full disk has kept. */
-  removeObsolete(): void {
-    for (const output of this.#obsolete.values()) this.remove(output)
+  /** What the engine still waits for must not change the notes of the next one. */
+  close(): void {
+    this.#isClosed = true
+  }
+
+  /** Answers why the disk has not taken them. */
+  #write(notes: readonly HeldOutputNote[]): string | undefined {
+    const number = this.#number + 1
+    try {
+      this.#copies[number % 2]!.write(textOf({ number, notes }))
+    } catch (error) {
+      return messageOf(error)
+    }
+    this.#number = number
+    this.notes = structuredClone(notes)
+    return undefined
+  }
+
+  #tell(level: 'error' | 'warn', { holdId, tag }: HeldOutputNote, what: string): void {
+    const key = `${level} ${holdId}`
+    if (this.#told.has(key)) return
+    this.#told.add(key)
+    this.#log(level, `${tag}: ${what}`)
   }
 }
 
-function keyOf({ tag, place }: Output): string {
-  return JSON.stringify([tag, place])
+/** Opens the notes of a station. The first start reserves their room, for a disk that is full later. */
+export function openHeldOutputNotes(dataDir: string, db: Database, log: Log): HeldOutputNotes {
+  const paths = [join(dataDir, 'held-outputs-1.txt'), join(dataDir, 'held-outputs-2.txt')] as const
+  const notes = new HeldOutputNotes([fileCopy(paths[0]), fileCopy(paths[1])], log)
+  const isFirstStart = !paths.some((path) => existsSync(path))
+  notes.open(isFirstStart ? notesInDatabase(db) : undefined)
+  // From now on a table can only come with a backup, whose outputs somebody has switched since.
+  if (paths.every((path) => existsSync(path))) dropNotesInDatabase(db, log)
+  return notes
+}
+
+function fileCopy(path: string): NotesCopy {
+  return {
+    read() {
+      if (!existsSync(path)) return undefined
+      try {
+        return readFileSync(path, 'utf8')
+      } catch {
+        return ''
+      }
+    },
+    write(text) {
+      if (!existsSync(path)) return replaceDurably(path, text.padEnd(ROOM_BYTES))
+      // In its place, where the disk has the room already.
+      const handle = openSync(path, 'r+')
+      try {
+        writeFileSync(handle, text)
+        fdatasyncSync(handle)
+      } finally {
+        closeSync(handle)
+      }
+    },
+  }
+}
+
+/** What follows the second line is room, or left of a longer text. */
+function textOf(content: Content): string {
+  const text = JSON.stringify(content)
+  return `${checksum(text)}\n${text}\n`
+}
+
+function contentOf(text: string): Content | undefined {
+  const [sum, content = ''] = text.split('\n', 2)
+  return sum === checksum(content) ? JSON.parse(content) : undefined
+}
+
+function checksum(text: string): string {
+  return createHash('sha256').update(text).digest('hex')
+}
+
+/** Earlier builds kept the notes in the runtime database. */
+function notesInDatabase(db: Database): HeldOutputNote[] {
+  if (!hasTable(db)) return []
+  const rows = db.prepare<[], Record<string, string | null>>('SELECT * FROM held_outputs ORDER BY tag').all()
+  return rows.map(({ tag, place, hold_id, safe_value, user, station, source }) => ({
+    tag: tag!,
+    place: place ?? '',
+    holdId: hold_id!,
+    safeValue: JSON.parse(safe_value!),
+    user: user!,
+    station: station ?? undefined,
+    source: JSON.parse(source!),
+  }))
+}
+
+function dropNotesInDatabase(db: Database, log: Log): void {
+  try {
+    if (hasTable(db)) db.exec('DROP TABLE held_outputs')
+  } catch (error) {
+    log('warn', `runtime.db keeps its old notes on held outputs, which nobody reads: ${messageOf(error)}`)
+  }
+}
+
+function hasTable(db: Database): boolean {
+  return db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'held_outputs'").get() !== undefined
 }

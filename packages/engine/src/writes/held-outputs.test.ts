@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { placeProject } from '../../test-support/memory-station.ts'
+import { memoryNotes, placeProject } from '../../test-support/memory-station.ts'
 import { reading } from '../../test-support/played-device.ts'
 import { deviceTag, element, memoryTag, plc, screen } from '../../test-support/test-project.ts'
 import { writeStation } from '../../test-support/write-station.ts'
-import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import type { Session } from '../sessions/session.ts'
 import { HeldOutputs } from './held-outputs.ts'
 import { clickActionOf, type HoldRequest, startHold } from './start-hold.ts'
@@ -259,15 +258,19 @@ test('an output is noted from before it goes on until its safe value has been ta
 })
 
 test('a note that a full disk has kept goes once there is room', async () => {
-  const { holds, stores } = station
-  await start(eva, 'Motor')
-  stores.db.pragma('query_only = ON')
-  holds.release(eva.id, { tag: 'Motor' })
+  const disk = { full: false }
+  const lines: string[] = []
+  station = writeStation(document, { heldOutputs: memoryNotes((_level, line) => lines.push(line), disk) })
+  station.tags.applyRaw('Motor', reading(0))
+  await start(station.signIn('eva'), 'Motor')
+  disk.full = true
+  const { holds } = station
+  holds.release(1, { tag: 'Motor' })
   await settle()
   holds.returnLeftOn()
-  expect(station.lines.filter(([, line]) => line.includes('still noted'))).toHaveLength(1)
+  expect(lines).toEqual([expect.stringMatching(/^Motor: held output still noted/)])
   expect(nextRun().lines).toHaveLength(1)
-  stores.db.pragma('query_only = OFF')
+  disk.full = false
   holds.returnLeftOn()
   expect(nextRun().lines).toEqual([])
 })
@@ -382,15 +385,36 @@ test('a longer value is not written where a register was left on', async () => {
   expect([station.device.written.at(-1), alarm()]).toEqual([['Speed', 0], false])
 })
 
-test('an output that is missing only for now is known to the next start', async () => {
+test('an output that a deploy has left out stays known, and its alarm until somebody has acknowledged it', async () => {
+  const { alarms } = station.stores
+  const next = () => {
+    const { holds } = nextRun()
+    holds.reportRemovedOutputs(false)
+    return alarm()
+  }
   await start(eva, 'Motor')
   const { holds } = nextRun()
   placeProject(station, { ...document, tags: [] })
   holds.reapply()
   holds.reportRemovedOutputs(false)
-  expect(nextRun().lines).toHaveLength(1)
+  alarms.ack(['$System.HeldReleaseFailed:HELD'], 'eva')
+  expect(next()).toBe('Motor')
   holds.reportRemovedOutputs(true)
-  expect([alarm(), nextRun().lines]).toEqual(['Motor', []])
+  expect([alarm(), next()]).toEqual(['Motor', 'Motor'])
+  alarms.configure([], [])
+  placeProject(station, { ...document, tags: [] })
+  alarms.onValue('$System.HeldReleaseFailed', station.tags.get('$System.HeldReleaseFailed')!)
+  alarms.ack(['$System.HeldReleaseFailed:HELD'], 'eva')
+  expect([alarm(), next()]).toEqual(['Motor', false])
+
+  // A rollback brings it back.
+  placeProject(station, document)
+  station.device.report('connected')
+  const { holds: afterRollback } = nextRun()
+  expect(alarm()).toBe('Motor')
+  afterRollback.returnLeftOn()
+  await settle()
+  expect([motor(), alarm()]).toEqual([[true, false], false])
 })
 
 test('what refused to go off while the project changed is tried on in the next one', async () => {
@@ -403,22 +427,6 @@ test('what refused to go off while the project changed is tried on in the next o
   station.holds.returnLeftOn()
   await passes(1000)
   expect([motor(), alarm()]).toEqual([[true, false, false, false, false], false])
-})
-
-test('a note of an earlier build, which knew the tag alone, is still good', async () => {
-  station.stores.db.exec(`
-    DROP TABLE held_outputs;
-    CREATE TABLE held_outputs (
-      tag TEXT PRIMARY KEY, hold_id TEXT NOT NULL, safe_value TEXT NOT NULL, user TEXT NOT NULL, station TEXT,
-      source TEXT NOT NULL
-    );
-    INSERT INTO held_outputs VALUES ('Motor', 'h', 'false', 'eva', NULL, '{"kind":"ui"}')`)
-  prepareRuntimeDb(station.stores.db)
-  const { holds } = nextRun()
-  station.device.report('connected')
-  holds.returnLeftOn()
-  await settle()
-  expect([motor(), alarm(), nextRun().lines]).toEqual([[false], false, []])
 })
 
 test('a safe value that does not get through is tried eight times and raises the alarm', async () => {
@@ -628,3 +636,77 @@ test('a button gives its settings only to its own tags', () => {
   expect(settings('jog', 'Speed')).toBeUndefined()
   expect(settings('any', 'Motor')).toMatchObject({ pulseMs: 300 })
 })
+
+/** Polls the motor and looks at what was left on, as a running station does. */
+function poll(read: (written: unknown) => unknown) {
+  const ticks = setInterval(() => {
+    station.tags.applyRaw('Motor', reading(Number(read(motor().at(-1) ?? false))))
+    station.holds.returnLeftOn()
+  }, 500)
+  onTestFinished(() => clearInterval(ticks))
+  station.device.report('connected')
+}
+
+test('an output that another writer of its register has put back is switched off again', async () => {
+  let putsBack = 1
+  poll((written) => written || putsBack > 0)
+  station.tags.applyRaw('Motor', reading(0))
+  await start(eva, 'Motor')
+  station.holds.release(eva.id, { tag: 'Motor' })
+  // From before the release.
+  station.tags.applyRaw('Motor', reading(1))
+  station.holds.returnLeftOn()
+  await passes(400)
+  expect(motor()).toEqual([true, false])
+  await passes(100)
+  expect([motor(), alarm()]).toEqual([[true, false, false], false])
+
+  await passes(500)
+  expect(alarm()).toBe('Motor')
+  await passes(60_000)
+  expect(motor()).toHaveLength(9)
+  expect(nextRun().lines).toHaveLength(1)
+  putsBack = 0
+  await passes(500)
+  expect([alarm(), nextRun().lines]).toEqual([false, []])
+})
+
+test.each<[string, (written: unknown) => unknown]>([
+  ['is read inverted', (written) => !written],
+  ['always reads on', () => true],
+  ['never reads on', () => false],
+])('an output that %s is switched off once', async (_case, read) => {
+  poll(read)
+  await passes(500)
+  for (let tap = 0; tap < 3; tap += 1) {
+    await start(eva, 'Motor')
+    await passes(100 + 600 * tap, eva)
+    station.holds.release(eva.id, { tag: 'Motor' })
+    await passes(100 + 5000 * tap, eva)
+  }
+  expect([motor(), alarm()]).toEqual([[true, false, true, false, true, false], false])
+})
+
+test.each(['Motor', 'Same', 'Register'])(
+  'what somebody writes to %s after the release stays',
+  async (tag) => {
+    const hr = (name: string, address: string, fields: object = {}) =>
+      deviceTag(name, { source: { type: 'device', connectionId: 'plc', address }, ...fields })
+    const tags = [
+      hr('Motor', 'hr:5.3'),
+      hr('Same', '40006.3'),
+      hr('Register', 'hr:5', { dataType: 'uint16' }),
+    ]
+    placeProject(station, { ...document, tags })
+    poll(() => true)
+    station.tags.applyRaw('Motor', reading(0))
+    await start(eva, 'Motor')
+    station.holds.release(eva.id, { tag: 'Motor' })
+    await settle()
+    const request = { value: tag === 'Register' ? 8 : true, actor: { user: 'system' }, correlationId: '' }
+    await station.writes.writeTag({ ...request, tag, source: { kind: 'script' } })
+    const { length } = station.device.written
+    await passes(5000)
+    expect([station.device.written.length, alarm()]).toEqual([length, false])
+  },
+)

@@ -21,6 +21,22 @@ export function isInMemory(place: string): boolean {
   return place.startsWith('memory ')
 }
 
+/** Whether what is written to one place decides on all of the other: a register decides on its bits. */
+export function covers(written: string, place: string): boolean {
+  if (written === place) return true
+  const [outer, inner] = [registerBits(written), registerBits(place)]
+  if (!outer || !inner || outer.device !== inner.device) return false
+  return outer.first <= inner.first && inner.end <= outer.end
+}
+
+/** The bits of a device's holding registers, counted from its first one, that a place means. */
+function registerBits(place: string): { device: string; first: number; end: number } | undefined {
+  const [, device, offset, bit, bits] = /^(modbus.* )hr:(\d+)(?:\.(\d+)| \((\d+) bits\))$/.exec(place) ?? []
+  if (device === undefined) return undefined
+  const first = Number(offset) * 16 + Number(bit ?? 0)
+  return { device, first, end: first + Number(bits ?? 1) }
+}
+
 /** Where the device of a connection is reached. */
 export function deviceAddress({ driver, params }: Connection): string {
   switch (driver) {

@@ -36,7 +36,14 @@ export class WritePath extends WriteChecks {
   }
 
   /** A refusal is thrown as an `RpcError`, and only a refusal: a device that fails is a result. */
-  writeTag(request: WriteRequest): Promise<WriteResult> {
+  async writeTag(request: WriteRequest): Promise<WriteResult> {
+    const result = await this.#write(request)
+    if (result.ok) this.#parts.holds.noteWriteOk(request.tag)
+    return result
+  }
+
+  /** Writes the on value of a held output. */
+  holdWrite(request: WriteRequest): Promise<WriteResult> {
     return this.#write(request)
   }
 
@@ -64,7 +71,7 @@ export class WritePath extends WriteChecks {
   async #write(request: WriteRequest, release?: ReleaseInfo): Promise<WriteResult> {
     const check = this.checkWrite(request, release ? 'release' : 'write')
     if (check.refusal) return this.refuseWrite(request, check, release)
-    const { actor, confirm, reason, source, tag } = request
+    const { actor, confirm, reason, source } = request
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     // Nothing is waited for with a memory tag: a script that wrote it leaves its next row after this one.
@@ -81,7 +88,6 @@ export class WritePath extends WriteChecks {
       meta: { ...meta, confirmed: check.confirmed, outcome: failed ? 'failed' : 'ok', release },
     })
     if (failed) return { ok: false, error: failure, correlationId }
-    this.#parts.holds.noteWriteOk(tag)
     return { ok: true, correlationId }
   }
 

@@ -1,0 +1,332 @@
+import type { HeldEvent, ReleaseReason } from '@zelmora/plugin-api'
+import { messageOf, within } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { RpcError } from '../base/errors.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import type { DriverProcess } from '../connections/driver-process.ts'
+import type { EngineOptions } from '../engine-options.ts'
+import type { ClientEvents } from '../sessions/client-events.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import { newCorrelationId } from './audit-meta.ts'
+import { type Duty, type Ending, noteOf, type OutputDuties } from './output-duties.ts'
+import type { WritePath } from './write-path.ts'
+import type { WriteRequest } from './write-request.ts'
+
+/** Waits before the second to the eighth attempt to write a safe value. */
+const RELEASE_RETRY_MS = [250, 500, 1000, 2000, 4000, 5000, 5000]
+/** The host ends an engine that takes longer than 5 s to stop, and the stores have to be closed in that time. */
+const STOP_WAIT_MS = 2000
+/** What a reading shows later may be the work of somebody at the device. */
+const LONGEST_LOOK_MS = 60_000
+/** How many ticks an engine that stops waits for a reading: one second. */
+const LAST_LOOKS = 10
+/** The first session of an engine is 1. */
+const NO_SESSION = 0
+
+export interface HeldOutputWritesParts {
+  options: Pick<EngineOptions, 'tickMs'>
+  clock: Clock
+  log: Pick<SystemLog, 'log'>
+  tags: Pick<TagDB, 'definition'>
+  drivers: { get(connectionId: string): Pick<DriverProcess, 'status'> | undefined }
+  sessions: Pick<ClientSessions, 'find'>
+  events: Pick<ClientEvents, 'send'>
+  writes: Pick<WritePath, 'holdWrite' | 'refuseWrite' | 'releaseWrite'>
+}
+
+/** Writes the values of held outputs: the on value once, the safe value until the output is off. */
+export class HeldOutputWrites {
+  readonly #parts: HeldOutputWritesParts
+  readonly #duties: OutputDuties
+  /** The last write of each place: a safe value never overtakes the on value that it ends. */
+  readonly #lastWrites = new Map<string, Promise<unknown>>()
+  /** Ends the waits between attempts. */
+  readonly #wakeUps = new Set<() => void>()
+  /** From the moment a project is taken down until the tags of the next one are there. */
+  closed = false
+
+  constructor(parts: HeldOutputWritesParts, duties: OutputDuties) {
+    this.#parts = parts
+    this.#duties = duties
+  }
+
+  /** Of the device that takes the tag's values; a memory tag can always be written. */
+  driverStatus(tag: string | undefined): DriverProcess['status'] | undefined {
+    const source = tag === undefined ? undefined : this.#parts.tags.definition(tag)?.source
+    if (source?.type === 'device') return this.#parts.drivers.get(source.connectionId)?.status
+    return source && 'connected'
+  }
+
+  refuseWhileClosed(request: WriteRequest): void {
+    if (!this.closed) return
+    const error = `${request.tag}: nothing can be held while the project changes or the engine stops`
+    this.#parts.writes.refuseWrite(request, { refusal: { code: 'busy', error } })
+  }
+
+  /** Answers why the device did not take the on value, and whether it was asked. A refusal is thrown. */
+  async switchOn(
+    hold: Ending & { request: WriteRequest },
+  ): Promise<{ failure: string | undefined; sent: boolean }> {
+    const { duty, request } = hold
+    duty.switchingOn += 1
+    try {
+      return await this.#inTurn(duty, async () => {
+        this.refuseWhileClosed(request)
+        const sent = this.driverStatus(request.tag) !== undefined
+        const { isOn, isUnproven, note } = duty
+        const undo = () => Object.assign(duty, { isOn, isUnproven, note })
+        Object.assign(duty, {
+          isOn: true,
+          isUnproven: false,
+          note: { ...note, ...noteOf(hold) },
+          writer: request.tag,
+        })
+        // It is noted before the device has it.
+        this.#duties.follow()
+        try {
+          const { error } = await this.#parts.writes.holdWrite(request)
+          if (error === undefined) Object.assign(duty, { isAlarmed: false, foundOn: 0 })
+          else if (!sent) undo()
+          return { failure: error, sent }
+        } catch (error) {
+          if (error instanceof RpcError) undo()
+          throw error
+        }
+      })
+    } finally {
+      duty.switchingOn -= 1
+      this.#duties.follow()
+    }
+  }
+
+  /** Runs the writes of one place one after another. */
+  #inTurn<Result>({ note: { place } }: Duty, write: () => Promise<Result>): Promise<Result> {
+    const result = (this.#lastWrites.get(place) ?? Promise.resolve()).then(write)
+    const settled = result
+      .catch(() => {})
+      .then(() => {
+        if (this.#lastWrites.get(place) === settled) this.#lastWrites.delete(place)
+      })
+    this.#lastWrites.set(place, settled)
+    return result
+  }
+
+  /** Goes on until the output is off, held again or given up. */
+  switchOff(ending: Ending, reason: ReleaseReason): void {
+    const { duty } = ending
+    duty.reason = reason
+    const returned = this.#writeSafeValue(ending, reason).finally(() => {
+      duty.returning.delete(ending)
+      this.#duties.follow()
+    })
+    duty.returning.set(ending, returned)
+  }
+
+  /** Called twice a second: what was left on goes off as soon as its device can be reached. */
+  returnLeftOn(): void {
+    if (this.closed) return
+    for (const duty of this.#duties) {
+      const isConnected = this.driverStatus(duty.writer) === 'connected'
+      if (!isConnected) duty.isDue = true
+      if (!isConnected || duty.state === 'held' || duty.returning.size > 0) continue
+      // A device that was there for all attempts is not asked again.
+      if (duty.state === 'waiting' && duty.isDue) this.#returnAgain(duty)
+    }
+    this.#lookAtAll()
+  }
+
+  #lookAtAll(): void {
+    for (const duty of this.#duties) {
+      if (duty.isUnproven && duty.state !== 'held' && duty.state !== 'returning') this.#lookAfterwards(duty)
+    }
+    this.#duties.follow()
+  }
+
+  /**
+   * Lets nothing begin any more, and completes when every output has had its attempt; when the engine stops, after two
+   * seconds at the latest.
+   */
+  async close(reason: 'unload' | 'stop'): Promise<void> {
+    this.closed = true
+    for (const wakeUp of this.#wakeUps) wakeUp()
+    const allEnded = Promise.all([...this.#duties].flatMap(({ returning }) => [...returning.values()]))
+    if (reason === 'unload') {
+      await allEnded
+      return
+    }
+
+    const end = new AbortController()
+    await within(
+      STOP_WAIT_MS,
+      allEnded.then(() => this.#lookOnceMore(end.signal)),
+    )
+    end.abort()
+    for (const duty of this.#duties) {
+      if (!duty.isOn) continue
+      for (const ending of duty.returning.keys()) {
+        duty.isAlarmed = true
+        this.#logLost(ending, reason, 1, 'no answer while the engine stops')
+      }
+    }
+    this.#duties.follow()
+  }
+
+  /** What a second writer puts back now would stay on until the next start. */
+  async #lookOnceMore(end: AbortSignal): Promise<void> {
+    for (let looks = 0; looks < LAST_LOOKS; looks += 1) {
+      if (end.aborted || ![...this.#duties].some(({ isUnproven }) => isUnproven)) return
+      await this.#pause(this.#parts.options.tickMs ?? 100)
+      if (!end.aborted) this.#lookAtAll()
+    }
+  }
+
+  /** Its client is told only once. */
+  #returnAgain(duty: Duty): void {
+    const { holdId, safeValue, source, station, user } = duty.note
+    const request = { tag: duty.writer!, actor: { user, station }, source }
+    duty.isDue = false
+    this.switchOff({ holdId, kind: 'hold', sessionId: NO_SESSION, safeValue, duty, request }, duty.reason)
+  }
+
+  /** Another writer of the same register may have put back what it had read there before. */
+  #lookAfterwards(duty: Duty): void {
+    const { clock, log } = this.#parts
+    const reading = this.#duties.readingAfter(duty)
+    const waited = clock.monotonic() - duty.takenAt
+    if (reading === undefined) {
+      if (!duty.isOn && waited > LONGEST_LOOK_MS) duty.settle()
+      return
+    }
+    if (reading !== duty.note.onReading) {
+      duty.settle()
+      return
+    }
+    duty.isOn = true
+    duty.isAlarmed ||= duty.foundOn > 0
+    const wait = RELEASE_RETRY_MS[duty.foundOn]
+    if (wait !== undefined && waited >= wait) {
+      duty.foundOn += 1
+      log.log('warn', `${duty.writer}: still on after its safe value was written; writing it again`)
+      this.#returnAgain(duty)
+    }
+  }
+
+  async #writeSafeValue(ending: Ending, reason: ReleaseReason): Promise<void> {
+    const { log } = this.#parts
+    const { duty } = ending
+    const { tag, actor } = ending.request
+    for (let attempt = 1; ; attempt += 1) {
+      const { failure, refused } = await this.#tryRelease(ending, reason)
+      if (attempt === 1) this.#notify(ending, reason, failure === undefined)
+      if (failure === undefined) {
+        if (attempt > 1) {
+          const release = `release of ${actor.user}, ${reason}`
+          log.log('info', `${tag}: safe value written after ${attempt} attempts (${release})`)
+        }
+        return
+      }
+      // Another end has switched it off, or somebody has given it a value of his own.
+      if (!duty.isOn) return
+
+      const wait = RELEASE_RETRY_MS[attempt - 1]
+      const givesUp = wait === undefined || refused || this.closed
+      if (givesUp || attempt > 1) this.#raiseAlarm(duty)
+      if (givesUp) {
+        this.#logLost(ending, reason, attempt, failure)
+        return
+      }
+      log.log('warn', `${tag}: safe-value write failed (${failure}); retrying`)
+      await this.#pause(wait)
+      if (!duty.isOn) return
+
+      if (this.closed) {
+        this.#raiseAlarm(duty)
+        log.log(
+          'error',
+          `${tag}: safe-value retry stopped (project unloaded / engine stopping) after ${attempt} failed attempt(s)`,
+        )
+        return
+      }
+      if (duty.holds.size > 0) {
+        // The duty passes to whoever holds the output now, also if that start is refused yet.
+        for (const next of duty.holds) next.inherited = true
+        log.log('warn', `${tag}: safe-value retry stopped: the tag is held again`)
+        return
+      }
+    }
+  }
+
+  async #tryRelease(ending: Ending, reason: ReleaseReason): Promise<{ failure?: string; refused?: boolean }> {
+    const { duty, holdId, safeValue } = ending
+    const { tag, actor, source } = ending.request
+    const request: WriteRequest = {
+      tag,
+      value: safeValue,
+      actor,
+      source,
+      reason: `release of ${actor.user} (${reason})`,
+      correlationId: newCorrelationId(),
+    }
+    const release = { reason, holdId, of: actor.user }
+    try {
+      return await this.#inTurn(duty, async () => {
+        const { error } = await this.#parts.writes.releaseWrite(request, release)
+        if (error !== undefined) return { failure: error }
+        this.#noteTaken(duty)
+        return {}
+      })
+    } catch (error) {
+      return { failure: messageOf(error), refused: error instanceof RpcError }
+    }
+  }
+
+  /** The device has taken the safe value. Where a reading has belied that before, only a reading proves it. */
+  #noteTaken(duty: Duty): void {
+    if (duty.foundOn === 0) duty.settle()
+    duty.takenAt = this.#parts.clock.monotonic()
+    duty.isUnproven = duty.note.onReading !== undefined
+    this.#duties.follow()
+  }
+
+  #notify(ending: Ending, reason: ReleaseReason, ok: boolean): void {
+    const { events, log, sessions } = this.#parts
+    const { holdId, kind } = ending
+    const { tag } = ending.request
+    const event: HeldEvent = { holdId, tag, kind, state: 'released', reason, ok }
+    try {
+      const session = sessions.find(ending.sessionId)
+      if (session) events.send(session, 'held', event)
+    } catch (error) {
+      log.log('warn', `${tag}: held event not delivered: ${messageOf(error)}`)
+    }
+  }
+
+  #pause(ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const wakeUp = () => {
+        clearTimeout(timer)
+        this.#wakeUps.delete(wakeUp)
+        resolve()
+      }
+      const timer = setTimeout(wakeUp, ms).unref()
+      this.#wakeUps.add(wakeUp)
+    })
+  }
+
+  #raiseAlarm(duty: Duty): void {
+    duty.isAlarmed = true
+    duty.isDue ||= this.driverStatus(duty.writer) !== 'connected'
+    this.#duties.follow()
+  }
+
+  #logLost(ending: Ending, reason: ReleaseReason, attempts: number, failure: string): void {
+    const { tag, actor } = ending.request
+    this.#parts.log.log(
+      'error',
+      `${tag}: the safe value ${JSON.stringify(ending.safeValue)} could not be written ` +
+        `(release of ${actor.user}, ${reason}; ${attempts} attempt(s)): ${failure}. ` +
+        'Check the device: the output may still be on.',
+    )
+  }
+}

@@ -1,0 +1,239 @@
+import type { ReleaseReason, TagValue } from '@zelmora/plugin-api'
+import { DRIVER_INFO, type Tag } from '@zelmora/project-schema'
+import type { AlarmEngine } from '../alarms/alarm-engine.ts'
+import type { Clock } from '../base/clock.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import type { ProjectState } from '../projects/project-state.ts'
+import { HELD_RELEASE_FAILED } from '../tags/system-tags.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import type { HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
+import { covers, isInMemory, outputPlace } from './output-place.ts'
+import type { WriteRequest } from './write-request.ts'
+
+/** A driver hands readings on every 50 ms: what comes so soon after a write may be from before it. */
+const READING_DELAY_MS = 200
+
+/** What the end of a hold needs to know of it. */
+export interface Ending {
+  holdId: string
+  kind: 'hold' | 'pulse'
+  sessionId: number
+  safeValue: TagValue
+  duty: Duty
+  request: Pick<WriteRequest, 'tag' | 'actor' | 'source'>
+}
+
+/**
+ * The duty to switch one place off: from before it goes on until a safe value is there, or somebody else has written
+ * one. Who holds it, what is tried next, the note on the disk and the alarm all follow from this record.
+ */
+export class Duty {
+  note: HeldOutputNote
+  /** The present project's tag that writes there, if there is one. */
+  writer: string | undefined
+  /** Why it last had to go off. */
+  reason: ReleaseReason = 'restart'
+  /** The holds that have not ended. */
+  readonly holds = new Set<{ inherited: boolean }>()
+  /** How many on values are on their way, also of holds that have ended meanwhile. */
+  switchingOn = 0
+  /** The ends whose safe value is being written. */
+  readonly returning = new Map<Ending, Promise<void>>()
+  /** An on value may have arrived, and nothing else since. */
+  isOn = false
+  isAlarmed = false
+  /** Its device has not been asked since it could be reached again. */
+  isDue = false
+  /** When the device last took the safe value, by the monotonic clock. */
+  takenAt = Number.NEGATIVE_INFINITY
+  /** No reading has shown yet what became of it. */
+  isUnproven = false
+  /** How often a reading has shown it on all the same. */
+  foundOn = 0
+
+  constructor(note: HeldOutputNote, writer?: string) {
+    this.note = note
+    this.writer = writer
+  }
+
+  get state(): 'held' | 'returning' | 'waiting' | 'gone' | 'off' {
+    if (this.holds.size + this.switchingOn > 0) return 'held'
+    if (!this.isOn) return 'off'
+    if (this.returning.size > 0) return 'returning'
+    return this.writer === undefined ? 'gone' : 'waiting'
+  }
+
+  /** The place has a value that somebody wanted, or its safe value. */
+  settle(): void {
+    this.isOn = false
+    this.isAlarmed = false
+    this.isDue = false
+    this.isUnproven = false
+    this.foundOn = 0
+  }
+}
+
+export interface OutputDutiesParts {
+  clock: Clock
+  log: Pick<SystemLog, 'log' | 'sink' | 'event'>
+  stores: { heldOutputs: Pick<HeldOutputNotes, 'notes' | 'save'>; alarms: Pick<AlarmEngine, 'on'> }
+  state: Pick<ProjectState, 'running'>
+  tags: Pick<TagDB, 'arrivedAt' | 'definition' | 'get' | 'list' | 'set'>
+}
+
+/** Every duty of the station, from one project and one run of the engine to the next. */
+export class OutputDuties {
+  readonly #parts: OutputDutiesParts
+  readonly #all = new Set<Duty>()
+
+  constructor(parts: OutputDutiesParts) {
+    this.#parts = parts
+    for (const note of parts.stores.heldOutputs.notes) {
+      const duty = new Duty(note)
+      Object.assign(duty, { isOn: true, isDue: true, isAlarmed: note.removed !== 'acknowledged' })
+      this.#all.add(duty)
+      if (!duty.isAlarmed) continue
+      parts.log.log(
+        'warn',
+        `${note.tag}: may still be on since ${note.user} held it; ` +
+          'its safe value is written as soon as its connection works',
+      )
+    }
+    parts.stores.alarms.on('event', ({ event, tag }) => {
+      if (event === 'ACK' && tag === HELD_RELEASE_FAILED) this.#acknowledge()
+    })
+  }
+
+  [Symbol.iterator](): Iterator<Duty> {
+    return this.#all.values()
+  }
+
+  /** The duty that comes with the on value of a tag. */
+  of(hold: Omit<Ending, 'duty'>, on: TagValue): Duty {
+    const { tag } = hold.request
+    const definition = this.#parts.tags.definition(tag)
+    const place = definition && this.#placeOf(definition)
+    const known = [...this.#all].find((duty) =>
+      place === undefined ? duty.writer === tag : duty.note.place === place,
+    )
+    const duty = known ?? new Duty({ ...noteOf(hold), place: place ?? '' }, tag)
+    this.#all.add(duty)
+    if (duty.state !== 'off' || !definition || !this.#isRead(definition, on, hold.safeValue)) return duty
+    // A reading that shows something else while the output is off does not follow what is written.
+    const reading = this.readingAfter(duty)
+    const follows = reading === undefined ? !known : reading === Number(hold.safeValue)
+    if (follows) duty.note = { ...duty.note, onReading: Number(on) }
+    return duty
+  }
+
+  /** What the device has shown since it took the safe value, if it has. Some read 0 and 1 where others read bits. */
+  readingAfter({ takenAt, writer = '' }: Duty): number | undefined {
+    const { tags } = this.#parts
+    const arrivedAt = tags.arrivedAt(writer)
+    if (arrivedAt === undefined || arrivedAt <= takenAt + READING_DELAY_MS) return undefined
+    const reading = tags.get(writer)
+    return reading?.q === 'good' ? Number(reading.v) : undefined
+  }
+
+  /** To be called after every change of a duty. */
+  follow(): void {
+    const { clock, stores, tags } = this.#parts
+    const duties = [...this.#all]
+    stores.heldOutputs.save(duties.filter(({ state }) => state !== 'off').map(({ note }) => note))
+    const alarmed = duties.filter(({ isAlarmed }) => isAlarmed).map(({ note }) => note.tag)
+    const names = [...new Set(alarmed)].join(', ').slice(0, 200)
+    tags.set(HELD_RELEASE_FAILED, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })
+  }
+
+  /** Somebody has written the tag: all that this decides on has a value that somebody wanted. */
+  noteWriteOk(tag: string): void {
+    const open = [...this.#all].filter(({ isUnproven, state }) => isUnproven || state !== 'off')
+    if (open.length === 0) return
+    const definition = this.#parts.tags.definition(tag)
+    const place = definition && this.#placeOf(definition)
+    for (const duty of open) {
+      if (place === undefined || !covers(place, duty.note.place)) continue
+      if (duty.state === 'held') duty.isAlarmed = false
+      else duty.settle()
+    }
+    this.follow()
+  }
+
+  /** Another project has other names, and drivers that were not asked yet. */
+  findWriters(): void {
+    const { clock, tags } = this.#parts
+    const writers = new Map(tags.list().map((tag) => [this.#placeOf(tag), tag.name]))
+    for (const duty of this.#all) {
+      if (duty.state === 'off' && !duty.isUnproven && duty.returning.size === 0) {
+        this.#all.delete(duty)
+        continue
+      }
+      const { place, removed, tag } = duty.note
+      const namesake = tags.definition(tag)
+      const placeOfNamesake = namesake && this.#placeOf(namesake)
+      if (place === '' && placeOfNamesake) duty.note = { ...duty.note, place: placeOfNamesake }
+      // Several tags may share a place.
+      duty.writer = placeOfNamesake === duty.note.place ? tag : writers.get(duty.note.place)
+      duty.isDue = true
+      duty.takenAt = clock.monotonic()
+      if (duty.writer === undefined || removed === undefined) continue
+      duty.note = { ...duty.note, removed: undefined }
+      duty.isAlarmed = true
+    }
+    this.follow()
+  }
+
+  /**
+   * Tells of those that only somebody at the device can switch off. They stay noted, since a rollback may bring their
+   * tags back. After a deploy `forGood`, the alarm ends with the next start after somebody has acknowledged it.
+   */
+  reportGone(forGood: boolean): void {
+    const { log } = this.#parts
+    for (const duty of this.#all) {
+      if (duty.state !== 'gone') continue
+      const { note } = duty
+      // What the station keeps itself is gone with its tag.
+      if (isInMemory(note.place)) {
+        duty.settle()
+        continue
+      }
+      if (forGood) duty.note = { ...note, removed: note.removed ?? 'unseen' }
+      if (!duty.isAlarmed) continue
+      const end = duty.note.removed ? 'a start after it was acknowledged' : 'a project has the output again'
+      const line = (place: string) =>
+        `${note.tag}: may still be on at ${place}, which is no output of this project any more: ` +
+        `nobody writes its safe value ${JSON.stringify(note.safeValue)}. ` +
+        `Check the device; the alarm stays until ${end}.`
+      const place = note.place || 'an unknown place'
+      log.sink('error', line(place))
+      log.event('engine', 'error', line(place), line('its device'))
+    }
+    this.follow()
+  }
+
+  #acknowledge(): void {
+    for (const duty of this.#all) {
+      if (duty.state === 'gone' && duty.note.removed) duty.note = { ...duty.note, removed: 'acknowledged' }
+    }
+    this.follow()
+  }
+
+  #placeOf(tag: Tag): string | undefined {
+    return outputPlace(tag, this.#parts.state.running?.connections ?? [])
+  }
+
+  /** Whether readings tell the two values apart, and come by polling: others say nothing of a second writer. */
+  #isRead({ deadband, source }: Tag, on: TagValue, safe: TagValue): boolean {
+    if (source.type !== 'device') return false
+    const connections = this.#parts.state.running?.connections ?? []
+    const connection = connections.find(({ id }) => id === source.connectionId)
+    const isPolled = connection !== undefined && DRIVER_INFO[connection.driver].isPolled
+    const difference = Math.abs(Number(on) - Number(safe))
+    return isPolled && difference > 0 && difference >= deadband
+  }
+}
+
+export function noteOf({ holdId, request, safeValue }: Omit<Ending, 'duty'>) {
+  const { actor, source, tag } = request
+  return { tag, holdId, safeValue, user: actor.user, station: actor.station, source }
+}

@@ -1,0 +1,249 @@
+import type { TagValue } from '@zelmora/plugin-api'
+import type { PackageCredentials, Project } from '@zelmora/project-schema'
+import { test } from 'vitest'
+import type { DriverFactory } from '../src/connections/driver-process.ts'
+import type { EngineParts } from '../src/engine-parts.ts'
+import type { Session } from '../src/sessions/session.ts'
+import { memoryNotes, memoryStation } from '../test-support/memory-station.ts'
+import { PlayedDevice } from '../test-support/played-device.ts'
+import { type Dice, manySeeds, nextTimer, playSeeds } from '../test-support/random-runs.ts'
+import { deviceTag, plc, testProject } from '../test-support/test-project.ts'
+
+const MOTOR = 'hr:1.0'
+const PUMP = 'hr:1.1'
+const ADDRESSES: Record<string, string> = { Motor: MOTOR, Pump: PUMP, Drive: PUMP }
+
+const projectOf = (...tags: string[]) =>
+  testProject({
+    settings: { seedUsers: [{ username: 'eva', roles: ['operator'] }] },
+    roles: [{ id: 'operator', name: 'Operator', permissions: ['view', 'operate', 'setpoint'], areas: ['*'] }],
+    connections: [plc],
+    tags: tags.map((name) =>
+      deviceTag(name, { source: { type: 'device', connectionId: 'plc', address: ADDRESSES[name]! } }),
+    ),
+  })
+/** In one the pump has another name, in one there is none. */
+const PROJECTS = [projectOf('Motor', 'Pump'), projectOf('Motor', 'Drive'), projectOf('Motor')]
+const credentials: PackageCredentials = { format: 'zmcredentials', v: 1, users: {} }
+
+type Mood = 'well' | 'refuses' | 'frozen' | 'away'
+
+/** A device that outlives the drivers, and another panel that writes the same register. */
+class Field {
+  readonly #dice: Dice
+  readonly outputs = new Map<string, TagValue>()
+  /** The other panel puts back what it has read there before. */
+  putsBack = false
+  writtenAt = 0
+  waiting = 0
+  #mood: Mood = 'well'
+  #driver: PlayedDevice | undefined
+
+  constructor(dice: Dice) {
+    this.#dice = dice
+  }
+
+  readonly driverFactory: DriverFactory = (...given) => {
+    const driver = new PlayedDevice(...given)
+    this.#driver = driver
+    driver.silent = true
+    driver.start = () => driver.report(this.#mood === 'away' ? 'error' : 'connected')
+    driver.write = async ([item]) => {
+      this.waiting += 1
+      const error = await this.#write(driver, item!.address, item!.value as TagValue)
+      this.waiting -= 1
+      return [{ id: item!.id, ok: error === undefined, error }]
+    }
+    return driver
+  }
+
+  async #write(driver: PlayedDevice, address: string, value: TagValue): Promise<string | undefined> {
+    if (driver !== this.#driver || driver.status !== 'connected') return 'driver not running'
+    const isFrozen = this.#mood === 'frozen'
+    await new Promise((resolve) => setTimeout(resolve, isFrozen ? 5000 : 5))
+    if (driver !== this.#driver) return 'driver exited'
+    if (isFrozen || this.#mood !== 'well') return 'write timeout'
+    this.writtenAt = performance.now()
+    const before = this.outputs.get(address)
+    this.outputs.set(address, value)
+    if (this.putsBack && before === true && this.#dice.chance(40)) {
+      setTimeout(() => this.outputs.set(address, true), 3)
+    }
+    return undefined
+  }
+
+  isWell = (): boolean => this.#mood === 'well'
+
+  become(mood: Mood): void {
+    this.#mood = mood
+    const status = mood === 'away' ? 'error' : 'connected'
+    if (this.#driver?.status !== status) this.#driver?.report(status)
+  }
+
+  /** The engine's process is gone, and its drivers with it. */
+  disconnect(): void {
+    this.#driver = undefined
+  }
+
+  poll(): void {
+    if (this.#driver?.status !== 'connected' || this.#mood === 'frozen') return
+    const ts = Date.now()
+    this.#driver.emit(
+      'values',
+      this.#driver.items.map(({ address, id }) => {
+        return { id, v: this.outputs.get(address) ?? false, q: 'good', ts }
+      }),
+    )
+  }
+}
+
+/** One station through its projects, and through engines that die and lose their database. */
+class LongLife {
+  readonly #dice: Dice
+  readonly #field: Field
+  readonly #disk = {}
+  #parts!: EngineParts
+  #session!: Session
+  #project: Project = PROJECTS[0]!
+  #timers: NodeJS.Timeout[] = []
+  /** What somebody has switched on for good. */
+  readonly #wanted = new Set<string>()
+
+  constructor(dice: Dice) {
+    this.#dice = dice
+    this.#field = new Field(dice)
+  }
+
+  async start(): Promise<void> {
+    const heldOutputs = memoryNotes(undefined, this.#disk)
+    const { driverFactory } = this.#field
+    this.#parts = memoryStation({ heldOutputs, driverFactory, scripts: false })
+    await this.#load(this.#project)
+    this.#signIn()
+    const { holds } = this.#parts
+    this.#timers = [setInterval(() => this.#field.poll(), 500), setInterval(() => holds.returnLeftOn(), 500)]
+  }
+
+  #die(): void {
+    for (const timer of this.#timers) clearInterval(timer)
+    this.#field.disconnect()
+    this.#parts.stores.heldOutputs.close()
+  }
+
+  #signIn(): void {
+    const { sessions } = this.#parts
+    this.#session = sessions.attach({ station: 'panel', send: () => {} })
+    sessions.signIn(this.#session, { username: 'eva', displayName: 'eva' })
+  }
+
+  async #load(project: Project, disk?: { commit(): void }): Promise<void> {
+    this.#project = project
+    const options = { actor: 'cli', source: 'test', credentials, ...(disk && { disk }) }
+    await this.#done(this.#parts.loader.loadProject(project, options))
+  }
+
+  async step(): Promise<void> {
+    const { below, chance, pick } = this.#dice
+    const tag = pick(this.#project.tags).name
+    const action = below(100)
+    if (action < 30) await this.#hold(tag)
+    else if (action < 50) this.#parts.holds.release(this.#session.id, { tag })
+    else if (action < 55) this.#signIn()
+    else if (action < 65) await this.#writeForGood(tag, chance(70))
+    else {
+      // What the other panel puts back can be seen half a second later, if there is still somebody to look.
+      if (this.#field.putsBack) {
+        this.#letGo()
+        do await this.#passes(1500)
+        while (performance.now() - this.#field.writtenAt < 1500)
+      }
+      if (action < 75) this.#field.become(pick<Mood>(['well', 'well', 'refuses', 'frozen', 'away']))
+      else if (action < 80) this.#field.putsBack = !this.#field.putsBack
+      else if (action < 90) {
+        this.#field.putsBack = false
+        await this.#load(pick(PROJECTS), { commit() {} })
+      } else {
+        this.#die()
+        await this.#passes(20)
+        await this.start()
+      }
+    }
+    await this.#passes(below(pick([20, 600, 6000])))
+    this.#checkWanted()
+  }
+
+  /** Somebody holds it now. What was on before cannot be told from a device that reads on whatever is written. */
+  async #hold(tag: string): Promise<void> {
+    if (this.#wanted.has(ADDRESSES[tag]!)) return
+    this.#parts.dispatcher.call(this.#session, 'tags.hold', { name: tag }).catch(() => {})
+  }
+
+  async #writeForGood(tag: string, value: boolean): Promise<void> {
+    if (!this.#field.isWell() || this.#field.putsBack) return
+    this.#letGo()
+    await this.#isQuiet()
+    const source = { kind: 'script' } as const
+    const request = { tag, value, actor: { user: 'system' }, source, correlationId: '' }
+    const { ok } = await this.#done(this.#parts.writes.writeTag(request))
+    // A safe value may have been on its way.
+    await this.#isQuiet()
+    const address = ADDRESSES[tag]!
+    if (ok && this.#field.outputs.get(address)) this.#wanted.add(address)
+    else this.#wanted.delete(address)
+    // Until it is read.
+    await this.#passes(700)
+  }
+
+  async #isQuiet(): Promise<void> {
+    do await this.#passes(100)
+    while (this.#field.waiting > 0)
+  }
+
+  #letGo(): void {
+    const { holds, sessions } = this.#parts
+    for (const session of sessions.all()) holds.releaseHolds(session, 'client')
+  }
+
+  /** Lets time pass until then. */
+  async #done<Result>(work: Promise<Result>): Promise<Result> {
+    let over = false
+    const done = work.finally(() => {
+      over = true
+    })
+    while (!over) await nextTimer()
+    return done
+  }
+
+  #passes(ms: number): Promise<void> {
+    return this.#done(new Promise((resolve) => setTimeout(resolve, ms)))
+  }
+
+  #checkWanted(): void {
+    for (const address of this.#wanted) {
+      if (this.#field.outputs.get(address) !== true) throw new Error(`${address} was switched off`)
+    }
+  }
+
+  async end(): Promise<void> {
+    if (this.#dice.chance(70)) this.#field.become('well')
+    this.#letGo()
+    await this.#passes(60_000)
+    this.#checkWanted()
+    const alarm = this.#parts.tags.get('$System.HeldReleaseFailed')?.sub?.split(', ') ?? []
+    for (const [address, value] of this.#field.outputs) {
+      const isNamed = alarm.some((name) => ADDRESSES[name] === address)
+      if (value === true && !this.#wanted.has(address) && !isNamed) {
+        throw new Error(`${address} is on, and nobody wants it or is told`)
+      }
+    }
+    this.#die()
+  }
+}
+
+test('an output is off, wanted or named by the alarm, whatever projects and engines come and go', () =>
+  playSeeds(manySeeds, async (dice) => {
+    const station = new LongLife(dice)
+    await station.start()
+    for (let count = 0; count < 40; count++) await station.step()
+    await station.end()
+  }))
