@@ -12,13 +12,13 @@ import {
   TOO_LARGE,
 } from '../shared/package-files.ts'
 
-/** Packages and kits from the system's file manager, the command line and the open dialog. */
+/** Packages, kits and tables from the system's file manager, the command line and the open dialog. */
 
 const INCOMING_TTL_MS = 600_000
+const CSV_MAX_BYTES = 64 * 2 ** 20
 
 const NOT_A_PACKAGE = 'Open a Zelmora deploy kit (.zmdeploy) or package (.zmproj).'
 const PASSWORDS_TOO_LARGE = 'That passwords file is too large.'
-const CSV_MAX_BYTES = 64 * 2 ** 20
 const CSV_TOO_LARGE = 'That CSV file is too large.'
 
 /** The packages and kits that a command line names, each once. */
@@ -41,14 +41,14 @@ function isRegularFile(file: string): boolean {
 }
 
 /** As it goes to the window, which gets the bytes as base64 text. */
-interface ReadKit {
+interface ReadFile {
   name: string
   data: Uint8Array
   secrets?: SecretsFile
 }
 
 /** Reads a package, or a kit with the passwords file of its release. Nothing is verified: the engine does that. */
-export async function readKit(file: string): Promise<ReadKit> {
+export async function readKit(file: string): Promise<ReadFile> {
   const name = path.basename(file)
   if (isPasswordsFile(name)) throw new Error(OPEN_THE_KIT)
   if (!isKitOrPackage(name)) throw new Error(NOT_A_PACKAGE)
@@ -65,7 +65,7 @@ export async function readPasswordsFile(file: string): Promise<SecretsFile> {
 }
 
 /** Its bytes: the window knows what to say of a character set that it cannot read. */
-export async function readCsvFile(file: string): Promise<ReadKit> {
+export async function readCsvFile(file: string): Promise<ReadFile> {
   const refusals = { otherKind: 'That is not a file.', tooLarge: CSV_TOO_LARGE }
   return { name: path.basename(file), data: await readLimited(file, CSV_MAX_BYTES, refusals) }
 }

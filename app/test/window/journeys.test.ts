@@ -96,14 +96,20 @@ test('a station gets its first kit, outlives an engine that dies over it, and ta
   expect(await page.locator('[data-el="speed"].clickable').count()).toBe(0)
 }, 180_000)
 
-test('an operator on a kiosk saves what he sees without a dialog, and gets no further', async () => {
+/** Somebody signed in on a kiosk with its first project. */
+async function openKiosk(user: string): Promise<Page> {
   const page = await app.open('--kiosk')
   await page.getByTestId('first-run').waitFor()
   openKit('Plant')
   await page.getByTestId('deploy-confirm').click()
   await page.getByText('Plant is running.').waitFor()
   await page.getByText('Sign in').click()
-  await enter(page, 'olga')
+  await enter(page, user)
+  return page
+}
+
+test('an operator on a kiosk saves what he sees without a dialog, and gets no further', async () => {
+  const page = await openKiosk('olga')
   await setSpeed(page, '42')
 
   await page.getByText('History').click()
@@ -115,13 +121,7 @@ test('an operator on a kiosk saves what he sees without a dialog, and gets no fu
 }, 180_000)
 
 test("on a kiosk, an engineer's file dialog closes when the sign-in ends", async () => {
-  const page = await app.open('--kiosk')
-  await page.getByTestId('first-run').waitFor()
-  openKit('Plant')
-  await page.getByTestId('deploy-confirm').click()
-  await page.getByText('Plant is running.').waitFor()
-  await page.getByText('Sign in').click()
-  await enter(page, 'eve')
+  const page = await openKiosk('eve')
   await page.getByText('History').click()
   await page.getByText('Export CSV').click()
   const dialog = 'Save alarm-history.csv'

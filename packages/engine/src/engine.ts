@@ -1,5 +1,4 @@
 import { EventEmitter } from 'node:events'
-import { existsSync } from 'node:fs'
 import { url as debuggerAddress } from 'node:inspector'
 import { join } from 'node:path'
 import type {
@@ -23,10 +22,9 @@ import { EngineParts } from './engine-parts.ts'
 import { openStores } from './open-stores.ts'
 import type { ActivationOptions } from './projects/activation-lock.ts'
 import type { KitOptions } from './projects/deploy-kit.ts'
-import { deploymentPath } from './projects/deployment-files.ts'
 import { type Backups, scheduleBackups } from './runtime-database/runtime-backups.ts'
-import { metaGet } from './runtime-database/runtime-database.ts'
 import type { WaitingCounts } from './runtime-database/waiting-rows.ts'
+import { longestScriptWork } from './scripts/longest-script-work.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 import { SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
 
@@ -244,23 +242,11 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
   /** In ms. Only scripts may hold up everything else for long, and a debugger. */
   longestWork(): number {
     if (debuggerAddress() !== undefined) return Number.POSITIVE_INFINITY
-    let longest = 0
-    let atStart = 0
-    for (const { timeoutMs, trigger } of this.#parts?.state.running?.scripts ?? []) {
-      longest = Math.max(longest, timeoutMs)
-      // These run one right after the other.
-      if (trigger.type === 'startup') atStart += timeoutMs
-    }
-    // What a script leaves to be done at its end may take as long as the script.
-    return 2 * Math.max(longest, atStart)
+    return longestScriptWork(this.#parts?.state.running?.scripts ?? [])
   }
 
-  /** Whether the package of the last project is there: without a project, the station may only wait for it to load. */
   hasDeployment(): boolean {
-    const { options, state, stores } = this.parts
-    if (state.project) return true
-    const current = metaGet(stores.db, 'currentDeployment')
-    return current !== undefined && existsSync(deploymentPath(options.dataDir, current))
+    return this.parts.deployments.hasCurrent()
   }
 
   /** What the project and the site say of the station policy; the host adds its own layers. */

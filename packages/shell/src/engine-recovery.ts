@@ -5,6 +5,7 @@ import { peekPackageName } from '@zelmora/project-schema'
 import {
   BACKUP_DIR,
   backupsAmong,
+  DEPLOYMENTS_DIR,
   deploymentIn,
   moveDurably,
   RUNTIME_DB_FILE,
@@ -36,7 +37,7 @@ export async function listBackupInfo(dataDir: string, after?: string): Promise<B
 async function projectIn(dataDir: string, database: string): Promise<DeployedProject | undefined> {
   const deployment = deploymentIn(database)
   if (deployment === undefined) return undefined
-  const file = join(dataDir, 'deployments', deployment)
+  const file = join(dataDir, DEPLOYMENTS_DIR, deployment)
   try {
     const { mtimeMs } = await stat(file)
     return { name: peekPackageName(await readFile(file)) ?? deployment, deployedAt: mtimeMs }

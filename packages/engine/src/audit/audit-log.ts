@@ -33,7 +33,7 @@ export interface AuditEntry {
   meta?: AuditMeta | undefined
 }
 
-interface AuditOptions {
+interface LogOptions {
   /** The row tells of what cannot be undone: where it cannot be written now, `writeWaiting` does it later. */
   mayWait?: boolean
 }
@@ -95,7 +95,7 @@ export class AuditLog {
     return this.#lastHash
   }
 
-  log(entry: AuditEntry, options?: AuditOptions): void {
+  log(entry: AuditEntry, options?: LogOptions): void {
     const content = this.#contentOf(entry)
     try {
       this.#insert(content)
@@ -105,13 +105,13 @@ export class AuditLog {
     }
   }
 
-  /** Writes all rows or none, in one transaction: thousands of their own would hold up the engine. */
-  logAll(entries: readonly AuditEntry[], options?: AuditOptions): void {
+  /** Writes all rows or none, in one transaction: thousands of their own would hold up the engine. They may wait. */
+  logAll(entries: readonly AuditEntry[]): void {
     const rows = entries.map((entry) => this.#contentOf(entry))
     try {
       this.#insertAll(rows)
     } catch (error) {
-      if (options?.mayWait) this.#waiting.addRefused(rows, error)
+      this.#waiting.addRefused(rows, error)
       throw error
     }
   }

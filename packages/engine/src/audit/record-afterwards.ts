@@ -26,7 +26,7 @@ export function recordAllAfterwards(
   entries: readonly AuditEntry[],
 ): void {
   try {
-    stores.audit.logAll(entries, { mayWait: true })
+    stores.audit.logAll(entries)
   } catch (error) {
     logMissing(log, entries, error)
   }

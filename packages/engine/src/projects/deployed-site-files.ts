@@ -10,10 +10,16 @@ import {
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { noSiteConfig, type Project, SITE_FILE, type SiteConfig } from '@zelmora/project-schema'
-import { moveDurably, syncFolder, writeDurably, writePrivateFile } from '@zelmora/project-schema/node'
+import {
+  DEPLOYMENTS_DIR,
+  moveDurably,
+  replaceDurably,
+  syncFolder,
+  writePrivateFile,
+} from '@zelmora/project-schema/node'
 import type { Clock } from '../base/clock.ts'
 import type { EngineOptions } from '../engine-options.ts'
-import { DEPLOYMENTS_DIR, PACKAGE_SUFFIX, timeInFileName } from './deployment-files.ts'
+import { PACKAGE_SUFFIX, timeInFileName } from './deployment-files.ts'
 import type { ReplacedFile } from './interrupted-deploy.ts'
 import type { ProjectState } from './project-state.ts'
 import { findSiteFile, parseSiteText, readSite } from './site-file.ts'
@@ -148,9 +154,14 @@ export class DeployedSiteFiles {
       return
     }
     mkdirSync(dirname(path), { recursive: true })
+    if (!exists) {
+      replaceDurably(path, text)
+      return
+    }
+    // At no moment can more people read it than the file before.
     const temporary = `${path}.tmp`
-    writeDurably(temporary, text)
-    if (exists) chmodSync(temporary, statSync(path).mode)
+    writePrivateFile(temporary, text)
+    chmodSync(temporary, statSync(path).mode)
     moveDurably(temporary, path)
   }
 

@@ -1,7 +1,6 @@
 import { join } from 'node:path'
+import { DEPLOYMENTS_DIR } from '@zelmora/project-schema/node'
 
-/** The packages that the station keeps, in its data folder. */
-export const DEPLOYMENTS_DIR = 'deployments'
 export const PACKAGE_SUFFIX = '.zmproj'
 /** Follows the name of a package until its project runs. */
 export const STAGING_SUFFIX = '.staging'

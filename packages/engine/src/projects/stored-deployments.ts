@@ -9,7 +9,7 @@ import {
   peekPackageName,
   type SiteConfig,
 } from '@zelmora/project-schema'
-import { moveDurably } from '@zelmora/project-schema/node'
+import { CURRENT_DEPLOYMENT, DEPLOYMENTS_DIR, moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -21,7 +21,7 @@ import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import type { ActivationLock } from './activation-lock.ts'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
-import { DEPLOYMENTS_DIR, deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX } from './deployment-files.ts'
+import { deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX } from './deployment-files.ts'
 import { inspectionOfRollback } from './inspect-rollback.ts'
 import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
@@ -51,8 +51,7 @@ const UNREAD_LIMIT_MS = 5 * 60_000
 const FIRST_OPENING_MS = 30_000
 /** A rollback has this long at once, since nobody tries again for it. More would keep others from deploying. */
 const LONGEST_OPENING_MS = 240_000
-/** Where the runtime database names the package that runs, and the one before it. */
-const CURRENT = 'currentDeployment'
+/** Names the package before the current one, in the runtime database. */
 const LAST_KNOWN_GOOD = 'lastKnownGood'
 
 const PACKAGE_NAME = /^[A-Za-z0-9_.-]+\.zmproj$/
@@ -77,17 +76,25 @@ export class StoredDeployments {
   promoteDeployment(file: string, stagedPath?: string): void {
     const { db } = this.#parts.stores
     if (stagedPath !== undefined) moveDurably(stagedPath, this.#path(file))
-    const current = metaGet(db, CURRENT)
+    const current = metaGet(db, CURRENT_DEPLOYMENT)
     if (current !== undefined && current !== file && existsSync(this.#path(current))) {
       metaSet(db, LAST_KNOWN_GOOD, current)
     }
-    metaSet(db, CURRENT, file)
+    metaSet(db, CURRENT_DEPLOYMENT, file)
+  }
+
+  /** Whether the package of the last project is there: without a project, the station may only wait for it to load. */
+  hasCurrent(): boolean {
+    const { state, stores } = this.#parts
+    if (state.project) return true
+    const current = metaGet(stores.db, CURRENT_DEPLOYMENT)
+    return current !== undefined && existsSync(this.#path(current))
   }
 
   /** Deletes the oldest packages, but neither the current one nor the one before it. */
   pruneDeployments(keep = DEPLOYMENTS_KEPT): void {
     const { db } = this.#parts.stores
-    const inUse = [metaGet(db, CURRENT), metaGet(db, LAST_KNOWN_GOOD)]
+    const inUse = [metaGet(db, CURRENT_DEPLOYMENT), metaGet(db, LAST_KNOWN_GOOD)]
     const files = this.#files()
     const surplus = files.length - keep
     if (surplus <= 0) return
@@ -95,11 +102,11 @@ export class StoredDeployments {
   }
 
   #delete(name: string): boolean {
-    return this.#clear(name, () => rmSync(this.#path(name)))
+    return this.#remove(name, () => rmSync(this.#path(name)))
   }
 
   /** A file that stays is no reason to fail: what matters has happened. */
-  #clear(name: string, work: () => void): boolean {
+  #remove(name: string, work: () => void): boolean {
     try {
       work()
       return true
@@ -112,7 +119,7 @@ export class StoredDeployments {
   /** Newest first. */
   async deployments(): Promise<StoredDeployment[]> {
     const { db } = this.#parts.stores
-    const current = metaGet(db, CURRENT)
+    const current = metaGet(db, CURRENT_DEPLOYMENT)
     const lastKnownGood = metaGet(db, LAST_KNOWN_GOOD)
     const list = this.#files().map((file) => {
       const { mtimeMs, size } = statSync(this.#path(file))
@@ -178,7 +185,7 @@ export class StoredDeployments {
         },
       },
     })
-    this.#clear(`${file}: a copy`, () => dropCopies(replaced))
+    this.#remove(`${file}: a copy`, () => dropCopies(replaced))
     this.pruneDeployments()
     return { file, accounts: syncCounts(changes) }
   }
@@ -224,7 +231,7 @@ export class StoredDeployments {
     this.#resumeAt = undefined
     this.#resumingSince ??= clock.monotonic()
     if (state.project) return
-    const current = metaGet(stores.db, CURRENT)
+    const current = metaGet(stores.db, CURRENT_DEPLOYMENT)
     if (current === undefined) return
     let mayPass = false
     for (const file of new Set([current, metaGet(stores.db, LAST_KNOWN_GOOD) ?? current])) {
@@ -262,7 +269,7 @@ export class StoredDeployments {
       const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
       await activation.activate('resume', { wait: true }, async () => {
         // While the package was read, an engineer may have chosen another.
-        if (state.project || metaGet(stores.db, CURRENT) !== current) return
+        if (state.project || metaGet(stores.db, CURRENT_DEPLOYMENT) !== current) return
         // An older copy of the runtime database may name another package than the one that ran last.
         const site = this.#bringBackSite(file, project)
         await loader.loadProjectNow(project, { ...options, site })

@@ -4,7 +4,14 @@ import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { messageOf } from '@zelmora/project-schema'
-import { BACKUP_DIR, backupsAmong, backupTime, deploymentIn, moveDurably } from '@zelmora/project-schema/node'
+import {
+  BACKUP_DIR,
+  backupsAmong,
+  backupTime,
+  CURRENT_DEPLOYMENT,
+  deploymentIn,
+  moveDurably,
+} from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 import { isLarge, isSuspect, metaGet, sizeOf, suspectDamage } from './runtime-database.ts'
@@ -193,7 +200,7 @@ export function scheduleBackups(
         const [newest] = listBackups(dataDir, now())
         copiedDeployment = newest && deploymentIn(newest)
       }
-      const deployment = metaGet(db, 'currentDeployment')
+      const deployment = metaGet(db, CURRENT_DEPLOYMENT)
       const isDue =
         (deployment !== undefined && deployment !== copiedDeployment) ||
         (kind !== 'deployment' && backupDue(dataDir, now(), kind))

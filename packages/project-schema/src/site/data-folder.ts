@@ -7,10 +7,14 @@ import { isRecord } from '../basics/json.ts'
 /** What the engine keeps in a station's data folder, as far as the desktop host has to know it. */
 
 export const RUNTIME_DB_FILE = 'runtime.db'
+/** Names the package that runs, in the database's table "meta". */
+export const CURRENT_DEPLOYMENT = 'currentDeployment'
+/** The folder of the packages. */
+export const DEPLOYMENTS_DIR = 'deployments'
 /** The folder of the database's copies. */
 export const BACKUP_DIR = 'backups'
 /** "runtime-<date>-<time>.db" in local time, with "-1", "-2" … before the ending for more copies of one second. */
-export const BACKUP_NAME = /^runtime-(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)(?:-\d+)?\.db$/
+const BACKUP_NAME = /^runtime-(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)(?:-\d+)?\.db$/
 
 /** When a copy was made, by its name. */
 export function backupTime(name: string): number {
@@ -39,7 +43,7 @@ export function deploymentIn(database: string): string | undefined {
   try {
     const db = new DatabaseSync(file, { readOnly: true })
     try {
-      const current = db.prepare("SELECT v FROM meta WHERE k = 'currentDeployment'").get()
+      const current = db.prepare('SELECT v FROM meta WHERE k = ?').get(CURRENT_DEPLOYMENT)
       return current && String(current.v)
     } finally {
       db.close()

@@ -1,5 +1,5 @@
 import type { RecipeType } from '@zelmora/project-schema'
-import { ownValue } from '@zelmora/project-schema'
+import { base64ToBytes, ownValue } from '@zelmora/project-schema'
 import { Button, classes, Dialog, IconButton, Input, NumberInput, Segmented, toast } from '@zelmora/ui'
 import { ungrouped, useEngine } from '@zelmora/widgets'
 import Check from 'lucide-react/icons/check'
@@ -95,8 +95,7 @@ function ImportButton({ editing }: { editing: RecipeEditing }) {
     try {
       const chosen = await host.openCsv()
       if (!chosen) return
-      const bytes = Uint8Array.from(atob(chosen.data), (letter) => letter.charCodeAt(0))
-      await editing.importCsv(new Blob([bytes]))
+      await editing.importCsv(new Blob([base64ToBytes(chosen.data)]))
     } catch (failure) {
       toast('err', 'Import failed', ipcError(failure))
     }

@@ -1,5 +1,6 @@
 import type { Series } from '@zelmora/plugin-api'
 import type { Project, Tag } from '@zelmora/project-schema'
+import { heldIndex } from '@zelmora/widgets'
 
 const PALETTE = [
   '#6f93f5',
@@ -44,7 +45,7 @@ export function withPenToggled(selection: readonly string[], tag: string): strin
 
 /** What the tag held at a time in milliseconds; nothing before its first sample and after a bad one. */
 export function valueAt({ ts, v }: Series, time: number): number | null {
-  return v[ts.findLastIndex((sample) => sample <= time)] ?? null
+  return v[heldIndex(ts, time)] ?? null
 }
 
 export function trendCsv(series: readonly Series[]): string {

@@ -41,19 +41,19 @@ export function sessionMethods(parts: SessionMethodsParts) {
       },
     },
     'auth.login': {
-      run(session, { username, password }) {
-        const { accounts } = parts.stores
+      run(session, params) {
+        const username = textOf(params.username)
+        const password = textOf(params.password)
         const { station } = session.link
-        const given = [textOf(username), textOf(password)] as const
-        return signIn(session, () => accounts.login(...given, station))
+        return signIn(session, () => parts.stores.accounts.login(username, password, station))
       },
     },
     'auth.loginWithPin': {
-      run(session, { username, pin }) {
-        const { accounts } = parts.stores
+      run(session, params) {
+        const username = textOf(params.username)
+        const pin = textOf(params.pin)
         const { station } = session.link
-        const given = [textOf(username), textOf(pin)] as const
-        return signIn(session, () => accounts.loginWithPin(...given, station))
+        return signIn(session, () => parts.stores.accounts.loginWithPin(username, pin, station))
       },
     },
     'auth.logout': {
