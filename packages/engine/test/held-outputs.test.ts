@@ -1,5 +1,5 @@
-import { cpSync } from 'node:fs'
-import { basename } from 'node:path'
+import { cpSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { Engine } from '../src/engine.ts'
 import { eventually } from '../test-support/eventually.ts'
@@ -137,4 +137,15 @@ test('an output that was on when the runtime database was lost is told of, and g
   await next.deployPackage(packageBytes, 'cli')
   await eventually(() => expect(left.devices[0]?.written).toEqual([['Valve', false]]))
   await eventually(() => expect(heldAlarm(next)).toMatchObject({ active: false }))
+})
+
+test('damaged notes raise the alarm, until a start after somebody has acknowledged it', async () => {
+  await engine.stop()
+  for (const copy of [1, 2]) writeFileSync(join(station.dataDir, `held-outputs-${copy}.txt`), 'x')
+  engine = await station.start()
+  expect(heldAlarm(engine)).toMatchObject({ active: true })
+  expect(engine.parts.tags.get('$System.HeldReleaseFailed')).toMatchObject({ sub: 'unknown outputs' })
+  engine.parts.stores.alarms.ack([heldAlarm(engine)!.key], 'eva')
+  await engine.stop()
+  expect(heldAlarm(await station.start())).toBeUndefined()
 })

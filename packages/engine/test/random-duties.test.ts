@@ -34,7 +34,6 @@ class Field {
   readonly outputs = new Map<string, TagValue>()
   /** The other panel puts back what it has read there before. */
   putsBack = false
-  writtenAt = 0
   waiting = 0
   #mood: Mood = 'well'
   #driver: PlayedDevice | undefined
@@ -63,7 +62,6 @@ class Field {
     await new Promise((resolve) => setTimeout(resolve, isFrozen ? 5000 : 5))
     if (driver !== this.#driver) return 'driver exited'
     if (isFrozen || this.#mood !== 'well') return 'write timeout'
-    this.writtenAt = performance.now()
     const before = this.outputs.get(address)
     this.outputs.set(address, value)
     if (this.putsBack && before === true && this.#dice.chance(40)) {
@@ -149,20 +147,13 @@ class LongLife {
     if (action < 30) await this.#hold(tag)
     else if (action < 50) this.#parts.holds.release(this.#session.id, { tag })
     else if (action < 55) this.#signIn()
-    else if (action < 65) await this.#writeForGood(tag, chance(70))
+    else if (action < 62) await this.#writeForGood(tag, chance(70))
+    else if (action < 65) await this.#switchOnElsewhere(tag)
     else {
-      // What the other panel puts back can be seen half a second later, if there is still somebody to look.
-      if (this.#field.putsBack) {
-        this.#letGo()
-        do await this.#passes(1500)
-        while (performance.now() - this.#field.writtenAt < 1500)
-      }
       if (action < 75) this.#field.become(pick<Mood>(['well', 'well', 'refuses', 'frozen', 'away']))
       else if (action < 80) this.#field.putsBack = !this.#field.putsBack
-      else if (action < 90) {
-        this.#field.putsBack = false
-        await this.#load(pick(PROJECTS), { commit() {} })
-      } else {
+      else if (action < 90) await this.#load(pick(PROJECTS), { commit() {} })
+      else {
         this.#die()
         await this.#passes(20)
         await this.start()
@@ -192,6 +183,16 @@ class LongLife {
     else this.#wanted.delete(address)
     // Until it is read.
     await this.#passes(700)
+  }
+
+  /** Somebody at the other panel wants it on, and nothing is owed here. */
+  async #switchOnElsewhere(tag: string): Promise<void> {
+    this.#letGo()
+    await this.#isQuiet()
+    await this.#passes(700)
+    if (this.#parts.stores.heldOutputs.notes.length > 0) return
+    this.#field.outputs.set(ADDRESSES[tag]!, true)
+    this.#wanted.add(ADDRESSES[tag]!)
   }
 
   async #isQuiet(): Promise<void> {
@@ -227,7 +228,7 @@ class LongLife {
   async end(): Promise<void> {
     if (this.#dice.chance(70)) this.#field.become('well')
     this.#letGo()
-    await this.#passes(60_000)
+    await this.#passes(61_000)
     this.#checkWanted()
     const alarm = this.#parts.tags.get('$System.HeldReleaseFailed')?.sub?.split(', ') ?? []
     for (const [address, value] of this.#field.outputs) {

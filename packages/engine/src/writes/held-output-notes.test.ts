@@ -57,9 +57,9 @@ test('a copy that is damaged or missing leaves the one before, and is made anew'
   expect(lines).toEqual([])
 
   for (const file of files()) writeFileSync(file, 'x')
-  expect(tags()).toEqual([])
+  expect(tags()).toEqual(['unknown outputs'])
   expect(lines).toEqual([expect.stringContaining('may still be on')])
-  expect(tags()).toEqual([])
+  expect(tags()).toEqual(['unknown outputs'])
   expect(lines).toHaveLength(1)
 })
 

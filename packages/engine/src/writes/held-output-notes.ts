@@ -22,6 +22,11 @@ export interface HeldOutputNote {
   source: WriteSource
   /** What a reading shows while it is on. Absent where readings do not follow what is written. */
   onReading?: number | undefined
+  /**
+   * Its device took the safe value, but no reading proved it soon after. If a later one shows it on, somebody may have
+   * switched it on since: that is told, and nothing is written.
+   */
+  switchedOff?: boolean | undefined
   /** A deploy has left it out. Once somebody has acknowledged the alarm, the next start raises none. */
   removed?: 'unseen' | 'acknowledged' | undefined
 }
@@ -38,6 +43,17 @@ interface Content {
   /** The higher one is the newer. */
   number: number
   notes: readonly HeldOutputNote[]
+}
+
+/** Stands for what damaged notes have told of. */
+const UNKNOWN_OUTPUTS: HeldOutputNote = {
+  tag: 'unknown outputs',
+  place: 'an unknown place',
+  holdId: 'unknown',
+  safeValue: false,
+  user: 'system',
+  source: { kind: 'ui' },
+  removed: 'unseen',
 }
 
 /** Enough for some hundred outputs at once. */
@@ -73,7 +89,7 @@ export class HeldOutputNotes {
       this.#log('error', `the notes on held outputs are damaged: ${consequence}`)
     }
     this.#number = newest?.number ?? 0
-    this.notes = newest?.notes ?? earlier ?? []
+    this.notes = newest?.notes ?? earlier ?? [UNKNOWN_OUTPUTS]
     // Both copies have their room from the start.
     for (let missing = 2 - whole.length; missing > 0; missing -= 1) this.#write(this.notes)
   }

@@ -17,9 +17,11 @@ import type { WriteRequest } from './write-request.ts'
 const RELEASE_RETRY_MS = [250, 500, 1000, 2000, 4000, 5000, 5000]
 /** The host ends an engine that takes longer than 5 s to stop, and the stores have to be closed in that time. */
 const STOP_WAIT_MS = 2000
-/** What a reading shows later may be the work of somebody at the device. */
-const LONGEST_LOOK_MS = 60_000
-/** How many ticks an engine that stops waits for a reading: one second. */
+/** Another writer puts back at once what it has read before. What a reading shows later may be somebody's wish. */
+const LONGEST_LOOK_MS = 5000
+/** Whoever has read nothing for as long is told that the output may be on. */
+const LONGEST_DOUBT_MS = 60_000
+/** How many ticks a project that ends waits for a reading: one second. */
 const LAST_LOOKS = 10
 /** The first session of an engine is 1. */
 const NO_SESSION = 0
@@ -79,7 +81,7 @@ export class HeldOutputWrites {
         Object.assign(duty, {
           isOn: true,
           isUnproven: false,
-          note: { ...note, ...noteOf(hold) },
+          note: { ...note, ...noteOf(hold), switchedOff: undefined },
           writer: request.tag,
         })
         // It is noted before the device has it.
@@ -138,7 +140,7 @@ export class HeldOutputWrites {
 
   #lookAtAll(): void {
     for (const duty of this.#duties) {
-      if (duty.isUnproven && duty.state !== 'held' && duty.state !== 'returning') this.#lookAfterwards(duty)
+      if (duty.isUnproven && ['waiting', 'unproven'].includes(duty.state)) this.#lookAfterwards(duty)
     }
     this.#duties.follow()
   }
@@ -153,6 +155,7 @@ export class HeldOutputWrites {
     const allEnded = Promise.all([...this.#duties].flatMap(({ returning }) => [...returning.values()]))
     if (reason === 'unload') {
       await allEnded
+      await this.#lookOnceMore()
       return
     }
 
@@ -163,7 +166,11 @@ export class HeldOutputWrites {
     )
     end.abort()
     for (const duty of this.#duties) {
-      if (!duty.isOn) continue
+      if (!duty.isOn) {
+        // The next start may be long after.
+        duty.note = { ...duty.note, switchedOff: true }
+        continue
+      }
       for (const ending of duty.returning.keys()) {
         duty.isAlarmed = true
         this.#logLost(ending, reason, 1, 'no answer while the engine stops')
@@ -172,12 +179,13 @@ export class HeldOutputWrites {
     this.#duties.follow()
   }
 
-  /** What a second writer puts back now would stay on until the next start. */
-  async #lookOnceMore(end: AbortSignal): Promise<void> {
+  /** What a second writer puts back now would stay on, and the next project may not know it. */
+  async #lookOnceMore(end?: AbortSignal): Promise<void> {
+    const isOpen = ({ isUnproven, note }: Duty) => isUnproven && !note.switchedOff
     for (let looks = 0; looks < LAST_LOOKS; looks += 1) {
-      if (end.aborted || ![...this.#duties].some(({ isUnproven }) => isUnproven)) return
+      if (end?.aborted || ![...this.#duties].some(isOpen)) return
       await this.#pause(this.#parts.options.tickMs ?? 100)
-      if (!end.aborted) this.#lookAtAll()
+      if (!end?.aborted) this.#lookAtAll()
     }
   }
 
@@ -194,12 +202,18 @@ export class HeldOutputWrites {
     const { clock, log } = this.#parts
     const reading = this.#duties.readingAfter(duty)
     const waited = clock.monotonic() - duty.takenAt
+    if (!duty.isOn && waited > LONGEST_LOOK_MS) duty.note = { ...duty.note, switchedOff: true }
     if (reading === undefined) {
-      if (!duty.isOn && waited > LONGEST_LOOK_MS) duty.settle()
+      duty.isAlarmed ||= waited > LONGEST_DOUBT_MS
       return
     }
     if (reading !== duty.note.onReading) {
       duty.settle()
+      return
+    }
+    if (duty.note.switchedOff) {
+      if (!duty.isAlarmed) log.log('warn', `${duty.writer}: on, long after its safe value was written`)
+      duty.isAlarmed = true
       return
     }
     duty.isOn = true

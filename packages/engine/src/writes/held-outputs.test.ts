@@ -638,7 +638,9 @@ test('a button gives its settings only to its own tags', () => {
 })
 
 /** Polls the motor and looks at what was left on, as a running station does. */
-function poll(read: (written: unknown) => unknown) {
+function poll(read: (written: unknown) => unknown, address = 'hr:5.3') {
+  placeProject(station, { ...document, tags: [coil('Motor', address)] })
+  station.tags.applyRaw('Motor', reading(0))
   const ticks = setInterval(() => {
     station.tags.applyRaw('Motor', reading(Number(read(motor().at(-1) ?? false))))
     station.holds.returnLeftOn()
@@ -653,6 +655,9 @@ test('an output that another writer of its register has put back is switched off
   station.tags.applyRaw('Motor', reading(0))
   await start(eva, 'Motor')
   station.holds.release(eva.id, { tag: 'Motor' })
+  await settle()
+  // The engine may end before anything is read.
+  expect(nextRun().lines).toHaveLength(1)
   // From before the release.
   station.tags.applyRaw('Motor', reading(1))
   station.holds.returnLeftOn()
@@ -687,6 +692,56 @@ test.each<[string, (written: unknown) => unknown]>([
   expect([motor(), alarm()]).toEqual([[true, false, true, false, true, false], false])
 })
 
+test('an output that somebody else switches on right after the release stays on, unless it shares a register', async () => {
+  poll((written) => written || motor().length === 2, 'coil:3')
+  await start(eva, 'Motor')
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(5000)
+  expect([motor(), alarm(), nextRun().lines]).toEqual([[true, false], false, []])
+})
+
+test('an output that is read on long after its release is told of, and left to whoever wants it on', async () => {
+  poll(() => false)
+  await start(eva, 'Motor')
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await settle()
+  const { arrivedAt } = station.tags
+  station.tags.arrivedAt = () => undefined
+  await passes(6000)
+  expect([alarm(), nextRun().lines]).toEqual([false, []])
+  await passes(60_000)
+  expect(alarm()).toBe('Motor')
+
+  station.tags.arrivedAt = arrivedAt
+  station.tags.applyRaw('Motor', reading(1))
+  station.holds.returnLeftOn()
+  expect([motor(), alarm()]).toEqual([[true, false], 'Motor'])
+  await passes(1000)
+  expect([motor(), alarm()]).toEqual([[true, false], false])
+})
+
+test('an output that was not read again before a project without it is told of', async () => {
+  poll(() => false)
+  await start(eva, 'Motor')
+  station.tags.arrivedAt = () => undefined
+  const unloaded = station.holds.releaseEverything('unload')
+  await passes(1000)
+  await unloaded
+  placeProject(station, { ...document, tags: [] })
+  station.holds.reapply()
+  expect(alarm()).toBe(false)
+  station.holds.reportRemovedOutputs(true)
+  expect([motor(), alarm()]).toEqual([[true, false], 'Motor'])
+
+  station.stores.alarms.onValue('$System.HeldReleaseFailed', station.tags.get('$System.HeldReleaseFailed')!)
+  station.stores.alarms.ack(['$System.HeldReleaseFailed:HELD'], 'eva')
+  const { holds } = nextRun()
+  holds.reportRemovedOutputs(false)
+  await passes(61_000)
+  holds.returnLeftOn()
+  expect(alarm()).toBe(false)
+})
+
 test.each(['Motor', 'Same', 'Register'])(
   'what somebody writes to %s after the release stays',
   async (tag) => {
@@ -697,8 +752,8 @@ test.each(['Motor', 'Same', 'Register'])(
       hr('Same', '40006.3'),
       hr('Register', 'hr:5', { dataType: 'uint16' }),
     ]
-    placeProject(station, { ...document, tags })
     poll(() => true)
+    placeProject(station, { ...document, tags })
     station.tags.applyRaw('Motor', reading(0))
     await start(eva, 'Motor')
     station.holds.release(eva.id, { tag: 'Motor' })

@@ -1,5 +1,5 @@
 import type { ReleaseReason, TagValue } from '@zelmora/plugin-api'
-import { DRIVER_INFO, type Tag } from '@zelmora/project-schema'
+import type { Tag } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
@@ -7,7 +7,7 @@ import type { ProjectState } from '../projects/project-state.ts'
 import { HELD_RELEASE_FAILED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import type { HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
-import { covers, isInMemory, outputPlace } from './output-place.ts'
+import { covers, isInMemory, isSharedRegister, outputPlace } from './output-place.ts'
 import type { WriteRequest } from './write-request.ts'
 
 /** A driver hands readings on every 50 ms: what comes so soon after a write may be from before it. */
@@ -56,11 +56,12 @@ export class Duty {
     this.writer = writer
   }
 
-  get state(): 'held' | 'returning' | 'waiting' | 'gone' | 'off' {
+  get state(): 'held' | 'returning' | 'waiting' | 'unproven' | 'gone' | 'off' {
     if (this.holds.size + this.switchingOn > 0) return 'held'
-    if (!this.isOn) return 'off'
-    if (this.returning.size > 0) return 'returning'
-    return this.writer === undefined ? 'gone' : 'waiting'
+    if (!this.isOn && !this.isUnproven) return 'off'
+    if (this.isOn && this.returning.size > 0) return 'returning'
+    if (this.writer === undefined) return 'gone'
+    return this.isOn ? 'waiting' : 'unproven'
   }
 
   /** The place has a value that somebody wanted, or its safe value. */
@@ -90,9 +91,12 @@ export class OutputDuties {
     this.#parts = parts
     for (const note of parts.stores.heldOutputs.notes) {
       const duty = new Duty(note)
-      Object.assign(duty, { isOn: true, isDue: true, isAlarmed: note.removed !== 'acknowledged' })
+      const isOn = !note.switchedOff
+      const isAlarmed = note.removed ? note.removed === 'unseen' : isOn
+      const takenAt = parts.clock.monotonic()
+      Object.assign(duty, { isOn, isUnproven: !isOn, isDue: isOn, isAlarmed, takenAt })
       this.#all.add(duty)
-      if (!duty.isAlarmed) continue
+      if (!isOn || note.removed) continue
       parts.log.log(
         'warn',
         `${note.tag}: may still be on since ${note.user} held it; ` +
@@ -118,7 +122,10 @@ export class OutputDuties {
     )
     const duty = known ?? new Duty({ ...noteOf(hold), place: place ?? '' }, tag)
     this.#all.add(duty)
-    if (duty.state !== 'off' || !definition || !this.#isRead(definition, on, hold.safeValue)) return duty
+    if (duty.state !== 'off' || !definition || !isSharedRegister(duty.note.place)) return duty
+    // Readings that do not tell the two values apart prove nothing.
+    const difference = Math.abs(Number(on) - Number(hold.safeValue))
+    if (!(difference > 0 && difference >= definition.deadband)) return duty
     // A reading that shows something else while the output is off does not follow what is written.
     const reading = this.readingAfter(duty)
     const follows = reading === undefined ? !known : reading === Number(hold.safeValue)
@@ -147,7 +154,7 @@ export class OutputDuties {
 
   /** Somebody has written the tag: all that this decides on has a value that somebody wanted. */
   noteWriteOk(tag: string): void {
-    const open = [...this.#all].filter(({ isUnproven, state }) => isUnproven || state !== 'off')
+    const open = [...this.#all].filter(({ state }) => state !== 'off')
     if (open.length === 0) return
     const definition = this.#parts.tags.definition(tag)
     const place = definition && this.#placeOf(definition)
@@ -161,10 +168,10 @@ export class OutputDuties {
 
   /** Another project has other names, and drivers that were not asked yet. */
   findWriters(): void {
-    const { clock, tags } = this.#parts
+    const { tags } = this.#parts
     const writers = new Map(tags.list().map((tag) => [this.#placeOf(tag), tag.name]))
     for (const duty of this.#all) {
-      if (duty.state === 'off' && !duty.isUnproven && duty.returning.size === 0) {
+      if (duty.state === 'off' && duty.returning.size === 0) {
         this.#all.delete(duty)
         continue
       }
@@ -175,7 +182,6 @@ export class OutputDuties {
       // Several tags may share a place.
       duty.writer = placeOfNamesake === duty.note.place ? tag : writers.get(duty.note.place)
       duty.isDue = true
-      duty.takenAt = clock.monotonic()
       if (duty.writer === undefined || removed === undefined) continue
       duty.note = { ...duty.note, removed: undefined }
       duty.isAlarmed = true
@@ -197,6 +203,7 @@ export class OutputDuties {
         duty.settle()
         continue
       }
+      duty.isAlarmed ||= note.removed === undefined
       if (forGood) duty.note = { ...note, removed: note.removed ?? 'unseen' }
       if (!duty.isAlarmed) continue
       const end = duty.note.removed ? 'a start after it was acknowledged' : 'a project has the output again'
@@ -220,16 +227,6 @@ export class OutputDuties {
 
   #placeOf(tag: Tag): string | undefined {
     return outputPlace(tag, this.#parts.state.running?.connections ?? [])
-  }
-
-  /** Whether readings tell the two values apart, and come by polling: others say nothing of a second writer. */
-  #isRead({ deadband, source }: Tag, on: TagValue, safe: TagValue): boolean {
-    if (source.type !== 'device') return false
-    const connections = this.#parts.state.running?.connections ?? []
-    const connection = connections.find(({ id }) => id === source.connectionId)
-    const isPolled = connection !== undefined && DRIVER_INFO[connection.driver].isPolled
-    const difference = Math.abs(Number(on) - Number(safe))
-    return isPolled && difference > 0 && difference >= deadband
   }
 }
 

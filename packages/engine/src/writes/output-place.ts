@@ -29,6 +29,14 @@ export function covers(written: string, place: string): boolean {
   return outer.first <= inner.first && inner.end <= outer.end
 }
 
+/**
+ * Whether another writer of the device may put back what it has read there before. Only holding registers are read,
+ * changed and written as a whole; whoever writes anything else means it.
+ */
+export function isSharedRegister(place: string): boolean {
+  return registerBits(place) !== undefined
+}
+
 /** The bits of a device's holding registers, counted from its first one, that a place means. */
 function registerBits(place: string): { device: string; first: number; end: number } | undefined {
   const [, device, offset, bit, bits] = /^(modbus.* )hr:(\d+)(?:\.(\d+)| \((\d+) bits\))$/.exec(place) ?? []
