@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { DEPLOYMENTS_DIR } from '@zelmora/project-schema/node'
 import type Database from 'better-sqlite3'
 import { Auth } from './accounts/accounts.ts'
 import { AlarmEngine } from './alarms/alarm-engine.ts'
@@ -44,7 +45,7 @@ export function openStores(
     }
   }
   try {
-    mkdirSync(join(dataDir, 'deployments'), { recursive: true })
+    mkdirSync(join(dataDir, DEPLOYMENTS_DIR), { recursive: true })
     const db = openRuntimeDb(dataDir)
     closers.push(() => db.close())
     const heldOutputs = openHeldOutputNotes(dataDir, db, log.log)

@@ -3,13 +3,19 @@
  *
  * A finger that goes up on what it pressed clicks it, however long it rested there. The browser sends no click after a
  * long touch, nor while another finger is down, and gives the click of a short one to whatever lies there by then.
- *
- * A press that was meant for something else reaches nothing: one that comes right after another at the same place acts
- * only on what lay there for that one, and none acts on what has just come by itself.
+ * A press that was meant for something else reaches nothing.
  */
-
-/** What of a press does not reach what lies under it: all of it, or its click alone. */
-type Refused = 'all' | 'click' | undefined
+import {
+  answerPress,
+  BUTTONS,
+  endPressOf,
+  forgetPress,
+  judgePress,
+  type Refused,
+  refusalOf,
+  SCREEN,
+  takerOf,
+} from './stray-presses.ts'
 
 interface Finger {
   /** What lay under it when it went down, from the inside out. */
@@ -22,37 +28,10 @@ interface Finger {
   end?: PointerEvent | 'cancelled'
 }
 
-/** What takes presses at one place. Its parent tells it when it has been drawn anew. */
-interface Thing {
-  element: Element
-  parent: Element | null
-  box: DOMRect
-}
-
-interface Press {
-  pointerId: number
-  x: number
-  y: number
-  /** All that lay within reach of the next one at the same place. */
-  things: readonly Thing[]
-  /** Once all that it did is drawn. */
-  endedAt: number
-}
-
 /** Here the browser places the caret, moves the thumb and closes the list: a page cannot. */
 const BROWSERS_OWN =
   'input:not([type=checkbox], [type=radio], [type=button], [type=submit]), textarea, option'
-const BUTTONS = 'button, [role=button]'
-/** Its click areas are no elements of their own: it takes their presses. */
-const SCREEN = '.hmi-screen'
-const TAKES_PRESSES = `${BUTTONS}, a, input, select, textarea, label, option, [role=option], [tabindex], ${SCREEN}`
-/** What lies over other things, and uncovers them when it closes. */
-const LAYERS = '[role=dialog], .hmi-menu, [data-osk-panel]'
 const DOUBLE_CLICK_MS = 500
-/** As long as a press may still be meant for what lay there before. */
-export const SETTLING_MS = 500
-/** Across and down: two presses no farther apart are at the same place. */
-export const FINGER_PX = 30
 /** From here on a finger swipes, by the browser's own measure. */
 export const SWIPE_PX = 15
 /** Longer than a busy panel needs from one step of scrolling to the next. */
@@ -64,12 +43,6 @@ let newest: number | undefined
 const waiting: (() => void)[] = []
 let last: { target: Element; at: number } | undefined
 const scrolledAt = new WeakMap<EventTarget, number>()
-let recent: Press[] = []
-/** Of the last press of each pointer. */
-const refused = new Map<number, Refused>()
-const arrivedAt = new WeakMap<Element, number>()
-/** What is drawn now answers a press. */
-let isAnswering = false
 
 /** For the whole window, before anything in it listens. Asked for again, it changes nothing. */
 export function clickByTouch(): void {
@@ -93,113 +66,32 @@ export function afterPress(run: () => void): void {
   else waiting.push(run)
 }
 
-/**
- * Tells that something has come to where other things lay. Unless it answers a press, whoever presses there next may not
- * have seen it.
- */
-export function hasArrived(element: Element): void {
-  if (!isAnswering) arrivedAt.set(element, performance.now())
-}
-
-/** Where somebody has just pressed. */
-export function pressedPlace(): Pick<Press, 'x' | 'y'> | undefined {
-  return recent.findLast(isRecent)
-}
-
 function press(pointer: PointerEvent): void {
   const { pointerId } = pointer
-  end(pointerId)
   newest = pointerId
-  answer()
+  answerPress()
   const path = pointer.composedPath()
-  const refusal = refusalOf(pointer, path[0])
-  refused.set(pointerId, refusal)
-  if (refusal === 'all') pointer.stopPropagation()
+  const refused = judgePress(pointer)
+  if (refused === 'all') pointer.stopPropagation()
+  // Nor does it look pressed, as if it held something.
+  document.documentElement.toggleAttribute('data-stray', refused === 'all')
 
   // A pen clicks as a mouse does.
   if (pointer.pointerType !== 'touch') return
   // It may only stop what still rolls after a swipe: the browser knows, and then sends no click.
   if (hasScrolled(path, pointer.timeStamp - SCROLL_STEP_MS)) return
-  fingers.set(pointerId, { path, refused: refusal, isAnswered: false, pointer })
+  fingers.set(pointerId, { path, refused, isAnswered: false, pointer })
   // The window does not hear of its end when the element is replaced meanwhile.
   path[0]?.addEventListener('touchend', click as EventListener, { passive: false })
-}
-
-function refusalOf(pointer: PointerEvent, target: EventTarget | undefined): Refused {
-  const { pointerId, clientX: x, clientY: y, timeStamp } = pointer
-  if (!(target instanceof Element)) return undefined
-  const thing = takerOf(target)
-  recent = recent.filter(isRecent)
-  const before = recent.filter(
-    (press) => Math.abs(press.x - x) <= FINGER_PX && Math.abs(press.y - y) <= FINGER_PX,
-  )
-  recent.push({ pointerId, x, y, things: thingsUnder(x, y, thing), endedAt: Number.POSITIVE_INFINITY })
-
-  for (let place: Element | null = target; place; place = place.parentElement) {
-    if (timeStamp - (arrivedAt.get(place) ?? -Infinity) < SETTLING_MS) return 'all'
-  }
-  const isOther = before.some(
-    ({ things }) => !things.some((known) => isSame(known, thing) && isIn(known, x, y)),
-  )
-  if (isOther) return 'all'
-  // It may be enabled before the press is over.
-  return thing.matches(':disabled') ? 'click' : undefined
-}
-
-function isRecent({ endedAt }: Press): boolean {
-  return performance.now() - endedAt < SETTLING_MS
-}
-
-/** What would take a press on the element. */
-function takerOf(element: Element): Element {
-  return element.closest(TAKES_PRESSES) ?? element
-}
-
-function thingsUnder(x: number, y: number, pressed: Element): Thing[] {
-  const found = new Set([pressed])
-  const layer = pressed.closest(LAYERS)
-  // In steps smaller than anything that can be pressed.
-  for (let right = -FINGER_PX; right <= FINGER_PX; right += 15) {
-    for (let below = -FINGER_PX; below <= FINGER_PX; below += 15) {
-      const element = document.elementFromPoint(x + right, y + below)
-      if (element?.closest(LAYERS) === layer) found.add(takerOf(element!))
-    }
-  }
-  return [...found].map((element) => ({
-    element,
-    parent: element.parentElement,
-    box: element.getBoundingClientRect(),
-  }))
-}
-
-function isSame({ element, parent }: Thing, now: Element): boolean {
-  const isRedrawn = !element.isConnected && parent === now.parentElement && nameOf(element) === nameOf(now)
-  return element === now || isRedrawn
-}
-
-function nameOf(element: Element): string | null {
-  return element.getAttribute('data-el') ?? element.ariaLabel ?? element.textContent
-}
-
-function isIn({ box }: Thing, x: number, y: number): boolean {
-  return box.left <= x && x <= box.right && box.top <= y && y <= box.bottom
 }
 
 /** The rest of a press. Keys have no pointer, and of what is played here the click tells it. */
 function refuse(event: MouseEvent): void {
   const pointerId = event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest : undefined
-  const refusal = pointerId !== undefined && refused.get(pointerId)
+  const refusal = pointerId !== undefined && refusalOf(pointerId)
   if (!refusal || (refusal === 'click' && event.type.startsWith('mouse'))) return
   event.stopPropagation()
   event.preventDefault()
-}
-
-/** React draws what a press changes in the same turn. */
-function answer(): void {
-  isAnswering = true
-  setTimeout(() => {
-    isAnswering = false
-  })
 }
 
 /** A mouse whose release was never reported, for example because it went up over another window. */
@@ -210,25 +102,20 @@ function move({ pointerId, buttons }: PointerEvent): void {
 function cancel({ pointerId }: PointerEvent): void {
   const finger = fingers.get(pointerId)
   if (finger) finger.end = 'cancelled'
+  else forgetPress(pointerId)
   endPress(pointerId)
 }
 
 /** The click comes in the same turn. */
 function endPress(pointerId: number): void {
-  answer()
+  answerPress()
   setTimeout(() => {
-    end(pointerId)
+    endPressOf(pointerId)
     if (newest !== pointerId) return
     newest = undefined
-    answer()
+    answerPress()
     for (const run of waiting.splice(0)) run()
   })
-}
-
-function end(pointerId: number): void {
-  for (const press of recent) {
-    if (press.pointerId === pointerId) press.endedAt = Math.min(press.endedAt, performance.now())
-  }
 }
 
 function lift(pointer: PointerEvent): void {
@@ -249,6 +136,7 @@ function click(event: TouchEvent): void {
     const isRolled = Math.hypot(up.clientX - pointer.clientX, up.clientY - pointer.clientY) > SWIPE_PX
     const target = isRolled || end === 'cancelled' ? rolledOn(finger, up) : pressedBy(finger)
     if (target?.matches(BROWSERS_OWN) && !finger.refused) continue
+    if (!target && end === 'cancelled') forgetPress(pointerId)
     if (event.cancelable) event.preventDefault()
     if (!target || finger.refused === 'all') continue
     // As with a mouse, a press on a disabled button still ends what is being typed.
@@ -308,7 +196,7 @@ function playClick(target: Element, { isAnswered, end, pointer }: Finger): void 
   // For everybody else, a cancelled pointer has ended without a click.
   const pointerId = end === 'cancelled' ? -1 : pointer.pointerId
 
-  answer()
+  answerPress()
   if (!isAnswered) {
     if (target.dispatchEvent(new MouseEvent('mousedown', { ...usual, buttons: 1 }))) focusFrom(target)
     target.dispatchEvent(new MouseEvent('mouseup', usual))

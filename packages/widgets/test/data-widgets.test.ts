@@ -1,7 +1,7 @@
 import { buildHost, element, memoryTag, recordPast, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
 /** Trends, alarm lists and tables, in a stage that shows the screen larger than it is drawn. */
@@ -216,6 +216,25 @@ test('an alarm that has just come in under the pointer is not acknowledged unrea
       return acknowledged()
     })
     .toEqual(['Pump'])
+})
+
+test('the top alarm can be acknowledged while others shower in', async () => {
+  const names = Array.from({ length: 40 }, (_, index) => `Pump${index}`)
+  const tags = names.map((name) => alarmed(name))
+  const { page, engine } = await open(projectOf('core.alarmList', {}, { alarmClasses, tags }))
+  let raised = 0
+  const shower = setInterval(() => {
+    engine.parts.tags.set(names[raised % 40]!, { v: raised % 80 < 40, q: 'good', ts: Date.now() })
+    raised += 1
+  }, 150)
+  onTestFinished(() => clearInterval(shower))
+  await expect.poll(() => page.getByRole('option').count()).toBe(5)
+  const { x, y } = (await page.getByText('ACK', { exact: true }).first().boundingBox())!
+  for (let press = 0; press < 3; press++) {
+    await page.mouse.click(x + 5, y + 5)
+    await page.waitForTimeout(600)
+  }
+  expect(engine.parts.stores.alarms.active().some(({ acked }) => acked)).toBe(true)
 })
 
 test('alarms are acknowledged and shelved in the list', async () => {

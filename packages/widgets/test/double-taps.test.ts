@@ -10,6 +10,7 @@ const size = { width: 1000, height: 600 }
 const button = (id: string, x: number, y: number, ...click: object[]) =>
   element(id, 'core.text', { x, y, w: 120, h: 60, props: { text: id }, events: { click } })
 const toggle = { type: 'toggle', tag: 'Pump' }
+const write = (tag: string, value: boolean) => ({ type: 'write', tag, value })
 
 const panel: ProjectDocument = {
   id: 'panel',
@@ -17,7 +18,7 @@ const panel: ProjectDocument = {
   settings: { startScreen: 'main' },
   tags: [
     memoryTag('Level', { source: { type: 'memory', initial: 62 }, min: 0, max: 90 }),
-    ...['Pump', 'Alert'].map((name) => memoryTag(name, { dataType: 'bool' })),
+    ...['Pump', 'Alert', 'Fan', 'Stopped', 'Standing'].map((name) => memoryTag(name, { dataType: 'bool' })),
   ],
   screens: [
     screen(
@@ -25,6 +26,11 @@ const panel: ProjectDocument = {
       [
         button('toggle', 10, 10, toggle),
         button('face', 440, 270, { type: 'openPopup', screenId: 'face', params: {} }),
+        button('start', 150, 10, write('Fan', true)),
+        { ...button('stop', 150, 72, write('Stopped', true)), bindings: { enabled: { tag: 'Fan' } } },
+        { ...button('standing', 300, 10, toggle), bindings: { visible: { tag: 'Standing' } } },
+        { ...button('running', 300, 10, toggle), bindings: { visible: { tag: 'Fan' } } },
+        { ...button('new', 300, 100, toggle), bindings: { visible: { tag: 'Fan' } } },
         button('next', 10, 270, { type: 'navigate', screenId: 'second' }),
         button('level', 440, 400, { type: 'setpoint', tag: 'Level' }),
         element('slider', 'core.slider', {
@@ -87,8 +93,13 @@ test.each([
   await expect.poll(() => tag('Pump')).toBe(true)
 })
 
-test.each(['mouse', 'finger'])('a number typed at once by %s arrives whole, and once', async (by) => {
+test.each([
+  ['mouse', size],
+  ['finger', size],
+  ['finger', { width: 800, height: 480 }],
+])('a number typed at once by %s on a panel of %j arrives whole, and once', async (by, viewport) => {
   const { page, press, tag } = await openPanel(by)
+  await page.setViewportSize(viewport)
   const key = (name: string) => centreOf(page, `.zm-keypad .keys > :text-is("${name}")`)
   const opener = await centreOf(page, '[data-el="level"]')
   await press(...opener)
@@ -144,4 +155,42 @@ test('what opens by itself takes no press that is on its way', async () => {
   expect(tag('Pump')).toBe(false)
   await press(500, 300)
   await expect.poll(() => tag('Pump')).toBe(true)
+})
+
+test.each(['mouse', 'finger'])(
+  '"Stop" right beside "Start" counts as soon as it is enabled, by %s',
+  async (by) => {
+    const { page, press, tag } = await openPanel(by)
+    const [x, y] = await centreOf(page, '[data-el="start"]')
+    await press(x, y + 25)
+    await page.locator('[data-el="stop"].clickable').waitFor()
+    await press(x, y + 40)
+    await expect.poll(() => tag('Stopped')).toBe(true)
+  },
+)
+
+test('a button that takes the place of another by itself takes no press that was meant for that one', async () => {
+  const { page, press, engine, tag } = await openPanel()
+  const set = (name: string, v: boolean) => engine.parts.tags.set(name, { v, q: 'good', ts: Date.now() })
+  const change = async () => {
+    set('Standing', true)
+    await page.locator('[data-el="standing"]').waitFor()
+    await pause(page)
+    set('Standing', false)
+    set('Fan', true)
+    await page.locator('[data-el="running"]').waitFor()
+  }
+  await change()
+  await press(360, 40)
+  await pause(page)
+  expect(tag('Pump')).toBe(false)
+  await press(360, 40)
+  await expect.poll(() => tag('Pump')).toBe(true)
+
+  // Where nothing else was, only this one can be meant.
+  set('Fan', false)
+  await page.locator('[data-el="new"]').waitFor({ state: 'detached' })
+  await change()
+  await press(360, 130)
+  await expect.poll(() => tag('Pump')).toBe(false)
 })

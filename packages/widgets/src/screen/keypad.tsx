@@ -41,16 +41,17 @@ export function Keypad({ request: { tag, limits, units }, locale, isReplacement,
   useEffect(() => display.current?.focus(), [])
 
   const keys = useRef<HTMLDivElement>(null)
+  const follow = useEffectEvent((event: PointerEvent) => {
+    const key = (event.target as Element).closest(entry ? '.digit, .edit' : '.digit')
+    // Stopped on its way: it was meant for something else.
+    if (event.cancelBubble && keys.current!.contains(key)) setBroken(true)
+  })
   useLayoutEffect(() => {
     hasArrived(keys.current!)
     moveBesideFinger(keys.current!)
-    const follow = (event: PointerEvent) => {
-      const key = (event.target as Element).closest('.digit, .edit')
-      // Stopped on its way: it was meant for something else.
-      if (event.cancelBubble && keys.current!.contains(key)) setBroken(true)
-    }
-    addEventListener('pointerdown', follow, true)
-    return () => removeEventListener('pointerdown', follow, true)
+    const listener = (event: PointerEvent) => follow(event)
+    addEventListener('pointerdown', listener, true)
+    return () => removeEventListener('pointerdown', listener, true)
   }, [])
   const openedAt = useRef(performance.now())
 

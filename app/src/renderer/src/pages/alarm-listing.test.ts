@@ -1,7 +1,7 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
 import { isInService } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { alarmStatus, alarmValueText, inHeldOrder, listedAlarms } from './alarm-listing.ts'
+import { alarmStatus, alarmValueText, listedAlarms } from './alarm-listing.ts'
 
 const alarm = (key: string, fields: Partial<ActiveAlarm> = {}) =>
   ({ key, active: true, acked: false, priority: 2, activeTs: 0, ...fields }) as ActiveAlarm
@@ -27,13 +27,6 @@ test('an alarm takes the Loop-In of its definition when it brings none', () => {
   ])
   const listed = listedAlarms([alarm('a'), alarm('b', { loopIn: own })], isInService, definitions)
   expect(listed.map(({ loopIn }) => loopIn?.type)).toEqual(['home', 'back'])
-})
-
-test('under a finger nothing moves: what is new comes last and what has gone stays', () => {
-  const held = [alarm('a'), alarm('b'), alarm('c')]
-  const now = [alarm('new'), alarm('c'), alarm('a', { acked: true })]
-  const rows = inHeldOrder(held, now)
-  expect([keys(rows), rows[0]!.acked]).toEqual(['a b c new', true])
 })
 
 test.each([

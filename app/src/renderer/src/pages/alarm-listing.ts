@@ -27,17 +27,6 @@ export function listedAlarms(
     .sort((a, b) => Number(a.acked) - Number(b.acked) || a.priority - b.priority || b.activeTs - a.activeTs)
 }
 
-/** The present alarms in the places of those `held`; what has gone keeps its place, and what is new comes last. */
-export function inHeldOrder(held: readonly ActiveAlarm[], present: readonly ActiveAlarm[]): ActiveAlarm[] {
-  const byKey = new Map(present.map((alarm) => [alarm.key, alarm]))
-  const kept = held.map((alarm) => {
-    const now = byKey.get(alarm.key)
-    byKey.delete(alarm.key)
-    return now ?? alarm
-  })
-  return [...kept, ...byKey.values()]
-}
-
 export type AlarmTone = 'unacknowledged' | 'acknowledged' | 'shelved' | 'returned'
 
 export function alarmStatus(alarm: ActiveAlarm): { text: string; tone: AlarmTone } {

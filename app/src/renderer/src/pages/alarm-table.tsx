@@ -13,20 +13,14 @@ import {
   useAlarms,
   useEngine,
   useEngineHeard,
+  useHeldOrder,
   useMovedRows,
   useSystem,
   useTagsVersion,
 } from '@zelmora/widgets'
 import { type FormEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { fmtDateTime, fmtTime, useRt } from '../page-context.ts'
-import {
-  alarmClassOf,
-  alarmDefinitions,
-  alarmStatus,
-  alarmValueText,
-  inHeldOrder,
-  listedAlarms,
-} from './alarm-listing.ts'
+import { alarmClassOf, alarmDefinitions, alarmStatus, alarmValueText, listedAlarms } from './alarm-listing.ts'
 import { runLoopInAction } from './alarm-loop-in.ts'
 import { LongTable } from './long-table.tsx'
 import './alarms.css'
@@ -40,7 +34,8 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
   const isHeard = useEngineHeard()
   const definitions = useMemo(() => alarmDefinitions(project), [project])
   const listed = useMemo(() => listedAlarms(alarms, filter, definitions), [alarms, filter, definitions])
-  const { rows, hold } = useHeldOrder(listed)
+  const list = useRef<HTMLElement>(null)
+  const rows = useHeldOrder(listed, list)
   const pressesAt = useMovedRows(rows.map(keyOf))
   const [selectedKey, setSelectedKey] = useState<string>()
   const [shelving, setShelving] = useState<ActiveAlarm>()
@@ -153,7 +148,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
           </Button>
         )}
       </div>
-      <section className="zm-section list" onPointerDownCapture={hold}>
+      <section ref={list} className="zm-section list">
         <LongTable
           className="zm-active-alarms"
           rows={rows}
@@ -222,34 +217,6 @@ const keyOf = ({ key }: ActiveAlarm) => key
 
 function keep(event: React.SyntheticEvent): void {
   event.stopPropagation()
-}
-
-/** As long as a second press may follow the first one to the same place. */
-const HOLD_AFTER_MS = 500
-
-/** Keeps every alarm in its place while somebody presses in the list. */
-function useHeldOrder(listed: readonly ActiveAlarm[]) {
-  const [held, setHeld] = useState<readonly ActiveAlarm[]>()
-  const release = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const rows = useMemo(() => (held ? inHeldOrder(held, listed) : listed), [held, listed])
-  useEffect(() => {
-    const letGo = () => {
-      clearTimeout(release.current)
-      release.current = setTimeout(() => setHeld(undefined), HOLD_AFTER_MS)
-    }
-    addEventListener('pointerup', letGo)
-    addEventListener('pointercancel', letGo)
-    return () => {
-      clearTimeout(release.current)
-      removeEventListener('pointerup', letGo)
-      removeEventListener('pointercancel', letGo)
-    }
-  }, [])
-  const hold = () => {
-    clearTimeout(release.current)
-    setHeld(rows)
-  }
-  return { rows, hold }
 }
 
 interface AlarmDetailProps {

@@ -20,6 +20,7 @@ import {
   playAlarmBeep,
   soundingAlarmKeys,
 } from './alarm-rows.ts'
+import { useHeldOrder } from './held-order.ts'
 import { useMovedRows } from './moved-rows.ts'
 import { AlarmShelveForm, type ShelveRequest } from './shelve-form.tsx'
 import './alarms.css'
@@ -70,7 +71,11 @@ function AlarmList(ctx: WidgetCtx) {
   const active = useAlarms()
   const isHeard = useEngineHeard()
   const rows = isLive ? filterAlarmRows(active, filter) : sampleAlarms()
-  const drawn = rows.slice(0, Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS)))
+  const list = useRef<HTMLDivElement>(null)
+  const drawn = useHeldOrder(rows, list).slice(
+    0,
+    Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS)),
+  )
   const hasSound = sound !== false
   const session = useEvent('session', ({ session }) => session, null)
   const permissions = isLive ? session?.permissions : undefined
@@ -138,6 +143,7 @@ function AlarmList(ctx: WidgetCtx) {
   return (
     <ControlBox>
       <div
+        ref={list}
         className="hmi-alarm-list hmi-data-card"
         role="listbox"
         aria-label="Active alarms"
