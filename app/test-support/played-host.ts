@@ -100,6 +100,7 @@ export class PlayedHost {
       quit: nothing,
       onEngineRestarted: this.#on('engineRestarted'),
       onNotice: this.#on('notice'),
+      onLastingNotice: this.#on('lastingNotice'),
       onUpdate: this.#on('update'),
       onUpdateDownloaded: this.#on('updateDownloaded'),
       downloadUpdate: nothing,

@@ -12,7 +12,7 @@ const actions = { r: 'restoreBackup', t: 'retry', d: 'openDataFolder' }
 let restarts = 0
 let isLost = false
 let notice
-zm.onNotice(({ title }) => { notice = title })
+zm.onLastingNotice(({ title }) => { notice = title })
 addEventListener('message', ({ data, ports: [port] }) => {
   if (data !== 'zm-engine-port') return
   port.onmessage = ({ data }) => {

@@ -71,6 +71,7 @@ export function hostApi({ invoke, send, on }: PageBridge): HostApi {
     quit: request('app:quit'),
     onEngineRestarted: subscription('engine:restarted'),
     onNotice: subscription('runtime:notice'),
+    onLastingNotice: subscription('runtime:lasting-notice'),
     onUpdate: subscription('update:available'),
     onUpdateDownloaded: subscription('update:downloaded'),
     downloadUpdate: request('update:download'),

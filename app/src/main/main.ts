@@ -13,7 +13,6 @@ import {
   wireEnginePort,
 } from '@zelmora/shell'
 import { version } from '../../package.json'
-import type { RuntimeNotice } from '../shared/host-api.ts'
 import { readCommandLine, siteDirsFor } from './command-line.ts'
 import { FileAnnouncer } from './file-announcer.ts'
 import { FileDialogs } from './file-dialogs.ts'
@@ -24,7 +23,7 @@ import { kioskExportPath } from './kiosk-routes.ts'
 import { createMainWindow } from './main-window.ts'
 import { menuTemplate, PolicyInForce } from './policy-in-force.ts'
 import { RemoteClient } from './remote/remote-client.ts'
-import { restoredNotice } from './restored-notice.ts'
+import { RestoredNotice } from './restored-notice.ts'
 import { SaveFiles } from './save-files.ts'
 import { applyAutoStart, autoStartPlan, launchedAtLogin } from './start-at-login.ts'
 import { UPDATE_KEYS } from './update-keys.ts'
@@ -59,8 +58,6 @@ try {
 
 const dataDir = cli.dataDir ?? join(platform.userDataDir, 'runtime-data')
 let window: AppWindow | undefined
-/** What a restore has changed, until a project is loaded again. A page that loads anew shows it once more. */
-let restored: RuntimeNotice | undefined
 
 const engine = new EngineHost({
   platform,
@@ -82,13 +79,10 @@ const engine = new EngineHost({
   }),
   dataKey: async () => loadDataKey(dataDir, await secretBoxFor(platform.keychain)),
   onPolicyChanged() {
-    restored = undefined
+    void restoredNotice.projectLoaded()
     void policy.refresh()
   },
-  onRestored(change) {
-    restored = restoredNotice(change)
-    send('runtime:notice', restored)
-  },
+  onRestored: (change) => restoredNotice.restored(change),
   onLog(level, message) {
     if (level === 'error') console.error('[engine]', message)
   },
@@ -113,6 +107,7 @@ const policy = new PolicyInForce({
 const gates = new Gates(engine, policy)
 const log = engine.logLine.bind(engine)
 const send = (channel: string, payload: unknown) => window?.send(channel, payload)
+const restoredNotice = new RestoredNotice(engine, (notice) => send('runtime:lasting-notice', notice))
 
 const incoming = new IncomingSlot()
 const announcer = new FileAnnouncer(
@@ -203,7 +198,7 @@ window = createMainWindow({
 })
 window.on('load-end', () => {
   void announcer.announce()
-  if (restored) send('runtime:notice', restored)
+  restoredNotice.pageLoaded()
 })
 engine.ready.then(
   () => policy.refresh(),

@@ -79,8 +79,6 @@ export interface RuntimeNotice {
   kind: 'ok' | 'err' | 'warn' | 'info'
   title: string
   desc: string
-  /** Stays until somebody dismisses it. */
-  isLasting?: boolean | undefined
 }
 
 export type UpdateMode = RuntimePolicyResult['effective']['update']['install']
@@ -183,6 +181,8 @@ export interface HostApi {
   quit(): Promise<void>
   onEngineRestarted: Subscribe<void>
   onNotice: Subscribe<RuntimeNotice>
+  /** Stays until somebody dismisses it, or the next one takes its place. `null`: it no longer holds. */
+  onLastingNotice: Subscribe<RuntimeNotice | null>
   onUpdate: Subscribe<{ version: string; mode: UpdateMode }>
   onUpdateDownloaded: Subscribe<{ version: string }>
   downloadUpdate(): Promise<void>

@@ -59,7 +59,7 @@ test('chooses the row that this station most likely is', () => {
   const rows = (...sites: string[]) =>
     sites.map((site) => ({ site, path: `sites/${site}`, errors: 0, changes: [] }))
   const three = rows('PS-01', 'Panel 7', 'E2E South')
-  // The station's name is `undefined` as long as it runs nothing, and `null` where its site file gives none.
+  // `null`: the station runs already, and its site file gives it no name.
   const cases: [ReturnType<typeof rows>, string | null | undefined, string | undefined, string][] = [
     [three, 'E2E South', 'panel-7', 'E2E South'],
     [three, 'North', 'panel-7', ''],
@@ -77,8 +77,8 @@ test('chooses the row that this station most likely is', () => {
     [rows('北站', '南站'), undefined, 'station', ''],
     [rows('北站', 'Station'), undefined, 'station', 'Station'],
   ]
-  for (const [stations, runningSite, hostname, chosen] of cases) {
-    const path = preselectStation({ stations, runningSite }, hostname)
-    expect(path, `${runningSite}, ${hostname}`).toBe(chosen && `sites/${chosen}`)
+  for (const [stations, ownSite, hostname, chosen] of cases) {
+    const path = preselectStation({ stations, ownSite }, hostname)
+    expect(path, `${ownSite}, ${hostname}`).toBe(chosen && `sites/${chosen}`)
   }
 })

@@ -245,8 +245,8 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     return longestScriptWork(this.#parts?.state.running?.scripts ?? [])
   }
 
-  hasDeployment(): boolean {
-    return this.parts.deployments.hasCurrent()
+  deployment(): string | undefined {
+    return this.parts.deployments.current()
   }
 
   /** What the project and the site say of the station policy; the host adds its own layers. */

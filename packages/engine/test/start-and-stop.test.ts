@@ -32,7 +32,10 @@ test('a start that fails half way leaves nothing running, and the next one succe
 })
 
 test('the restored database tells of its restore', async () => {
-  const restored = { backup: 'a.db', now: { name: 'Tanks', deployedAt: 1 } }
+  const restored = {
+    backup: 'a.db',
+    now: { file: 'a.zmproj', name: 'Tanks', deployedAt: '2025-01-31T03:15:00.000Z' },
+  }
   const { engine } = await startTestStation({ restored })
   expect(engine.parts.stores.audit.query({ action: 'runtime.restore' })).toMatchObject([{ target: 'a.db' }])
 })

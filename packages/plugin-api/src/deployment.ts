@@ -78,8 +78,8 @@ export interface KitInspection {
   notes?: string | undefined
   created?: string | undefined
   stations: KitStation[]
-  /** The name of the station that runs already; `null` when its site file gives none. Absent on an empty station. */
-  runningSite?: string | null | undefined
+  /** What its site file calls this station. `null`: nothing, and it runs already. Absent: nothing, and it is empty. */
+  ownSite?: string | null | undefined
   secrets: SecretsVerdict | null
   /** "file": one that came beside the kit, which goes before the kit's own. */
   secretsSource: 'file' | 'kit' | null

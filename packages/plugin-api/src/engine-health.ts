@@ -1,8 +1,10 @@
 /** A project that was deployed to the station. */
 export interface DeployedProject {
+  /** The name of its package file. */
+  file: string
   name: string
-  /** In ms since 1970. */
-  deployedAt: number
+  /** In ISO 8601. */
+  deployedAt: string
 }
 
 /** A copy of the runtime database that the engine made. */

@@ -26,8 +26,8 @@ export interface EngineInitOptions {
 export interface HostCalls {
   /** What an unreadable site file says of the policy is unknown. */
   runtimePolicyInputs(): Pick<RuntimePolicyInput, 'project' | 'site'> & { siteUnreadable?: boolean }
-  /** `busy`: a project is being deployed, put back or loaded. `deployed`: there is one to load, if none runs yet. */
-  stationState(): { fresh: boolean; busy: boolean; deployed: boolean }
+  /** `busy`: a project is being deployed, put back or loaded. `deployed`: the package that runs, or is to be loaded. */
+  stationState(): { fresh: boolean; busy: boolean; deployed: string | undefined }
   inspectKit(params: { data: Uint8Array; secrets?: string | undefined }): KitVerdict
   installKit(params: {
     data: Uint8Array

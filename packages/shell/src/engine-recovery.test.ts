@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -83,6 +92,16 @@ test('copies without a project and names from the future come last, and a restor
   ])
   expect(readdirSync(join(dataDir, 'backups'))).toHaveLength(4)
   expect(await restoreBackup(dataDir)).toMatchObject({ before: { name: 'new' }, now: { name: 'old' } })
+
+  // Damaged right after a deploy, and then some time after it.
+  const restoreDamaged = () => {
+    put('runtime.db', 'broken')
+    return restoreBackup(dataDir)
+  }
+  put('deployments/newest.zmproj', '')
+  expect(await restoreDamaged()).toMatchObject({ before: { file: 'newest.zmproj' }, now: { name: 'old' } })
+  utimesSync(join(dataDir, 'deployments/newest.zmproj'), 0, 0)
+  expect(await restoreDamaged()).toMatchObject({ before: { name: 'old' }, now: { name: 'old' } })
 })
 
 test('a restore that fails leaves the database where it is', async () => {

@@ -36,14 +36,33 @@ export async function listBackupInfo(dataDir: string, after?: string): Promise<B
 /** What the station runs with this database. */
 async function projectIn(dataDir: string, database: string): Promise<DeployedProject | undefined> {
   const deployment = deploymentIn(database)
-  if (deployment === undefined) return undefined
-  const file = join(dataDir, DEPLOYMENTS_DIR, deployment)
+  return deployment === undefined ? undefined : deployedProject(dataDir, deployment)
+}
+
+async function deployedProject(dataDir: string, file: string): Promise<DeployedProject | undefined> {
+  const path = join(dataDir, DEPLOYMENTS_DIR, file)
   try {
-    const { mtimeMs } = await stat(file)
-    return { name: peekPackageName(await readFile(file)) ?? deployment, deployedAt: mtimeMs }
+    const { mtime } = await stat(path)
+    return { file, name: peekPackageName(await readFile(path)) ?? file, deployedAt: mtime.toISOString() }
   } catch {
     return undefined
   }
+}
+
+/**
+ * What a station ran whose database is too damaged to tell. A copy follows each deploy and rollback, but not at once, and
+ * on a full disk not at all: a package that came after the newest copy ran last.
+ */
+async function lastProject(dataDir: string): Promise<DeployedProject | undefined> {
+  const names = await readdir(join(dataDir, DEPLOYMENTS_DIR)).catch(() => [])
+  const newest = names
+    .filter((name) => name.endsWith('.zmproj'))
+    .sort()
+    .at(-1)
+  const deployed = newest === undefined ? undefined : await deployedProject(dataDir, newest)
+  const [copy] = await listBackupInfo(dataDir)
+  const isInCopy = copy?.project && (!deployed || copy.mtime >= Date.parse(deployed.deployedAt))
+  return isInCopy ? copy.project : deployed
 }
 
 /**
@@ -69,9 +88,7 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
   }
   moveDurably(restoring, join(dataDir, RUNTIME_DB_FILE))
   const before =
-    (damaged && (await projectIn(dataDir, join(damaged, RUNTIME_DB_FILE)))) ||
-    // Too damaged to tell. There is a copy from soon after the last deploy or rollback.
-    (await listBackupInfo(dataDir))[0]?.project
+    (damaged && (await projectIn(dataDir, join(damaged, RUNTIME_DB_FILE)))) || (await lastProject(dataDir))
   return { backup: backup.name, before, now: backup.project }
 }
 

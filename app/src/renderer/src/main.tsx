@@ -5,7 +5,7 @@ import { connectWindowPort, type EngineClient, EngineContext, EngineGate } from 
 import { useEffect, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Boot } from './boot.tsx'
-import { notify } from './notices.ts'
+import { notify, showLastingNotice } from './notices.ts'
 import { Shell } from './shell/shell.tsx'
 
 /** Keeps the window connected to whichever engine runs. */
@@ -46,9 +46,8 @@ function App() {
 }
 
 // At once: what still holds is told as soon as the page has loaded.
-window.zm?.onNotice(({ kind, title, desc, isLasting }) => {
-  notify(kind, title, desc, 'all', { durationMs: isLasting ? Number.POSITIVE_INFINITY : undefined })
-})
+window.zm?.onNotice(({ kind, title, desc }) => notify(kind, title, desc))
+window.zm?.onLastingNotice(showLastingNotice)
 clickByTouch()
 createRoot(document.getElementById('root')!).render(<App />)
 window.zm?.booted()

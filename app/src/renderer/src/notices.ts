@@ -1,5 +1,6 @@
 import { type Project, TOAST_CORNERS, type ToastCorner } from '@zelmora/project-schema'
 import { dismissToast, type ToastKind, type ToastOptions, toast } from '@zelmora/ui'
+import type { RuntimeNotice } from '../../shared/host-api.ts'
 
 /** What the window has told since it was opened, and who gets to see it. */
 
@@ -23,23 +24,33 @@ export let noticeLog: readonly Notice[] = []
 let lastId = 0
 let isEngineer = false
 const engineerToasts = new Set<number>()
+let lastingToast: number | undefined
 const listeners = new Set<() => void>()
 
-/** Logs a notice, and shows it to those whom it concerns. */
+/** Logs a notice, and shows it to those whom it concerns. Answers the toast, if there is one. */
 export function notify(
   kind: ToastKind,
   title: string,
   desc?: string,
   audience: NoticeAudience = 'all',
   options?: ToastOptions,
-): void {
+): number | undefined {
   lastId += 1
   const notice = { id: lastId, ts: Date.now(), kind, title, ...(desc !== undefined && { desc }), audience }
   noticeLog = [notice, ...noticeLog].slice(0, MAX_LOG)
   for (const changed of [...listeners]) changed()
-  if (audience === 'engineer' && !isEngineer) return
+  if (audience === 'engineer' && !isEngineer) return undefined
   const shown = toast(kind, title, desc, options)
   if (audience === 'engineer') engineerToasts.add(shown)
+  return shown
+}
+
+/** In place of the one before, or nothing in its place. */
+export function showLastingNotice(notice: RuntimeNotice | null): void {
+  if (lastingToast !== undefined) dismissToast(lastingToast)
+  lastingToast = notice
+    ? notify(notice.kind, notice.title, notice.desc, 'all', { durationMs: Number.POSITIVE_INFINITY })
+    : undefined
 }
 
 export function engNotice(kind: ToastKind, title: string, desc?: string): void {

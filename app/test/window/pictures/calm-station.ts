@@ -20,10 +20,10 @@ export const calmStation: PicturedStation = {
     overview: async ({ page }) => page.locator('[data-el] canvas').first().waitFor(),
     pumps: at('Pumps'),
     restored: async ({ page }) => {
-      const now = { name: 'Demo pump station', deployedAt: Date.UTC(2026, 2, 2, 9) }
-      const before = { ...now, deployedAt: Date.UTC(2026, 2, 12, 12) }
+      const now = { file: 'a', name: 'Demo pump station', deployedAt: '2026-03-02T09:00:00Z' }
+      const before = { ...now, file: 'b', deployedAt: '2026-03-12T12:00:00Z' }
       const notice = restoredNotice({ backup: '', before, now })
-      await page.evaluate((notice) => window.played.tell('notice', notice), notice)
+      await page.evaluate((notice) => window.played.tell('lastingNotice', notice), notice)
       await page.getByText('Backup restored').waitFor()
     },
     water: at('Water quality'),

@@ -66,7 +66,7 @@ export const freshStation: PicturedStation = {
       await page.evaluate(() => {
         const error = 'The station database is damaged (SQLITE_CORRUPT).'
         const mtime = Date.UTC(2026, 2, 12, 12)
-        const project = { name: 'Demo pump station', deployedAt: mtime }
+        const project = { file: '', name: 'Demo pump station', deployedAt: new Date(mtime).toISOString() }
         window.played.tell('fatal', { state: 'fatal', error, backups: [{ mtime, size: 2e6, project }] })
       })
     },

@@ -31,7 +31,7 @@ class FakeEngine extends EventEmitter {
   detach = vi.fn()
   isFresh = () => true
   isBusy = () => false
-  hasDeployment = () => false
+  deployment = () => 'a.zmproj'
   longestWork = () => 400
   inspectKit = async (bytes: Buffer, secrets?: string) => ({
     deployable: false,
@@ -132,7 +132,7 @@ test('what comes during the start waits for its end, also for a failed one; a st
   await eventually(() => expect(frames).toEqual([{ id: 1, result: 'session.info by window 1' }]))
   expect(posted).toEqual([
     { type: 'fatal', error: expect.stringMatching(/^Error: no disk\n +at /) },
-    { type: 'callResult', id: 5, result: { fresh: true, busy: false, deployed: false } },
+    { type: 'callResult', id: 5, result: { fresh: true, busy: false, deployed: 'a.zmproj' } },
   ])
   port.close()
 })

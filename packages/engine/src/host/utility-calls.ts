@@ -14,7 +14,7 @@ export interface UtilityEngine {
   runtimePolicyInputs(): ReturnType<HostCalls['runtimePolicyInputs']>
   isFresh(): boolean
   isBusy(): boolean
-  hasDeployment(): boolean
+  deployment(): string | undefined
   longestWork(): number
   inspectKit(bytes: Buffer, passwordsFile?: string): Promise<Inspect>
   deployKit(
@@ -51,7 +51,7 @@ function answersOf(engine: UtilityEngine, clients: ReadonlyMap<number, Session>)
     stationState: () => ({
       fresh: engine.isFresh(),
       busy: engine.isBusy(),
-      deployed: engine.hasDeployment(),
+      deployed: engine.deployment(),
     }),
     longestWork: () => engine.longestWork(),
     inspectKit: async ({ data, secrets }) =>

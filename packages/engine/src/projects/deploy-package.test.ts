@@ -216,7 +216,7 @@ describe('a deploy kit', () => {
   })
 
   test('is inspected with its stations and with the passwords file that would be installed', async () => {
-    const { engine } = await startTestStation()
+    const { dataDir, engine } = await startTestStation()
     const verdict = ({ kit }: Inspect) => [
       kit?.ok,
       kit?.secretsSource,
@@ -228,7 +228,10 @@ describe('a deploy kit', () => {
       { path: 'sites/1.json', site: 'Line 1', errors: 0, changes: [] },
       { path: 'sites/2.json', site: 'Line 2', errors: 1, changes: [] },
     ])
-    expect(kit).not.toHaveProperty('runningSite')
+    expect(kit?.ownSite).toBeUndefined()
+    // Left by a project that was lost with the runtime database.
+    writeFileSync(join(dataDir, 'site.json'), '{ "site": "Line 3", "variables": { "PLC": "third" } }')
+    expect((await engine.inspectPackage(kitOf('first'))).kit?.ownSite).toBe('Line 3')
     expect(verdict(await engine.inspectPackage(kitOf('first')))).toEqual([true, 'kit', undefined, 'code'])
     expect(verdict(await engine.inspectPackage(kitOf('first'), '{}'))).toEqual([
       true,
@@ -258,7 +261,7 @@ describe('a deploy kit', () => {
     const { engine } = await startTestStation()
     await engine.deployKit(kitOf('first'), 'Line 1', 'cli', undefined, { unlockCode })
     const { kit } = await engine.inspectPackage(kitOf('second'))
-    expect(kit?.runningSite).toBeNull()
+    expect(kit?.ownSite).toBeNull()
     expect(kit?.stations.map(({ changes }) => changes)).toEqual([
       [{ name: 'PLC', from: 'first', to: 'second' }],
       [{ name: 'PLC', from: 'first', to: 'none' }],

@@ -6,8 +6,10 @@ import type { StationKeys } from '../keys/station-keys.ts'
 import type { OpenedFile, OpenedKit } from './opener/open-file.ts'
 import { differences, NO_ITEMS } from './project-differences.ts'
 import type { ProjectState } from './project-state.ts'
+import { readSite, type SiteFilePlaces } from './site-file.ts'
 
 export interface InspectionParts {
+  options: SiteFilePlaces
   state: Pick<ProjectState, 'project' | 'hash' | 'site'>
   keys: Pick<StationKeys, 'sealKey' | 'secrets'>
 }
@@ -45,7 +47,8 @@ function kitInspection(
       ...station,
       changes: project ? changedValues(effectiveVars(project, site), vars) : [],
     })),
-    ...(project && { runningSite: site.site ?? null }),
+    // A station that lost its project still has its site file.
+    ownSite: project ? (site.site ?? null) : readSite(parts.options, { variables: [] }).site,
     secrets: secretsText === undefined ? null : inspectSecretsFor(parts, release, secretsText),
     secretsSource: secretsText === undefined ? null : passwordsFile === undefined ? 'kit' : 'file',
   }

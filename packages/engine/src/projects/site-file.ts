@@ -11,7 +11,7 @@ import {
 } from '@zelmora/project-schema'
 import type { EngineOptions } from '../engine-options.ts'
 
-type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'sitePath'>
+export type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'sitePath'>
 
 /** Where the site file may lie; the first that exists is read. */
 export function siteFileCandidates({ dataDir, siteDirs = [], sitePath }: SiteFilePlaces): string[] {
@@ -28,7 +28,11 @@ export function findSiteFile(places: SiteFilePlaces): string | undefined {
  * The site's values for a project. Never fails: what cannot be read becomes an issue. `wasRead`: the file that the
  * station was told to read has been there before, so that what it says is unknown while it is away.
  */
-export function readSite(places: SiteFilePlaces, project: Project, wasRead = false): SiteConfig {
+export function readSite(
+  places: SiteFilePlaces,
+  project: Pick<Project, 'variables'>,
+  wasRead = false,
+): SiteConfig {
   const source = findSiteFile(places)
   if (source === undefined) {
     const config = noSiteConfig(project)
@@ -50,7 +54,7 @@ export function readSite(places: SiteFilePlaces, project: Project, wasRead = fal
 }
 
 /** Editors may begin the file with a mark that is no JSON. */
-export function parseSiteText(text: string, project: Project, source: string): SiteConfig {
+export function parseSiteText(text: string, project: Pick<Project, 'variables'>, source: string): SiteConfig {
   return parseSiteConfig(text.replace(/^\uFEFF/, ''), project, source)
 }
 

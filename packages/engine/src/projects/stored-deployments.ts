@@ -83,12 +83,11 @@ export class StoredDeployments {
     metaSet(db, CURRENT_DEPLOYMENT, file)
   }
 
-  /** Whether the package of the last project is there: without a project, the station may only wait for it to load. */
-  hasCurrent(): boolean {
+  /** The package of the last project, if it is there: without a project, the station may only wait for it to load. */
+  current(): string | undefined {
     const { state, stores } = this.#parts
-    if (state.project) return true
     const current = metaGet(stores.db, CURRENT_DEPLOYMENT)
-    return current !== undefined && existsSync(this.#path(current))
+    return current !== undefined && (state.project || existsSync(this.#path(current))) ? current : undefined
   }
 
   /** Deletes the oldest packages, but neither the current one nor the one before it. */

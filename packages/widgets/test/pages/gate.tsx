@@ -16,7 +16,7 @@ const host = {
     backups: [
       {
         ...{ file: '', name: 'b', size: 1536, mtime: Date.UTC(2026, 2, 12, 12) },
-        project: { name: 'Pumps', deployedAt: Date.UTC(2026, 2, 12, 11) },
+        project: { file: '', name: 'Pumps', deployedAt: '2026-03-12T11:00:00Z' },
       },
     ],
     restarts: 0,

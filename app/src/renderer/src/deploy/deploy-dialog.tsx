@@ -213,9 +213,9 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
             </p>
             {isUnknownStation(kit) && (
               <p className="strong" data-testid="deploy-other-station">
-                {kit.runningSite
-                  ? `The running station is “${kit.runningSite}”, which is not in this kit.`
-                  : 'The site.json of the running station gives it no name.'}
+                {kit.ownSite
+                  ? `This station is “${kit.ownSite}”, which is not in this kit.`
+                  : 'The site.json of this station gives it no name.'}
               </p>
             )}
           </div>
@@ -252,9 +252,9 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
   )
 }
 
-/** It runs already, and the kit does not tell which of its stations it is. */
-function isUnknownStation({ runningSite, stations }: KitInspection): boolean {
-  return runningSite !== undefined && !stations.some(({ site }) => site === runningSite)
+/** The kit does not tell which of its stations this one is, although it has a name or runs already. */
+function isUnknownStation({ ownSite, stations }: KitInspection): boolean {
+  return ownSite !== undefined && !stations.some(({ site }) => site === ownSite)
 }
 
 function Passwords({ flow, view, pkg, missing }: ChoicesProps & { missing: boolean }) {

@@ -55,19 +55,19 @@ async function findSecrets(
 }
 
 /**
- * The path of the row that this station most likely is; empty when the engineer has to choose. A station that runs
- * already is only what it is called: with the row of another it would write to that one's machines.
+ * The path of the row that this station most likely is; empty when the engineer has to choose. A station that has a name
+ * is only what it is called: with the row of another it would write to that one's machines.
  */
 export function preselectStation(
-  { runningSite, stations }: Pick<KitInspection, 'runningSite' | 'stations'>,
+  { ownSite, stations }: Pick<KitInspection, 'ownSite' | 'stations'>,
   hostname: string | undefined,
 ): string {
-  if (runningSite) return stations.find(({ site }) => site === runningSite)?.path ?? ''
+  if (ownSite) return stations.find(({ site }) => site === ownSite)?.path ?? ''
   const host = hostname?.trim() ?? ''
   const names = [host, host.split('.')[0]!].filter(isTelling).map(slugOf)
   const named = stations.find(({ site }) => isTelling(site) && names.includes(slugOf(site)))
   if (named) return named.path
-  return runningSite === undefined && stations.length === 1 ? stations[0]!.path : ''
+  return ownSite === undefined && stations.length === 1 ? stations[0]!.path : ''
 }
 
 /** All names without one of these have the same slug. */

@@ -75,7 +75,7 @@ const CODE = 'K7QD2-9XFMA-00000-11111'
 
 test('deploys a kit with the row, the code and the comment that were given', async () => {
   const { flow, answer, show, asked, onDeployed, onCancelled } = startFlow()
-  const info = inspected('Plant', { ...LOCKED, stations: ROWS, runningSite: 'South' })
+  const info = inspected('Plant', { ...LOCKED, stations: ROWS, ownSite: 'South' })
   await show(file('a'), info)
   expect([flow.view.station, canDeploy(flow.view)]).toEqual(['sites/2.json', false])
   flow.typeComment('storm mode')
