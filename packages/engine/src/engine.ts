@@ -136,7 +136,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       this.#timers.push(setInterval(run, periodMs).unref())
     }
 
-    const { deployments, events, expressions, holds, sessions, tokens } = parts
+    const { deployments, events, expressions, holds, recipeLoads, sessions, tokens } = parts
     every(parts.options.tickMs ?? 100, { 'client flush': () => events.flushClients() })
     every(500, {
       'alarm tick': () => parts.stores.alarms.tick(),
@@ -151,6 +151,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'connection states': () => broadcastConnections(parts),
       'waiting audit rows': () => this.#writeWaiting(parts.stores.audit, 'audit trail'),
       'waiting alarm events': () => this.#writeWaiting(parts.stores.alarms, 'alarm history'),
+      'waiting recipe notes': () => recipeLoads.writeWaiting(),
       'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
       'project resume': () => deployments.resumeAgain(),
     })
@@ -186,7 +187,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
 
   async #stop(): Promise<void> {
     if (!this.#parts) return
-    const { databases, drivers, holds, loader, log, scripts, stores } = this.#parts
+    const { databases, drivers, holds, loader, log, recipeLoads, scripts, stores } = this.#parts
     const attempt = async (what: string, work: () => unknown) => {
       try {
         await work()
@@ -207,6 +208,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     await attempt('script stop', () => scripts.dispose())
     await attempt('waiting audit rows', () => this.#writeWaiting(stores.audit, 'audit trail'))
     await attempt('waiting alarm events', () => this.#writeWaiting(stores.alarms, 'alarm history'))
+    await attempt('waiting recipe notes', () => recipeLoads.writeWaiting())
     await attempt('closing the stores', () => stores.close())
   }
 

@@ -78,6 +78,25 @@ test('an alarm that a full disk refused is saved by itself once there is room', 
   expect(db.prepare("SELECT acked FROM alarm_state WHERE key = 'Level:HI'").pluck().get()).toBe(0)
 })
 
+test('a recipe load that ended while the disk was full is not reported as interrupted', async () => {
+  const first = await station.start()
+  await first.deployPackage(packageOf(plant), 'cli')
+  const { stores, writes } = first.parts
+  const write = writes.writeTag.bind(writes)
+  writes.writeTag = (request) => {
+    stores.db.pragma('query_only = 1')
+    return write(request)
+  }
+  const load = { typeId: 'mix', name: 'Paint', readbackDelayMs: 0 }
+  expect(await station.connect('eve').call('recipes.load', load)).toMatchObject({ ok: true })
+  stores.db.pragma('query_only = 0')
+  await eventually(() => expect(station.audit('recipe.load')).toHaveLength(1))
+  await first.stop()
+  await station.start()
+  expect(station.audit('recipe.load')).toHaveLength(1)
+  expect(station.parts.tags.get('$System.RecipeInterrupted')).toMatchObject({ v: false })
+})
+
 test('tells how long the first scripts of a project may take together, before they run', async () => {
   const engine = await station.start()
   const told: unknown[] = []

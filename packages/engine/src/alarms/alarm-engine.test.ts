@@ -219,6 +219,18 @@ test('a clock that is set back during every restart does not prolong a shelve', 
   }
 })
 
+test('a shelve that ended without power does not come back when the clock has lost its date', () => {
+  configure(tag('T', {}))
+  alarms.shelve('T:HI', 5, 'r', 'ann')
+  for (const correction of [HOUR, -365 * 24 * HOUR]) {
+    clock.correct(correction)
+    const restarted = new AlarmEngine(db, { clock })
+    restarted.configure([tag('T', {})], CLASSES)
+    expect(restarted.isShelved('T:HI')).toBe(false)
+    restarted.writeWaiting()
+  }
+})
+
 test('suppressed and out-of-service alarms go on but are not annunciated', () => {
   configure(tag('A', { suppressWhen: 'off' }), tag('B', {}))
   suppressing.add('off')

@@ -389,6 +389,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       alarm.acked = row.acked === 1
       alarm.ackBy = row.ackBy ?? undefined
       alarm.shelved = savedShelve(row, now)
+      // It ended without power, and would be back at a start with an earlier date.
+      if (row.shelvedUntil !== null && !alarm.shelved) this.#unsaved.add(alarm)
       this.#touch(alarm)
     }
   }

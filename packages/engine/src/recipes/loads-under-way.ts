@@ -59,13 +59,17 @@ export class LoadsUnderWay {
 
   #remove(key: string): void {
     this.#obsolete.add(key)
+    this.removeObsolete()
+  }
+
+  removeObsolete(): void {
     try {
       for (const k of this.#obsolete) {
         this.#db.prepare('DELETE FROM meta WHERE k = ?').run(k)
         this.#obsolete.delete(k)
       }
     } catch {
-      // On a full disk. It is tried again after the next load.
+      // On a full disk. It is tried again.
     }
   }
 }

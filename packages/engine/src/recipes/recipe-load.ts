@@ -53,6 +53,8 @@ export class RecipeLoads {
   readonly #underWay: LoadsUnderWay
   /** The recipes of which only a part may be in the process, since the engine ended meanwhile. */
   readonly #interrupted: Set<string>
+  /** Whether the disk has that list as it is now. */
+  #isKept = true
 
   constructor(parts: RecipeLoadsParts) {
     this.#parts = parts
@@ -71,9 +73,17 @@ export class RecipeLoads {
   #keepInterrupted(): void {
     try {
       metaSet(this.#parts.stores.db, INTERRUPTED, JSON.stringify([...this.#interrupted]))
+      this.#isKept = true
     } catch {
-      // On a full disk. The next start may then raise the alarm again.
+      // On a full disk. It is tried again.
+      this.#isKept = false
     }
+  }
+
+  /** Notes what a full disk has refused. Else the next start would report loads that had ended well, or some twice. */
+  writeWaiting(): void {
+    if (!this.#isKept) this.#keepInterrupted()
+    if (this.#isKept) this.#underWay.removeObsolete()
   }
 
   /** Raises the alarm for interrupted loads, until a recipe of the same type is in the process as a whole. */
