@@ -89,8 +89,12 @@ export function judgePress(pointer: PointerEvent): Refused {
   const { pointerId, clientX: x, clientY: y, timeStamp, target } = pointer
   // No other is down, whether its end was reported or not.
   if (pointer.isPrimary) for (const press of recent) endPressOf(press.pointerId)
-  // A busy page hears of a press long after it.
-  recent = recent.filter(({ endedAt }) => isSettling(endedAt, timeStamp))
+  recent = recent.filter(
+    // A busy page hears of a press long after it. Whoever has seen what a press did, and pressed elsewhere since, comes
+    // back on purpose: keys that change places in the middle of a word.
+    (press) =>
+      isSettling(press.endedAt, timeStamp) && (press.endedAt > timeStamp || isNear(press.x - x, press.y - y)),
+  )
   if (!(target instanceof Element)) return undefined
   const thing = takerOf(target)
   const isStray =
@@ -191,7 +195,7 @@ function thingsBeside(x: number, y: number): Thing[] {
     const thing = thingOf(element)
     const { left, right, top, bottom } = thing.box
     const isBeside = isNear(nearest(x, left, right, 0) - x, nearest(y, top, bottom, 0) - y)
-    if (!isBeside || isIn(thing.box, x, y)) continue
+    if (!isBeside) continue
     const hit = document.elementFromPoint(nearest(x, left, right, EDGE_PX), nearest(y, top, bottom, EDGE_PX))
     // Also what takes no presses yet, because it is disabled.
     if (element.contains(hit) && takerOf(hit!).contains(element)) things.push(thing)

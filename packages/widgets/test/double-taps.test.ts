@@ -18,7 +18,9 @@ const panel: ProjectDocument = {
   settings: { startScreen: 'main' },
   tags: [
     memoryTag('Level', { source: { type: 'memory', initial: 62 }, min: 0, max: 90 }),
-    ...['Pump', 'Alert', 'Fan', 'Stopped', 'Standing'].map((name) => memoryTag(name, { dataType: 'bool' })),
+    ...['Pump', 'Alert', 'Fan', 'Stopped', 'Standing', 'Covered'].map((name) =>
+      memoryTag(name, { dataType: 'bool' }),
+    ),
   ],
   screens: [
     screen(
@@ -31,6 +33,9 @@ const panel: ProjectDocument = {
         { ...button('standing', 300, 10, toggle), bindings: { visible: { tag: 'Standing' } } },
         { ...button('running', 300, 10, toggle), bindings: { visible: { tag: 'Fan' } } },
         { ...button('new', 300, 100, toggle), bindings: { visible: { tag: 'Fan' } } },
+        { ...button('area', 700, 10, toggle), w: 240 },
+        { ...button('spot', 880, 10, write('Stopped', true)), w: 20 },
+        { ...button('cover', 700, 10, write('Covered', false)), bindings: { visible: { tag: 'Covered' } } },
         button('next', 10, 270, { type: 'navigate', screenId: 'second' }),
         button('level', 440, 400, { type: 'setpoint', tag: 'Level' }),
         element('slider', 'core.slider', {
@@ -92,6 +97,19 @@ test.each([
   await press(...place)
   await expect.poll(() => tag('Pump')).toBe(true)
 })
+
+test.each(['mouse', 'finger'])(
+  'whoever comes back from elsewhere by %s means what lies there now',
+  async (by) => {
+    const { page, press, tag } = await openPanel(by)
+    const place = await centreOf(page, '[data-el="next"]')
+    await press(...place)
+    await page.locator('[data-el="other"]').waitFor()
+    await press(500, 100)
+    await press(...place)
+    await expect.poll(() => tag('Pump')).toBe(true)
+  },
+)
 
 test.each([
   ['mouse', size],
@@ -193,4 +211,21 @@ test('a button that takes the place of another by itself takes no press that was
   await change()
   await press(360, 130)
   await expect.poll(() => tag('Pump')).toBe(false)
+})
+
+test('what is partly covered takes a press beside the cover, but none that was meant for it', async () => {
+  const { page, press, engine, tag } = await openPanel()
+  await press(890, 40)
+  await press(915, 40)
+  await expect.poll(() => tag('Pump')).toBe(true)
+
+  engine.parts.tags.set('Covered', { v: true, q: 'good', ts: Date.now() })
+  const cover = page.locator('[data-el="cover"]')
+  await cover.waitFor()
+  await pause(page)
+  await press(810, 40)
+  await cover.waitFor({ state: 'detached' })
+  await press(810, 40)
+  await pause(page)
+  expect(tag('Pump')).toBe(true)
 })
