@@ -43,12 +43,12 @@ export class TagSubscriptions {
       const value = currentValue(name)
       const index = value && values.add(name, value)
       for (const session of sessions) {
-        if (isBehind(session)) {
-          this.#owe(session, name)
-          continue
-        }
         let watched = changes.get(session)
         if (!watched) {
+          if (isBehind(session)) {
+            this.#owe(session, name)
+            continue
+          }
           watched = new WatchedChanges(values)
           changes.set(session, watched)
         }

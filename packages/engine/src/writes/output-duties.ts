@@ -169,12 +169,13 @@ export class OutputDuties {
   /** Another project has other names, and drivers that were not asked yet. */
   findWriters(): void {
     const { tags } = this.#parts
-    const writers = new Map(tags.list().map((tag) => [this.#placeOf(tag), tag.name]))
     for (const duty of this.#all) {
-      if (duty.state === 'off' && duty.returning.size === 0) {
-        this.#all.delete(duty)
-        continue
-      }
+      if (duty.state === 'off' && duty.returning.size === 0) this.#all.delete(duty)
+    }
+    // To look at every tag takes a while, in which nothing else runs.
+    const tagged = this.#all.size > 0 ? tags.list() : []
+    const writers = new Map(tagged.map((tag) => [this.#placeOf(tag), tag.name]))
+    for (const duty of this.#all) {
       const { place, removed, tag } = duty.note
       const namesake = tags.definition(tag)
       const placeOfNamesake = namesake && this.#placeOf(namesake)
