@@ -89,18 +89,17 @@ export function judgePress(pointer: PointerEvent): Refused {
   const { pointerId, clientX: x, clientY: y, timeStamp, target } = pointer
   // No other is down, whether its end was reported or not.
   if (pointer.isPrimary) for (const press of recent) endPressOf(press.pointerId)
-  recent = recent.filter(
-    // A busy page hears of a press long after it. Whoever has seen what a press did, and pressed elsewhere since, comes
-    // back on purpose: keys that change places in the middle of a word.
-    (press) =>
-      isSettling(press.endedAt, timeStamp) && (press.endedAt > timeStamp || isNear(press.x - x, press.y - y)),
-  )
+  const isHere = (press: Press) => isNear(press.x - x, press.y - y)
+  recent = recent.filter(({ endedAt }) => isSettling(endedAt, timeStamp))
+  // Whoever has seen what a press did, and pressed elsewhere since, comes back on purpose: keys that change places in the
+  // middle of a word. A busy page hears of a press long after it, and may only then answer the one before.
+  recent = recent.filter((press) => press.endedAt > timeStamp || isHere(press))
   if (!(target instanceof Element)) return undefined
   const thing = takerOf(target)
   const isStray =
     hasJustCome(target, timeStamp) ||
-    isOverOther(thing, x, y, timeStamp) ||
-    recent.some((press) => isNear(press.x - x, press.y - y) && !wasThere(thing, press, x, y))
+    hasCoveredOther(thing, x, y, timeStamp) ||
+    recent.some((press) => isHere(press) && !wasThere(thing, press, x, y))
   // A disabled one may be enabled before the press is over.
   const refused = isStray ? 'all' : thing.matches(':disabled') ? 'click' : undefined
   const path = pathOf(target)
@@ -156,7 +155,7 @@ function hasJustCome(target: Element, now: number): boolean {
   return false
 }
 
-function isOverOther(thing: Element, x: number, y: number, now: number): boolean {
+function hasCoveredOther(thing: Element, x: number, y: number, now: number): boolean {
   const shown = thing.closest('[data-el]')
   const since = shown && shownAt.get(shown)
   if (!since || !isSettling(since, now)) return false

@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { writeDurably } from '@zelmora/project-schema/node'
 import type { Clock } from './clock.ts'
 
 /** Longer than any trial as text. */
@@ -54,7 +55,7 @@ export class TrustedDate {
   #save(): void {
     const text = JSON.stringify(this.#trial).padEnd(FILE_LENGTH)
     try {
-      writeFileSync(this.#file, text, { flag: existsSync(this.#file) ? 'r+' : 'w', flush: true })
+      writeDurably(this.#file, text, existsSync(this.#file) ? 'r+' : 'w')
     } catch {
       // Until the next start the date is known here.
     }

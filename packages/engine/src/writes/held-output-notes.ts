@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
-import { closeSync, existsSync, fdatasyncSync, openSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { TagValue } from '@zelmora/plugin-api'
 import { messageOf } from '@zelmora/project-schema'
-import { replaceDurably } from '@zelmora/project-schema/node'
+import { replaceDurably, writeDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 import type { WriteSource } from './write-request.ts'
@@ -167,15 +167,8 @@ function fileCopy(path: string): NotesCopy {
       }
     },
     write(text) {
-      if (!existsSync(path)) return replaceDurably(path, text.padEnd(ROOM_BYTES))
-      // In its place, where the disk has the room already.
-      const handle = openSync(path, 'r+')
-      try {
-        writeFileSync(handle, text)
-        fdatasyncSync(handle)
-      } finally {
-        closeSync(handle)
-      }
+      if (existsSync(path)) writeDurably(path, text, 'r+')
+      else replaceDurably(path, text.padEnd(ROOM_BYTES))
     },
   }
 }

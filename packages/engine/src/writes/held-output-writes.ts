@@ -76,29 +76,24 @@ export class HeldOutputWrites {
       return await this.#inTurn(duty, async () => {
         this.refuseWhileClosed(request)
         const sent = this.driverStatus(request.tag) !== undefined
-        const { isOn, isUnproven, note } = duty
-        const undo = () => Object.assign(duty, { isOn, isUnproven, note })
-        Object.assign(duty, {
-          isOn: true,
-          isUnproven: false,
-          note: { ...note, ...noteOf(hold), switchedOff: undefined },
-          writer: request.tag,
-        })
+        const takeBack = duty.expectOn(noteOf(hold), request.tag)
         // It is noted before the device has it.
-        this.#duties.follow()
+        this.#duties.publish()
         try {
           const { error } = await this.#parts.writes.holdWrite(request)
-          if (error === undefined) Object.assign(duty, { isAlarmed: false, foundOn: 0 })
-          else if (!sent) undo()
+          if (error === undefined) {
+            duty.isAlarmed = false
+            duty.foundOn = 0
+          } else if (!sent) takeBack()
           return { failure: error, sent }
         } catch (error) {
-          if (error instanceof RpcError) undo()
+          if (error instanceof RpcError) takeBack()
           throw error
         }
       })
     } finally {
       duty.switchingOn -= 1
-      this.#duties.follow()
+      this.#duties.publish()
     }
   }
 
@@ -120,7 +115,7 @@ export class HeldOutputWrites {
     duty.reason = reason
     const returned = this.#writeSafeValue(ending, reason).finally(() => {
       duty.returning.delete(ending)
-      this.#duties.follow()
+      this.#duties.publish()
     })
     duty.returning.set(ending, returned)
   }
@@ -131,9 +126,8 @@ export class HeldOutputWrites {
     for (const duty of this.#duties) {
       const isConnected = this.driverStatus(duty.writer) === 'connected'
       if (!isConnected) duty.isDue = true
-      if (!isConnected || duty.state === 'held' || duty.returning.size > 0) continue
       // A device that was there for all attempts is not asked again.
-      if (duty.state === 'waiting' && duty.isDue) this.#returnAgain(duty)
+      else if (duty.state === 'waiting' && duty.isDue) this.#returnAgain(duty)
     }
     this.#lookAtAll()
   }
@@ -142,7 +136,7 @@ export class HeldOutputWrites {
     for (const duty of this.#duties) {
       if (duty.isUnproven && ['waiting', 'unproven'].includes(duty.state)) this.#lookAfterwards(duty)
     }
-    this.#duties.follow()
+    this.#duties.publish()
   }
 
   /**
@@ -176,7 +170,7 @@ export class HeldOutputWrites {
         this.#logLost(ending, reason, 1, 'no answer while the engine stops')
       }
     }
-    this.#duties.follow()
+    this.#duties.publish()
   }
 
   /** What a second writer puts back now would stay on, and the next project may not know it. */
@@ -300,7 +294,7 @@ export class HeldOutputWrites {
     if (duty.foundOn === 0) duty.settle()
     duty.takenAt = this.#parts.clock.monotonic()
     duty.isUnproven = duty.note.onReading !== undefined
-    this.#duties.follow()
+    this.#duties.publish()
   }
 
   #notify(ending: Ending, reason: ReleaseReason, ok: boolean): void {
@@ -331,7 +325,7 @@ export class HeldOutputWrites {
   #raiseAlarm(duty: Duty): void {
     duty.isAlarmed = true
     duty.isDue ||= this.driverStatus(duty.writer) !== 'connected'
-    this.#duties.follow()
+    this.#duties.publish()
   }
 
   #logLost(ending: Ending, reason: ReleaseReason, attempts: number, failure: string): void {

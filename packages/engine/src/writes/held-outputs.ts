@@ -208,7 +208,7 @@ export class HeldOutputs {
   /** The hold did not begin. Only what may have reached the device, or was on before, has to be switched off. */
   #giveUp(hold: Hold, sent: boolean): void {
     if (sent || hold.inherited) this.#end(hold, 'hold_failed')
-    else if (this.#forget(hold)) this.#duties.follow()
+    else if (this.#forget(hold)) this.#duties.publish()
   }
 
   /** Ends the hold so long after its start. An earlier end stays: no limit may prolong what was let go. */

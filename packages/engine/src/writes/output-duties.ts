@@ -23,6 +23,20 @@ export interface Ending {
   request: Pick<WriteRequest, 'tag' | 'actor' | 'source'>
 }
 
+type DutyState =
+  /** Somebody holds the output, or an on value is on its way. */
+  | 'held'
+  /** It may be on, and its safe value is being written. */
+  | 'returning'
+  /** It may be on. Its safe value is written once its device can be reached again, or a reading shows it on. */
+  | 'waiting'
+  /** Its device took the safe value, and a reading has yet to show it. */
+  | 'unproven'
+  /** It may be on, and the present project has no tag that writes there. */
+  | 'gone'
+  /** Nothing is owed. */
+  | 'off'
+
 /**
  * The duty to switch one place off: from before it goes on until a safe value is there, or somebody else has written
  * one. Who holds it, what is tried next, the note on the disk and the alarm all follow from this record.
@@ -56,12 +70,35 @@ export class Duty {
     this.writer = writer
   }
 
-  get state(): 'held' | 'returning' | 'waiting' | 'unproven' | 'gone' | 'off' {
+  get state(): DutyState {
     if (this.holds.size + this.switchingOn > 0) return 'held'
     if (!this.isOn && !this.isUnproven) return 'off'
     if (this.isOn && this.returning.size > 0) return 'returning'
     if (this.writer === undefined) return 'gone'
     return this.isOn ? 'waiting' : 'unproven'
+  }
+
+  /** The engine that wrote the note has ended: what became of the output since is not known. */
+  resume(now: number): void {
+    const { removed, switchedOff = false } = this.note
+    this.isOn = !switchedOff
+    this.isUnproven = switchedOff
+    this.isAlarmed = removed ? removed === 'unseen' : this.isOn
+    this.takenAt = now
+  }
+
+  /** An on value is about to be written. Answers how to take that back if it reaches no device. */
+  expectOn(note: Partial<HeldOutputNote>, writer: string): () => void {
+    const { isOn, isUnproven, note: noteBefore } = this
+    this.isOn = true
+    this.isUnproven = false
+    this.note = { ...noteBefore, ...note, switchedOff: undefined }
+    this.writer = writer
+    return () => {
+      this.isOn = isOn
+      this.isUnproven = isUnproven
+      this.note = noteBefore
+    }
   }
 
   /** The place has a value that somebody wanted, or its safe value. */
@@ -91,12 +128,9 @@ export class OutputDuties {
     this.#parts = parts
     for (const note of parts.stores.heldOutputs.notes) {
       const duty = new Duty(note)
-      const isOn = !note.switchedOff
-      const isAlarmed = note.removed ? note.removed === 'unseen' : isOn
-      const takenAt = parts.clock.monotonic()
-      Object.assign(duty, { isOn, isUnproven: !isOn, isDue: isOn, isAlarmed, takenAt })
+      duty.resume(parts.clock.monotonic())
       this.#all.add(duty)
-      if (!isOn || note.removed) continue
+      if (!duty.isOn || note.removed) continue
       parts.log.log(
         'warn',
         `${note.tag}: may still be on since ${note.user} held it; ` +
@@ -142,8 +176,8 @@ export class OutputDuties {
     return reading?.q === 'good' ? Number(reading.v) : undefined
   }
 
-  /** To be called after every change of a duty. */
-  follow(): void {
+  /** Notes on the disk and shows by the alarm how the duties stand. To be called after every change of one. */
+  publish(): void {
     const { clock, stores, tags } = this.#parts
     const duties = [...this.#all]
     stores.heldOutputs.save(duties.filter(({ state }) => state !== 'off').map(({ note }) => note))
@@ -163,7 +197,7 @@ export class OutputDuties {
       if (duty.state === 'held') duty.isAlarmed = false
       else duty.settle()
     }
-    this.follow()
+    this.publish()
   }
 
   /** Another project has other names, and drivers that were not asked yet. */
@@ -187,7 +221,7 @@ export class OutputDuties {
       duty.note = { ...duty.note, removed: undefined }
       duty.isAlarmed = true
     }
-    this.follow()
+    this.publish()
   }
 
   /**
@@ -216,14 +250,14 @@ export class OutputDuties {
       log.sink('error', line(place))
       log.event('engine', 'error', line(place), line('its device'))
     }
-    this.follow()
+    this.publish()
   }
 
   #acknowledge(): void {
     for (const duty of this.#all) {
       if (duty.state === 'gone' && duty.note.removed) duty.note = { ...duty.note, removed: 'acknowledged' }
     }
-    this.follow()
+    this.publish()
   }
 
   #placeOf(tag: Tag): string | undefined {

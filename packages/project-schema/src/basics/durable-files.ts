@@ -1,12 +1,24 @@
-import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  copyFileSync,
+  fdatasyncSync,
+  fsyncSync,
+  openSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 
-/** Files that are whole after a power cut: what was written is on the disk before anything builds on it. */
-export function writeDurably(file: string, content: string | Uint8Array): void {
-  const handle = openSync(file, 'w')
+/**
+ * Files that are whole after a power cut: what was written is on the disk before anything builds on it. With "r+" a file
+ * keeps its room, and so takes as much as before on a full disk.
+ */
+export function writeDurably(file: string, content: string | Uint8Array, flag: 'w' | 'r+' = 'w'): void {
+  const handle = openSync(file, flag)
   try {
     writeFileSync(handle, content)
-    fsyncSync(handle)
+    // Its time of change would cost another write.
+    fdatasyncSync(handle)
   } finally {
     closeSync(handle)
   }
