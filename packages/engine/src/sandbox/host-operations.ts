@@ -29,6 +29,8 @@ export interface ScriptHostApi {
   dbStatus?(databaseId: string): DbStatus
   captureContext?(): ScriptRunContext
   runInContext?(context: ScriptRunContext, callback: () => void): void
+  /** Hears that the sandbox broke: its state and its timers are gone. */
+  cutOff?(scriptId: string): void
   /** Runs the work, which must not throw, when no other script code has the turn. */
   takeTurn?(callback: () => void): void
 }

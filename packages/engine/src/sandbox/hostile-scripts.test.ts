@@ -5,7 +5,10 @@ import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from './sandbox.
 const LIMIT = 100
 
 const boxes: Sandbox[] = []
-beforeEach(countScriptTime)
+let time: ReturnType<typeof countScriptTime>
+beforeEach(() => {
+  time = countScriptTime()
+})
 afterEach(() => {
   vi.useRealTimers()
   for (const box of boxes.splice(0)) box.dispose()
@@ -42,14 +45,36 @@ test('loops without end are interrupted wherever they hide, and the next run wor
 test('the clock is looked at often, since the calls in a loop may take long', async () => {
   const read = vi.fn()
   const box = await newBox({ host: { read } })
-  let now = 0
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now++)
-  try {
-    expect(box.eval('for (;;) tag("Level")', LIMIT)).toMatchObject({ error: 'InternalError: interrupted' })
-  } finally {
-    clock.mockRestore()
-  }
-  expect(read.mock.calls.length).toBeLessThan(20 * LIMIT)
+  expect(box.eval('for (;;) tag("Level")', LIMIT)).toMatchObject({ error: 'InternalError: interrupted' })
+  expect(read.mock.calls.length).toBeLessThan(200 * LIMIT)
+})
+
+test.each([
+  ['between two calls', 'for (let i = 0; i < 100; i++);'],
+  ['in the middle of a call that looks at no clock', 'JSON.parse(JSON.stringify(new Array(1e5).fill(0)));'],
+])(
+  'a limit that passes %s while the disk is slow keeps no script from ending what it began',
+  async (_name, call) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const write = vi.fn(() => time.wait(3 * LIMIT))
+    const box = await newBox({ host: { write } })
+    const run = `tags.write("Valve", true); ${call} setTimeout(() => tags.write("Valve", false), 1000)`
+    expect(box.eval(run, LIMIT)).toMatchObject({ ok: true })
+    vi.advanceTimersByTime(1000)
+    expect(write.mock.calls).toEqual([
+      ['Valve', true, 'hostile'],
+      ['Valve', false, 'hostile'],
+    ])
+  },
+)
+
+test('a script that waits without end is interrupted after some seconds', async () => {
+  const write = vi.fn(() => time.wait(300))
+  const box = await newBox({ host: { write } })
+  expect(box.eval('for (;;) tags.write("Valve", true)', LIMIT)).toMatchObject({
+    error: 'InternalError: interrupted',
+  })
+  expect(write.mock.calls.length).toBeLessThan(40)
 })
 
 test('a run can hand only so much to the engine, which would keep it', async () => {

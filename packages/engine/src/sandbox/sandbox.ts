@@ -306,6 +306,7 @@ export class Sandbox {
     if (bridge.fault) {
       if (this.bridge === bridge) this.release()
       this.log('error', `The sandbox broke and is built anew, without its state: ${bridge.fault}`)
+      if (this.caps.effects && this.caps.write === 'live') this.host.cutOff?.(this.id)
       return
     }
     const now = performance.now()

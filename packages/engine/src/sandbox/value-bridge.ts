@@ -2,6 +2,7 @@ import { messageOf } from '@zelmora/project-schema'
 import { Lifetime, type QuickJSContext, type QuickJSHandle } from 'quickjs-emscripten-core'
 import { BRIDGE_JS } from './preludes.ts'
 import type { ScriptEngineInstance } from './script-engine.ts'
+import { TimeLimit } from './time-limit.ts'
 import { LOOK_EVERY } from './watchful-engine.ts'
 
 /** What a script passed to a host function; arguments that it left out are undefined. */
@@ -26,8 +27,7 @@ export class ValueBridge {
   readonly context: QuickJSContext
   /** Why this instance of the script engine can no longer be used. */
   fault: string | undefined
-  /** On the monotonic clock. */
-  private deadline = Number.POSITIVE_INFINITY
+  private readonly time = new TimeLimit()
   /** Size of what the script has handed to the engine in that time. */
   private handedOut = 0
   private readonly instance: Pick<ScriptEngineInstance, 'setLookEvery'>
@@ -65,13 +65,13 @@ export class ValueBridge {
 
   /** Gives script code this long from now; then it is interrupted. */
   allow(milliseconds: number): void {
-    this.deadline = performance.now() + milliseconds
+    this.time.start(milliseconds)
     this.handedOut = 0
     this.interrupted = false
   }
 
   get expired(): boolean {
-    return this.fault !== undefined || this.dropping || performance.now() > this.deadline
+    return this.fault !== undefined || this.dropping || this.time.isOver
   }
 
   /** A function of the engine itself cannot be interrupted, only abandoned, and the instance with it. */
@@ -80,8 +80,7 @@ export class ValueBridge {
     this.looked = false
     if (looked || this.depth === 0) return
     const grace = this.interrupted ? LONG_CALL_GRACE.interrupted : LONG_CALL_GRACE.running
-    if (performance.now() <= this.deadline + grace) return
-    throw new LongCallError('interrupted in a call that takes too long')
+    if (this.time.isWorkedOff(grace)) throw new LongCallError('interrupted in a call that takes too long')
   }
 
   evaluate(code: string, sourceName: string): QuickJSHandle {

@@ -283,6 +283,34 @@ test('nothing that a project left behind reaches the next one', async () => {
   expect(statsOf('later')).toEqual({ runs: 0, errors: 0 })
 })
 
+test('a script that is cut off for good raises an alarm until somebody acknowledges it', async () => {
+  const nested = 'JSON.parse("[".repeat(200000))'
+  station = await scriptStation({
+    tags: [memoryTag('Valve')],
+    scripts: [
+      script(
+        'drain',
+        action,
+        `setTimeout(() => tags.write("Valve", 0), 100); tags.write("Valve", 1); ${nested}`,
+      ),
+      script('slow', action, 'for (;;);', { timeoutMs: 10 }),
+    ],
+  })
+  const { alarms } = station.stores
+  const shown = () => alarms.annunciated().map(({ key, message }) => [key, message])
+  station.scripts.run('slow', { type: 'action' })
+  await station.scripts.test(nested, 500, { live: false })
+  station.scripts.evalExpr(nested)
+  expect(shown()).toEqual([])
+  for (let run = 0; run < 2; run += 1) {
+    station.scripts.run('drain', { type: 'action' })
+    expect(shown()).toEqual([['$System.ScriptCutOff:SCRIPT', expect.stringContaining('cut off')]])
+    expect(station.tags.get('$System.ScriptCutOff')).toMatchObject({ v: true, sub: 'drain' })
+    alarms.ack(['$System.ScriptCutOff:SCRIPT'], 'ann')
+    expect(shown()).toEqual([])
+  }
+})
+
 test('a script that does not compile is loaded, and says why when it runs', async () => {
   station = await scriptStation({
     scripts: [script('broken', action, 'return ((1)'), script('fine', action, 'return 1 // one')],

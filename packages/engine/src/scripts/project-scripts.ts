@@ -5,6 +5,7 @@ import { FailureLog } from '../base/failure-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptCaller } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
+import { CutOffScripts, type CutOffScriptsParts } from './cut-off-scripts.ts'
 import type { ExpressionTags } from './expression-tags.ts'
 import { countError, type ExprOwner, type ScriptEvent, ScriptHost } from './project-sandboxes.ts'
 import { RunContext } from './run-context.ts'
@@ -13,10 +14,12 @@ import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './scrip
 import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
 import { ScriptTurns } from './script-turns.ts'
 
-interface ProjectScriptsParts extends ScriptApiParts, ScriptReachesParts {
-  clock: Clock
-  expressions: Pick<ExpressionTags, 'refreshed'>
-}
+type ProjectScriptsParts = ScriptApiParts &
+  ScriptReachesParts &
+  CutOffScriptsParts & {
+    clock: Clock
+    expressions: Pick<ExpressionTags, 'refreshed'>
+  }
 
 /** How many runs tag changes may cause, of all scripts together. */
 const SCRIPT_BUDGET = { windowMs: 100, runs: 200 }
@@ -51,6 +54,7 @@ export class ProjectScripts {
   readonly #failures: FailureLog
   readonly #context = new RunContext()
   readonly #variables = new RuntimeVariables()
+  readonly #cutOffScripts: CutOffScripts
   readonly #turns = new ScriptTurns((error) => this.#failures.report('script', error))
   #host: ScriptHost
 
@@ -67,12 +71,13 @@ export class ProjectScripts {
   constructor(parts: ProjectScriptsParts) {
     this.#parts = parts
     this.#failures = new FailureLog(parts)
+    this.#cutOffScripts = new CutOffScripts(parts)
     this.#host = this.#newHost()
     this.reaches = new ScriptReaches(parts)
   }
 
   #newHost(): ScriptHost {
-    const api = engineScriptApi(this.#parts, this.#context, this.#variables, this.#turns)
+    const api = engineScriptApi(this.#parts, this.#context, this.#variables, this.#turns, this.#cutOffScripts)
     return new ScriptHost(api, (expr, result) => this.#parts.expressions.refreshed(expr, result))
   }
 

@@ -23,6 +23,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
 import type { WritePath } from '../writes/write-path.ts'
 import type { WriteRequest } from '../writes/write-request.ts'
+import type { CutOffScripts } from './cut-off-scripts.ts'
 import type { RunContext } from './run-context.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
 import type { ScriptTurns } from './script-turns.ts'
@@ -56,6 +57,7 @@ export function engineScriptApi(
   run: RunContext,
   variables: RuntimeVariables,
   turns: ScriptTurns,
+  cutOffScripts: CutOffScripts,
 ): ScriptHostApi {
   return {
     read: (tag) => parts.tags.get(tag),
@@ -91,6 +93,7 @@ export function engineScriptApi(
       // The run that set the caller's list has ended: refusals that come now are its business no longer.
       run.within({ ...context, caller: caller && { ...caller, denied: [] } }, callback)
     },
+    cutOff: (scriptId) => cutOffScripts.add(scriptId),
     takeTurn: (callback) => turns.add(callback),
   }
 }

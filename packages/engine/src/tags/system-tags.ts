@@ -5,6 +5,7 @@ export const DATABASE_ERROR = '$System.DatabaseError'
 export const HELD_RELEASE_FAILED = '$System.HeldReleaseFailed'
 export const HISTORIAN_ERROR = '$System.HistorianError'
 export const RECIPE_INTERRUPTED = '$System.RecipeInterrupted'
+export const SCRIPT_CUT_OFF = '$System.ScriptCutOff'
 
 export const SYSTEM_ALARM_CLASS: AlarmClass = {
   id: '$system',
@@ -41,6 +42,12 @@ export function systemTags(): Tag[] {
       'The station stopped while a recipe was loaded: only some of its values may have been written',
       'RECIPE',
       'A recipe was loaded only in part, because the station stopped: load it again',
+    ),
+    systemTag(
+      SCRIPT_CUT_OFF,
+      'A script used so much time or memory that it was cut off for good, with its state and its timers',
+      'SCRIPT',
+      'A script was cut off: check what it switches, since what it had begun may not be ended',
     ),
   ]
 }

@@ -48,6 +48,7 @@ test('lists and reads tags, also names that no tag has', () => {
     '$System.HeldReleaseFailed',
     '$System.HistorianError',
     '$System.RecipeInterrupted',
+    '$System.ScriptCutOff',
   ])
   expect(list[0]).toMatchObject({ confirmMode: 'afterEntry', source: 'device', value: { v: false } })
   expect(list[3]).toMatchObject({ access: 'R', source: 'memory', historized: false })
