@@ -7,6 +7,7 @@ import type { ScriptCaller } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 import { CutOffScripts, type CutOffScriptsParts } from './cut-off-scripts.ts'
 import type { ExpressionTags } from './expression-tags.ts'
+import { PacedRuns } from './paced-runs.ts'
 import { countError, type ExprOwner, type ScriptEvent, ScriptHost } from './project-sandboxes.ts'
 import { RunContext } from './run-context.ts'
 import { RuntimeVariables } from './runtime-variables.ts'
@@ -21,8 +22,6 @@ type ProjectScriptsParts = ScriptApiParts &
     expressions: Pick<ExpressionTags, 'refreshed'>
   }
 
-/** How many runs tag changes may cause, of all scripts together. */
-const SCRIPT_BUDGET = { windowMs: 100, runs: 200 }
 /** How many scripts may set off one another. */
 const MAX_CASCADE = 16
 
@@ -56,6 +55,7 @@ export class ProjectScripts {
   readonly #variables = new RuntimeVariables()
   readonly #cutOffScripts: CutOffScripts
   readonly #turns = new ScriptTurns((error) => this.#failures.report('script', error))
+  readonly #numberRuns: PacedRuns
   #host: ScriptHost
 
   #scripts: readonly Script[] = []
@@ -66,12 +66,12 @@ export class ProjectScripts {
   readonly #timers = new Set<NodeJS.Timeout>()
   /** Grows when a project is taken down: runs that were due by then never start. */
   #generation = 0
-  #budget = { start: Number.NEGATIVE_INFINITY, runs: 0, dropped: 0 }
 
   constructor(parts: ProjectScriptsParts) {
     this.#parts = parts
     this.#failures = new FailureLog(parts)
     this.#cutOffScripts = new CutOffScripts(parts)
+    this.#numberRuns = new PacedRuns(parts.clock, (work) => this.#takeTurn(work))
     this.#host = this.#newHost()
     this.reaches = new ScriptReaches(parts)
   }
@@ -92,6 +92,7 @@ export class ProjectScripts {
   takeDown(): void {
     this.#generation += 1
     this.clearScriptTimers()
+    this.#numberRuns.clear()
     this.#triggers = new Map()
     this.#variables.clear()
   }
@@ -174,8 +175,8 @@ export class ProjectScripts {
 
   /**
    * Schedules the scripts that the tag triggers, in the cascade of the script that wrote it, if one did. Each change has
-   * its run, since it may be the press of a button. Only of numbers is a slow script given the newest: old ones would
-   * make it fall further behind.
+   * its run, since it may be the press of a button. Only numbers are measured in floods: they keep to a pace that leaves
+   * time to all else, and a script that is slower is given the newest, since old ones would make it fall further behind.
    */
   tagChanged(tag: string, { v: value, q: quality }: Vqt): void {
     const triggers = this.#triggers.get(tag)
@@ -197,10 +198,12 @@ export class ProjectScripts {
         this.#tellDropped(scriptId, tag)
       } else {
         waiting.push({ event, cascade, since })
-        this.#later(scriptId, () => {
+        const run = () => {
           const change = waiting.shift()!
           this.#runTriggered(scriptId, change.event, change.cascade)
-        })
+        }
+        if (typeof value === 'number') this.#numberRuns.add(() => this.#guarded(scriptId, run))
+        else this.#later(scriptId, run)
       }
     }
   }
@@ -233,46 +236,28 @@ export class ProjectScripts {
         id,
         `re-entrancy limit: cascade deeper than ${MAX_CASCADE} scripts (${chain.join(' → ')}); run skipped`,
       )
-    } else if (this.#withinBudget()) {
-      this.run(id, event, { cascade: new Set([...chain, id]) })
     } else {
-      const { runs, windowMs } = SCRIPT_BUDGET
-      const message = `budget exceeded: more than ${runs} tag-change runs in ${windowMs} ms; run skipped`
-      this.#refuse(id, message, { quiet: true })
+      this.run(id, event, { cascade: new Set([...chain, id]) })
     }
   }
 
-  #withinBudget(): boolean {
-    const now = this.#parts.clock.monotonic()
-    const { runs, windowMs } = SCRIPT_BUDGET
-    if (now - this.#budget.start >= windowMs) {
-      const { dropped } = this.#budget
-      if (dropped > 0) {
-        const message = `script budget: ${dropped} tag-change run(s) skipped in ${windowMs} ms`
-        this.#parts.log.event('script', 'warn', message)
-      }
-      this.#budget = { start: now, runs: 0, dropped: 0 }
-    }
-    this.#budget.runs += 1
-    if (this.#budget.runs <= runs) return true
-    this.#budget.dropped += 1
-    return false
-  }
-
-  /** Counts a run that was skipped as an error of its script. The quiet ones are many: one in a thousand is logged. */
-  #refuse(id: string, message: string, { quiet = false } = {}): void {
+  /** Counts a run that was skipped as an error of its script. */
+  #refuse(id: string, message: string): void {
     const stats = this.#host.stats.get(id)
     if (!stats) return
     countError(stats, message)
-    if (quiet && stats.errors % 1000 !== 1) return
     this.#parts.log.event('script', 'error', `script ${id}: ${message}`)
   }
 
-  /** Runs in a later turn of the event loop, unless the project was taken down by then. */
   #later(id: string, work: () => void): void {
+    this.#takeTurn(() => this.#guarded(id, work))
+  }
+
+  /** Runs in a later turn of the event loop, unless the project was taken down by then. */
+  #takeTurn(work: () => void): void {
     const generation = this.#generation
     this.#turns.add(() => {
-      if (generation === this.#generation) this.#guarded(id, work)
+      if (generation === this.#generation) work()
     })
   }
 

@@ -1,0 +1,50 @@
+import type { Clock } from '../base/clock.ts'
+
+/** How many runs are begun, of all scripts together. */
+const PACE = { windowMs: 100, runs: 200 }
+
+/** Runs that may come in floods: what is too much for the moment waits, and the one that has waited longest is next. */
+export class PacedRuns {
+  readonly #clock: Pick<Clock, 'monotonic'>
+  readonly #takeTurn: (work: () => void) => void
+  #waiting: (() => void)[] = []
+  #window = { start: Number.NEGATIVE_INFINITY, runs: 0 }
+  #timer: NodeJS.Timeout | undefined
+
+  /** `takeTurn` runs its work when no other script code has the turn. */
+  constructor(clock: Pick<Clock, 'monotonic'>, takeTurn: (work: () => void) => void) {
+    this.#clock = clock
+    this.#takeTurn = takeTurn
+  }
+
+  add(run: () => void): void {
+    this.#waiting.push(run)
+    this.#takeTurn(() => this.#runNext())
+  }
+
+  /** None of those that wait will run. */
+  clear(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#waiting = []
+  }
+
+  #runNext(): void {
+    if (this.#timer || this.#waiting.length === 0) return
+    const now = this.#clock.monotonic()
+    const { runs, windowMs } = PACE
+    if (now - this.#window.start >= windowMs) this.#window = { start: now, runs: 0 }
+    if (this.#window.runs < runs) {
+      this.#window.runs += 1
+      this.#waiting.shift()!()
+      return
+    }
+    this.#timer = setTimeout(
+      () => {
+        this.#timer = undefined
+        for (const _ of this.#waiting) this.#takeTurn(() => this.#runNext())
+      },
+      this.#window.start + windowMs - now,
+    ).unref()
+  }
+}
