@@ -230,6 +230,39 @@ describe('signing in and out', () => {
     expect(tried.length).toBeLessThan(5)
   })
 
+  test.each([
+    ['a sign-out after a sign-in', ['bob', null], ['session_ended', null], null],
+    [
+      'a sign-out after several sign-ins',
+      ['bob', 'eve', null],
+      ['session_ended', 'session_ended', null],
+      null,
+    ],
+    ['a sign-in after a sign-out', ['bob', null, 'eve'], ['session_ended', null, 'eve'], 'eve'],
+    ['a sign-in after another', ['eve', 'bob'], ['eve', 'bob'], 'bob'],
+  ])('%s holds, also when nobody waited for the answers', async (_title, users, answers, user) => {
+    const login = accounts.login.bind(accounts)
+    accounts.login = async (...given) => {
+      for (let turn = 0; turn < 10; turn += 1) await new Promise(setImmediate)
+      return login(...given)
+    }
+    const session = attach()
+    const requests: Promise<void>[] = []
+    for (const [id, username] of users.entries()) {
+      const method = username ? 'auth.login' : 'auth.logout'
+      const params = { username, password: `${username}!` }
+      requests.push(dispatcher.handle(session, { id, method, params }))
+      await new Promise(setImmediate)
+    }
+    await Promise.all(requests)
+    expect(session.user).toBe(user)
+    const replies = new Map((events as RpcReply[]).map((reply) => [reply.id, reply]))
+    const answer = (reply: RpcReply) =>
+      'error' in reply ? reply.error.code : (reply.result as SessionInfo).user
+    expect(users.map((_, id) => answer(replies.get(id)!))).toEqual(answers)
+    expect(lastRow().slice(0, 2)).toEqual(user ? ['auth.login', user] : ['auth.logout', 'bob'])
+  })
+
   test('a client that goes is no sign-out, and one that went is not signed in', async () => {
     const session = attach()
     const late = signIn(session, 'bob')

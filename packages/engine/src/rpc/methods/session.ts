@@ -1,6 +1,7 @@
 import type { StationUser } from '@zelmora/plugin-api'
 import type { Auth } from '../../accounts/accounts.ts'
 import type { Clock } from '../../base/clock.ts'
+import { RpcError } from '../../base/errors.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { Methods } from '../method-table.ts'
@@ -16,11 +17,24 @@ interface SessionMethodsParts {
 export function sessionMethods(parts: SessionMethodsParts) {
   const { sessions } = parts
   const attempts = new WeakMap<Session, Promise<void>>()
+  /** How often each client has signed out. */
+  const signOuts = new WeakMap<Session, number>()
+
+  function signOut(session: Session): void {
+    sessions.signOut(session, 'auth.logout', { notify: false })
+  }
 
   /** One attempt of a client at a time: each takes long, and many sent at once would keep all other users waiting. */
   async function signIn(session: Session, check: () => Promise<StationUser>) {
+    const signOutsBefore = signOuts.get(session)
+    const hasSignedOut = () => signOuts.get(session) !== signOutsBefore
     const attempt = (attempts.get(session) ?? Promise.resolve()).then(async () => {
-      if (sessions.find(session.id)) sessions.signIn(session, await check())
+      if (!sessions.find(session.id)) return
+      if (!hasSignedOut()) sessions.signIn(session, await check())
+      if (!hasSignedOut()) return
+      // The trail has the sign-in already, and so gets its end.
+      signOut(session)
+      throw new RpcError('session_ended', 'The client has signed out since')
     })
     attempts.set(
       session,
@@ -58,7 +72,8 @@ export function sessionMethods(parts: SessionMethodsParts) {
     },
     'auth.logout': {
       run(session) {
-        sessions.signOut(session, 'auth.logout', { notify: false })
+        signOuts.set(session, (signOuts.get(session) ?? 0) + 1)
+        signOut(session)
         return sessions.sessionInfo(session)
       },
     },
