@@ -57,6 +57,18 @@ test('keeps the good values of memory tags for the next project, also when that 
   expect([tags.get('mode'), tags.get('rate')]).toEqual([good(5, 1500), good(2, 2000)])
 })
 
+test('a "bool" tag is true for any number but 0, of a device or of an earlier project', () => {
+  const scaling = { rawMin: 0, rawMax: 1, euMin: 5, euMax: 6 }
+  tags.configure([device('Run', { dataType: 'bool', scaling }), memory('Mode', 'int16', { initial: 4 })])
+  const read = [0, 1, 0, 256, -1, null, true].map((v) => {
+    tags.applyRaw('Run', good(v))
+    return tags.get('Run')?.v
+  })
+  expect(read).toEqual([false, true, false, true, true, null, true])
+  tags.configure([memory('Mode', 'bool')])
+  expect(tags.get('Mode')).toEqual(good(true, 1000))
+})
+
 test('passes on what leaves the deadband around the last accepted value', () => {
   tags.configure([device('T', { deadband: 0.5 })])
   const changes: unknown[] = []

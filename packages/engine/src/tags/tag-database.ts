@@ -4,7 +4,7 @@ import type { Clock } from '../base/clock.ts'
 import { FailureLog } from '../base/failure-log.ts'
 import { atOnce, type Steps } from '../base/slices.ts'
 import type { SystemLog } from '../base/system-log.ts'
-import { scaleToEu, startValueOf } from './value-conversion.ts'
+import { scaleToEu, startValueOf, withoutNumber } from './value-conversion.ts'
 
 type TagListener = (name: string, value: Vqt, previous: Vqt) => void
 
@@ -59,8 +59,9 @@ export class TagDB {
   /** Replaces all tags. A memory tag goes on with the good value that `earlier` holds under its name. No listener is told. */
   replace({ entries, memory }: PreparedTags, earlier: EarlierTags = this.#entries): EarlierTags {
     for (const entry of memory) {
-      const value = earlier.get(entry.definition.name)?.value
-      if (value?.q === 'good') entry.value = value
+      const { definition } = entry
+      const value = earlier.get(definition.name)?.value
+      if (value?.q === 'good') entry.value = { ...value, v: withoutNumber(definition, value.v) }
     }
     const replaced = this.#entries
     this.#entries = entries
@@ -110,8 +111,9 @@ export class TagDB {
     const entry = this.#entries.get(name)
     if (!entry) return
     entry.arrivedAt = this.#clock.monotonic()
-    const { deadband } = entry.definition
-    this.#accept(entry, q === 'bad' ? entry.value.v : scaleToEu(entry.definition, v), q, ts, sub, deadband)
+    const { definition } = entry
+    const value = q === 'bad' ? entry.value.v : scaleToEu(definition, withoutNumber(definition, v))
+    this.#accept(entry, value, q, ts, sub, definition.deadband)
   }
 
   /** Takes a value that was worked out from others: as with a driver's values, the deadband keeps small changes out. */

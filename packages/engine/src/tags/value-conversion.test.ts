@@ -34,6 +34,40 @@ test.each<[DataType, unknown, string]>([
   expect(() => coerce(tag(dataType), value)).toThrow(new RangeError(message))
 })
 
+test('what is set in tenths reads as it was set, whatever the ranges', () => {
+  const rawRanges = [
+    [0, 1000],
+    [0, 27_648],
+    [4000, 20_000],
+    [-32_768, 32_767],
+    [4, 20],
+    [0, 0.3],
+  ] as const
+  const euRanges = [
+    [0, 100],
+    [-50, 150],
+    [100, 0],
+    [0, 6.3],
+    [0.1, 0.7],
+    [0, 12_000],
+    [273.15, 373.15],
+  ] as const
+  const wrong: unknown[] = []
+  for (const [rawMin, rawMax] of rawRanges) {
+    for (const [euMin, euMax] of euRanges) {
+      const scaled = tag('float64', { rawMin, rawMax, euMin, euMax, clamp: true })
+      const [low, high] = [Math.min(euMin, euMax), Math.max(euMin, euMax)]
+      for (let tenths = Math.ceil(low * 10); tenths <= high * 10; tenths += 1) {
+        const read = scaleToEu(scaled, scaleToRaw(scaled, tenths / 10))
+        if (read !== tenths / 10) wrong.push([rawMin, rawMax, euMin, euMax, tenths / 10, read])
+      }
+    }
+  }
+  expect(wrong).toEqual([])
+  const counted = tag('int16', scaling)
+  for (let raw = 0; raw <= 1000; raw += 1) expect(scaleToEu(counted, raw)).toBe(raw / 10)
+})
+
 test('scales between device and engineering units', () => {
   const clamped = tag('int16', scaling)
   const open = tag('int16', { ...scaling, clamp: false })

@@ -6,12 +6,18 @@ import {
   INTEGER_RANGES,
   isIntegerType,
   numberFromText,
+  roundDecimals,
   roundHalfUp,
   type Tag,
 } from '@zelmora/project-schema'
 import { clip } from '../base/text.ts'
 
 type Converted = Pick<Tag, 'dataType' | 'scaling'>
+
+/** Of the 17 that a number has at most, those that a few calculations leave right. */
+const SURE_DIGITS = 15
+/** Larger powers of ten are not exact. */
+const MOST_DECIMALS = 22
 
 /** The value in the tag's data type, null for none. Throws a text for the operator when it does not fit. */
 export function coerce(tag: Converted, value: unknown): TagValue {
@@ -63,12 +69,28 @@ function checkRange(dataType: DataType, value: number, label = 'value'): void {
   }
 }
 
+/** A "bool" tag holds no numbers, though its device may give some: any but 0 is true. */
+export function withoutNumber({ dataType }: Converted, value: TagValue): TagValue {
+  return dataType === 'bool' && typeof value === 'number' ? Boolean(value) : value
+}
+
 /** From the device's raw value to engineering units. */
 export function scaleToEu({ scaling }: Converted, raw: TagValue): TagValue {
   if (!scaling || typeof raw !== 'number') return raw
   const { rawMin, rawMax, euMin, euMax } = scaling
-  const eu = ((raw - rawMin) / (rawMax - rawMin || 1)) * (euMax - euMin || 1) + euMin
+  const factor = (euMax - euMin || 1) / (rawMax - rawMin || 1)
+  const largestTerm = (Math.abs(raw) + Math.abs(rawMin)) * Math.abs(factor) + Math.abs(euMin)
+  const eu = withoutNoise((raw - rawMin) * factor + euMin, largestTerm)
   return scaling.clamp ? clamp(eu, Math.min(euMin, euMax), Math.max(euMin, euMax)) : eu
+}
+
+/**
+ * Rounds away the last digits of a sum, which binary fractions get wrong: 550 of 1000 is 55 of 100 and not
+ * 55.00000000000001.
+ */
+function withoutNoise(sum: number, largestTerm: number): number {
+  const decimals = SURE_DIGITS - Math.ceil(Math.log10(largestTerm))
+  return decimals < 0 ? sum : roundDecimals(sum, Math.min(decimals, MOST_DECIMALS))
 }
 
 /** From engineering units to what the device takes. */
