@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { convert } from '../../test-support/migration-steps.ts'
+import { convert, convertOverride } from '../../test-support/migration-steps.ts'
 import { migrate17to18 } from './level-widgets.ts'
 
 test.each([
@@ -27,4 +27,19 @@ test.each([
   expect(convert(migrate17to18, { type: 'core.group', children: [before] })).toEqual([
     { type: 'core.group', children: [after] },
   ])
+})
+
+test.each([
+  ['core.tank', {}, { level: { tag: 'L2' } }, { value: { tag: 'L2' } }],
+  [
+    'core.tank',
+    {},
+    { level: { tag: 'L2' }, value: { tag: 'V' } },
+    { level: { tag: 'L2' }, value: { tag: 'V' } },
+  ],
+  ['core.tank', { value: { tag: 'V' } }, { level: { tag: 'L2' } }, { level: { tag: 'L2' } }],
+  ['core.pump', {}, { level: { tag: 'L2' } }, { level: { tag: 'L2' } }],
+])('an instance of a master with a %s that binds %j keeps its own level %j', (type, bound, before, after) => {
+  const child = { type, bindings: { level: { tag: 'L1' }, ...bound } }
+  expect(convertOverride(migrate17to18, child, { bindings: before })).toEqual({ child: { bindings: after } })
 })

@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../basics/json.ts'
-import { convertElements } from './rewrite-elements.ts'
+import { rewriteElements } from './rewrite-elements.ts'
 import { type JsonRecord, withChanges } from './untyped-document.ts'
 
 /** How the one level widget looks like each of the older ones. */
@@ -13,7 +13,7 @@ const LEVEL_PROPS: ReadonlyMap<unknown, JsonRecord> = new Map([
 
 /** To 1.8: bars, tanks, vessels and gauges become `core.level`. */
 export function migrate17to18(project: JsonRecord): JsonRecord {
-  return convertElements(project, rewriteLevelEl)
+  return rewriteElements(project, { element: rewriteLevelEl, override: levelOverride })
 }
 
 function rewriteLevelEl(element: JsonRecord): JsonRecord {
@@ -26,9 +26,18 @@ function rewriteLevelEl(element: JsonRecord): JsonRecord {
   })
 }
 
+/** The level that an instance or a variant shows is its own, not that of the master. */
+function levelOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
+  if (!LEVEL_PROPS.has(masterChild.type) || hasOwn(masterChild.bindings, 'value')) return override
+  return withChanges(override, { bindings: renameLevelBinding(override.bindings) })
+}
+
+function hasOwn(bindings: unknown, key: string): boolean {
+  return isRecord(bindings) && Object.hasOwn(bindings, key)
+}
+
 /** An element bound under both names keeps both. */
 function renameLevelBinding(bindings: unknown): unknown {
-  if (!isRecord(bindings) || !Object.hasOwn(bindings, 'level') || Object.hasOwn(bindings, 'value'))
-    return bindings
+  if (!isRecord(bindings) || !hasOwn(bindings, 'level') || hasOwn(bindings, 'value')) return bindings
   return withChanges(bindings, { value: bindings.level, level: undefined })
 }

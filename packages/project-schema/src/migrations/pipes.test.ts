@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { convert, convertOverride } from '../../test-support/migration-steps.ts'
+import { convert, convertOverride, deepFreeze } from '../../test-support/migration-steps.ts'
 import { migrate23to24 } from './pipes.ts'
 
 const run = (thickness: number, ...pairs: [number, number][]) => ({
@@ -58,16 +58,39 @@ test('only what people do to the branch happens there too', () => {
   expect(convert(migrate23to24, { type: 'core.pipeTee', events })[1]).toHaveProperty('events', pointer)
 })
 
-test('changes to a tee reach its branch as far as they shape or colour it', () => {
+test('in a layout for another display the branch lies where its tee does', () => {
+  const frame = { x: 5, y: 6, w: 40, h: 32, hidden: false }
+  const project = deepFreeze({
+    screens: [
+      {
+        elements: [{ id: 't1', type: 'core.pipeTee' }],
+        layouts: [{ frames: { t1: frame } }, { frames: {} }],
+      },
+    ],
+  })
+  expect(migrate23to24(project)).toHaveProperty('screens.0.layouts', [
+    { frames: { t1: frame, 't1-branch': frame } },
+    { frames: {} },
+  ])
+})
+
+test('changes to a tee reach its branch', () => {
   const tee = { type: 'core.pipeTee' }
   const turned = { props: { orientation: 'up', flowColor: 'red', label: 'x' }, hidden: true }
   expect(convertOverride(migrate23to24, tee, turned)).toEqual({
     child: { props: { ...run(16, [8, 32], [72, 32]), flowColor: 'red', label: 'x' }, hidden: true },
-    'child-branch': { props: { ...run(16, [40, 32], [40, 8]), flowColor: 'red' } },
+    'child-branch': {
+      props: { ...run(16, [40, 32], [40, 8]), flowColor: 'red', label: 'x' },
+      hidden: true,
+    },
   })
-  const coloured = { props: { pipeColor: 'red' } }
-  expect(convertOverride(migrate23to24, tee, coloured)).toEqual({ child: coloured, 'child-branch': coloured })
-  expect(convertOverride(migrate23to24, tee, { hidden: true })).toEqual({ child: { hidden: true } })
+  for (const change of [
+    { props: { pipeColor: 'red' } },
+    { hidden: true },
+    { bindings: { flow: { tag: 'Pump2' } } },
+  ]) {
+    expect(convertOverride(migrate23to24, tee, change)).toEqual({ child: change, 'child-branch': change })
+  }
 })
 
 test('a changed elbow keeps the thickness and the box of the master', () => {

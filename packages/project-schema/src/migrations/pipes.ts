@@ -74,23 +74,23 @@ function pointerEvents(events: unknown): unknown {
   return withChanges({}, { click, press, release })
 }
 
-/** What a changed child looks like follows from the master's box and, for what is not changed, its properties. */
+/**
+ * What a changed child looks like follows from the master's box and, for what is not changed, its properties. The branch
+ * of a tee shows, hides and follows what the tee does.
+ */
 function pipeOverride(
   override: JsonRecord,
   masterChild: JsonRecord,
   takenIds: TakenIds,
 ): JsonRecord | [JsonRecord, [string, JsonRecord]] {
-  const { props } = override
   const pipe = OLDER_PIPES.get(masterChild.type)
-  if (!pipe || !isRecord(props)) return override
+  if (!pipe) return override
+  const props = recordOf(override.props)
   const [main, branch] = runsOf(pipe, masterChild, changedFields(pipe.shapedBy, masterChild.props, props))
   const isReshaped = pipe.shapedBy.some((key) => Object.hasOwn(props, key))
-  const converted = isReshaped ? withChanges(override, { props: withRun(props, pipe, main) }) : override
-  if (!branch) return converted
-  const { pipeColor, flowColor } = props
-  const branchProps = withChanges(isReshaped ? { ...branch } : {}, { pipeColor, flowColor })
-  if (Object.keys(branchProps).length === 0) return converted
-  return [converted, [freshBranchId(masterChild.id, takenIds), { props: branchProps }]]
+  const asRun = (run: Run) =>
+    isReshaped ? withChanges(override, { props: withRun(props, pipe, run) }) : override
+  return branch ? [asRun(main), [freshBranchId(masterChild.id, takenIds), asRun(branch)]] : asRun(main)
 }
 
 function runsOf(pipe: OlderPipe, element: JsonRecord, props: JsonRecord) {

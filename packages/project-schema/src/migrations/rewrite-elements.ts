@@ -27,6 +27,8 @@ class StoredElements {
   readonly #elements: unknown
   #byId: Map<string, JsonRecord> | undefined
   readonly #freshIds = new Map<string, string>()
+  /** The elements that the step has added, by the id of the one that each came from. */
+  readonly added = new Map<string, string>()
 
   constructor(elements: unknown) {
     this.#elements = elements
@@ -92,6 +94,9 @@ export function rewriteElements(project: JsonRecord, step: ElementStep): JsonRec
     const stored = new StoredElements(host.elements)
     return withChanges(host, {
       elements: rewriteList(host.elements, stored),
+      layouts: mapRecords(host.layouts, (layout) =>
+        withChanges(layout, { frames: withAddedFrames(layout.frames, stored.added) }),
+      ),
       variants: mapRecords(host.variants, (variant) =>
         withChanges(variant, { overrides: rewriteOverrides(variant.overrides, stored) }),
       ),
@@ -113,6 +118,7 @@ export function rewriteElements(project: JsonRecord, step: ElementStep): JsonRec
   function rewriteElement(element: JsonRecord, stored: StoredElements): JsonRecord[] {
     const result = step.element(element, stored)
     const [converted, ...added] = Array.isArray(result) ? result : [result]
+    for (const { id } of added) stored.added.set(textOf(element.id) ?? '', textOf(id) ?? '')
     const children = rewriteList(element.children, stored)
     if (element.type !== 'core.component') return [withChanges(converted, { children }), ...added]
     const master = masters.get(textOf(element.component) ?? '')
@@ -143,4 +149,14 @@ export function rewriteElements(project: JsonRecord, step: ElementStep): JsonRec
     screens: mapRecords(project.screens, rewriteHost),
     components: mapRecords(project.components, rewriteHost),
   })
+}
+
+/** In a layout for another display an added element lies where the one lies that it came from. */
+function withAddedFrames(frames: unknown, added: ReadonlyMap<string, string>): unknown {
+  if (!isRecord(frames)) return frames
+  const missing = Object.entries(frames).flatMap(([id, frame]) => {
+    const addedId = added.get(id)
+    return addedId === undefined || Object.hasOwn(frames, addedId) ? [] : [[addedId, frame] as const]
+  })
+  return missing.length > 0 ? Object.fromEntries([...Object.entries(frames), ...missing]) : frames
 }
