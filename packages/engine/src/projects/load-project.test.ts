@@ -41,7 +41,7 @@ describe('a project that cannot be prepared leaves the running one alone', () =>
     [
       'an initial value that is none',
       [memoryTag('Other', { dataType: 'int16', source: { type: 'memory', initial: 'abc' } })],
-      'Project could not be loaded: "abc" is not a number',
+      'The first value of Other does not fit: "abc" is not a number',
     ],
   ])('%s', async (_name, tags, message) => {
     const { engine, hosts, parts } = await runningStation()

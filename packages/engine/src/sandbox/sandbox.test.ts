@@ -1,4 +1,5 @@
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
+import { expressionTagError } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { countScriptTime } from '../../test-support/script-time.ts'
 import type { ScriptHostApi } from './host-operations.ts'
@@ -68,6 +69,23 @@ test('a run that throws answers name and message', async () => {
     ['tags.read({ toString() { throw new TypeError("no name") } })', 'TypeError: no name'],
   ]
   for (const [code, error] of cases) expect(box.eval(code!, LIMIT)).toMatchObject({ ok: false, error })
+})
+
+test('the checks of a project know what language its scripts are run in', async () => {
+  const box = await newBox()
+  const cases: [string, boolean][] = [
+    ['/(?<=a)(?<b>b)/.test("ab")', true],
+    ['/\\p{Script=Greek}/u.test("β")', true],
+    ['new (class { #x; static { this.y = 1 } has(o) { return #x in o } })().has({})', true],
+    ['/(?i:a)b/.test("Ab")', false],
+    ['/[\\p{L}--[a-z]]/v.test("A")', false],
+    ['/(?<y>..)|(?<y>.)/.test("a")', false],
+    ['(() => { using x = null })()', false],
+  ]
+  for (const [code, runs] of cases) {
+    expect(box.eval(code, LIMIT).ok, code).toBe(runs)
+    expect(expressionTagError(code, []) === null, code).toBe(runs)
+  }
 })
 
 test('host values keep a "__proto__" key as data', async () => {

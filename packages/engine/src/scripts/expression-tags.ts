@@ -1,10 +1,9 @@
 import type { ScriptRunResult, TagValue } from '@zelmora/plugin-api'
-import { messageOf, type Project, type Tag } from '@zelmora/project-schema'
+import { coerce, messageOf, type Project, type Tag } from '@zelmora/project-schema'
 import { tagReads } from '@zelmora/project-schema/node'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { TagDB } from '../tags/tag-database.ts'
-import { coerce } from '../tags/value-conversion.ts'
 import { isSteady } from './steady-expressions.ts'
 
 interface ExpressionTagsParts {

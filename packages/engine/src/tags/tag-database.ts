@@ -1,10 +1,10 @@
 import type { Quality, TagValue, Vqt } from '@zelmora/plugin-api'
-import type { Tag } from '@zelmora/project-schema'
+import { startValueOf, type Tag } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { FailureLog } from '../base/failure-log.ts'
 import { atOnce, type Steps } from '../base/slices.ts'
 import type { SystemLog } from '../base/system-log.ts'
-import { scaleToEu, startValueOf, withoutNumber } from './value-conversion.ts'
+import { scaleToEu, withoutNumber } from './value-conversion.ts'
 
 type TagListener = (name: string, value: Vqt, previous: Vqt) => void
 

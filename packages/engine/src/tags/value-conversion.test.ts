@@ -1,38 +1,9 @@
 import type { DataType, Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { coerce, scaleToEu, scaleToRaw } from './value-conversion.ts'
+import { scaleToEu, scaleToRaw } from './value-conversion.ts'
 
 const scaling = { rawMin: 0, rawMax: 1000, euMin: 0, euMax: 100, clamp: true }
 const tag = (dataType: DataType, scaled?: Tag['scaling']) => ({ dataType, scaling: scaled })
-
-test.each<[DataType, unknown, unknown]>([
-  ['bool', 'yes', false],
-  ['bool', '1', true],
-  ['bool', 2, true],
-  ['bool', Number.NaN, false],
-  ['string', true, 'true'],
-  ['string', 1e21, '1e+21'],
-  ['int16', ' ', null],
-  ['int16', undefined, null],
-  ['int16', true, 1],
-  ['int16', ' 0x10 ', 16],
-  ['int16', 2.5, 3],
-  ['int16', -2.5, -2],
-  ['float32', 0.1, 0.1],
-  ['float64', '1e39', 1e39],
-])('as %s, %j becomes %j', (dataType, value, converted) => {
-  expect(coerce(tag(dataType), value)).toBe(converted)
-})
-
-test.each<[DataType, unknown, string]>([
-  ['int16', 'abc', '"abc" is not a number'],
-  ['float64', 'Infinity', '"Infinity" is not a number'],
-  ['int16', 32_767.5, 'value 32768 is outside the int16 range -32768..32767'],
-  ['uint32', -1, 'value -1 is outside the uint32 range 0..4294967295'],
-  ['float32', 1e39, 'value 1e+39 is outside the float32 range'],
-])('as %s, %j is refused', (dataType, value, message) => {
-  expect(() => coerce(tag(dataType), value)).toThrow(new RangeError(message))
-})
 
 test('what is set in tenths reads as it was set, whatever the ranges', () => {
   const rawRanges = [
@@ -79,6 +50,4 @@ test('scales between device and engineering units', () => {
   expect([50, 0.05, -0].map((eu) => scaleToRaw(clamped, eu))).toEqual([500, 1, 0])
   expect(() => scaleToRaw(inverted, 101)).toThrow('101 is outside the scaled range 0..100')
   expect(() => scaleToRaw(open, 4000)).toThrow('raw value 40000 is outside the int16 range -32768..32767')
-  // The range is the device's, so the engineering value is left alone.
-  expect(coerce(clamped, 99_999.5)).toBe(99_999.5)
 })

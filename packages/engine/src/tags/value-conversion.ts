@@ -1,16 +1,12 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import {
+  checkRange,
   clamp,
-  type DataType,
-  FLOAT32_MAX,
-  INTEGER_RANGES,
   isIntegerType,
-  numberFromText,
   roundDecimals,
   roundHalfUp,
   type Tag,
 } from '@zelmora/project-schema'
-import { clip } from '../base/text.ts'
 
 type Converted = Pick<Tag, 'dataType' | 'scaling'>
 
@@ -18,56 +14,6 @@ type Converted = Pick<Tag, 'dataType' | 'scaling'>
 const SURE_DIGITS = 15
 /** Larger powers of ten are not exact. */
 const MOST_DECIMALS = 22
-
-/** The value in the tag's data type, null for none. Throws a text for the operator when it does not fit. */
-export function coerce(tag: Converted, value: unknown): TagValue {
-  if (value === null || value === undefined) return null
-  if (tag.dataType === 'string') return String(value)
-  if (tag.dataType === 'bool') {
-    if (typeof value === 'string') return value === 'true' || value === '1'
-    return Boolean(value)
-  }
-  if (typeof value === 'string' && value.trim() === '') return null
-
-  const number = toNumber(value)
-  if (!isIntegerType(tag.dataType)) {
-    checkRange(tag.dataType, number)
-    return number
-  }
-  // With scaling the range is that of the device's value, which a write checks after scaling.
-  if (tag.scaling) return number
-  const rounded = roundHalfUp(number)
-  checkRange(tag.dataType, rounded)
-  return rounded
-}
-
-function toNumber(value: unknown): number {
-  const number = typeof value === 'string' ? numberFromText(value) : Number(value)
-  if (number === undefined || !Number.isFinite(number)) {
-    throw new RangeError(`"${clip(String(value))}" is not a number`)
-  }
-  return number
-}
-
-/** What a memory tag holds before anyone wrote it. Throws when its `initial` does not fit. */
-export function startValueOf(tag: Tag): TagValue {
-  if (tag.source.type === 'memory' && tag.source.initial !== undefined) return coerce(tag, tag.source.initial)
-  if (tag.dataType === 'bool') return false
-  return tag.dataType === 'string' ? '' : 0
-}
-
-function checkRange(dataType: DataType, value: number, label = 'value'): void {
-  if (!Number.isFinite(value)) throw new RangeError(`${label} ${value} is not a finite number`)
-  if (isIntegerType(dataType)) {
-    const [low, high] = INTEGER_RANGES[dataType]
-    if (value < low || value > high) {
-      throw new RangeError(`${label} ${value} is outside the ${dataType} range ${low}..${high}`)
-    }
-  }
-  if (dataType === 'float32' && Math.abs(value) > FLOAT32_MAX) {
-    throw new RangeError(`${label} ${value} is outside the float32 range`)
-  }
-}
 
 /** A "bool" tag holds no numbers, though its device may give some: any but 0 is true. */
 export function withoutNumber({ dataType }: Converted, value: TagValue): TagValue {

@@ -1,6 +1,7 @@
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import {
   type ConfirmMode,
+  coerce,
   computedTagProblem,
   DRIVER_INFO,
   effectiveConfirm,
@@ -19,7 +20,7 @@ import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import type { TagDB } from '../tags/tag-database.ts'
-import { coerce, scaleToRaw } from '../tags/value-conversion.ts'
+import { scaleToRaw } from '../tags/value-conversion.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { type WriteAuthority, type WriteAuthorityParts, writeAuthority } from './write-authority.ts'
 import type { WriteRefusal, WriteRequest, WriteSource } from './write-request.ts'

@@ -76,6 +76,9 @@ test('tags', () => {
       expression('x2', "tag('x1') + tag('gone')"),
       expression('x3', '${X} + ${X} +'),
       expression('x4', '1 +'),
+      tag('M1', { dataType: 'int16', source: { type: 'memory', initial: 'abc' } }),
+      tag('M2', { dataType: 'uint16', source: { type: 'memory', initial: -1 } }),
+      tag('M3', { dataType: 'int16', source: { type: 'memory', initial: ' 7 ' } }),
     ],
   })
   expect(problems).toEqual([
@@ -88,6 +91,8 @@ test('tags', () => {
     'error tags.4.alarms.1.classId: Unknown alarm class "constructor"',
     'error tags.4.min: min > max on E',
     'error tags.11.access: Expression tag "x1" cannot be writable',
+    'error tags.15.source.initial: The first value of M1 does not fit: "abc" is not a number',
+    'error tags.16.source.initial: The first value of M2 does not fit: value -1 is outside the uint16 range 0..65535',
     'error tags.11.source: Expression cycle: x1 → x2 → x1',
     'error tags.13.source: Expression tag x3: unknown variable ${X}',
     'error tags.13.source: Expression tag x3: unknown variable ${X}',

@@ -23,6 +23,14 @@ test.each(['(a)+b', 'x=>({y:1})', 'a // note', 'a, b', '/[)]/.test(a)', '`${a})`
   },
 )
 
+test.each(['/(?i:a)b/', '/[a-z]/v', '/(?<y>..)|(?<y>.)/', '(() => { using x = a })()'])(
+  'what the engine of the scripts does not run is refused: %j',
+  (expression) => {
+    expect(jsExpressionSyntaxError(expression)).toMatchObject({ line: 1 })
+    expect(parseScriptBody(`return 1;\n${expression}`).error).toMatchObject({ line: 2 })
+  },
+)
+
 test.each([
   ['}); tags.write("X",1); (function(event){', 1, 1],
   ['if (a) {}\n} + function(){', 2, 1],

@@ -69,7 +69,8 @@ const SCRIPT: Wrapper = {
   holds: (program) => wrapperFunction(program) !== undefined,
 }
 
-const PARSER_OPTIONS: Options = { ecmaVersion: 'latest', sourceType: 'script', locations: true }
+/** The language as the scripts' engine knows it: of later versions it takes hardly any new syntax, and some of it wrongly. */
+const PARSER_OPTIONS: Options = { ecmaVersion: 2023, sourceType: 'script', locations: true }
 
 /** The program's one function expression, or `undefined` when the program is anything else. */
 function wrapperFunction(program: Program): FunctionExpression | undefined {

@@ -1,7 +1,9 @@
+import { messageOf } from '../basics/message-of.ts'
 import type { ProjectProblem } from '../basics/project-problem.ts'
 import { templateNames } from '../expansion/templates.ts'
 import type { Project } from '../records/project.ts'
 import type { AlarmDef, Tag } from '../records/tags.ts'
+import { startValueOf } from '../tags/tag-values.ts'
 import { expressionCycles, expressionTagError, fmtCycle } from './expression-tags.ts'
 import { error } from './problems.ts'
 
@@ -47,6 +49,8 @@ export function tagProblems({ tags, connections, alarmClasses }: Project): Proje
         problems.push(error(`${path}.source`, fault))
       }
     }
+    const fault = startValueFault(tag)
+    if (fault !== undefined) problems.push(error(`${path}.source.initial`, fault))
     if (source.type === 'expression' && access === 'RW') {
       problems.push(error(`${path}.access`, `Expression tag "${name}" cannot be writable`))
     }
@@ -56,6 +60,15 @@ export function tagProblems({ tags, connections, alarmClasses }: Project): Proje
     }
   }
   return problems
+}
+
+function startValueFault(tag: Tag): string | undefined {
+  try {
+    startValueOf(tag)
+    return undefined
+  } catch (fault) {
+    return messageOf(fault)
+  }
 }
 
 export function cycleProblems({ tags }: Project): ProjectProblem[] {
