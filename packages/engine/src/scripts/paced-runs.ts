@@ -1,14 +1,17 @@
 import type { Clock } from '../base/clock.ts'
 
-/** How many runs are begun, of all scripts together. */
+/** How many runs begin in so many ms, of all scripts together. */
 const PACE = { windowMs: 100, runs: 200 }
 
-/** Runs that may come in floods: what is too much for the moment waits, and the one that has waited longest is next. */
+/**
+ * Runs that may come in floods. They take half the time at most, so that a button's script comes in between: what is too
+ * much for the moment waits, and the one that has waited longest is next.
+ */
 export class PacedRuns {
   readonly #clock: Pick<Clock, 'monotonic'>
   readonly #takeTurn: (work: () => void) => void
   #waiting: (() => void)[] = []
-  #window = { start: Number.NEGATIVE_INFINITY, runs: 0 }
+  #window = { start: Number.NEGATIVE_INFINITY, runs: 0, workedMs: 0 }
   #timer: NodeJS.Timeout | undefined
 
   /** `takeTurn` runs its work when no other script code has the turn. */
@@ -32,19 +35,21 @@ export class PacedRuns {
   #runNext(): void {
     if (this.#timer || this.#waiting.length === 0) return
     const now = this.#clock.monotonic()
-    const { runs, windowMs } = PACE
-    if (now - this.#window.start >= windowMs) this.#window = { start: now, runs: 0 }
-    if (this.#window.runs < runs) {
-      this.#window.runs += 1
-      this.#waiting.shift()!()
+    const { start, runs, workedMs } = this.#window
+    const end = start + Math.max(PACE.windowMs, 2 * workedMs)
+    if (now >= end) {
+      this.#window = { start: now, runs: 0, workedMs: 0 }
+    } else if (runs === PACE.runs || 2 * workedMs >= PACE.windowMs) {
+      this.#timer = setTimeout(() => this.#goOn(), end - now).unref()
       return
     }
-    this.#timer = setTimeout(
-      () => {
-        this.#timer = undefined
-        for (const _ of this.#waiting) this.#takeTurn(() => this.#runNext())
-      },
-      this.#window.start + windowMs - now,
-    ).unref()
+    this.#waiting.shift()!()
+    this.#window.runs += 1
+    this.#window.workedMs += this.#clock.monotonic() - now
+  }
+
+  #goOn(): void {
+    this.#timer = undefined
+    for (const _ of this.#waiting) this.#takeTurn(() => this.#runNext())
   }
 }
