@@ -16,7 +16,7 @@ import { auditMetaOf } from '../writes/audit-meta.ts'
 import type { WriteRequest, WriteResult, WriteSource } from '../writes/write-request.ts'
 import { LoadsUnderWay } from './loads-under-way.ts'
 import type { RecipeService } from './recipe-service.ts'
-import { type RecipeIo, recipeTarget } from './recipe-values.ts'
+import { type RecipeIo, recipeReading, recipeTarget } from './recipe-values.ts'
 
 /** Lists the interrupted recipes on the disk: often an engine is soon started once more. */
 const INTERRUPTED = 'interrupted recipes'
@@ -102,7 +102,7 @@ export class RecipeLoads {
     const { stores, tags, writes, log } = this.#parts
     const source: WriteSource = { kind: 'recipe', recipe: recipeTarget(typeId, name), scriptId }
     const io: RecipeIo = {
-      read: (tag) => tags.get(tag)?.v,
+      read: (tag) => recipeReading(tags.get(tag)?.v),
       write: async (tag, value) => {
         try {
           return await writes.writeTag({ tag, value, actor, source, correlationId })

@@ -13,6 +13,11 @@ import type { AuditLog } from '../audit/audit-log.ts'
 import type { Log } from '../base/log.ts'
 import type { LoadNote } from './loads-under-way.ts'
 
+/** Recipes hold numbers: a switch is read as it is written, 0 or 1. */
+export function recipeReading(value: TagValue | undefined): TagValue | undefined {
+  return typeof value === 'boolean' ? Number(value) : value
+}
+
 /** What a device needs to show a new value before it is read back. */
 const READBACK_DELAY_MS = 1500
 

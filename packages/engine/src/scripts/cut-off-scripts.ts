@@ -1,3 +1,4 @@
+import type { AlarmEvent } from '@zelmora/plugin-api'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
 import { SCRIPT_CUT_OFF } from '../tags/system-tags.ts'
@@ -5,7 +6,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 
 export interface CutOffScriptsParts {
   clock: Pick<Clock, 'now'>
-  stores: { alarms: Pick<AlarmEngine, 'on'> }
+  stores: { alarms: Pick<AlarmEngine, 'on' | 'off'> }
   tags: Pick<TagDB, 'set'>
 }
 
@@ -16,15 +17,18 @@ export class CutOffScripts {
 
   constructor(parts: CutOffScriptsParts) {
     this.#parts = parts
-    parts.stores.alarms.on('event', ({ event, tag }) => {
-      if (event !== 'ACK' || tag !== SCRIPT_CUT_OFF) return
-      this.#ids.clear()
-      this.#show()
-    })
   }
 
   add(scriptId: string): void {
+    if (this.#ids.size === 0) this.#parts.stores.alarms.on('event', this.#onAlarm)
     this.#ids.add(scriptId)
+    this.#show()
+  }
+
+  readonly #onAlarm = ({ event, tag }: AlarmEvent): void => {
+    if (event !== 'ACK' || tag !== SCRIPT_CUT_OFF) return
+    this.#parts.stores.alarms.off('event', this.#onAlarm)
+    this.#ids.clear()
     this.#show()
   }
 

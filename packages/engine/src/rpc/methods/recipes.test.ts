@@ -59,6 +59,21 @@ test('loads as the caller, through the checks of every write, under one correlat
   ])
 })
 
+test('a switch is 0 or 1 in a recipe, when it is taught in, loaded and compared', async () => {
+  const heat = { id: 'h', tag: 'Heat', label: 'Heat' }
+  placeProject(station, {
+    tags: [memoryTag('Heat', { dataType: 'bool', source: { type: 'memory', initial: true } })],
+    recipeTypes: [{ id: 'mix', name: 'Mix', verifyReadback: true, fields: [heat] }],
+  })
+  const ann = session(['*'], 'operate')
+  const warm = { typeId: 'mix', name: 'Warm', readbackDelayMs: 0 }
+  expect(await call('recipes.teachIn', ann, warm)).toMatchObject({ values: { h: 1 } })
+  station.tags.set('Heat', { v: false, q: 'good', ts: 0 })
+  expect(await call('recipes.compare', ann, warm)).toMatchObject({ ok: false, fields: [{ live: 0 }] })
+  expect(await call('recipes.load', ann, warm)).toMatchObject({ ok: true, results: [{ readback: 1 }] })
+  expect(station.tags.get('Heat')?.v).toBe(true)
+})
+
 test('a load that the end of the engine cuts short is reported by the next one', async () => {
   const alarm = ({ stores }: EngineParts) =>
     stores.alarms.active().find(({ tag }) => tag === '$System.RecipeInterrupted')

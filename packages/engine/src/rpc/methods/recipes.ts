@@ -1,6 +1,7 @@
 import { type Permission, recordOf } from '@zelmora/project-schema'
 import type { RecipeLoads } from '../../recipes/recipe-load.ts'
 import type { RecipeService } from '../../recipes/recipe-service.ts'
+import { recipeReading } from '../../recipes/recipe-values.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import { withoutStoreLayout } from '../../sessions/project-view.ts'
 import type { Session } from '../../sessions/session.ts'
@@ -59,7 +60,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     },
   })
 
-  const liveTags = { read: (tag: string) => tags.get(tag)?.v }
+  const liveTags = { read: (tag: string) => recipeReading(tags.get(tag)?.v) }
 
   return {
     'recipes.types': {
