@@ -244,7 +244,8 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
   /** In ms. Only scripts may hold up everything else for long, and a debugger. */
   longestWork(): number {
     if (debuggerAddress() !== undefined) return Number.POSITIVE_INFINITY
-    return longestScriptWork(this.#parts?.state.running?.scripts ?? [])
+    const { activation, state } = this.#parts ?? {}
+    return longestScriptWork(state?.running?.scripts ?? [], activation?.busy ?? false)
   }
 
   deployment(): string | undefined {

@@ -107,7 +107,8 @@ test('tells how long the first scripts of a project may take together, before th
     ...{ id, name: id, trigger: { type: 'startup' } as const, code: '', timeoutMs: 4000 },
   }))
   await engine.deployPackage(packageOf({ ...plant, scripts }), 'cli')
-  expect(told).toEqual([24_000, 0])
+  expect(told).toEqual([42_000, 0])
+  expect(engine.longestWork()).toBe(8000)
 })
 
 test('a second engine on the folder of a running one does not start', async () => {

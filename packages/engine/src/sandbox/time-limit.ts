@@ -1,5 +1,5 @@
 /** A run and its continuations may each wait so long before the host takes the silent engine for one that hangs. */
-const MOST_WAITING_MS = 3000
+export const MOST_WAITING_MS = 3000
 
 /**
  * How long script code may run. Time in which the engine only waits does not count, such as for a slow disk that takes

@@ -1,14 +1,18 @@
 import type { Script } from '@zelmora/project-schema'
+import { MOST_WAITING_MS } from '../sandbox/time-limit.ts'
 
-/** For how many ms the scripts of a project may hold up everything else. */
-export function longestScriptWork(scripts: readonly Pick<Script, 'timeoutMs' | 'trigger'>[]): number {
+/** For how many ms the scripts of a project may hold up everything else, while it starts and later. */
+export function longestScriptWork(
+  scripts: readonly Pick<Script, 'timeoutMs' | 'trigger'>[],
+  isStarting: boolean,
+): number {
   let longest = 0
   let atStart = 0
   for (const { timeoutMs, trigger } of scripts) {
     longest = Math.max(longest, timeoutMs)
-    // These run one right after the other.
-    if (trigger.type === 'startup') atStart += timeoutMs
+    // These run one right after the other, and each may wait for a slow disk.
+    if (trigger.type === 'startup') atStart += timeoutMs + MOST_WAITING_MS
   }
   // What a script leaves to be done at its end may take as long as the script.
-  return 2 * Math.max(longest, atStart)
+  return 2 * (isStarting ? Math.max(longest, atStart) : longest)
 }
