@@ -68,7 +68,7 @@ export class DbHost {
   }
 
   #exec(request: Request & { t: 'exec' }): Promise<void> {
-    const { statements, upsert = false } = request
+    const { seen, statements, upsert } = request
     if (this.#config?.access === 'read') {
       this.#counts.errors += 1
       return this.#fail(request, new DbFailure('read_only', 'This database is read-only (access: read)'))
@@ -77,7 +77,7 @@ export class DbHost {
       return this.#fail(request, new DbFailure('param_count', 'An upsert is one UPDATE and one INSERT'))
     }
     const writing = this.#answer(request, async (adapter, endsAt) => ({
-      exec: await adapter.exec(statements, { endsAt, upsert }),
+      exec: await adapter.exec(statements, { endsAt, seen, upsert }),
     }))
     this.#writing.add(writing)
     return writing.finally(() => this.#writing.delete(writing))

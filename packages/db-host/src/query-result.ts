@@ -1,4 +1,4 @@
-import type { DbCell, DbQueryResult, DbResultLimits } from '@zelmora/plugin-api'
+import type { DbCell, DbQueryResult, DbResultLimits, DbSeen } from '@zelmora/plugin-api'
 import { DbFailure } from './failures.ts'
 
 /** One cell as JSON can carry it. */
@@ -107,6 +107,21 @@ export class ResultBuilder {
       truncated: this.#truncated,
       ms: Math.round(performance.now() - this.#startedAt),
     }
+  }
+}
+
+/** Takes what a query answers inside a transaction, which rests on what it answered before. */
+export class SeenAgain extends ResultBuilder {
+  readonly #before: string
+
+  constructor({ rows }: DbSeen) {
+    super({ maxRows: Number.POSITIVE_INFINITY, maxBytes: Number.POSITIVE_INFINITY })
+    this.#before = JSON.stringify(rows)
+  }
+
+  assertSame(): void {
+    if (JSON.stringify(this.result().rows) === this.#before) return
+    throw new DbFailure('busy', 'Somebody else has changed these rows meanwhile')
   }
 }
 

@@ -75,6 +75,19 @@ test('a batch is written together or not at all', async () => {
   expect(server.heard).toEqual(['BEGIN', 'UPDATE t', 'COMMIT', 'BEGIN', 'UPDATE t', 'INSERT t', 'ROLLBACK'])
 })
 
+test('nothing is written once the rows are others than those it was decided on', async () => {
+  server.answer = (sql) =>
+    sql.startsWith('SELECT') ? { columns: [{ name: 'n', type: 'int' }], rows: [[2]] } : { affected: 1 }
+  const change = (n: number) =>
+    adapter.exec([{ text: 'UPDATE t', values: [] }], {
+      seen: { query: { text: 'SELECT n', values: [] }, rows: [[n]] },
+      endsAt: machineTime() + 20_000,
+    })
+  expect(await codeOf(change(1))).toBe('busy')
+  expect(await change(2)).toMatchObject({ rowsAffected: [1] })
+  expect(server.heard).toEqual(['BEGIN', 'SELECT n', 'ROLLBACK', 'BEGIN', 'SELECT n', 'UPDATE t', 'COMMIT'])
+})
+
 test('a late statement is cancelled, and a silent server given up', async () => {
   server.answer = (sql) => ({ slow: sql.endsWith('slow'), silent: sql.endsWith('silent') })
   expect(await codeOf(query('SELECT slow', { ms: 200 }))).toBe('timeout')

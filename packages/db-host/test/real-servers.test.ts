@@ -184,6 +184,18 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await rows('SELECT count(*) FROM t')).toEqual([[3]])
   })
 
+  test('nothing is written once the rows are others than those it was decided on', async () => {
+    const seen = { query: statement('SELECT * FROM t WHERE id = ?', [1]), rows: [[1, 'a', 12.3]] }
+    const change = (level: number) =>
+      adapter.exec([statement('UPDATE t SET level = ? WHERE id = 1', [level])], {
+        seen,
+        endsAt: machineTime() + 20_000,
+      })
+    expect(await change(12.4)).toMatchObject({ rowsAffected: [1] })
+    expect(await codeOf(change(12.5))).toBe('busy')
+    expect(await rows('SELECT level FROM t WHERE id = 1')).toEqual([[12.4]])
+  })
+
   test('the server stops at the row limit, and at the end of the time', async () => {
     const endless = isPostgres
       ? 'SELECT generate_series(1, 1000000000)'

@@ -67,7 +67,10 @@ export function openStores(
       log: log.log,
       clock,
     })
-    const recipes = new RecipeService(new Recipes(db, audit, clock.now), () => parts().databases, audit)
+    const recipes = new RecipeService(new Recipes(db, audit, clock.now), () => parts().databases, {
+      log,
+      stores: { audit },
+    })
     return { db, audit, accounts, historian, alarms, recipes, heldOutputs, close }
   } catch (error) {
     close()

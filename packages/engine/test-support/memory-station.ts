@@ -56,7 +56,10 @@ export function memoryStation({
       evaluate: (expression) => parts.scripts.evaluateCondition(expression),
       clock,
     }),
-    recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, audit),
+    recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, {
+      log,
+      stores: { audit },
+    }),
     close: () => db.close(),
   }
   const parts: EngineParts = new EngineParts({

@@ -117,7 +117,7 @@ function recipesIn(manager: DatabaseManager): DatabaseRecipes {
   const audit = new AuditLog(db)
   const station = new Recipes(db, audit)
   station.configure(project({ kind: 'sqlite', params: { file: 'a.db' } }).recipeTypes!)
-  return new DatabaseRecipes(station, () => manager, audit)
+  return new DatabaseRecipes(station, () => manager, { log: { log() {} }, stores: { audit } })
 }
 
 async function everythingWorks(databases: Databases): Promise<void> {
@@ -134,6 +134,15 @@ async function everythingWorks(databases: Databases): Promise<void> {
   const recipes = recipesIn(manager)
   for (const level of [5, 5, 6]) await recipes.save('mix', 'A', { f: level }, 'eva')
   expect(await recipes.list('mix')).toMatchObject([{ name: 'A', values: { f: 6 } }])
+  for (const change of [
+    (person: number) => recipes.save('mix', 'A', { f: person }, 'eva', { f: 6 }),
+    () => recipes.duplicate('mix', 'A', 'B', 'eva'),
+    (person: number) => recipes.rename('mix', 'A', `C${person}`, 'eva'),
+  ]) {
+    const outcomes = await Promise.allSettled([1, 2, 3].map(change))
+    expect(outcomes.filter(({ status }) => status === 'fulfilled')).toHaveLength(1)
+  }
+  expect(await recipes.list('mix')).toHaveLength(2)
 
   const call = (request: object) =>
     manager.scriptCall({ fn: 'query', databaseId: 'plant', ...request }, 's', { cid: 'c' })

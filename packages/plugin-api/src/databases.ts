@@ -97,6 +97,19 @@ export interface DbStatement {
   values: SqlValue[]
 }
 
+/** What a query answered when a change was decided on. */
+export interface DbSeen {
+  query: DbStatement
+  rows: DbCell[][]
+}
+
+export interface DbExecOptions {
+  /** The statements are one UPDATE, and the INSERT for when it found no row. */
+  upsert?: boolean | undefined
+  /** Nothing is written where the query answers other rows by now. */
+  seen?: DbSeen | undefined
+}
+
 export interface DbExecResult {
   /** One count for each statement. */
   rowsAffected: number[]
@@ -129,8 +142,8 @@ export interface DbCallTime {
 export type DbHostRequest =
   | { t: 'init'; db: DbRuntimeConfig }
   | ({ t: 'query'; reqId: number } & DbStatement & DbResultLimits & DbCallTime)
-  /** Runs in one transaction. An upsert is one UPDATE and the INSERT for when it found no row. */
-  | ({ t: 'exec'; reqId: number; statements: DbStatement[]; upsert?: true | undefined } & DbCallTime)
+  /** Runs in one transaction. */
+  | ({ t: 'exec'; reqId: number; statements: DbStatement[] } & DbExecOptions & DbCallTime)
   | { t: 'test'; reqId: number; timeoutMs: number }
   | { t: 'ensure'; reqId: number; ddl: string }
   | { t: 'diag' }
@@ -170,7 +183,7 @@ export interface DbAdapter {
   /** Runs one statement that cannot write. */
   query(statement: DbStatement, limits: DbResultLimits, endsAt: number): Promise<DbQueryResult>
   /** Runs all statements in one transaction, or none. */
-  exec(statements: DbStatement[], options: { upsert: boolean; endsAt: number }): Promise<DbExecResult>
+  exec(statements: DbStatement[], options: DbExecOptions & { endsAt: number }): Promise<DbExecResult>
   test(endsAt: number): Promise<DbServerInfo>
   /** Creates a table that is missing. */
   ensure?(ddl: string): Promise<void>

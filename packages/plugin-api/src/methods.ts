@@ -201,7 +201,17 @@ export interface EngineMethods {
   'recipes.list': { params: { typeId: string }; result: RecipeRecord[] }
   /** The newest first. */
   'recipes.versions': { params: RecipeName; result: RecipeRecord[] }
-  'recipes.save': { params: RecipeName & { values: Record<string, number> }; result: RecipeRecord }
+  'recipes.save': {
+    params: RecipeName & {
+      values: Record<string, number>
+      /**
+       * The values that the record had when its editor last looked; `null`: there was none. Refused with "changed" when it
+       * is otherwise now. Absent: whatever is there is replaced.
+       */
+      expected?: Record<string, number> | null | undefined
+    }
+    result: RecipeRecord
+  }
   /** `null`: a database that does not find the record again. */
   'recipes.teachIn': { params: RecipeName; result: RecipeRecord | null }
   'recipes.duplicate': { params: RecipeName & { newName: string }; result: RecipeRecord }

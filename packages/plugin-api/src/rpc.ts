@@ -34,6 +34,8 @@ export type FailureCode =
   | 'invalid'
   | 'not_found'
   | 'busy'
+  /** Somebody else was faster: what the caller had decided on is no longer so. */
+  | 'changed'
   | 'session_ended'
   | 'read_only'
   | 'limit'

@@ -13,7 +13,7 @@ import mysql from 'mysql2'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, mysqlClassify, toFailure } from '../failures.ts'
-import { jsonText, ResultBuilder, shortFloat } from '../query-result.ts'
+import { jsonText, ResultBuilder, SeenAgain, shortFloat } from '../query-result.ts'
 import { mysqlReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig
@@ -137,11 +137,18 @@ export function mysqlAdapter(config: Config): DbAdapter {
       })
     },
 
-    exec(statements, { endsAt, upsert }): Promise<DbExecResult> {
+    exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
       return session({ readOnly: false, statements }, endsAt, async (link) => {
+        // What such a transaction reads, nobody else can change until it ends.
+        if (seen) await command(link, 'SET TRANSACTION ISOLATION LEVEL SERIALIZABLE')
         await command(link, 'START TRANSACTION')
         try {
+          if (seen) {
+            const again = new SeenAgain(seen)
+            await run(link, seen.query, endsAt, { columns() {}, row: (cells) => again.push(cells) })
+            again.assertSame()
+          }
           const rowsAffected: number[] = []
           for (const statement of statements) {
             const skipped = upsert && rowsAffected[0]

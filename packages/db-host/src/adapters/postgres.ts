@@ -11,7 +11,7 @@ import pg from 'pg'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, pgClassify, toFailure } from '../failures.ts'
-import { bigintText, jsonText, ResultBuilder } from '../query-result.ts'
+import { bigintText, jsonText, ResultBuilder, SeenAgain } from '../query-result.ts'
 import { pgReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig
@@ -226,16 +226,23 @@ export function postgresAdapter(config: Config): DbAdapter {
       })
     },
 
-    exec(statements, { endsAt, upsert }): Promise<DbExecResult> {
+    exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
       return transaction(endsAt, async (client) => {
+        if (seen) {
+          const again = new SeenAgain(seen)
+          // Refuses to change a row that somebody else has changed since.
+          await client.query('SET TRANSACTION ISOLATION LEVEL REPEATABLE READ')
+          await run(client, new WriteQuery(seen.query), (cells) => again.push(cells))
+          again.assertSame()
+        }
         const rowsAffected: number[] = []
         for (const [index, statement] of statements.entries()) {
           if (upsert && rowsAffected[0]) {
             rowsAffected.push(0)
             continue
           }
-          if (index > 0) await client.query(timeout(endsAt))
+          if (index > 0 || seen) await client.query(timeout(endsAt))
           rowsAffected.push((await run(client, new WriteQuery(statement))).rowCount ?? 0)
         }
         return { rowsAffected, ms: Math.round(performance.now() - startedAt) }

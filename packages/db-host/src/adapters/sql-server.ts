@@ -14,7 +14,7 @@ import sql from 'mssql'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, mssqlClassify, toFailure } from '../failures.ts'
-import { bigintText, ResultBuilder, shortFloat } from '../query-result.ts'
+import { bigintText, ResultBuilder, SeenAgain, shortFloat } from '../query-result.ts'
 import { mssqlReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig
@@ -109,12 +109,18 @@ export function mssqlAdapter(config: Config): DbAdapter {
       })
     },
 
-    exec(statements, { endsAt, upsert }): Promise<DbExecResult> {
+    exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
       return slots.use(endsAt, async ({ pool }) => {
         const transaction = new sql.Transaction(pool)
-        await transaction.begin()
+        // What a serializable one reads, nobody else can change until it ends.
+        await transaction.begin(seen ? sql.ISOLATION_LEVEL.SERIALIZABLE : undefined)
         try {
+          if (seen) {
+            const again = new SeenAgain(seen)
+            await run(transaction, seen.query, endsAt, again)
+            again.assertSame()
+          }
           const rowsAffected: number[] = []
           for (const statement of statements) {
             const skipped = upsert && rowsAffected[0]

@@ -117,6 +117,17 @@ test('statements are written together or not at all', async () => {
   })
 })
 
+test('nothing is written once the rows are others than those it was decided on', async () => {
+  const change = (name: string) =>
+    adapter.exec([{ text: 'UPDATE t SET name = ? WHERE id = 1', values: [name] }], {
+      seen: { query: { text: 'SELECT * FROM t WHERE id = ?', values: [1] }, rows: [[1, 'a']] },
+      endsAt: Number.POSITIVE_INFINITY,
+    })
+  expect(await change('c')).toMatchObject({ rowsAffected: [1] })
+  await expect(change('d')).rejects.toMatchObject({ code: 'busy' })
+  expect(await rows('SELECT name FROM t WHERE id = 1')).toEqual([['c']])
+})
+
 test('a batch that reads first waits for its turn to write', async () => {
   const other = new Database(file)
   other.exec('BEGIN IMMEDIATE; DELETE FROM t WHERE id = 2')

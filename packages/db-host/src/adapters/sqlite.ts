@@ -1,11 +1,18 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
-import type { DbAdapter, DbExecResult, DbFileConfig, DbRuntimeConfig, DbStatement } from '@zelmora/plugin-api'
+import type {
+  DbAdapter,
+  DbExecOptions,
+  DbExecResult,
+  DbFileConfig,
+  DbRuntimeConfig,
+  DbStatement,
+} from '@zelmora/plugin-api'
 import { dbParamFor, type SqlValue, sqlStatementCount } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
 import { timeLeft } from '../call-time.ts'
 import { DbFailure, sqliteClassify } from '../failures.ts'
-import { ResultBuilder } from '../query-result.ts'
+import { ResultBuilder, SeenAgain } from '../query-result.ts'
 import { confined, sqlitePathProblem } from './sqlite-guard.ts'
 
 const LOCK_TIMEOUT_MS = 2000
@@ -60,15 +67,7 @@ class SqliteAdapter implements DbAdapter {
     const result = new ResultBuilder(limits)
     const statement = this.#opened().prepare(confined(text))
     if (statement.reader) {
-      const rows = statement.raw().safeIntegers().iterate(bindable(values))
-      try {
-        let row = rows.next()
-        // Only now: the first step notices when the table got other columns.
-        result.setColumns(statement.columns().map(({ name }) => name))
-        while (!row.done && result.push(row.value as unknown[])) row = rows.next()
-      } finally {
-        rows.return?.()
-      }
+      read(statement, values, result)
       return result.result()
     }
     try {
@@ -82,7 +81,7 @@ class SqliteAdapter implements DbAdapter {
 
   async exec(
     statements: DbStatement[],
-    { endsAt, upsert }: { endsAt: number; upsert: boolean },
+    { endsAt, seen, upsert }: DbExecOptions & { endsAt: number },
   ): Promise<DbExecResult> {
     const startedAt = performance.now()
     const writer = this.#writable()
@@ -92,6 +91,11 @@ class SqliteAdapter implements DbAdapter {
     // A transaction that reads first could not wait for its turn to write.
     writer.exec('BEGIN IMMEDIATE')
     try {
+      if (seen) {
+        const again = new SeenAgain(seen)
+        read(writer.prepare(confined(seen.query.text)), seen.query.values, again)
+        again.assertSame()
+      }
       for (const { text, values } of statements) {
         const skipped = upsert && rowsAffected[0]
         rowsAffected.push(skipped ? 0 : writer.prepare(text).run(bindable(values)).changes)
@@ -140,6 +144,18 @@ class SqliteAdapter implements DbAdapter {
     if (this.#config.access !== 'readwrite') throw new DbFailure('read_only', 'This database is read-only')
     if (this.#writer) return this.#writer
     throw new DbFailure('unavailable', 'Not open')
+  }
+}
+
+function read(statement: Database.Statement, values: readonly SqlValue[], result: ResultBuilder): void {
+  const rows = statement.raw().safeIntegers().iterate(bindable(values))
+  try {
+    let row = rows.next()
+    // Only now: the first step notices when the table got other columns.
+    result.setColumns(statement.columns().map(({ name }) => name))
+    while (!row.done && result.push(row.value as unknown[])) row = rows.next()
+  } finally {
+    rows.return?.()
   }
 }
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
   DatabaseState,
+  DbExecOptions,
   DbExecResult,
   DbQueryResult,
   DbStatement,
@@ -190,17 +191,13 @@ export class DatabaseManager {
     return database.running().query({ text, values }, { maxRows: maxRows ?? most, timeoutMs })
   }
 
-  /** Runs the statements in one transaction; an upsert is one UPDATE and the INSERT for when it found no row. */
-  async exec(
-    id: string,
-    statements: DbStatement[],
-    { upsert }: { upsert?: boolean } = {},
-  ): Promise<DbExecResult> {
+  /** Runs the statements in one transaction. */
+  async exec(id: string, statements: DbStatement[], options: DbExecOptions = {}): Promise<DbExecResult> {
     const database = this.#database(id)
     const process = database.running()
     const { access, name, queryTimeoutMs: timeoutMs } = database.definition
     if (access !== 'readwrite') throw new DbCallError('read_only', `${name} is read-only`)
-    return process.exec(statements, { timeoutMs, upsert })
+    return process.exec(statements, { ...options, timeoutMs })
   }
 
   states(): DatabaseState[] {

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type {
   DbAnswers,
   DbDiagnostics,
+  DbExecOptions,
   DbExecResult,
   DbHostReport,
   DbHostRequest,
@@ -28,9 +29,8 @@ interface QueryOptions {
   timeoutMs: number
 }
 
-interface ExecOptions {
+interface ExecOptions extends DbExecOptions {
   timeoutMs: number
-  upsert?: boolean | undefined
 }
 
 /** What the engine needs of the supervisor of one database's process. */
@@ -121,12 +121,9 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
     return query!
   }
 
-  async exec(statements: DbStatement[], { timeoutMs, upsert }: ExecOptions): Promise<DbExecResult> {
+  async exec(statements: DbStatement[], { seen, timeoutMs, upsert }: ExecOptions): Promise<DbExecResult> {
     const time = { timeoutMs, ...end({ timeoutMs }) }
-    const { exec } = await this.#call(
-      { t: 'exec', statements, ...time, ...(upsert && { upsert }) },
-      timeoutMs,
-    )
+    const { exec } = await this.#call({ t: 'exec', statements, seen, upsert, ...time }, timeoutMs)
     this.lastMs = exec!.ms
     return exec!
   }

@@ -4,6 +4,7 @@ import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
+import { DbCallError } from '../base/errors.ts'
 import { DatabaseRecipes, type RecipeDatabases } from './database-recipes.ts'
 import { Recipes } from './station-recipes.ts'
 
@@ -21,7 +22,9 @@ const mix = RecipeType.parse({
 let plant: Database.Database
 let databases: RecipeDatabases | undefined
 let access: ProjectDatabase['access']
+let db: Database.Database
 let audit: AuditLog
+let logged: string[]
 let station: Recipes
 let recipes: DatabaseRecipes
 
@@ -37,18 +40,23 @@ beforeEach(() => {
       return { columns, rows: statement.all(values) as DbCell[][], truncated: false, ms: 0 }
     },
     exec: async (_id, [first, second], options) => {
+      const { query, rows } = options!.seen!
+      const again = plant.prepare(query.text).raw().all(query.values)
+      if (JSON.stringify(again) !== JSON.stringify(rows)) throw new DbCallError('busy', 'changed')
       let rowsAffected = plant.prepare(first!.text).run(first!.values).changes
-      if (options?.upsert && rowsAffected === 0) {
+      if (options!.upsert && rowsAffected === 0) {
         rowsAffected = plant.prepare(second!.text).run(second!.values).changes
       }
       return { rowsAffected: [rowsAffected], ms: 0 }
     },
   }
-  const db = openMemoryDb()
+  db = openMemoryDb()
   audit = new AuditLog(db)
   station = new Recipes(db, audit)
   station.configure([mix])
-  recipes = new DatabaseRecipes(station, () => databases, audit)
+  logged = []
+  const log = { log: (_level: string, line: string) => void logged.push(line) }
+  recipes = new DatabaseRecipes(station, () => databases, { log, stores: { audit } })
 })
 
 const rows = () => plant.prepare('SELECT * FROM recipes ORDER BY 1').raw().all()
@@ -75,6 +83,55 @@ test('a save updates the row of its name or adds one', async () => {
   ])
   expect(await recipes.versions('mix', name)).toHaveLength(1)
   expect(await recipes.versions('mix', 'other')).toEqual([])
+})
+
+test('a save does not put back what somebody else has changed', async () => {
+  await recipes.save('mix', 'a', { water: 95, salt: 30 }, 'ann', null)
+  await recipes.save('mix', 'a', { water: 72, salt: 30 }, 'bob', { water: 95, salt: 30 })
+  for (const [name, expected, refusal] of [
+    ['a', { water: 95, salt: 30 }, 'Somebody else has changed recipe a meanwhile'],
+    ['a', null, 'Recipe a already exists'],
+    ['b', { water: 95, salt: 30 }, 'Recipe b is no longer there'],
+  ] as const) {
+    const save = recipes.save('mix', name, { water: 95, salt: 20 }, 'ann', expected)
+    await expect(save).rejects.toMatchObject({ code: 'changed', message: refusal })
+  }
+  expect(rows()).toEqual([['a', 72, 30]])
+})
+
+test('of two who do the same at one moment, one is told that the other was faster', async () => {
+  await recipes.importCsv('mix', 'name,Water,Salt\na,1,1\nb,2,2', 'ann')
+  const seen = { water: 1, salt: 1 }
+  const faster = async (...changes: Promise<unknown>[]) => {
+    const outcomes = await Promise.allSettled(changes)
+    return outcomes.map((outcome) => (outcome.status === 'fulfilled' ? 'ok' : outcome.reason.message))
+  }
+  const copies = ['a', 'b'].map((name) => recipes.duplicate('mix', name, 'c', name))
+  expect(await faster(...copies)).toEqual(['ok', 'Recipe c already exists'])
+  const saves = [5, 6].map((water) => recipes.save('mix', 'a', { water, salt: 1 }, 'ann', seen))
+  expect(await faster(...saves)).toEqual(['ok', 'Somebody else has changed recipe a meanwhile'])
+  const renames = ['d', 'e'].map((name) => recipes.rename('mix', 'a', name, 'ann'))
+  expect(await faster(...renames)).toEqual(['ok', 'Recipe a not found'])
+  const deletions = [recipes.delete('mix', 'd', 'ann'), recipes.delete('mix', 'd', 'bob')]
+  expect(await faster(...deletions)).toEqual(['ok', 'Not found'])
+  expect(rows()).toEqual([
+    ['b', 2, 2],
+    ['c', 1, 1],
+  ])
+})
+
+test('what the plant database took is done, and told later where the station has no room for it', async () => {
+  db.pragma('query_only = 1')
+  expect(await recipes.importCsv('mix', 'name,Water,Salt\na,1,1\nb,2,2', 'ann')).toBe(2)
+  await recipes.duplicate('mix', 'a', 'c', 'ann')
+  await recipes.rename('mix', 'c', 'd', 'ann')
+  await recipes.delete('mix', 'd', 'ann')
+  expect([rows().length, actions()]).toEqual([2, []])
+  expect(logged.at(-1)).toContain('recipe.delete of mix/d by ann could not be written to the audit trail')
+  db.pragma('query_only = 0')
+  audit.writeWaiting()
+  const done = ['save', 'save', 'save', 'duplicate', 'rename', 'delete']
+  expect(actions().reverse()).toEqual(done.map((action) => `recipe.${action}`))
 })
 
 test('cells without a number leave their field out, and such a record does not load', async () => {

@@ -1,4 +1,11 @@
-import type { AuditMeta, CompareResult, DbCell, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
+import type {
+  AuditMeta,
+  CompareResult,
+  DbCell,
+  DbStatement,
+  RecipeLoadResult,
+  RecipeRecord,
+} from '@zelmora/plugin-api'
 import {
   type DbKind,
   decimalNumber,
@@ -8,7 +15,8 @@ import {
   type RecipeType,
   sqlPlaceholder,
 } from '@zelmora/project-schema'
-import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
+import type { AuditEntry } from '../audit/audit-log.ts'
+import { recordAfterwards, type TrailParts } from '../audit/record-afterwards.ts'
 import { DbCallError } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
@@ -16,11 +24,13 @@ import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
   acceptedValues,
   compareRecord,
+  type ExpectedValues,
   liveValues,
   loadRecord,
   type RecipeIo,
   type RecipeLoadContext,
   recipeTarget,
+  requireExpected,
   requireName,
 } from './recipe-values.ts'
 import type { Recipes } from './station-recipes.ts'
@@ -45,12 +55,12 @@ interface RecipeTable {
 export class DatabaseRecipes {
   readonly #types: Pick<Recipes, 'type'>
   readonly #databases: () => RecipeDatabases | undefined
-  readonly #audit: AuditLog
+  readonly #trail: TrailParts
 
-  constructor(types: Pick<Recipes, 'type'>, databases: () => RecipeDatabases | undefined, audit: AuditLog) {
+  constructor(types: Pick<Recipes, 'type'>, databases: () => RecipeDatabases | undefined, trail: TrailParts) {
     this.#types = types
     this.#databases = databases
-    this.#audit = audit
+    this.#trail = trail
   }
 
   async list(typeId: string): Promise<RecipeRecord[]> {
@@ -72,11 +82,12 @@ export class DatabaseRecipes {
     name: string,
     values: Readonly<Record<string, unknown>>,
     user: string,
+    expected?: ExpectedValues,
   ): Promise<RecipeRecord> {
     const table = this.#writableTable(typeId)
     requireName(name)
     const accepted = acceptedValues(table.type, values)
-    await this.#write('recipe.save', table, name, accepted, user)
+    await this.#saveAs('recipe.save', table, name, accepted, user, expected)
     const saved = await readRow(table, name)
     return saved ?? { typeId, name, version: 1, values: accepted, ts: Date.now(), user }
   }
@@ -90,7 +101,7 @@ export class DatabaseRecipes {
   ): Promise<RecipeRecord | undefined> {
     const table = this.#writableTable(typeId)
     requireName(name)
-    await this.#write('recipe.teachIn', table, name, liveValues(table.type, io), user)
+    await this.#saveAs('recipe.teachIn', table, name, liveValues(table.type, io), user)
     return readRow(table, name)
   }
 
@@ -98,8 +109,8 @@ export class DatabaseRecipes {
     const table = this.#writableTable(typeId)
     const source = await existingRow(table, name)
     requireName(newName, 'New recipe name')
-    await requireFree(table, newName)
-    const copy = await this.save(typeId, newName, source.values, user)
+    requireFree(newName, await readRow(table, newName))
+    const copy = await this.save(typeId, newName, source.values, user, null)
     this.#log('recipe.duplicate', table, newName, user, {
       oldValue: { from: name, version: 1 },
       newValue: { version: 1, values: copy.values },
@@ -117,10 +128,12 @@ export class DatabaseRecipes {
     const source = await existingRow(table, name)
     requireName(newName, 'New recipe name')
     if (newName === name) return source
-    await requireFree(table, newName)
-    await requireApart(table, name)
-    await requireApart(table, newName, name)
-    await table.databases.exec(table.databaseId, [{ text: table.sql.rename, values: [newName, name] }])
+    requireApart(await readRows(table, name), name)
+    const renamed = await write(table, newName, [{ text: table.sql.rename, values: [newName, name] }], {
+      recipe: name,
+      judge: (stored) => requireFree(newName, stored),
+    })
+    if (renamed === 0) throw notFound(name)
     this.#log('recipe.rename', table, newName, user, {
       oldValue: { name, version: 1 },
       newValue: { name: newName, version: 1 },
@@ -130,9 +143,11 @@ export class DatabaseRecipes {
 
   async delete(typeId: string, name: string, user: string): Promise<void> {
     const table = this.#writableTable(typeId)
-    if (!(await readRow(table, name))) throw new Error('Not found')
-    await requireApart(table, name)
-    await table.databases.exec(table.databaseId, [{ text: table.sql.delete, values: [name] }])
+    await write(table, name, [{ text: table.sql.delete, values: [name] }], {
+      judge(stored) {
+        if (!stored) throw new Error('Not found')
+      },
+    })
     this.#log('recipe.delete', table, name, user)
   }
 
@@ -152,7 +167,7 @@ export class DatabaseRecipes {
     const table = this.#table(typeId)
     const record = await existingRow(table, name)
     acceptedValues(table.type, record.values)
-    return loadRecord(table.type, record, user, io, this.#audit, readbackDelayMs, {
+    return loadRecord(table.type, record, user, io, this.#trail.stores.audit, readbackDelayMs, {
       ...context,
       meta: { ...context?.meta, ...auditMeta(table) },
     })
@@ -192,24 +207,28 @@ export class DatabaseRecipes {
     )
   }
 
-  async #write(
+  async #saveAs(
     action: 'recipe.save' | 'recipe.teachIn',
     table: RecipeTable,
     name: string,
     values: Record<string, number>,
     user: string,
+    expected?: ExpectedValues,
   ): Promise<void> {
-    await requireApart(table, name)
-    const { databases, databaseId, type, sql } = table
+    const { type, sql } = table
     const cells = type.fields.map(({ id }) => values[id]!)
     const statements = [
       { text: sql.update, values: [...cells, name] },
       { text: sql.insert, values: [name, ...cells] },
     ]
-    await databases.exec(databaseId, statements, { upsert: true })
+    await write(table, name, statements, {
+      upsert: true,
+      judge: (stored) => requireExpected(name, stored, expected),
+    })
     this.#log(action, table, name, user, { newValue: { version: 1, values } })
   }
 
+  /** The table is changed already, whatever the station's own disk can take. */
   #log(
     action: string,
     table: RecipeTable,
@@ -218,7 +237,7 @@ export class DatabaseRecipes {
     values?: Pick<AuditEntry, 'oldValue' | 'newValue'>,
   ): void {
     const target = recipeTarget(table.type.id, name)
-    this.#audit.log({ user, action, target, ...values, meta: auditMeta(table) })
+    recordAfterwards(this.#trail, { user, action, target, ...values, meta: auditMeta(table) })
   }
 }
 
@@ -248,12 +267,15 @@ function unpadded(kind: DbKind, name: string): string {
   return kind === 'mssql' ? `RTRIM(${name})` : name
 }
 
-/** Every record, or those that the database finds by the name: it may take "Süd" for "Sud". */
-async function readRows(table: RecipeTable, name?: string): Promise<RecipeRecord[]> {
-  const { databases, databaseId, type, sql } = table
+/** Every row, or those that the database finds by the name: it may take "Süd" for "Sud". */
+async function readCells({ databases, databaseId, sql }: RecipeTable, name?: string): Promise<DbCell[][]> {
   const { rows } = await (name === undefined
     ? databases.query(databaseId, sql.selectAll, [], MAX_ROWS)
     : databases.query(databaseId, sql.selectOne, [name], MAX_ROWS))
+  return rows
+}
+
+function recordsOf({ type }: RecipeTable, rows: readonly DbCell[][]): RecipeRecord[] {
   return rows.map(([storedName, ...cells]) => {
     const values = type.fields.map(({ id }, index) => [id, cellNumber(cells[index])] as const)
     return {
@@ -267,24 +289,72 @@ async function readRows(table: RecipeTable, name?: string): Promise<RecipeRecord
   })
 }
 
+async function readRows(table: RecipeTable, name?: string): Promise<RecipeRecord[]> {
+  return recordsOf(table, await readCells(table, name))
+}
+
 async function readRow(table: RecipeTable, name: string): Promise<RecipeRecord | undefined> {
   return (await readRows(table, name)).find((record) => record.name === name)
 }
 
+interface WriteOptions {
+  upsert?: boolean
+  /** Fails where the recipe that has the name must stay as it is. */
+  judge(stored: RecipeRecord | undefined): void
+  /** The one that is written, where that is not the name's own. */
+  recipe?: string
+}
+
+/**
+ * Changes what a name has, and answers how many rows that were. Others write to the table, too: where one of them was
+ * faster, the change is judged again by what is there now.
+ */
+async function write(
+  table: RecipeTable,
+  name: string,
+  statements: DbStatement[],
+  { judge, recipe = name, upsert }: WriteOptions,
+): Promise<number> {
+  const { databaseId, databases, sql } = table
+  let rows = await readCells(table, name)
+  let wasRefused = false
+  for (;;) {
+    const found = recordsOf(table, rows)
+    judge(found.find((record) => record.name === name))
+    requireApart(found, name, recipe)
+    const seen = { query: { text: sql.selectOne, values: [name] }, rows }
+    try {
+      const { rowsAffected } = await databases.exec(databaseId, statements, { upsert, seen })
+      return Math.max(...rowsAffected)
+    } catch (error) {
+      const before = JSON.stringify(rows)
+      rows = await readCells(table, name)
+      const isSame = JSON.stringify(rows) === before
+      // Databases refuse one of two transactions that wait for each other, and take it the next time.
+      if (isSame && wasRefused) throw error
+      wasRefused = isSame
+    }
+  }
+}
+
 /** A write reaches all rows that the database finds by the name: they must be of this recipe. */
-async function requireApart(table: RecipeTable, name: string, recipe = name): Promise<void> {
-  const other = (await readRows(table, name)).find((record) => record.name !== recipe)
+function requireApart(found: readonly RecipeRecord[], name: string, recipe = name): void {
+  const other = found.find((record) => record.name !== recipe)
   if (other) throw new Error(`The database cannot tell "${name}" from "${clip(other.name)}"`)
 }
 
 async function existingRow(table: RecipeTable, name: string): Promise<RecipeRecord> {
   const record = await readRow(table, name)
-  if (!record) throw new Error(`Recipe ${clip(name)} not found`)
+  if (!record) throw notFound(name)
   return record
 }
 
-async function requireFree(table: RecipeTable, newName: string): Promise<void> {
-  if (await readRow(table, newName)) throw new Error(`Recipe ${newName} already exists`)
+function notFound(name: string): Error {
+  return new Error(`Recipe ${clip(name)} not found`)
+}
+
+function requireFree(newName: string, stored: RecipeRecord | undefined): void {
+  if (stored) throw new Error(`Recipe ${newName} already exists`)
 }
 
 /** Exact decimal columns arrive as text. */

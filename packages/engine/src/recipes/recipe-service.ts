@@ -1,5 +1,5 @@
 import type { RecipeType } from '@zelmora/project-schema'
-import type { AuditLog } from '../audit/audit-log.ts'
+import type { TrailParts } from '../audit/record-afterwards.ts'
 import { DatabaseRecipes, type RecipeDatabases } from './database-recipes.ts'
 import type { Recipes } from './station-recipes.ts'
 
@@ -8,9 +8,9 @@ export class RecipeService {
   readonly #station: Recipes
   readonly #database: DatabaseRecipes
 
-  constructor(station: Recipes, databases: () => RecipeDatabases | undefined, audit: AuditLog) {
+  constructor(station: Recipes, databases: () => RecipeDatabases | undefined, trail: TrailParts) {
     this.#station = station
-    this.#database = new DatabaseRecipes(station, databases, audit)
+    this.#database = new DatabaseRecipes(station, databases, trail)
   }
 
   configure(types: readonly RecipeType[]): void {

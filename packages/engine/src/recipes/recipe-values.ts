@@ -10,7 +10,9 @@ import type {
 } from '@zelmora/plugin-api'
 import { messageOf, ownValue, type RecipeType } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
+import { RpcError } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
+import { clip } from '../base/text.ts'
 import type { LoadNote } from './loads-under-way.ts'
 
 /** Recipes hold numbers: a switch is read as it is written, 0 or 1. */
@@ -77,6 +79,26 @@ export const LONGEST_NAME = 200
 export function requireName(name: string, what = 'Recipe name'): void {
   if (!name.trim()) throw new Error(`${what} required`)
   if (name.length > LONGEST_NAME) throw new Error(`${what} is longer than ${LONGEST_NAME} characters`)
+}
+
+/** The values that a recipe had when its editor last looked; `null`: there was none. Absent: the editor never looked. */
+export type ExpectedValues = Readonly<Record<string, unknown>> | null | undefined
+
+/** Keeps a save from putting back what somebody else has changed since. */
+export function requireExpected(
+  name: string,
+  stored: RecipeRecord | undefined,
+  expected: ExpectedValues,
+): void {
+  if (expected === undefined) return
+  if (!stored) {
+    if (expected !== null) throw new RpcError('changed', `Recipe ${clip(name)} is no longer there`)
+    return
+  }
+  if (expected === null) throw new RpcError('changed', `Recipe ${clip(name)} already exists`)
+  const ids = Object.keys({ ...stored.values, ...expected })
+  if (ids.every((id) => ownValue(stored.values, id) === ownValue(expected, id))) return
+  throw new RpcError('changed', `Somebody else has changed recipe ${clip(name)} meanwhile`)
 }
 
 export function compareRecord(

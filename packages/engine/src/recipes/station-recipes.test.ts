@@ -94,6 +94,21 @@ test.each([
   expect(audited()).toEqual([])
 })
 
+test('a save does not put back what somebody else has changed', () => {
+  const seen = values(80, 20)
+  recipes.save('mix', 'Brine', values(72, 20), 'bob', seen)
+  for (const [name, expected, refusal] of [
+    ['Brine', seen, 'Somebody else has changed recipe Brine meanwhile'],
+    ['Brine', null, 'Recipe Brine already exists'],
+    ['A', seen, 'Recipe A is no longer there'],
+  ] as const) {
+    const save = () => recipes.save('mix', name, values(80, 10), 'ann', expected)
+    expect(save).toThrow(expect.objectContaining({ code: 'changed', message: refusal }))
+  }
+  expect(recipes.list('mix')).toMatchObject([{ name: 'Brine', version: 2, values: values(72, 20) }])
+  expect(recipes.save('mix', 'A', values(1, 1), 'ann', null).version).toBe(1)
+})
+
 test('names have a length, and longer ones of older versions stay out of the list', () => {
   const long = 'x'.repeat(201)
   const refusal = 'ecipe name is longer than 200 characters'

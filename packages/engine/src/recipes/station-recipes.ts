@@ -8,6 +8,7 @@ import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
   acceptedValues,
   compareRecord,
+  type ExpectedValues,
   LONGEST_NAME,
   liveValues,
   loadRecord,
@@ -15,6 +16,7 @@ import {
   type RecipeLoadContext,
   recipeProblems,
   recipeTarget,
+  requireExpected,
   requireName,
 } from './recipe-values.ts'
 
@@ -92,9 +94,17 @@ export class Recipes {
     return recipeProblems(this.type(typeId), values)
   }
 
-  save(typeId: string, name: string, values: Readonly<Record<string, unknown>>, user: string): RecipeRecord {
+  save(
+    typeId: string,
+    name: string,
+    values: Readonly<Record<string, unknown>>,
+    user: string,
+    expected?: ExpectedValues,
+  ): RecipeRecord {
     requireName(name)
-    return this.#saveAs('recipe.save', typeId, name, acceptedValues(this.type(typeId), values), user)
+    const accepted = acceptedValues(this.type(typeId), values)
+    requireExpected(name, this.get(typeId, name), expected)
+    return this.#saveAs('recipe.save', typeId, name, accepted, user)
   }
 
   /** Saves what the process holds now. */

@@ -137,7 +137,11 @@ test.each(['teachIn', 'duplicate', 'rename', 'compare', 'load'])(
 
 test('records can be edited from any area', async () => {
   const south = session(['south'])
-  await call('recipes.save', south, { typeId: 'mix', name: 'B', values: { x: 1, y: 1 } })
+  const save = { typeId: 'mix', name: 'B', values: { x: 1, y: 1 } }
+  await call('recipes.save', south, save)
+  await expect(call('recipes.save', south, { ...save, expected: null })).rejects.toMatchObject({
+    code: 'changed',
+  })
   await call('recipes.delete', south, { typeId: 'mix', name: 'A' })
   expect(await call('recipes.exportCsv', south, { typeId: 'mix' })).toBe('name,Open,North\nB,1,1\n')
 })

@@ -78,9 +78,11 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
       method('view', ({ recipes, typeId, name }) => recipes.compare(typeId, name, liveTags)),
     ),
 
-    'recipes.save': method('recipe.edit', ({ recipes, typeId, name, user, params }) =>
-      recipes.save(typeId, name, recordOf(params.values), user),
-    ),
+    'recipes.save': method('recipe.edit', ({ recipes, typeId, name, user, params }) => {
+      const { expected, values } = params
+      const seen = expected === undefined || expected === null ? expected : recordOf(expected)
+      return recipes.save(typeId, name, recordOf(values), user, seen)
+    }),
     'recipes.delete': method('recipe.edit', async ({ recipes, typeId, name, user }) => {
       await recipes.delete(typeId, name, user)
       return null

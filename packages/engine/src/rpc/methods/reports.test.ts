@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { memoryStation, placeProject, signedIn } from '../../../test-support/memory-station.ts'
 import { TestClock } from '../../../test-support/test-clock.ts'
 
-test('runs a report of the project in the time zone of the station', async () => {
+test('runs a report of the project in the time zone of the station, on a full disk too', async () => {
   const station = memoryStation({ clock: new TestClock(1000), scripts: false })
   placeProject(station, { reports: [{ id: 'daily', name: 'Daily', blocks: [{ type: 'auditExtract' }] }] })
   station.state.site.station = { timezone: 'Asia/Kolkata' }
@@ -19,4 +19,11 @@ test('runs a report of the project in the time zone of the station', async () =>
   expect(csv).toContain('1970-01-01 05:30:01 +05:30')
   expect(html).toContain('1970-01-01 05:30:01 +05:30')
   expect(audit.query()).toMatchObject([{ user: 'ann', action: 'report.run', target: 'daily' }])
+
+  const { db } = station.stores
+  db.pragma('query_only = 1')
+  expect(await run('daily')).toMatchObject({ data: { id: 'daily' } })
+  db.pragma('query_only = 0')
+  audit.writeWaiting()
+  expect(audit.query()).toHaveLength(2)
 })

@@ -1,7 +1,9 @@
 import type { ReportOutput } from '@zelmora/plugin-api'
 import type { AuditLog } from '../../audit/audit-log.ts'
+import { recordAfterwards } from '../../audit/record-afterwards.ts'
 import type { Clock } from '../../base/clock.ts'
 import { RpcError } from '../../base/errors.ts'
+import type { SystemLog } from '../../base/system-log.ts'
 import type { ProjectState } from '../../projects/project-state.ts'
 import { buildReport, type ReportSources } from '../../reports/build-report.ts'
 import { reportToCsv, reportToHtml } from '../../reports/report-output.ts'
@@ -10,6 +12,7 @@ import type { Methods } from '../method-table.ts'
 
 interface ReportMethodsParts {
   clock: Clock
+  log: Pick<SystemLog, 'log'>
   stores: ReportSources & { audit: Pick<AuditLog, 'log'> }
   state: ProjectState
   sessions: Pick<ClientSessions, 'sessionUser'>
@@ -35,7 +38,7 @@ export function reportMethods(parts: ReportMethodsParts): Methods {
         const timezone = state.site.station?.timezone
         const data = await buildReport(definition, project, stores, clock.now(), timezone)
         const output = { data, csv: reportToCsv(data), html: reportToHtml(data) }
-        stores.audit.log({ user, action: 'report.run', target: definition.id })
+        recordAfterwards(parts, { user, action: 'report.run', target: definition.id })
         return output
       },
     },
