@@ -1,4 +1,5 @@
 import type { EngineCall, RecipeRecord } from '@zelmora/plugin-api'
+import { EngineError } from '@zelmora/widgets'
 import { expect, test, vi } from 'vitest'
 import { fieldBad, KeptEditing, RecipeEditing, rangeText } from './recipe-editing.ts'
 
@@ -22,7 +23,11 @@ async function desk({
   const told: string[] = []
   const asked: string[] = []
   const saved: string[] = []
-  const answers: Record<string, (params: { name: string; newName: string }) => unknown> = {
+  interface Params extends RecipeRecord {
+    newName: string
+    expected: object
+  }
+  const answers: Record<string, (params: Params) => unknown> = {
     'recipes.list': () => [...stored],
     'recipes.load': () => ({ ok: true, verified: true, results: [], version: 0 }),
     'recipes.compare': ({ name }) => ({
@@ -31,11 +36,18 @@ async function desk({
       ok: false,
       fields: [{ tag: 'T1', label: 'Start', ok: false, live: 41, delta: 1, error: 'delta 1' }],
     }),
-    'recipes.save': () => null,
+    'recipes.save': ({ name, values, expected }) => {
+      const at = stored.findIndex((one) => one.name === name)
+      const isExpected = JSON.stringify(stored[at]?.values ?? null) === JSON.stringify(expected)
+      if (!isExpected) throw new EngineError('changed', 'Somebody was faster')
+      const saved = record(name, (stored[at]?.version ?? 0) + 1, values)
+      stored.splice(at < 0 ? stored.length : at, 1, saved)
+      return saved
+    },
     'recipes.exportCsv': () => 'name,start\nSüd,70\n',
     'recipes.importCsv': () => 1,
-    'recipes.rename': ({ newName }) => ({ ...stored[0], name: newName }),
-    'recipes.delete': () => null,
+    'recipes.rename': ({ newName }) => Object.assign(stored[0]!, { name: newName }),
+    'recipes.delete': () => void stored.shift(),
     'recipes.teachIn': () => Promise.reject(new Error('Start (T1): missing; Stop (T2): missing')),
   }
   const call = async (method: string, params: never) => {
@@ -106,6 +118,37 @@ test('a version that is saved while the operator thinks about another is not loa
   expect(editing.state.draft.start).toBe(90)
 })
 
+test.each([
+  ['changed', { start: 72, stop: 15 }, 'Save over newer values of Storm?', { start: 72, stop: 20 }],
+  ['deleted', undefined, 'Save Storm as a new record?', { start: 40, stop: 20 }],
+] as const)(
+  'a save over a record that somebody else has %s is asked about, and brings only what was typed',
+  async (_what, others, question, result) => {
+    for (const confirms of [false, true]) {
+      const { editing, stored, asked, told } = await desk({ confirms })
+      if (others) stored[0] = record('Storm', 4, others)
+      else stored.shift()
+      editing.setValue('stop', 20)
+      await editing.save()
+      const storm = stored.find(({ name }) => name === 'Storm')
+      expect([asked, storm?.values]).toEqual([[question], confirms ? result : others])
+      expect([told.length, editing.hasEdits]).toEqual(confirms ? [1, false] : [0, true])
+    }
+  },
+)
+
+test('a record of another name is replaced only when the operator agrees, and only as it was when asked', async () => {
+  const { editing, stored, asked } = await desk({
+    whileAsked: (stored) => {
+      if (asked.length === 1) stored[1] = record('Night', 2, { start: 71, stop: 30 })
+    },
+  })
+  editing.setName('Night')
+  await editing.save()
+  expect(asked).toEqual(['Replace Night?', 'Replace Night?'])
+  expect(stored[1]).toMatchObject({ version: 3, values: { start: 40, stop: 15 } })
+})
+
 test('typed values are dropped for another record only when the operator agrees', async () => {
   for (const confirms of [false, true]) {
     const { editing, stored, asked } = await desk({ confirms })
@@ -122,7 +165,7 @@ test('a renamed record keeps what was typed, and a saved one has nothing unsaved
   await editing.rename()
   expect([editing.state.selected, editing.state.draft.start, editing.hasEdits]).toEqual(['Storm 2', 41, true])
   await editing.save()
-  expect(sent.at(-1)).toBe('recipes.save {"typeId":"pump","name":"Storm 2","values":{"start":41,"stop":15}}')
+  expect(sent.at(-1)).toContain('"name":"Storm 2","values":{"start":41,"stop":15}')
   expect(editing.hasEdits).toBe(false)
 })
 

@@ -1,6 +1,6 @@
 import type { CompareResult, EngineCall, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
 import { ownValue, type RecipeField } from '@zelmora/project-schema'
-import { confirmDialog, toast } from '@zelmora/ui'
+import { type ConfirmOptions, confirmDialog, toast } from '@zelmora/ui'
 import { failureOf, ungrouped } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
 import { fmtDateTime } from '../page-context.ts'
@@ -92,15 +92,38 @@ export class RecipeEditing {
     if (await this.#mayDropEdits()) this.#show(record)
   }
 
+  /** Unsaved values may be days old: over what others have saved since, only those go that were typed. */
   async save(): Promise<void> {
-    const { name, draft } = this.state
+    const { name, selected, base } = this.state
     this.clearErrors()
+    const isOpen = name === selected
     await this.#attempt('Save failed', async () => {
-      await this.#call('recipes.save', { typeId: this.typeId, name, values: draft })
+      let isSaved = await this.#saveOver(name, isOpen ? base : null)
+      while (!isSaved) {
+        const stored = await this.#storedRecord(name)
+        const choice = await this.#people.confirmDialog(saveQuestion(name, stored, isOpen))
+        if (choice !== 'confirm') return
+        if (stored && isOpen) this.#rebase(stored.values)
+        isSaved = await this.#saveOver(name, stored?.values ?? null)
+      }
       this.#people.toast('ok', `Saved ${name}`)
-      this.#set({ selected: name, base: draft })
       await this.#reload()
     })
+  }
+
+  /** Answers whether the record was still as expected. */
+  async #saveOver(name: string, expected: Values | null): Promise<boolean> {
+    const { draft } = this.state
+    const request = { typeId: this.typeId, name, values: draft, expected }
+    try {
+      const { values } = await this.#call('recipes.save', request)
+      // Databases round, and somebody may have typed on.
+      this.#set({ selected: name, base: values, draft: { ...values, ...edits(draft, this.state.draft) } })
+      return true
+    } catch (failure) {
+      if (failureOf(failure).code !== 'changed') throw failure
+      return false
+    }
   }
 
   async teachIn(): Promise<void> {
@@ -230,7 +253,7 @@ export class RecipeEditing {
         })
         if (choice !== 'confirm') return
         agreed = stored.values
-        this.#set({ base: agreed, draft: { ...agreed, ...this.#edits() } })
+        this.#rebase(agreed)
         // Another panel may have saved one while the question stood open.
         stored = await this.#storedRecord(name)
       }
@@ -257,12 +280,16 @@ export class RecipeEditing {
   }
 
   #edits(): Values {
-    const { base, draft } = this.state
-    return Object.fromEntries(Object.entries(draft).filter(([id, value]) => value !== ownValue(base, id)))
+    return edits(this.state.base, this.state.draft)
   }
 
-  #show({ name, values }: RecipeRecord, edits: Values = {}): void {
-    const draft = { ...values, ...edits }
+  /** Shows these values, with what was typed over them. */
+  #rebase(values: Values): void {
+    this.#set({ base: values, draft: { ...values, ...this.#edits() } })
+  }
+
+  #show({ name, values }: RecipeRecord, typed: Values = {}): void {
+    const draft = { ...values, ...typed }
     this.#set({ selected: name, name, base: values, draft, result: undefined, liveErrors: [] })
   }
 
@@ -316,12 +343,41 @@ export class KeptEditing {
   }
 }
 
+function edits(base: Values, draft: Values): Values {
+  return Object.fromEntries(Object.entries(draft).filter(([id, value]) => value !== ownValue(base, id)))
+}
+
+/** Before a save over what its user has not seen. `isOpen`: the table was filled with that record. */
+function saveQuestion(name: string, stored: RecipeRecord | undefined, isOpen: boolean): ConfirmOptions {
+  if (!stored) {
+    return {
+      title: `Save ${name} as a new record?`,
+      message: 'Somebody else has deleted or renamed it meanwhile.',
+      confirmLabel: 'Save as new',
+    }
+  }
+  if (!isOpen) {
+    return {
+      title: `Replace ${name}?`,
+      message: `There is a record of this name already (${recordFacts(stored)}). It gets all values of the table.`,
+      confirmLabel: `Replace ${name}`,
+      danger: true,
+    }
+  }
+  return {
+    title: `Save over newer values of ${name}?`,
+    message: `Somebody else has changed it meanwhile (${recordFacts(stored)}). Only the values that you typed replace its own.`,
+    confirmLabel: 'Save what I typed',
+  }
+}
+
 function sameValues(a: Values, b: Values): boolean {
   return Object.keys({ ...a, ...b }).every((id) => ownValue(a, id) === ownValue(b, id))
 }
 
+/** Databases do not tell who has saved a record, nor when. */
 export function recordFacts({ version, user, ts }: RecipeRecord): string {
-  return `v${version} · ${user} · ${fmtDateTime(ts)}`
+  return ts === 0 ? 'in the plant database' : `v${version} · ${user} · ${fmtDateTime(ts)}`
 }
 
 export function fieldBad({ id, min, max }: RecipeField, draft: Values): boolean {
