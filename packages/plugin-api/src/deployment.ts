@@ -14,6 +14,11 @@ export interface ProjectSummary {
   theme: string
 }
 
+export interface RunningProject extends ProjectSummary {
+  /** The name of its stored package; `null`: it has none. */
+  deployment: string | null
+}
+
 export interface SiteInfo extends SiteSummary {
   /** Where the station looks for its site file, in this order. */
   searched: string[]
@@ -59,6 +64,8 @@ interface PackageInspection {
 export interface Inspect extends PackageInspection {
   /** Numbers only: whoever inspects a file need not know its users. */
   accounts: { total: number; canSignIn: number; engineers: number }
+  /** The deployment that runs now; `null`: none. */
+  replaces: string | null
 }
 
 /** A setting that gets another value. */
@@ -142,6 +149,8 @@ export interface RollbackResult {
 export interface RollbackInspection {
   /** The project's name. */
   name: string
+  /** The deployment that runs now; `null`: none. */
+  replaces: string | null
   /** The connections that would reach another device, with its address. */
   connections: ValueChange[]
   /** The project ran with another site file, but somebody has changed the present one, which stays. */

@@ -17,9 +17,9 @@ import type { DatabaseState, DbQueryResult, DbTestResult, TableRowsResult } from
 import type {
   DeployResult,
   Inspect,
-  ProjectSummary,
   RollbackInspection,
   RollbackResult,
+  RunningProject,
   SiteInfo,
   StoredDeployment,
 } from './deployment.ts'
@@ -66,6 +66,11 @@ interface PackageFile {
   secrets?: string | undefined
 }
 
+/** Refused with "changed" once another deployment runs than the one that the inspection named. */
+interface Replacing {
+  replaces?: string | null | undefined
+}
+
 interface RecipeName {
   typeId: string
   name: string
@@ -98,23 +103,24 @@ export interface EngineMethods {
 
   /** As much of it as the session may see. */
   'project.get': { params: NoParams; result: Project | null }
-  'project.info': { params: NoParams; result: ProjectSummary | null }
+  'project.info': { params: NoParams; result: RunningProject | null }
   'site.info': { params: NoParams; result: SiteInfo }
   'site.reload': { params: NoParams; result: SiteInfo }
   'project.inspect': { params: PackageFile; result: Inspect }
   'project.deploy': {
-    params: PackageFile & {
-      comment?: string | undefined
-      /** Names the station in a kit, by its site file or by its label. */
-      station?: string | undefined
-      unlockCode?: string | undefined
-    }
+    params: PackageFile &
+      Replacing & {
+        comment?: string | undefined
+        /** Names the station in a kit, by its site file or by its label. */
+        station?: string | undefined
+        unlockCode?: string | undefined
+      }
     result: DeployResult
   }
   /** The newest first. */
   'project.deployments': { params: NoParams; result: StoredDeployment[] }
   'project.inspectRollback': { params: { file: string }; result: RollbackInspection }
-  'project.rollback': { params: { file: string }; result: RollbackResult }
+  'project.rollback': { params: { file: string } & Replacing; result: RollbackResult }
   'project.loadDirect': { params: { project: unknown }; result: { problems: ProjectProblem[] } }
 
   'tags.list': { params: NoParams; result: TagView[] }

@@ -3,7 +3,10 @@ import { type ActivationLabel, ActivationLock } from './activation-lock.ts'
 
 /** A lock whose changes run until they are told to end. */
 function lockWithChanges({ fresh = true } = {}) {
-  const lock = new ActivationLock({ sessions: { isFresh: () => fresh } })
+  const lock = new ActivationLock({
+    sessions: { isFresh: () => fresh },
+    deployments: { running: () => null },
+  })
   const started: ActivationLabel[] = []
   const change = (label: ActivationLabel, options = {}) => {
     let end = () => {}

@@ -13,6 +13,7 @@ const BUSY = {
 
 export type ActivationLabel = keyof typeof BUSY
 
+const REPLACED = 'Somebody has changed the running project meanwhile: look again at what this would replace.'
 const NOT_FRESH =
   'This station is no longer empty: a release was deployed meanwhile. An engineer signs in to deploy.'
 
@@ -21,15 +22,22 @@ export interface ActivationOptions {
   wait?: boolean | undefined
   /** Runs only while the station has neither a project nor an account. */
   requireFresh?: boolean | undefined
+  /** Runs only while this is the deployment that runs; `null`: none. */
+  replaces?: string | null | undefined
+}
+
+interface ActivationLockParts {
+  sessions: Pick<ClientSessions, 'isFresh'>
+  deployments: { running(): string | null }
 }
 
 /** Lets one change of the running project at a time happen. */
 export class ActivationLock {
-  readonly #parts: { sessions: Pick<ClientSessions, 'isFresh'> }
+  readonly #parts: ActivationLockParts
   #holder: ActivationLabel | undefined
   readonly #waiting: { label: ActivationLabel; takeOver: () => void }[] = []
 
-  constructor(parts: { sessions: Pick<ClientSessions, 'isFresh'> }) {
+  constructor(parts: ActivationLockParts) {
     this.#parts = parts
   }
 
@@ -40,7 +48,7 @@ export class ActivationLock {
   /** Runs the change as the only one. Those that wait come in the order in which they asked. */
   async activate<Result>(
     label: ActivationLabel,
-    { wait = false, requireFresh = false }: ActivationOptions,
+    { wait = false, requireFresh = false, replaces }: ActivationOptions,
     change: () => Result | Promise<Result>,
   ): Promise<Result> {
     if (this.#holder === undefined) {
@@ -51,6 +59,9 @@ export class ActivationLock {
     }
     try {
       if (requireFresh && !this.#parts.sessions.isFresh()) throw new RpcError('not_fresh', NOT_FRESH)
+      if (replaces !== undefined && replaces !== this.#parts.deployments.running()) {
+        throw new RpcError('changed', REPLACED)
+      }
       return await change()
     } finally {
       // Handed over at once: a request that comes between the two is refused with the name of the next one.

@@ -69,6 +69,37 @@ test('an engineer who deploys is signed out before the answer, unless the deploy
   })
 })
 
+test('a change of the project that was decided on another one is refused', async () => {
+  const { clock, connect, engine, parts } = await startTestStation()
+  /** The files of a deploy are told apart by their time. */
+  const deployOther = async () => {
+    clock.pass(1000)
+    return engine.deployPackage(packageOf({ name: 'Theirs' }), 'cli')
+  }
+  const { file } = await deployOther()
+  const next = { data: base64(packageOf({ name: 'Mine' })) }
+  const eve = connect('eve')
+  const { replaces } = await eve.call('project.inspect', next)
+  const rollback = await eve.call('project.inspectRollback', { file })
+  expect([replaces, rollback.replaces]).toEqual([file, file])
+
+  // The same package, perhaps with other addresses.
+  await deployOther()
+  for (const change of [
+    eve.call('project.deploy', { ...next, replaces }),
+    eve.call('project.deploy', { ...next, replaces: null }),
+    eve.call('project.rollback', { file, replaces }),
+  ]) {
+    await expect(change).rejects.toMatchObject({ code: 'changed' })
+  }
+  expect([parts.state.project?.name, eve.session.user]).toEqual(['Theirs', 'eve'])
+
+  const again = await eve.call('project.inspect', next)
+  clock.pass(1000)
+  const deployed = await eve.call('project.deploy', { ...next, replaces: again.replaces })
+  expect(await eve.call('project.info')).toMatchObject({ name: 'Mine', deployment: deployed.file })
+})
+
 describe('a package that is refused changes nothing', () => {
   const changed = new Map([...files, ['extra.txt', 'x']])
   test.each([

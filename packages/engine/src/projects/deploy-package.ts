@@ -29,11 +29,16 @@ interface DeployerParts extends InspectionParts, KitParts {
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
   opener: Pick<Opener, 'open'>
-  deployments: Pick<StoredDeployments, 'endDeploySession' | 'promoteDeployment' | 'pruneDeployments'>
+  deployments: Pick<
+    StoredDeployments,
+    'endDeploySession' | 'promoteDeployment' | 'pruneDeployments' | 'running'
+  >
   sessions: Pick<ClientSessions, 'isFresh' | 'sessionUser'>
 }
 
-interface ClientDeploy extends Pick<KitOptions, 'secrets' | 'unlockCode'> {
+interface ClientDeploy
+  extends Pick<KitOptions, 'secrets' | 'unlockCode'>,
+    Pick<ActivationOptions, 'replaces'> {
   bytes: Uint8Array
   comment: string | undefined
   /** For a kit. */
@@ -90,7 +95,10 @@ export class Deployer {
     const opened = this.#inspections.then(() => this.#parts.opener.open({ for: 'inspection', kind }, bytes))
     this.#inspections = opened.catch(() => {})
     try {
-      return await inspectionOf(this.#parts, await opened, passwordsFile)
+      const file = await opened
+      // Before the comparison, so that a deploy during it shows.
+      const replaces = this.#parts.deployments.running()
+      return { ...(await inspectionOf(this.#parts, file, passwordsFile)), replaces }
     } finally {
       this.#waiting -= 1
     }
@@ -260,7 +268,7 @@ export class Deployer {
   /** A package or a kit that a client sent; the session must have passed `assertEngineerOrFresh`. */
   async deployFromSession(
     session: Session,
-    { comment: given, ...delivery }: ClientDeploy,
+    { comment: given, replaces, ...delivery }: ClientDeploy,
   ): Promise<DeployResult> {
     const { deployments, options, sessions } = this.#parts
     const requireFresh = !session.perms.has('engineer')
@@ -271,7 +279,10 @@ export class Deployer {
         ]
       : [sessions.sessionUser(session), given]
     const signedOut = session.user !== null
-    const result = await this.#deploy({ ...delivery, kind: 'any', actor, comment }, { requireFresh })
+    const result = await this.#deploy(
+      { ...delivery, kind: 'any', actor, comment },
+      { requireFresh, replaces },
+    )
     deployments.endDeploySession(session)
     return { ...result, signedOut }
   }

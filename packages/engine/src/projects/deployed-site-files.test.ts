@@ -70,6 +70,7 @@ test('a site file that was changed since stays, and the question before a rollba
   const change = (to: string) => ({ name: 'PLC', from: '10.0.0.2:502 unit 1', to: `${to}:502 unit 1` })
   expect(await ask(first)).toEqual({
     name: 'first',
+    replaces: second,
     connections: [change('10.0.0.1')],
     keepsChangedSite: false,
   })

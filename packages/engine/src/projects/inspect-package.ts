@@ -19,7 +19,7 @@ export async function inspectionOf(
   parts: InspectionParts,
   { digests, facts, kit }: OpenedFile,
   passwordsFile?: string,
-): Promise<Inspect> {
+): Promise<Omit<Inspect, 'replaces'>> {
   const { hash, project } = parts.state
   return {
     ...facts,

@@ -9,7 +9,7 @@ export function inspectionOfRollback(
   parts: SiteFileParts & { state: Pick<ProjectState, 'running'> },
   file: string,
   project: Project,
-): RollbackInspection {
+): Omit<RollbackInspection, 'replaces'> {
   const siteFiles = new DeployedSiteFiles(parts)
   const vars = effectiveVars(project, siteFiles.readReturn(file, project))
   const connected = (parts.state.running?.connections ?? []).filter(({ enabled }) => enabled)

@@ -19,7 +19,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
-import type { ActivationLock } from './activation-lock.ts'
+import type { ActivationLock, ActivationOptions } from './activation-lock.ts'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import { deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX } from './deployment-files.ts'
 import { inspectionOfRollback } from './inspect-rollback.ts'
@@ -90,6 +90,11 @@ export class StoredDeployments {
     return current !== undefined && (state.project || existsSync(this.#path(current))) ? current : undefined
   }
 
+  /** The package of the project that runs. */
+  running(): string | null {
+    return this.#parts.state.project ? (this.current() ?? null) : null
+  }
+
   /** Deletes the oldest packages, but neither the current one nor the one before it. */
   pruneDeployments(keep = DEPLOYMENTS_KEPT): void {
     const { db } = this.#parts.stores
@@ -140,13 +145,17 @@ export class StoredDeployments {
     return name
   }
 
-  rollback(file: string, actor: string): Promise<RollbackResult> {
-    return this.#parts.activation.activate('rollback', {}, () => this.#rollbackNow(file, actor))
+  rollback(file: string, actor: string, options: ActivationOptions = {}): Promise<RollbackResult> {
+    return this.#parts.activation.activate('rollback', options, () => this.#rollbackNow(file, actor))
   }
 
-  async rollbackFromSession(session: Session, file: string): Promise<RollbackResult> {
+  async rollbackFromSession(
+    session: Session,
+    file: string,
+    options: ActivationOptions,
+  ): Promise<RollbackResult> {
     const signedOut = session.user !== null
-    const result = await this.rollback(file, this.#parts.sessions.sessionUser(session))
+    const result = await this.rollback(file, this.#parts.sessions.sessionUser(session), options)
     this.endDeploySession(session)
     return { ...result, signedOut }
   }
@@ -192,7 +201,7 @@ export class StoredDeployments {
   /** What a rollback would change, for the question before it. */
   async inspectRollback(file: string): Promise<RollbackInspection> {
     const { project } = await this.#openToRollBack(file)
-    return inspectionOfRollback(this.#parts, file, project!)
+    return { ...inspectionOfRollback(this.#parts, file, project!), replaces: this.running() }
   }
 
   async #openToRollBack(file: string): Promise<OpenedFile> {

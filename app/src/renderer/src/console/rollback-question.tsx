@@ -9,7 +9,7 @@ import { fmtDateTime } from '../page-context.ts'
 interface RollbackQuestionProps {
   deployment: StoredDeployment
   onCancel(): void
-  onConfirm(): void
+  onConfirm(inspection: RollbackInspection): void
 }
 
 /** Asks once it can say what the project of the package would reach. */
@@ -35,7 +35,12 @@ export function RollbackQuestion({ deployment, onCancel, onConfirm }: RollbackQu
           <Button variant="ghost" size="lg" onClick={onCancel}>
             Cancel
           </Button>
-          <Button variant="primary" size="lg" disabled={!inspection} onClick={onConfirm}>
+          <Button
+            variant="primary"
+            size="lg"
+            disabled={!inspection}
+            onClick={() => inspection && onConfirm(inspection)}
+          >
             Roll back
           </Button>
         </>

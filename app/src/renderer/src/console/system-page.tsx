@@ -57,17 +57,18 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
   const { project } = useRt()
   const running = engine?.project
   const { answer: deployments, refresh } = usePoll({
-    follows: running?.hash,
+    // The same package may be deployed again.
+    follows: running?.loadedAt,
     ask: (call) => call('project.deployments'),
   })
 
   const [asked, setAsked] = useState<StoredDeployment>()
 
-  const rollBack = async ({ file, name }: StoredDeployment) => {
+  const rollBack = async ({ file, name }: StoredDeployment, replaces: string | null) => {
     setAsked(undefined)
     if (!client) return
     try {
-      await client.call('project.rollback', { file })
+      await client.call('project.rollback', { file, replaces })
       // The engineer has just been signed out, and whoever is at the panel should know.
       notify('ok', 'Rolled back', name)
       refresh()
@@ -136,7 +137,7 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
         <RollbackQuestion
           deployment={asked}
           onCancel={() => setAsked(undefined)}
-          onConfirm={() => rollBack(asked)}
+          onConfirm={({ replaces }) => rollBack(asked, replaces)}
         />
       )}
     </Card>

@@ -1,5 +1,5 @@
 import type { Inspect, KitInspection } from '@zelmora/plugin-api'
-import { Button, classes, Dialog, Input, Select } from '@zelmora/ui'
+import { Button, classes, Dialog, hasArrived, Input, Select } from '@zelmora/ui'
 import CircleX from 'lucide-react/icons/circle-x'
 import Rocket from 'lucide-react/icons/rocket'
 import ShieldAlert from 'lucide-react/icons/shield-alert'
@@ -13,6 +13,8 @@ import {
   type ReactNode,
   useContext,
   useEffect,
+  useLayoutEffect,
+  useRef,
   useState,
   useSyncExternalStore,
 } from 'react'
@@ -42,12 +44,20 @@ export function useDeploy(): DeployApi | null {
 export function useDeployFlow(options: DeployOptions): { api: DeployApi; element: ReactNode } {
   const [flow] = useState(() => new DeployFlow(options))
   useEffect(() => flow.setOptions(options))
+  const { client } = options
+  useEffect(() => client.on('project', flow.compareAnew), [client, flow])
   return { api: flow, element: <DeployDialog flow={flow} /> }
 }
 
 function DeployDialog({ flow }: { flow: DeployFlow }) {
   const view = useSyncExternalStore(flow.subscribe, () => flow.view)
-  const { pkg, busy } = view
+  const { pkg, busy, isComparedAnew } = view
+  const confirm = useRef<HTMLButtonElement>(null)
+  const info = pkg?.info
+  // Whoever is about to press it has read something else.
+  useLayoutEffect(() => {
+    if (info && isComparedAnew) hasArrived(confirm.current!)
+  }, [info, isComparedAnew])
   return (
     <Dialog
       className="zm-deploy"
@@ -61,6 +71,7 @@ function DeployDialog({ flow }: { flow: DeployFlow }) {
             Cancel
           </Button>
           <Button
+            ref={confirm}
             variant="primary"
             size="xl"
             disabled={!canDeploy(view)}
@@ -73,7 +84,7 @@ function DeployDialog({ flow }: { flow: DeployFlow }) {
         </>
       }
     >
-      {pkg && <Findings info={pkg.info} />}
+      {pkg && <Findings info={pkg.info} isComparedAnew={isComparedAnew} />}
       {pkg && <Choices flow={flow} view={view} pkg={pkg} />}
     </Dialog>
   )
@@ -91,7 +102,7 @@ function Block({ missing, className, ...rest }: BlockProps) {
 const MAX_PROBLEMS = 8
 
 /** What the engine says of the file. */
-function Findings({ info }: { info: Inspect }) {
+function Findings({ info, isComparedAnew }: { info: Inspect; isComparedAnew: boolean }) {
   const accounts = accountsLine(info.accounts)
   const isError = ({ severity }: Inspect['problems'][number]) => severity === 'error'
   const errors = info.problems.filter(isError)
@@ -125,7 +136,12 @@ function Findings({ info }: { info: Inspect }) {
           </p>
         )}
       </Block>
-      <Block>
+      <Block className={classes(isComparedAnew && 'anew')}>
+        {isComparedAnew && (
+          <p role="alert" className="strong" data-testid="deploy-compared-anew">
+            Somebody has changed the running project meanwhile. These are the changes against it as it is now.
+          </p>
+        )}
         <table>
           <thead>
             <tr>

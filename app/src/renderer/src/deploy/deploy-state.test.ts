@@ -60,6 +60,7 @@ const inspected = (name: string, kit?: Partial<KitInspection>): Inspect =>
     name,
     deployable: true,
     problems: [],
+    replaces: 'before.zmproj',
     ...(kit && { kit: { ok: true, stations: [], secrets: null, secretsSource: null, ...kit } }),
   }) as unknown as Inspect
 
@@ -84,7 +85,13 @@ test('deploys a kit with the row, the code and the comment that were given', asy
   flow.cancel()
   expect(asked.at(-1)).toMatchObject({
     method: 'project.deploy',
-    params: { data: 'a in base64', comment: 'storm mode', station: 'sites/2.json', unlockCode: ` ${CODE}` },
+    params: {
+      data: 'a in base64',
+      replaces: 'before.zmproj',
+      comment: 'storm mode',
+      station: 'sites/2.json',
+      unlockCode: ` ${CODE}`,
+    },
   })
   expect(asked.at(-1)!.params).not.toHaveProperty('secrets')
   await answer(null)
@@ -168,6 +175,35 @@ test('a file that comes during a deploy waits for its end', async () => {
   expect(onWaited).toHaveBeenCalledExactlyOnceWith(file('b'))
 })
 
+test('compares anew when another project has come to run, and keeps what was typed', async () => {
+  const { flow, answer, asked, refuse, show, onCancelled } = startFlow()
+  const kit = { ...LOCKED, stations: ROWS }
+  const comparedWith = (replaces: string) => ({ ...inspected('A', kit), replaces })
+  await show(file('a'), comparedWith('before.zmproj'))
+  flow.choose('sites/1.json')
+  flow.typeUnlockCode(CODE)
+  // The site file was read again.
+  void flow.compareAnew()
+  await answer(comparedWith('before.zmproj'))
+  expect(flow.view.isComparedAnew).toBe(false)
+
+  void flow.compareAnew()
+  expect(canDeploy(flow.view)).toBe(false)
+  await answer(comparedWith('theirs.zmproj'))
+  expect(flow.view).toMatchObject({ isComparedAnew: true, station: 'sites/1.json', unlockCode: CODE })
+
+  // The engine knows of one more.
+  const told = noticeLog.length
+  void flow.deploy()
+  void flow.compareAnew()
+  expect(asked.at(-1)).toMatchObject({ method: 'project.deploy', params: { replaces: 'theirs.zmproj' } })
+  await refuse('changed', 'Somebody was faster')
+  await answer(comparedWith('last.zmproj'))
+  expect([noticeLog.length, onCancelled.mock.calls.length, canDeploy(flow.view)]).toEqual([told, 0, true])
+  void flow.deploy()
+  expect(asked.at(-1)!.params.replaces).toBe('last.zmproj')
+})
+
 test('does not outlive the sign-in of its engineer', async () => {
   const { flow, answer, refuse, show, setAllowed, onCancelled } = startFlow()
   await show(file('a'), inspected('A', LOCKED))
@@ -189,9 +225,11 @@ test('does not outlive the sign-in of its engineer', async () => {
 })
 
 test('when the engine ends during a deploy, what the next one runs tells how it went', async () => {
-  for (const [hash, isRunning] of [
-    ['new', true],
-    ['old', false],
+  for (const [hash, deployment, isRunning] of [
+    ['new', 'next.zmproj', true],
+    ['old', 'before.zmproj', false],
+    // It ran before, with other addresses.
+    ['new', 'before.zmproj', false],
   ] as const) {
     const { flow, answer, asked, reconnect, refuse, show, onCancelled, onDeployed } = startFlow()
     const info = { ...inspected('A'), hash: 'new' }
@@ -202,7 +240,7 @@ test('when the engine ends during a deploy, what the next one runs tells how it 
     expect([flow.view.busy, noticeLog.length]).toEqual([true, told])
     await reconnect()
     expect(asked.at(-1)!.method).toBe('project.info')
-    await answer({ name: 'Before', hash })
+    await answer({ name: 'Before', hash, deployment })
     expect(flow.view.pkg).toBeNull()
     expect(onDeployed.mock.calls).toEqual(isRunning ? [[{ signedOut: true }, info]] : [])
     expect(onCancelled).toHaveBeenCalledTimes(isRunning ? 0 : 1)

@@ -62,6 +62,8 @@ export class DeploySignIn {
 export interface DeployView {
   /** The file that the dialog shows; without one it is closed. */
   pkg: (OpenedFile & { info: Inspect }) | null
+  /** Another deployment has come to run since the file was opened, and the file is compared with that one now. */
+  isComparedAnew: boolean
   /** The path of the kit's row for this station; empty until one is chosen. */
   station: string
   unlockCode: string
@@ -76,6 +78,7 @@ export interface DeployView {
 
 const CLOSED: DeployView = {
   pkg: null,
+  isComparedAnew: false,
   station: '',
   unlockCode: '',
   comment: '',
@@ -159,9 +162,22 @@ export class DeployFlow {
     const { pkg } = this.view
     if (!pkg) return
     const file = { name: pkg.name, data: pkg.data, ...(secrets && { secrets }) }
+    if (await this.#inspectAgain(pkg, file)) this.#show({ unlockCode: '', secretsErr: null })
+  }
+
+  /** For when another project has come to run. An inspection under way goes on: the engine refuses what it missed. */
+  readonly compareAnew = async (): Promise<void> => {
+    const { busy, inspecting, pkg } = this.view
+    if (pkg && !busy && !inspecting) await this.#inspectAgain(pkg, pkg)
+  }
+
+  /** Answers whether the dialog shows the file as it was given. */
+  async #inspectAgain(shown: NonNullable<DeployView['pkg']>, file: OpenedFile): Promise<boolean> {
     const info = await this.#inspect(file)
-    if (info === 'outdated' || info === 'refused' || this.view.pkg !== pkg) return
-    this.#show({ pkg: { ...file, info }, unlockCode: '', secretsErr: null })
+    if (info === 'outdated' || info === 'refused' || this.view.pkg !== shown) return false
+    const isComparedAnew = this.view.isComparedAnew || info.replaces !== shown.info.replaces
+    this.#show({ pkg: { ...file, info }, isComparedAnew })
+    return true
   }
 
   readonly choose = (station: string): void => this.#show({ station })
@@ -182,6 +198,7 @@ export class DeployFlow {
     const deploying = client.call('project.deploy', {
       data: pkg.data,
       comment,
+      replaces: pkg.info.replaces,
       ...(station && { station }),
       ...(pkg.secrets && { secrets: pkg.secrets.text }),
       ...(passwordsOf(pkg).verdict?.unlock === 'code' && { unlockCode }),
@@ -198,7 +215,9 @@ export class DeployFlow {
       },
       ({ code, message }: EngineError) => {
         this.#show({ busy: false, secretsErr: /secrets|unlock/.test(code) ? message : null })
-        notify('err', 'Deploy failed', message)
+        // The dialog tells it.
+        if (code === 'changed') void this.compareAnew()
+        else notify('err', 'Deploy failed', message)
         if (!this.#options.allowed) this.cancel()
       },
     )
@@ -208,14 +227,15 @@ export class DeployFlow {
   }
 
   /** The engine ended during the deploy, perhaps when it was done already: what the next one runs tells. */
-  async #outcomeAfter(lost: EngineClient, { hash }: Inspect): Promise<Partial<DeployResult>> {
+  async #outcomeAfter(lost: EngineClient, { hash, replaces }: Inspect): Promise<Partial<DeployResult>> {
     if (this.#options.client === lost) {
       await new Promise<void>((resolve) => {
         this.#reconnected = resolve
       })
     }
     const running = await this.#options.client.call('project.info', {}, { background: true })
-    if (running?.hash === hash) return { signedOut: true }
+    // The same package may have run before, with other addresses.
+    if (running?.hash === hash && running.deployment !== replaces) return { signedOut: true }
     const now = running ? `${running.name} is running as before` : 'no project is running'
     throw new EngineError('error', `The engine ended before it was done; ${now}.`)
   }

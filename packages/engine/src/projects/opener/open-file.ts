@@ -55,7 +55,7 @@ export function isOwnPackage(
 
 export interface OpenedFile {
   /** What there is to say of the file wherever it is opened. */
-  facts: Omit<Inspect, 'diff' | 'kit' | 'sameAsCurrent'>
+  facts: Omit<Inspect, 'diff' | 'kit' | 'replaces' | 'sameAsCurrent'>
   /** For the comparison with the project that runs; absent where there is nothing to compare. */
   digests?: ProjectDigests
   /** Why no station runs the package. */

@@ -1,7 +1,7 @@
 import type { EngineParts } from '../../engine-parts.ts'
 import { projectFor, siteInfoFor } from '../../sessions/project-view.ts'
 import type { Methods } from '../method-table.ts'
-import { bytesOf, optStr, textIf, textOf } from '../params.ts'
+import { bytesOf, optStr, type Params, textIf, textOf } from '../params.ts'
 
 /** The running project, and how another one takes its place. */
 export function projectMethods({
@@ -13,7 +13,12 @@ export function projectMethods({
 }: Pick<EngineParts, 'deploy' | 'deployments' | 'loader' | 'sessions' | 'state'>) {
   return {
     'project.get': { permission: 'view', run: (session) => projectFor(session, state.project) },
-    'project.info': { run: () => loader.projectInfo() },
+    'project.info': {
+      run: () => {
+        const project = loader.projectInfo()
+        return project && { ...project, deployment: deployments.running() }
+      },
+    },
     'site.info': {
       permission: 'view',
       run: (session) => siteInfoFor(session, loader.siteInfo(), state.project),
@@ -38,6 +43,7 @@ export function projectMethods({
           station: textIf(params.station),
           secrets: textIf(params.secrets),
           unlockCode: textIf(params.unlockCode),
+          replaces: replacedBy(params),
         })
       },
     },
@@ -48,11 +54,17 @@ export function projectMethods({
     },
     'project.rollback': {
       permission: 'engineer',
-      run: (session, { file }) => deployments.rollbackFromSession(session, textOf(file)),
+      run: (session, params) =>
+        deployments.rollbackFromSession(session, textOf(params.file), { replaces: replacedBy(params) }),
     },
     'project.loadDirect': {
       permission: 'engineer',
       run: (session, { project }) => loader.loadDirect(project, sessions.sessionUser(session)),
     },
   } satisfies Methods
+}
+
+/** The deployment that the client has decided to replace, if it says so. */
+function replacedBy({ replaces }: Params): string | null | undefined {
+  return replaces === null ? null : textIf(replaces)
 }
