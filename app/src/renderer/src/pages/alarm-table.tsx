@@ -9,6 +9,7 @@ import {
   qualityMark,
   SHELVE_CHOICES,
   SHELVE_DEFAULT_MINUTES,
+  ShelvedNote,
   shelveReady,
   useAlarms,
   useEngine,
@@ -335,6 +336,7 @@ function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
       }
     >
       <form id={formId} onSubmit={submit}>
+        {alarm && <ShelvedNote alarmKey={alarm.key} />}
         <Field label="Duration">
           <Select value={minutes} onChange={setMinutes} options={SHELVE_CHOICES} />
         </Field>

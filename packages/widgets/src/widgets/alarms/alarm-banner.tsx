@@ -1,9 +1,9 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
-import { type AlarmClass, fmtLocalTime } from '@zelmora/project-schema'
+import { type AlarmClass, coversArea, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
-import { useAlarms, useEngineHeard } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEngineHeard, useEvent } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
@@ -111,8 +111,10 @@ function AlarmBanner(ctx: WidgetCtx) {
     : isHeard
       ? 'No active alarms'
       : 'No connection: alarms unknown'
+  const areas = new Set(useEvent('session', ({ session }) => session?.areas, undefined))
+  const ownUnacknowledged = alarms.filter(({ acked, area }) => !acked && coversArea(areas, area)).length
   // Without the engine nobody can, and the mark of old alarms has its room.
-  const hasAckAll = isHeard && isShown(ctx, 'ackAll') && unacknowledged > 0 && system?.can('ack') === true
+  const hasAckAll = isHeard && isShown(ctx, 'ackAll') && ownUnacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []
   const isOld = !isHeard && top !== undefined
@@ -204,7 +206,7 @@ function AlarmBanner(ctx: WidgetCtx) {
           )}
           {hasAckAll && (
             <button type="button" className="hmi-action primary" disabled={isBusy} onClick={ackAll}>
-              Ack all ({unacknowledged})
+              Ack all ({ownUnacknowledged})
             </button>
           )}
           {summary && parts.includes('summary') && (

@@ -3,6 +3,7 @@ import { Button, Field, Input, Select, toast } from '@zelmora/ui'
 import { type FormEvent, useState } from 'react'
 import { failureOf } from '../../writes/write-intents.ts'
 import { SHELVE_CHOICES, SHELVE_DEFAULT_MINUTES, shelveReady } from './alarm-rows.ts'
+import { ShelvedNote } from './shelved-note.tsx'
 
 export interface ShelveRequest {
   /** Of the alarm. */
@@ -42,6 +43,7 @@ export function AlarmShelveForm({ call, request: { key, message }, onDone }: Ala
       <p className="alarm">
         Shelve <strong>{message}</strong>
       </p>
+      <ShelvedNote alarmKey={key} />
       <Field label="Duration" className="duration">
         <Select
           value={String(minutes)}
