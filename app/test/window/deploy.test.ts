@@ -87,6 +87,20 @@ test('later ones need an engineer, who does not stay signed in for them, and can
   await expect.poll(running).toBe('First')
 })
 
+test('the dialog tells that another engineer was faster', async () => {
+  const { page, engine, enter, users } = await openWindow({ id: 'plant', name: 'First', ...SCREENS })
+  await page.locator('.hmi-stage').waitFor()
+  await drop(page, { 'mine.zmproj': plant('Mine', users) })
+  await enter('eve')
+  await page.getByTestId('deploy-confirm').waitFor()
+  await engine.deployPackage(plant('Theirs', users), 'bob')
+  await page.getByTestId('deploy-compared-anew').waitFor()
+  // A press that comes at once counts for what the dialog told before.
+  await page.waitForTimeout(600)
+  await page.getByTestId('deploy-confirm').click()
+  await page.getByText('Mine is running.').waitFor()
+})
+
 test('what keeps a package from being deployed stands in sight', async () => {
   const { page, users } = await openWindow(null)
   await page.getByTestId('first-run').waitFor()

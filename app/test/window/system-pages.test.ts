@@ -85,6 +85,8 @@ test('an operator acknowledges an alarm, shelves it with a reason and takes it b
   const dialog = page.getByRole('dialog')
   await page.keyboard.type(' ab ')
   expect(await dialog.getByRole('button', { name: 'Shelve' }).isDisabled()).toBe(true)
+  engine.parts.stores.alarms.shelve('Well:hi', 10_080, 'Away for repair', 'bob')
+  await dialog.getByText(/^bob has shelved it until 20.*“Away for repair”/).waitFor()
   await page.keyboard.type('c, since its float sticks whenever both pumps have run for hours')
   await page.keyboard.press('Enter')
   await row(page, 'Well high').waitFor({ state: 'detached' })

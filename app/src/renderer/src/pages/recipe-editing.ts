@@ -101,9 +101,9 @@ export class RecipeEditing {
       let isSaved = await this.#saveOver(name, isOpen ? base : null)
       while (!isSaved) {
         const stored = await this.#storedRecord(name)
+        if (stored && isOpen) this.#rebase(stored.values)
         const choice = await this.#people.confirmDialog(saveQuestion(name, stored, isOpen))
         if (choice !== 'confirm') return
-        if (stored && isOpen) this.#rebase(stored.values)
         isSaved = await this.#saveOver(name, stored?.values ?? null)
       }
       this.#people.toast('ok', `Saved ${name}`)
@@ -366,8 +366,8 @@ function saveQuestion(name: string, stored: RecipeRecord | undefined, isOpen: bo
   }
   return {
     title: `Save over newer values of ${name}?`,
-    message: `Somebody else has changed it meanwhile (${recordFacts(stored)}). Only the values that you typed replace its own.`,
-    confirmLabel: 'Save what I typed',
+    message: `Somebody else has saved it meanwhile (${recordFacts(stored)}). The table shows those values now, and over them what you typed.`,
+    confirmLabel: 'Save',
   }
 }
 
