@@ -67,7 +67,7 @@ test('a password is stored, recorded without its value and given to what reads i
   })
 })
 
-test('a password that cannot be recorded still reaches what reads it', async () => {
+test('what cannot be recorded happens all the same, and is told', async () => {
   const keys = open()
   rows.push = () => {
     throw new Error('database or disk is full')
@@ -75,6 +75,8 @@ test('a password that cannot be recorded still reaches what reads it', async () 
   await keys.setSecret(session, 'shared', 'hidden')
   expect(restarted).toEqual(['drivers shared', 'databases shared'])
   expect(lines.at(-1)).toMatch(/^error: secret.set of shared by eva .*: database or disk is full$/)
+  expect(keys.resetSealKey('ann', undefined)).toMatchObject({ state: 'ok' })
+  expect(lines.at(-1)).toMatch(/^error: station.seal_key_reset of .* by ann .*: database or disk is full$/)
 })
 
 test.each([

@@ -76,7 +76,7 @@ export class StationKeys {
 
   /** The only way to new keys. What the old ones protected is kept aside, and the passwords must be set again. */
   resetSealKey(actor: string, host: HostDataKey | undefined): SealIdentity {
-    const { log, options, stores } = this.#parts
+    const { log, options } = this.#parts
     if (options.previewMode) throw new RpcError('forbidden', 'Studio preview has no seal key')
     const kept = (message: string) => log.log('warn', `seal key reset: ${message}`)
     keepAsBackup(join(options.dataDir, SEAL_FILE), kept)
@@ -85,7 +85,7 @@ export class StationKeys {
     options.dataKey = host
     this.openKeys()
     const target = this.sealKey?.fingerprint ?? '(none)'
-    stores.audit.log({ user: actor, action: 'station.seal_key_reset', target })
+    recordAfterwards(this.#parts, { user: actor, action: 'station.seal_key_reset', target })
     return this.sealIdentity()
   }
 

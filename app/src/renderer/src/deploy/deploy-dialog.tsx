@@ -45,7 +45,7 @@ export function useDeployFlow(options: DeployOptions): { api: DeployApi; element
   const [flow] = useState(() => new DeployFlow(options))
   useEffect(() => flow.setOptions(options))
   const { client } = options
-  useEffect(() => client.on('project', flow.compareAnew), [client, flow])
+  useEffect(() => client.on('project', flow.projectChanged), [client, flow])
   return { api: flow, element: <DeployDialog flow={flow} /> }
 }
 

@@ -183,19 +183,23 @@ test('compares anew when another project has come to run, and keeps what was typ
   flow.choose('sites/1.json')
   flow.typeUnlockCode(CODE)
   // The site file was read again.
-  void flow.compareAnew()
+  void flow.projectChanged()
   await answer(comparedWith('before.zmproj'))
   expect(flow.view.isComparedAnew).toBe(false)
 
-  void flow.compareAnew()
+  void flow.projectChanged()
   expect(canDeploy(flow.view)).toBe(false)
   await answer(comparedWith('theirs.zmproj'))
   expect(flow.view).toMatchObject({ isComparedAnew: true, station: 'sites/1.json', unlockCode: CODE })
 
-  // The engine knows of one more.
+  // Somebody who was signed out by it meanwhile has asked for nothing.
   const told = noticeLog.length
+  void flow.projectChanged()
+  await refuse('forbidden', 'Permission "engineer" required')
+
+  // The engine knows of one more.
   void flow.deploy()
-  void flow.compareAnew()
+  void flow.projectChanged()
   expect(asked.at(-1)).toMatchObject({ method: 'project.deploy', params: { replaces: 'theirs.zmproj' } })
   await refuse('changed', 'Somebody was faster')
   await answer(comparedWith('last.zmproj'))

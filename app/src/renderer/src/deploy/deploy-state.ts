@@ -98,6 +98,11 @@ export interface DeployOptions {
   onWaited(file: OpenedFile): void
 }
 
+interface InspectOptions {
+  /** Nobody has asked for it. */
+  byItself?: boolean
+}
+
 const REFUSED_FILE = 'Not a valid package'
 
 /** The window's one way from a file to a deployment. */
@@ -165,15 +170,22 @@ export class DeployFlow {
     if (await this.#inspectAgain(pkg, file)) this.#show({ unlockCode: '', secretsErr: null })
   }
 
-  /** For when another project has come to run. An inspection under way goes on: the engine refuses what it missed. */
-  readonly compareAnew = async (): Promise<void> => {
+  /**
+   * For when another project has come to run. Where that cannot be, since another inspection is under way or the engineer
+   * has just been signed out, the engine refuses what was decided on the project before.
+   */
+  readonly projectChanged = async (): Promise<void> => {
     const { busy, inspecting, pkg } = this.view
-    if (pkg && !busy && !inspecting) await this.#inspectAgain(pkg, pkg)
+    if (pkg && !busy && !inspecting) await this.#inspectAgain(pkg, pkg, { byItself: true })
   }
 
   /** Answers whether the dialog shows the file as it was given. */
-  async #inspectAgain(shown: NonNullable<DeployView['pkg']>, file: OpenedFile): Promise<boolean> {
-    const info = await this.#inspect(file)
+  async #inspectAgain(
+    shown: NonNullable<DeployView['pkg']>,
+    file: OpenedFile,
+    options?: InspectOptions,
+  ): Promise<boolean> {
+    const info = await this.#inspect(file, options)
     if (info === 'outdated' || info === 'refused' || this.view.pkg !== shown) return false
     const isComparedAnew = this.view.isComparedAnew || info.replaces !== shown.info.replaces
     this.#show({ pkg: { ...file, info }, isComparedAnew })
@@ -216,7 +228,7 @@ export class DeployFlow {
       ({ code, message }: EngineError) => {
         this.#show({ busy: false, secretsErr: /secrets|unlock/.test(code) ? message : null })
         // The dialog tells it.
-        if (code === 'changed') void this.compareAnew()
+        if (code === 'changed') void this.#inspectAgain(pkg, pkg)
         else notify('err', 'Deploy failed', message)
         if (!this.#options.allowed) this.cancel()
       },
@@ -241,23 +253,24 @@ export class DeployFlow {
   }
 
   /** Only the latest file counts: the answer for an earlier one must not take its place. */
-  async #inspect({ data, secrets }: OpenedFile): Promise<Inspect | 'refused' | 'outdated'> {
+  async #inspect(
+    { data, secrets }: OpenedFile,
+    { byItself = false }: InspectOptions = {},
+  ): Promise<Inspect | 'refused' | 'outdated'> {
     this.#inspections += 1
     const inspection = this.#inspections
     this.#show({ inspecting: true })
     let info: Inspect | 'refused' = 'refused'
     let cause: unknown
     try {
-      info = await this.#options.client.call('project.inspect', {
-        data,
-        ...(secrets && { secrets: secrets.text }),
-      })
+      const request = { data, ...(secrets && { secrets: secrets.text }) }
+      info = await this.#options.client.call('project.inspect', request, { background: byItself })
     } catch (failure) {
       cause = failure
     }
     if (inspection !== this.#inspections) return 'outdated'
     this.#show({ inspecting: false })
-    if (info === 'refused') notify('err', REFUSED_FILE, ipcError(cause))
+    if (info === 'refused' && !byItself) notify('err', REFUSED_FILE, ipcError(cause))
     return info
   }
 
