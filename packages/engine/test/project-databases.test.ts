@@ -134,12 +134,13 @@ async function everythingWorks(databases: Databases): Promise<void> {
   const recipes = recipesIn(manager)
   for (const level of [5, 5, 6]) await recipes.save('mix', 'A', { f: level }, 'eva')
   expect(await recipes.list('mix')).toMatchObject([{ name: 'A', values: { f: 6 } }])
+  const stations = [1, 2, 3].map(() => recipesIn(manager))
   for (const change of [
-    (person: number) => recipes.save('mix', 'A', { f: person }, 'eva', { f: 6 }),
-    () => recipes.duplicate('mix', 'A', 'B', 'eva'),
-    (person: number) => recipes.rename('mix', 'A', `C${person}`, 'eva'),
+    (station: DatabaseRecipes, f: number) => station.save('mix', 'A', { f }, 'eva', { f: 6 }),
+    (station: DatabaseRecipes) => station.duplicate('mix', 'A', 'B', 'eva'),
+    (station: DatabaseRecipes, number: number) => station.rename('mix', 'A', `C${number}`, 'eva'),
   ]) {
-    const outcomes = await Promise.allSettled([1, 2, 3].map(change))
+    const outcomes = await Promise.allSettled(stations.map(change))
     expect(outcomes.filter(({ status }) => status === 'fulfilled')).toHaveLength(1)
   }
   expect(await recipes.list('mix')).toHaveLength(2)
@@ -242,9 +243,11 @@ describe.each(tried)('$kind', ({ kind, start }) => {
       await run(`CREATE COLLATION loose (provider = icu, locale = 'und-u-ks-level1', deterministic = false)`)
     }
     await run('DROP TABLE IF EXISTS mixes')
-    await run(`CREATE TABLE mixes (name char(20) ${loose} PRIMARY KEY, level double precision)`)
+    await run(`CREATE TABLE mixes (name char(20) ${loose} PRIMARY KEY, level numeric(5, 1))`)
     const recipes = recipesIn(manager)
-    expect(await recipes.save('mix', 'Sud', { f: 50 }, 'eva')).toMatchObject({ name: 'Sud' })
+    const { values } = await recipes.save('mix', 'Sud', { f: 12.34 }, 'eva', null)
+    expect(values).toEqual({ f: 12.3 })
+    expect(await recipes.save('mix', 'Sud', { f: 50 }, 'eva', values)).toMatchObject({ name: 'Sud' })
     expect(await recipes.get('mix', 'Süd')).toBeUndefined()
     await expect(recipes.save('mix', 'Süd', { f: 70 }, 'eva')).rejects.toThrow('cannot tell "Süd" from "Sud"')
     expect(await recipes.list('mix')).toMatchObject([{ name: 'Sud', values: { f: 50 } }])

@@ -36,6 +36,7 @@ import {
 import type { Recipes } from './station-recipes.ts'
 
 const MAX_ROWS = 10_000
+const MOST_REFUSALS = 5
 
 export type RecipeDatabases = Pick<DatabaseManager, 'database' | 'query' | 'exec'>
 
@@ -56,6 +57,8 @@ export class DatabaseRecipes {
   readonly #types: Pick<Recipes, 'type'>
   readonly #databases: () => RecipeDatabases | undefined
   readonly #trail: TrailParts
+  /** By database: the last change, which the next one waits for. */
+  readonly #changes = new Map<string, Promise<unknown>>()
 
   constructor(types: Pick<Recipes, 'type'>, databases: () => RecipeDatabases | undefined, trail: TrailParts) {
     this.#types = types
@@ -129,7 +132,7 @@ export class DatabaseRecipes {
     requireName(newName, 'New recipe name')
     if (newName === name) return source
     requireApart(await readRows(table, name), name)
-    const renamed = await write(table, newName, [{ text: table.sql.rename, values: [newName, name] }], {
+    const renamed = await this.#write(table, newName, [{ text: table.sql.rename, values: [newName, name] }], {
       recipe: name,
       judge: (stored) => requireFree(newName, stored),
     })
@@ -143,7 +146,7 @@ export class DatabaseRecipes {
 
   async delete(typeId: string, name: string, user: string): Promise<void> {
     const table = this.#writableTable(typeId)
-    await write(table, name, [{ text: table.sql.delete, values: [name] }], {
+    await this.#write(table, name, [{ text: table.sql.delete, values: [name] }], {
       judge(stored) {
         if (!stored) throw new Error('Not found')
       },
@@ -221,11 +224,23 @@ export class DatabaseRecipes {
       { text: sql.update, values: [...cells, name] },
       { text: sql.insert, values: [name, ...cells] },
     ]
-    await write(table, name, statements, {
+    await this.#write(table, name, statements, {
       upsert: true,
       judge: (stored) => requireExpected(name, stored, expected),
     })
     this.#log(action, table, name, user, { newValue: { version: 1, values } })
+  }
+
+  /** One after the other, so that this station's own changes never get in each other's way in the database. */
+  #write(...change: Parameters<typeof write>): Promise<number> {
+    const [{ databaseId }] = change
+    const before = this.#changes.get(databaseId) ?? Promise.resolve()
+    const written = before.then(() => write(...change))
+    this.#changes.set(
+      databaseId,
+      written.catch(() => {}),
+    )
+    return written
   }
 
   /** The table is changed already, whatever the station's own disk can take. */
@@ -317,7 +332,7 @@ async function write(
 ): Promise<number> {
   const { databaseId, databases, sql } = table
   let rows = await readCells(table, name)
-  let wasRefused = false
+  let refusals = 0
   for (;;) {
     const found = recordsOf(table, rows)
     judge(found.find((record) => record.name === name))
@@ -329,10 +344,11 @@ async function write(
     } catch (error) {
       const before = JSON.stringify(rows)
       rows = await readCells(table, name)
-      const isSame = JSON.stringify(rows) === before
-      // Databases refuse one of two transactions that wait for each other, and take it the next time.
-      if (isSame && wasRefused) throw error
-      wasRefused = isSame
+      if (JSON.stringify(rows) !== before) continue
+      // Databases refuse one of two transactions that wait for each other, and take it another time.
+      refusals += 1
+      const mayPass = error instanceof DbCallError && error.code === 'db_error'
+      if (!mayPass || refusals === MOST_REFUSALS) throw error
     }
   }
 }
