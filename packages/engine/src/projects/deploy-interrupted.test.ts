@@ -87,11 +87,13 @@ test('a disk that takes no more from any write on leaves one whole release for t
   let current = 'release-0'
   for (let last = 0; ; last += 1) {
     const next = `release-${last + 1}`
+    const before = station.parts.deployments.running()
     const { succeeded, writes } = await deployWhile(station, next, (write) => write > last)
     await station.engine.stop()
     await station.start()
     if (succeeded) current = next
     expect({ last, ...releasesOf(station) }).toEqual({ last, ...whole(current) })
+    expect(station.parts.deployments.running() !== before).toBe(succeeded)
     const stored = readdirSync(join(station.dataDir, 'deployments'))
     expect(stored.filter((name) => name.endsWith('.staging'))).toEqual([])
     if (writes <= last) break

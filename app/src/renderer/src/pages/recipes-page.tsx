@@ -333,7 +333,7 @@ function Versions({ type, name, versions, onClose }: VersionsProps) {
           {versions?.map(({ version, ts, user, values }) => (
             <tr key={version}>
               <td>v{version}</td>
-              <td>{fmtDateTime(ts)}</td>
+              <td>{ts > 0 && fmtDateTime(ts)}</td>
               <td>{user}</td>
               {type.fields.map(({ id }) => (
                 <td key={id} className="num">
