@@ -178,7 +178,10 @@ test('a file that comes during a deploy waits for its end', async () => {
 test('compares anew when another project has come to run, and keeps what was typed', async () => {
   const { flow, answer, asked, refuse, show, onCancelled } = startFlow()
   const kit = { ...LOCKED, stations: ROWS }
-  const comparedWith = (replaces: string) => ({ ...inspected('A', kit), replaces })
+  const comparedWith = (replaces: string, ownSite?: string) => ({
+    ...inspected('A', { ...kit, ownSite }),
+    replaces,
+  })
   await show(file('a'), comparedWith('before.zmproj'))
   flow.choose('sites/1.json')
   flow.typeUnlockCode(CODE)
@@ -202,8 +205,9 @@ test('compares anew when another project has come to run, and keeps what was typ
   void flow.projectChanged()
   expect(asked.at(-1)).toMatchObject({ method: 'project.deploy', params: { replaces: 'theirs.zmproj' } })
   await refuse('changed', 'Somebody was faster')
-  await answer(comparedWith('last.zmproj'))
+  await answer(comparedWith('last.zmproj', 'South'))
   expect([noticeLog.length, onCancelled.mock.calls.length, canDeploy(flow.view)]).toEqual([told, 0, true])
+  expect(flow.view.station).toBe('sites/2.json')
   void flow.deploy()
   expect(asked.at(-1)!.params.replaces).toBe('last.zmproj')
 })

@@ -147,8 +147,7 @@ export class DeployFlow {
       this.#ending.inspectFailed()
       return
     }
-    const station = info.kit ? preselectStation(info.kit, hostname) : ''
-    this.#show({ ...CLOSED, pkg: { ...file, info }, station })
+    this.#show({ ...CLOSED, pkg: { ...file, info }, station: stationOf(info, hostname) })
     this.#ending.opened()
   }
 
@@ -188,7 +187,10 @@ export class DeployFlow {
     const info = await this.#inspect(file, options)
     if (info === 'outdated' || info === 'refused' || this.view.pkg !== shown) return false
     const isComparedAnew = this.view.isComparedAnew || info.replaces !== shown.info.replaces
-    this.#show({ pkg: { ...file, info }, isComparedAnew })
+    // A row that was chosen for another station would write to that one's machines.
+    const isOtherStation = info.kit?.ownSite !== shown.info.kit?.ownSite
+    const station = isOtherStation ? stationOf(info, this.#options.hostname) : this.view.station
+    this.#show({ pkg: { ...file, info }, isComparedAnew, station })
     return true
   }
 
@@ -287,6 +289,10 @@ export class DeployFlow {
     this.view = { ...this.view, ...change }
     for (const changed of [...this.#listeners]) changed()
   }
+}
+
+function stationOf({ kit }: Inspect, hostname: string | undefined): string {
+  return kit ? preselectStation(kit, hostname) : ''
 }
 
 interface PasswordsSource {
