@@ -72,3 +72,26 @@ test('what a viewer may not use fades, but not the readings of a control loop', 
       .evaluateAll((faces) => faces.map((face) => getComputedStyle(face).opacity))
   await expect.poll(opacities).toEqual(['1', '0.45'])
 })
+
+test('an alarm shows on its element although no other value changes', async () => {
+  const tank = memoryTag('Tank', {
+    source: { type: 'memory', initial: 50 },
+    alarms: [{ id: 'high', type: 'HI', classId: 'high', limit: 80, message: 'Tank high' }],
+  })
+  const shown = {
+    ...project,
+    alarmClasses: [{ id: 'high', name: 'High', kind: 'alarm', priority: 2, color: '#f76b15' }],
+    tags: [tank],
+    screens: [screen('main', [element('tank', 'core.level', { w: 200, h: 40, ...shows('Tank') })])],
+  } as ProjectDocument
+  const { page, engine } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), shown)
+  const level = page.locator('[data-el="tank"]')
+  await expect.poll(() => level.innerText()).toContain('50')
+  // The value and its alarm come within one frame.
+  await page.evaluate(() => {
+    const { requestAnimationFrame } = window
+    window.requestAnimationFrame = (run) => requestAnimationFrame(() => setTimeout(run, 200))
+  })
+  engine.parts.tags.set('Tank', { v: 95, q: 'good', ts: Date.now() })
+  await expect.poll(() => level.getAttribute('title')).toBe('Tank high')
+})

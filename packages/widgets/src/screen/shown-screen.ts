@@ -45,12 +45,13 @@ export class ShownScreen {
     if (mode === 'design') this.#subscriptions.push(subscribeMotionPreview(() => this.#redraw()))
     if (mode === 'design' || !client) return
     this.#watch()
-    const alarms = () => this.live.change({ alarms: this.#inputs().alarms })
+    const alarms = () => {
+      this.live.change({ alarms: this.#inputs().alarms })
+      // The value that raised an alarm came first, so the frame's own update may be over.
+      this.#update()
+    }
     this.#subscriptions.push(
-      client.on('alarms', () => {
-        windowFrames.request(alarms)
-        windowFrames.request(this.#update)
-      }),
+      client.on('alarms', () => windowFrames.request(alarms)),
       client.ui.subscribe(screenId, () => {
         this.live.change({ overrides: client.ui.overrides(screenId) })
         windowFrames.request(this.#update)
