@@ -95,3 +95,46 @@ test('an alarm shows on its element although no other value changes', async () =
   engine.parts.tags.set('Tank', { v: 95, q: 'good', ts: Date.now() })
   await expect.poll(() => level.getAttribute('title')).toBe('Tank high')
 })
+
+test('a fill stands behind what its own element draws, in place of a face', async () => {
+  const style = { fills: [{ type: 'solid', color: 'rgb(31 111 139)' }] }
+  const place = { w: 160, h: 48 }
+  const faces = Object.entries({
+    'core.text': { props: { text: 'Stop' } },
+    'core.button': { props: { label: 'Stop', variant: 'danger' } },
+    'core.value': shows('A'),
+    'core.multistate': { props: { mode: 'button', label: 'Running' } },
+    'core.clock': {},
+    'core.commStatus': {},
+    'core.barChart': { props: { tags: ['A'] } },
+  }).map(([type, fields], row) => element(type, type, { ...place, ...fields, style, y: 60 * row }))
+  const frame = element('frame', 'core.frame', {
+    ...place,
+    x: 200,
+    style,
+    children: [element('inside', 'core.button', { ...place, props: { label: 'Stop' } })],
+  })
+  const screens = [
+    screen('main', [...faces, frame], { width: 400, height: 480 }),
+  ] as ProjectDocument['screens']
+  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), { ...project, screens })
+  await page.locator('[data-el="core.value"]', { hasText: '1.0' }).waitFor()
+
+  const look = async (id: string) => {
+    const picture = await page.locator(`[data-el="${id}"]`).screenshot({ animations: 'disabled' })
+    return page.evaluate(
+      async (bytes) => {
+        const bitmap = await createImageBitmap(new Blob([new Uint8Array(bytes)]))
+        const { width, height } = bitmap
+        const canvas = new OffscreenCanvas(width, height).getContext('2d')!
+        canvas.drawImage(bitmap, 0, 0)
+        const pixels = new Uint32Array(canvas.getImageData(0, 0, width, height).data.buffer)
+        const edge = pixels[2.5 * width]
+        return { showsFill: edge === 0xff_8b_6f_1f, isBlank: pixels.every((pixel) => pixel === edge) }
+      },
+      [...picture],
+    )
+  }
+  for (const { id } of faces) expect([id, await look(id)]).toEqual([id, { showsFill: true, isBlank: false }])
+  expect(await look('frame/inside')).toEqual({ showsFill: false, isBlank: false })
+})

@@ -34,6 +34,8 @@ export interface ElementType {
   writesOnClick?: 'toggle' | 'keypad'
   /** Hands its text style down to the texts inside. */
   inheritsText?: true
+  /** Draws with an animated fill, too, before the box that takes it. */
+  drawsFill?: true
   /** "around": has no text of its own and passes on the text scale around it; "none": brings its own sizes. */
   textScale?: 'around' | 'none'
   /** Laid out or drawn at its real size, whatever size it was designed at. */
@@ -105,6 +107,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       strokeColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.button': {
     scriptable: { label: text, variant: oneOf('secondary', 'primary', 'danger') },
@@ -178,10 +181,12 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       faultColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.valve': {
     scriptable: { label: text, showLabel: bool, fillColor: color, strokeColor: color, runningColor: color },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.pipeRun': {
     scriptable: { thickness: number, pipeColor: color, flowColor: color },
@@ -201,6 +206,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       faultColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.vfd': {
     scriptable: {
@@ -224,6 +230,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       alarmColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.fan': {
     scriptable: {
@@ -236,6 +243,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       faultColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.blower': {
     scriptable: {
@@ -248,6 +256,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       faultColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.conveyor': {
     scriptable: {
@@ -261,6 +270,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       faultColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.heatExchanger': {
     scriptable: {
@@ -283,6 +293,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       alarmColor: color,
     },
     denied: { designState: PREVIEW_ONLY },
+    drawsFill: true,
   },
   'core.pidFaceplate': {
     scriptable: { label: text, showLabel: bool, showValue: bool, pvUnits: text, outUnits: text },
@@ -300,6 +311,7 @@ export const ELEMENT_TYPES: Readonly<Record<string, ElementType>> = {
       designState: PREVIEW_ONLY,
     },
     tagRows: { list: 'parts', fields: ['fill', 'visible', 'text', 'rotate'], called: 'symbol part' },
+    drawsFill: true,
     textScale: 'around',
     realSize: true,
   },

@@ -12,7 +12,7 @@ import type { StrokeLayer } from '../paint/strokes.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
 import type { AlarmBadge, WidgetCtx } from '../widget-context.ts'
 import { AlarmShape } from '../widgets/shared/frames.tsx'
-import type { ElementState, ShownElement } from './element-state.ts'
+import type { ElementPaint, ElementState, ShownElement } from './element-state.ts'
 import type { PlannedElement } from './screen-plan.ts'
 import type { ShownScreen } from './shown-screen.ts'
 import { WidgetContent } from './widget-content.tsx'
@@ -59,6 +59,11 @@ export function canHold({ events }: Pick<ResolvedElement, 'events'>): boolean {
   return EVENT_NAMES.some((name) => events[name]?.some(isHolding))
 }
 
+/** A shadow alone has a background layer, too. */
+function isFilled({ background }: ElementPaint): boolean {
+  return background?.backgroundColor !== undefined || background?.backgroundImage !== undefined
+}
+
 function useElementState({ scene, planned: { id } }: ElementBoxProps): ElementState {
   const { live } = scene.shown
   const subscribe = useCallback((changed: () => void) => live.subscribe(id, changed), [live, id])
@@ -83,6 +88,7 @@ function drawBox(
     state.blink && 'hmi-dyn-blink',
     state.flash && 'hmi-dyn-accent-flash',
     isHeld && 'held',
+    isFilled(box) && 'filled',
     keepsTouch && 'keeps-touch',
     // A stacking context of its own would cut a blended box off from what it blends with.
     !children && !box.css.mixBlendMode && 'alone',

@@ -2,6 +2,7 @@ import type { Vqt } from '@zelmora/plugin-api'
 import {
   type Binding,
   elementType,
+  type Paint,
   type Permission,
   type ResolvedElement,
   solidPaint,
@@ -70,7 +71,7 @@ interface HiddenElement {
   dyn: DynamicRecord
 }
 
-interface ElementPaint {
+export interface ElementPaint {
   /** Of the element's own box. */
   css: Css
   /** `data-…` attributes that hand the text style down to the widget. */
@@ -292,6 +293,11 @@ function contentOf(el: ResolvedElement, dyn: DynamicRecord): Pick<ShownElement, 
   }
 }
 
+/** A drawing that takes the colour itself would vanish in a box of the same strength. */
+function animatedFill(type: string, color: string): Paint {
+  return { ...solidPaint(color), opacity: elementType(type).drawsFill ? 0.35 : 1 }
+}
+
 function paintOf(
   plan: ScreenPlan,
   { changedTextScale }: PlannedElement,
@@ -303,7 +309,7 @@ function paintOf(
   const isSelfPainted = isSelfPaintedShape(type, el.props)
   let style = effectiveStyle(withShapeDynamics(el, dyn))
   // In place of the box's own fills, which would cover it, and with its corners.
-  if (dyn.fill) style = { ...style, fills: [solidPaint(dyn.fill)] }
+  if (dyn.fill) style = { ...style, fills: [animatedFill(type, dyn.fill)] }
   if (type === 'core.frame' && style?.clip !== false) style = { ...style, clip: true }
   const { outer, bg, clip, strokes } = boxStyle(style, el, plan)
   const inherit = el.text && elementType(type).inheritsText ? textInherit(el.text) : undefined

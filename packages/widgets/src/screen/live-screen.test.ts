@@ -347,6 +347,7 @@ it('paints animated colours inside the corners, and shapes in their own outline'
     elements: [
       animated('frame', 'fill', "'red'", { type: 'core.frame', style: { radius: 4, fills: [] } }),
       animated('hexagon', 'fill', "'red'", { type: 'core.polygon', props: { fill: 'blue' } }),
+      animated('tank', 'fill', "'red'", { type: 'core.level' }),
       animated('ring', 'stroke', "'red'", { style: { strokes: [{ type: 'solid', color: 'blue' }] } }),
     ],
   })
@@ -355,6 +356,8 @@ it('paints animated colours inside the corners, and shapes in their own outline'
     borderRadius: '4px 4px 4px 4px',
   })
   expect(state('frame').box.clip).toBeDefined()
+  // Its liquid is red as well.
+  expect(state('tank').box.background?.backgroundColor).toContain('red 35%')
   expect(state('hexagon').box.background).toBeUndefined()
   expect(state('hexagon').content).toMatchObject({ props: {}, style: { fills: [{ color: 'red' }] } })
   expect(state('ring').box.strokes[0]!.css.borderColor).toBe('red')
