@@ -13,7 +13,7 @@ import { boxStyle, contentScaleOf, effectiveStyle } from '../paint/element-paint
 import type { StrokeLayer } from '../paint/strokes.ts'
 import { textInherit } from '../paint/text-style.ts'
 import { evalExpr, inputTags, type ReadTag } from '../values/expression.ts'
-import { type MarkedQuality, truthy, valueOn, worstMark } from '../values/value-format.ts'
+import { type MarkedQuality, qualityOf, truthy, valueOn, worstMark } from '../values/value-format.ts'
 import type { AlarmBadge } from '../widget-context.ts'
 import { isSelfPaintedShape, withShapeDynamics } from '../widgets/shape-dynamics.ts'
 import { designQualityMark } from '../widgets/shared/preview-quality.ts'
@@ -239,7 +239,7 @@ function boundValues(
 }
 
 function qualityOfInputs(binding: Binding, inputs: LiveInputs): Vqt['q'] {
-  const qualities = inputTags(binding).map((tag) => inputs.value(tag)?.q)
+  const qualities = inputTags(binding).map((tag) => qualityOf(inputs.value(tag)))
   if (qualities.includes('bad')) return 'bad'
   return qualities.every((quality) => quality === 'good') ? 'good' : 'uncertain'
 }

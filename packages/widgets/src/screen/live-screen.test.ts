@@ -225,6 +225,11 @@ describe('quality', () => {
     expect(marks({ elements }, {}, { answered: () => false })).toEqual([undefined, undefined, 'BAD'])
   })
 
+  it('of what has no value is in doubt, however good its source', () => {
+    const ratio = { id: 'ratio', type: 'core.value', bindings: { value: { expr: '0 / 0' } } }
+    expect(marks({ elements: [bound('calculated', 'A'), ratio] }, { A: { v: null } })).toEqual(['?', '?'])
+  })
+
   it('of an expression is the worst of its tags', () => {
     const value = (expr: string) => {
       const { state } = shown(

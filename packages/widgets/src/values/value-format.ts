@@ -172,8 +172,13 @@ function groupedInteger(text: string, group: string): boolean {
   return /^[1-9]\d{0,2}$/.test(first!) && others.every((digits) => /^\d{3}$/.test(digits))
 }
 
-export function qualityOf(vqt: Vqt | undefined): Quality {
-  return vqt?.q ?? 'uncertain'
+type Judged = Pick<Vqt, 'q' | 'sub'> & Partial<Pick<Vqt, 'v'>>
+
+/** What has no value, such as 0/0, is unknown, however good that is which it was worked out from. */
+export function qualityOf(vqt: Judged | undefined): Quality {
+  if (!vqt) return 'uncertain'
+  const isNone = vqt.v === null || Number.isNaN(vqt.v)
+  return isNone && vqt.q === 'good' ? 'uncertain' : vqt.q
 }
 
 export function num(vqt: Pick<Vqt, 'v'> | undefined): number | undefined {
@@ -204,14 +209,15 @@ export interface MarkedQuality {
 
 const RANK: Record<QualityMark, number> = { '?': 1, BAD: 2, COMM: 3 }
 
-export function qualityMark(vqt: Pick<Vqt, 'q' | 'sub'> | undefined): QualityMark | undefined {
-  if (!vqt || vqt.q === 'good') return undefined
-  if (vqt.q === 'uncertain') return '?'
+export function qualityMark(vqt: Judged | undefined): QualityMark | undefined {
+  const quality = vqt && qualityOf(vqt)
+  if (!quality || quality === 'good') return undefined
+  if (quality === 'uncertain') return '?'
   return vqt.sub === 'CommFailure' ? 'COMM' : 'BAD'
 }
 
 /** The first of equally bad ones. */
-export function worstMark(values: Iterable<Pick<Vqt, 'q' | 'sub'> | undefined>): MarkedQuality | undefined {
+export function worstMark(values: Iterable<Judged | undefined>): MarkedQuality | undefined {
   let worst: MarkedQuality | undefined
   for (const vqt of values) {
     const mark = qualityMark(vqt)

@@ -14,7 +14,13 @@ import {
   tableRowTags,
   tagPatternProblem,
 } from '@zelmora/project-schema'
-import { fmtValue, formatNumber, type QualityMark, qualityMark } from '../../values/value-format.ts'
+import {
+  fmtValue,
+  formatNumber,
+  type QualityMark,
+  qualityMark,
+  qualityOf,
+} from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { alarmClassLook } from '../alarms/alarm-rows.ts'
 import { setpointLimits, setpointUnits } from '../shared/numbers.ts'
@@ -207,7 +213,7 @@ export function tableRowView(
 ): TableRowView {
   const { name, description, units, tag } = entry
   const value = sample?.v ?? undefined
-  const quality = sample?.q ?? UNKNOWN.q
+  const quality = qualityOf(sample)
   const display = value === undefined ? '' : tableValueText(value, tag, locale)
   const { low, high } = shownLimits(entry)
   const limitText = (limit: number | undefined) =>
@@ -319,7 +325,7 @@ export function sortValue(
     case 'value':
       return sample?.v
     case 'quality':
-      return QUALITY_RANK[sample?.q ?? 'uncertain']
+      return QUALITY_RANK[qualityOf(sample)]
     case 'timestamp':
       return sample?.ts || undefined
     case 'alarm':
