@@ -19,6 +19,7 @@ test.each([
   [[], faults, { namesFaults: false }, 'bad', '2 comm fault'],
   [[], [state('plc', 'connected')], {}, 'pending', 'Connecting…'],
   [[{ id: ' Pump controller ' }, ''], [state('plc', 'connected')], {}, 'ok', 'Comms OK'],
+  [['plc'], [state('plc', 'connected')], { isHeard: false }, 'pending', 'Connecting…'],
   [['PLC1'], [state('plc', 'connected')], {}, 'pending', 'No connections'],
 ])('of the connections %j with the states %j it tells', (rows, states, options, health, text) => {
   const watched = watchedConnections(rows, project, states)

@@ -2,7 +2,7 @@ import type { ConnectionState, DriverStatus } from '@zelmora/plugin-api'
 import { type Connection, isRecord, type Project } from '@zelmora/project-schema'
 import { WifiIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
-import { useConnections } from '../engine/engine-hooks.ts'
+import { useConnections, useEngineHeard } from '../engine/engine-hooks.ts'
 import { fs } from '../paint/text-style.ts'
 import { useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
@@ -58,11 +58,12 @@ function CommStatus(ctx: WidgetCtx) {
   const { el } = ctx
   const project = useSystem()?.project ?? ctx.project
   const watched = watchedConnections(el.props.connections, project, useConnections())
+  const isHeard = useEngineHeard()
   const isList = el.props.display === 'list'
   const { state, text, rows } =
     ctx.mode === 'design'
       ? designFace(watched, designPreview(ctx, 'value'), isList)
-      : commFace(watched, { isList, namesFaults: isShown(ctx, 'faultNames') })
+      : commFace(watched, { isList, isHeard, namesFaults: isShown(ctx, 'faultNames') })
   const lines = rows.length || 1
   const room = { w: el.w - fs(ctx, 16), h: el.h / lines }
   const texts = rows.length > 0 ? rows.map((row) => row.text) : [text]
@@ -120,21 +121,25 @@ function connectionIds(rows: unknown): string[] {
 
 const FAULTS: readonly DriverStatus[] = ['error', 'backoff']
 
-function commSummary({ isLost, connections, states }: WatchedConnections): Omit<CommFace, 'rows'> {
+function commSummary(
+  { isLost, connections, states }: WatchedConnections,
+  isHeard: boolean,
+): Omit<CommFace, 'rows'> {
   if (isLost) return { state: 'pending', text: NO_CONNECTIONS }
   const running = states.map(({ diag }) => diag.status).filter((status) => status !== 'stopped')
   const faults = running.filter((status) => FAULTS.includes(status)).length
   if (faults > 0) return { state: 'bad', text: `${faults} comm fault` }
   const expected = connections.filter(({ enabled }) => enabled).length
-  const isPending = expected > running.length || running.some((status) => status !== 'connected')
+  // Without connections, nothing else tells that the engine has fallen silent.
+  const isPending = !isHeard || expected > running.length || running.some((status) => status !== 'connected')
   return isPending ? { state: 'pending', text: 'Connecting…' } : { state: 'ok', text: 'Comms OK' }
 }
 
 export function commFace(
   watched: WatchedConnections,
-  { isList, namesFaults }: { isList: boolean; namesFaults: boolean },
+  { isList, namesFaults, isHeard = true }: { isList: boolean; namesFaults: boolean; isHeard?: boolean },
 ): CommFace {
-  const { state, text } = commSummary(watched)
+  const { state, text } = commSummary(watched, isHeard)
   const faults = watched.states.flatMap((connection) => faultText(connection) ?? [])
   const rows = watched.states.map((connection) => ({
     state: healthOf(connection.diag.status),
