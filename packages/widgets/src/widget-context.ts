@@ -1,6 +1,7 @@
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import type { Action, AlarmClass, Project, ResolvedElement, Tag } from '@zelmora/project-schema'
 import type { EngineClient, HistoryPoint } from './engine/engine-client.ts'
+import type { MarkedQuality } from './values/value-format.ts'
 
 /** The alarm that an element shows: the worst one of its tag. */
 export interface AlarmBadge {
@@ -33,6 +34,8 @@ export interface WidgetCtx {
   bTag: Record<string, string | undefined>
   tag(name: string | undefined): Tag | undefined
   alarm?: AlarmBadge | undefined
+  /** The mark of the element: the worst of all that it shows. */
+  quality?: MarkedQuality | undefined
   /** Without actions: those that a click on the element runs. */
   run(actions?: Action[]): void
   /** True when the engine accepted the write. Refusals are shown, confirmations asked for. */

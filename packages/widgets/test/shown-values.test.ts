@@ -70,4 +70,11 @@ test('everything on a German screen writes its numbers the German way, and says 
 
   await disconnect()
   await keypad.getByText('COMM').waitFor()
+  const mark = await page.locator('[data-el="value"] > .hmi-qtag').boundingBox()
+  const screenBox = await page.locator('.hmi-screen').boundingBox()
+  expect(mark!.y).toBeGreaterThanOrEqual(screenBox!.y)
+  for (const id of ['text', 'animated']) {
+    const text = page.locator(`[data-el="${id}"] span`).first()
+    await expect.poll(() => text.evaluate((text) => getComputedStyle(text).color)).toBe('rgb(214, 64, 159)')
+  }
 })

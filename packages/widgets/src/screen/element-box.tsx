@@ -141,7 +141,7 @@ function Content({
   planned,
   state,
 }: Pick<ElementBoxProps, 'scene' | 'planned'> & { state: ShownElement }) {
-  const { content, contentScale, b, pens, alarm, canOperate } = state
+  const { content, contentScale, b, pens, alarm, quality, canOperate } = state
   const lasting = useMemo(() => lastingContext(scene, planned), [scene, planned])
   // biome-ignore lint/correctness/useExhaustiveDependencies: new values of a trend's pens draw it again
   const ctx = useMemo(
@@ -151,9 +151,10 @@ function Content({
       ...(contentScale && { contentScale }),
       b,
       alarm,
+      quality,
       canOperate,
     }),
-    [lasting, content, contentScale, b, pens, alarm, canOperate],
+    [lasting, content, contentScale, b, pens, alarm, quality, canOperate],
   )
   const widget = <WidgetContent ctx={ctx} />
   if (!contentScale) return widget
@@ -172,7 +173,7 @@ function Content({
 function lastingContext(
   { shown, project, locale, vars }: ScreenScene,
   { el, bTag, textScale }: PlannedElement,
-): Omit<WidgetCtx, 'el' | 'contentScale' | 'b' | 'alarm' | 'canOperate'> {
+): Omit<WidgetCtx, 'el' | 'contentScale' | 'b' | 'alarm' | 'quality' | 'canOperate'> {
   const { screen, operator, live } = shown
   const { client, mode, screenId } = screen
   return {

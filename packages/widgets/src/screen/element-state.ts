@@ -293,6 +293,9 @@ function contentOf(el: ResolvedElement, dyn: DynamicRecord): Pick<ShownElement, 
   }
 }
 
+/** Of the marks of alarms and bad values, which stand on the upper edge of an element. */
+const MARK_HEIGHT = 12
+
 /** A drawing that takes the colour itself would vanish in a box of the same strength. */
 function animatedFill(type: string, color: string): Paint {
   return { ...solidPaint(color), opacity: elementType(type).drawsFill ? 0.35 : 1 }
@@ -300,7 +303,7 @@ function animatedFill(type: string, color: string): Paint {
 
 function paintOf(
   plan: ScreenPlan,
-  { changedTextScale }: PlannedElement,
+  { changedTextScale, seenAbove }: PlannedElement,
   el: ResolvedElement,
   dyn: DynamicRecord,
   outline: Css | undefined,
@@ -320,6 +323,7 @@ function paintOf(
   if (dyn.opacity !== undefined) css.opacity = dyn.opacity
   Object.assign(css, inherit?.vars, outline, dynVars(dyn))
   if (changedTextScale !== undefined) css['--zm-ts'] = changedTextScale
+  if (seenAbove < MARK_HEIGHT) css['--seen-above'] = `${Math.max(0, seenAbove)}px`
   return {
     css,
     attributes: inherit?.attrs ?? {},

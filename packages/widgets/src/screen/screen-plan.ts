@@ -67,6 +67,8 @@ export interface PlannedElement {
   el: ResolvedElement
   /** The id of the element in whose box this one is drawn. */
   parent?: string | undefined
+  /** How far above it something can be seen: frames and screens cut off what lies outside. */
+  seenAbove: number
   textScale: number
   /** Where the text scale differs from that of the enclosing box: the element's own, for `--zm-ts`. */
   changedTextScale?: number | undefined
@@ -133,10 +135,12 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
     places.set(id, element)
     // A container comes before what it holds; without one an element stands on the screen itself.
     const outer = element.parent === undefined ? undefined : nodes.get(element.parent)
+    const el = relativeTo(outer && places.get(outer.planned.id), element)
     const planned: PlannedElement = {
       id,
-      el: relativeTo(outer && places.get(outer.planned.id), element),
+      el,
       parent: outer?.planned.id,
+      seenAbove: el.y + (outer?.planned.el.type === 'core.group' ? outer.planned.seenAbove : 0),
       ...textScales(element, outer?.planned.textScale ?? textScale, textScale),
       ...tagsOf(element, definitionOf(element.type), projectTags),
       ...operationOf(element, project),

@@ -1,4 +1,4 @@
-import { AUTO_LINE_HEIGHT, clamp, textFont } from '@zelmora/project-schema'
+import { AUTO_LINE_HEIGHT, clamp, solidPaint, textFont } from '@zelmora/project-schema'
 import { TypeIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
@@ -78,13 +78,19 @@ function TextRender(ctx: WidgetCtx) {
   const text = effectiveText(ctx.el)
   const { align = 'left', valign = 'middle', maxLines } = text
   const { wrap, ellipsis } = textFlow(props, text)
-  const style = scaleTextStyle(text, scaleWithin(ctx, shown, wrap))
+  // At the edge of a screen or frame the mark of the element is cut off: the text itself tells as well.
+  const isBad = ctx.quality !== undefined && ctx.quality.mark !== '?'
+  const style = scaleTextStyle(
+    isBad ? { ...text, fill: solidPaint('var(--bad-quality)') } : text,
+    scaleWithin(ctx, shown, wrap),
+  )
   const box: CSSProperties = {
     display: 'flex',
     width: '100%',
     height: '100%',
     overflow: 'hidden',
     ...textCss(style, { color: 'var(--hmi-text)' }),
+    ...(isBad && { backgroundColor: 'var(--under-bad)' }),
     alignItems: ALIGN[valign],
     justifyContent: JUSTIFY[align],
     whiteSpace: wrap ? 'pre-wrap' : 'pre',
