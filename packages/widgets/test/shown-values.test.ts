@@ -78,3 +78,34 @@ test('everything on a German screen writes its numbers the German way, and says 
     await expect.poll(() => text.evaluate((text) => getComputedStyle(text).color)).toBe('rgb(214, 64, 159)')
   }
 })
+
+test('no number is cut off or broken into lines', async () => {
+  const total = memoryTag('Total', { source: { type: 'memory', initial: 123_456.7 }, decimals: 1 })
+  const text = (id: string, w: number, props: object, fields: object = {}) =>
+    element(id, 'core.text', { w, h: 40, props, bindings: { text: { tag: 'Total' } }, ...fields })
+  const field = { w: 116, h: 64, bindings: { value: { tag: 'Total' } } }
+  const elements = [
+    text('smaller', 60, { size: 16, wrap: true }),
+    text('wrapped', 36, { wrap: true }, { y: 40 }),
+    text('clipped', 36, { overflow: 'clip' }, { y: 80 }),
+    element('field', 'core.numericInput', { ...field, y: 120 }),
+    element('limits', 'core.level', { ...field, y: 200, props: { llLimit: 1, hiLimit: 80, hhLimit: 90 } }),
+  ]
+  const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
+    ...panel,
+    settings: { startScreen: 'main' },
+    tags: [total],
+    screens: [screen('main', elements, { width: 400, height: 300 })] as ProjectDocument['screens'],
+  })
+  const drawn = (id: string) => page.locator(`[data-el="${id}"]`)
+  const smaller = drawn('smaller').getByText('123,456.7', { exact: true })
+  expect(await smaller.evaluate((text) => text.scrollWidth)).toBeLessThanOrEqual(60)
+  expect(await smaller.evaluate((text) => text.clientHeight)).toBeLessThan(20)
+  expect([await drawn('wrapped').innerText(), await drawn('clipped').innerText()]).toEqual(['###', '###'])
+
+  const input = drawn('field').locator('input')
+  expect(await input.inputValue()).toBe('###')
+  await input.focus()
+  expect(await input.inputValue()).toBe('123456.7')
+  expect(await drawn('limits').locator('.limit').allTextContents()).toEqual(['HH', 'LL'])
+})

@@ -5,7 +5,7 @@ import { effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
 import { canvasMeasureText } from '../screen/text-measure.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
-import { fitWords } from './shared/text-fit.ts'
+import { fitWords, READABLE_SIZE, UNREADABLE } from './shared/text-fit.ts'
 import { shownText, textFlow } from './shared/texts.ts'
 
 export const text: WidgetDef = {
@@ -73,17 +73,19 @@ const JUSTIFY = { left: 'flex-start', center: 'center', right: 'flex-end', justi
 const ALIGN = { top: 'flex-start', middle: 'center', bottom: 'flex-end' } as const
 
 function TextRender(ctx: WidgetCtx) {
-  const { props } = ctx.el
-  const shown = shownText(ctx, props.text ?? 'Label')
+  const { props, bindings } = ctx.el
+  const written = shownText(ctx, props.text ?? 'Label')
+  const isNumber = typeof (bindings.text ? ctx.b.text?.v : props.text) === 'number'
   const text = effectiveText(ctx.el)
   const { align = 'left', valign = 'middle', maxLines } = text
-  const { wrap, ellipsis } = textFlow(props, text)
+  const { wrap: wraps, ellipsis } = textFlow(props, text)
+  const wrap = wraps && !isNumber
+  const { shown, scale } = isNumber
+    ? numberWithin(ctx, written)
+    : { shown: written, scale: scaleWithin(ctx, written, wrap) }
   // At the edge of a screen or frame the mark of the element is cut off: the text itself tells as well.
   const isBad = ctx.quality !== undefined && ctx.quality.mark !== '?'
-  const style = scaleTextStyle(
-    isBad ? { ...text, fill: solidPaint('var(--bad-quality)') } : text,
-    scaleWithin(ctx, shown, wrap),
-  )
+  const style = scaleTextStyle(isBad ? { ...text, fill: solidPaint('var(--bad-quality)') } : text, scale)
   const box: CSSProperties = {
     display: 'flex',
     width: '100%',
@@ -111,6 +113,19 @@ function scaleWithin({ el, textScale }: WidgetCtx, shown: string, wrap: boolean)
   const width = Math.max(1, ...lines.map((line) => canvasMeasureText(line, font).w))
   const height = lines.length * font.size * AUTO_LINE_HEIGHT
   return clamp(Math.min(el.w / width, el.h / height), 1, textScale)
+}
+
+/** One that is cut off or broken would be another number: it shrinks as far as it can be read. */
+function numberWithin(ctx: WidgetCtx, written: string): { shown: string; scale: number } {
+  const scale = scaleWithin(ctx, written, false)
+  const font = textFont(ctx.el)
+  // All digits are drawn as wide as the widest.
+  const room = ctx.el.w / canvasMeasureText(written.replace(/\d/g, '0'), font).w
+  if (scale <= room) return { shown: written, scale }
+  // The smaller its letters are, the wider a font draws them.
+  const smaller = 0.96 * room
+  const isReadable = smaller * font.size >= Math.min(scale * font.size, READABLE_SIZE)
+  return isReadable ? { shown: written, scale: smaller } : { shown: UNREADABLE, scale }
 }
 
 function lineCss(ellipsis: boolean): CSSProperties {

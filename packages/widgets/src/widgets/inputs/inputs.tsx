@@ -20,7 +20,7 @@ import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
 import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
-import { fitLine } from '../shared/text-fit.ts'
+import { fitLine, fitNumber } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
 import { type EntryTarget, isAllowed, isSameNumber, TypedEntry, typedNumber } from './typed-entry.ts'
 import './inputs.css'
@@ -247,12 +247,16 @@ function NumericInput(ctx: WidgetCtx) {
   const [isFocused, setFocused] = useState(false)
   const plain = entry.isTyped || known === undefined ? entry.text : roundedNumber(known, ctx.tag(bTag.value))
   // Numbers are typed with a point in every language, so that one is what is left to edit.
-  const shown = isFocused ? plain : ungrouped(plain, ctx.locale)
+  const reading = { caption: isFocused ? plain : ungrouped(plain, ctx.locale), size: fs(ctx, 15) }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text that changes with the focus leaves the cursor behind it
   useLayoutEffect(() => {
     if (isFocused) field.ref.current?.select()
   }, [isFocused])
-  const fontSize = fitLine(shown, fs(ctx, 15), el.w - 86)
+  const room = el.w - 86
+  const shown =
+    isFocused || entry.isTyped
+      ? { ...reading, size: fitLine(reading.caption, reading.size, room) }
+      : fitNumber({ ...reading, units: '', unitsSize: 0 }, room)
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
   return (
     <InputField ctx={ctx}>
@@ -269,7 +273,7 @@ function NumericInput(ctx: WidgetCtx) {
       <div className="row">
         <input
           {...field}
-          value={shown}
+          value={shown.caption}
           onFocus={() => setFocused(true)}
           onBlur={(event) => {
             // Else the whole window has lost the focus, and what is half typed would be selected when it is back.
@@ -280,7 +284,7 @@ function NumericInput(ctx: WidgetCtx) {
           type="text"
           inputMode="decimal"
           className="field"
-          style={{ fontSize }}
+          style={{ fontSize: shown.size }}
           aria-invalid={isRefused}
           autoComplete="off"
           data-osk="numeric"

@@ -335,31 +335,33 @@ function ValueText({ x, y, anchor, isOverFill, caption, units, size, unitsSize, 
   )
 }
 
+/** Those that keep their place first: "H" beside "HH" without a gap would read as a third limit. */
 const LIMITS = [
-  { key: 'll', label: 'LL' },
-  { key: 'lo', label: 'L' },
-  { key: 'hi', label: 'H' },
   { key: 'hh', label: 'HH' },
+  { key: 'll', label: 'LL' },
+  { key: 'hi', label: 'H' },
+  { key: 'lo', label: 'L' },
 ] as const
 
 /** `at` places the middle of a label by its place on the scale. */
 function LimitLabels({ at, ...face }: LevelFace & { at(fraction: number): [x: number, y: number] }) {
   if (!face.hasTicks) return null
-  return LIMITS.map(({ key, label }) => {
+  const size = scaledPx(10, face.textScale)
+  const shown: { label: string; x: number; y: number }[] = []
+  for (const { key, label } of LIMITS) {
     const limit = face[key]
-    if (limit === undefined) return null
+    if (limit === undefined) continue
     const [x, y] = at(placed(face, levelFraction(limit, face)))
-    return (
-      <text
-        key={key}
-        className="limit"
-        x={px(x)}
-        y={px(y)}
-        textAnchor="middle"
-        fontSize={scaledPx(10, face.textScale)}
-      >
-        {label}
-      </text>
+    const isCrowded = shown.some(
+      (other) =>
+        Math.abs(other.y - y) < 0.65 * size &&
+        Math.abs(other.x - x) < estTextWidth(other.label + label, size) / 2 + 2,
     )
-  })
+    if (!isCrowded) shown.push({ label, x, y })
+  }
+  return shown.map(({ label, x, y }) => (
+    <text key={label} className="limit" x={px(x)} y={px(y)} textAnchor="middle" fontSize={size}>
+      {label}
+    </text>
+  ))
 }

@@ -58,7 +58,7 @@ export interface FittedNumber extends NumberText {
   width: number
 }
 
-const UNREADABLE = '###'
+export const UNREADABLE = '###'
 
 /**
  * A number that was cut off would be another number. It shrinks as long as it can be read, then does without its units,

@@ -1,6 +1,6 @@
 import type { Vqt } from '@zelmora/plugin-api'
 import { classes, Select } from '@zelmora/ui'
-import { memo, type PointerEvent } from 'react'
+import { memo, type PointerEvent, useState } from 'react'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { boolOn } from '../../values/value-format.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
@@ -151,7 +151,11 @@ interface ValueFieldProps extends Pick<TagRowProps, 'entry' | 'editing' | 'draft
 
 function ValueField({ entry, display, editing, draft, mayWrite, label, ...field }: ValueFieldProps) {
   const isUnwritten = draft !== undefined && draft !== display
+  const [isFocused, setFocused] = useState(false)
   const isNumber = field.inputMode === 'decimal'
+  const text = { caption: draft ?? display, units: '', size: TEXT_SIZE, unitsSize: TEXT_SIZE }
+  const isEdited = isFocused || draft !== undefined
+  const { caption } = isNumber && !isEdited ? fitNumber(text, NUMBER_ROOM) : text
   return (
     <span className={classes('field', isUnwritten && 'unwritten')}>
       <input
@@ -163,10 +167,12 @@ function ValueField({ entry, display, editing, draft, mayWrite, label, ...field 
         autoComplete="off"
         spellCheck={false}
         disabled={!mayWrite}
-        value={draft ?? display}
+        value={caption}
         style={
-          isNumber ? { fontSize: `${fitLine(display, TEXT_SIZE, NUMBER_ROOM) / TEXT_SIZE}em` } : undefined
+          isNumber ? { fontSize: `${fitLine(caption, TEXT_SIZE, NUMBER_ROOM) / TEXT_SIZE}em` } : undefined
         }
+        onFocus={() => setFocused(true)}
+        onBlur={() => setFocused(false)}
         onChange={(event) => editing.type(entry, event.currentTarget.value)}
         onKeyDown={(event) => {
           if (event.key === 'Escape') editing.drop(entry)
