@@ -81,6 +81,7 @@ test('everything on a German screen writes its numbers the German way, and says 
 
 test('no number is cut off or broken into lines', async () => {
   const total = memoryTag('Total', { source: { type: 'memory', initial: 123_456.7 }, decimals: 1 })
+  const energy = memoryTag('Energy', { source: { type: 'memory', initial: 1e12 }, decimals: 0 })
   const text = (id: string, w: number, props: object, fields: object = {}) =>
     element(id, 'core.text', { w, h: 40, props, bindings: { text: { tag: 'Total' } }, ...fields })
   const field = { w: 116, h: 64, bindings: { value: { tag: 'Total' } } }
@@ -89,12 +90,16 @@ test('no number is cut off or broken into lines', async () => {
     text('wrapped', 36, { wrap: true }, { y: 40 }),
     text('clipped', 36, { overflow: 'clip' }, { y: 80 }),
     element('field', 'core.numericInput', { ...field, y: 120 }),
+    element('table', 'core.table', {
+      ...{ x: 150, w: 250, h: 200 },
+      props: { tags: ['Energy'], edit: 'writable' },
+    }),
     element('limits', 'core.level', { ...field, y: 200, props: { llLimit: 1, hiLimit: 80, hhLimit: 90 } }),
   ]
   const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
     ...panel,
     settings: { startScreen: 'main' },
-    tags: [total],
+    tags: [total, energy],
     screens: [screen('main', elements, { width: 400, height: 300 })] as ProjectDocument['screens'],
   })
   const drawn = (id: string) => page.locator(`[data-el="${id}"]`)
@@ -103,9 +108,15 @@ test('no number is cut off or broken into lines', async () => {
   expect(await smaller.evaluate((text) => text.clientHeight)).toBeLessThan(20)
   expect([await drawn('wrapped').innerText(), await drawn('clipped').innerText()]).toEqual(['###', '###'])
 
-  const input = drawn('field').locator('input')
-  expect(await input.inputValue()).toBe('###')
-  await input.focus()
-  expect(await input.inputValue()).toBe('123456.7')
+  const fields = [
+    [drawn('field').locator('input'), '123456.7'],
+    [drawn('table').getByLabel('Energy value'), '1,000,000,000,000'],
+  ] as const
+  for (const [field, whole] of fields) {
+    expect(await field.inputValue()).toBe('###')
+    await field.focus()
+    expect(await field.inputValue()).toBe(whole)
+  }
+  expect(await fields[0][0].inputValue()).toBe('###')
   expect(await drawn('limits').locator('.limit').allTextContents()).toEqual(['HH', 'LL'])
 })

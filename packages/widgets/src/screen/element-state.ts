@@ -32,7 +32,7 @@ import {
 import { getMotionPreview, isDesignHidden } from './design-mode.ts'
 import { applyUiOverride, liveBox, uiBox, uiFlags } from './live-overrides.ts'
 import { kept } from './same-content.ts'
-import type { PlannedElement, ScreenPlan, TagReader } from './screen-plan.ts'
+import { clipsContent, type PlannedElement, type ScreenPlan, type TagReader } from './screen-plan.ts'
 
 /** All that the drawing of one element's box depends on. An element whose state stays the same record stays as drawn. */
 export type ElementState = ShownElement | HiddenElement
@@ -313,7 +313,7 @@ function paintOf(
   let style = effectiveStyle(withShapeDynamics(el, dyn))
   // In place of the box's own fills, which would cover it, and with its corners.
   if (dyn.fill) style = { ...style, fills: [animatedFill(type, dyn.fill)] }
-  if (type === 'core.frame' && style?.clip !== false) style = { ...style, clip: true }
+  if (clipsContent(el)) style = { ...style, clip: true }
   const { outer, bg, clip, strokes } = boxStyle(style, el, plan)
   const inherit = el.text && elementType(type).inheritsText ? textInherit(el.text) : undefined
 

@@ -67,7 +67,7 @@ export interface PlannedElement {
   el: ResolvedElement
   /** The id of the element in whose box this one is drawn. */
   parent?: string | undefined
-  /** How far above it something can be seen: frames and screens cut off what lies outside. */
+  /** How far above it something can be seen: most frames, and every screen, cut off what lies outside. */
   seenAbove: number
   textScale: number
   /** Where the text scale differs from that of the enclosing box: the element's own, for `--zm-ts`. */
@@ -140,7 +140,7 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
       id,
       el,
       parent: outer?.planned.id,
-      seenAbove: el.y + (outer?.planned.el.type === 'core.group' ? outer.planned.seenAbove : 0),
+      seenAbove: el.y + (outer && !clipsContent(outer.planned.el) ? outer.planned.seenAbove : 0),
       ...textScales(element, outer?.planned.textScale ?? textScale, textScale),
       ...tagsOf(element, definitionOf(element.type), projectTags),
       ...operationOf(element, project),
@@ -170,6 +170,11 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
     css: screenCss(project, screen, colors, assetUrl),
     tag: (name) => (name ? projectTags.get(name) : undefined),
   }
+}
+
+/** Whether what lies outside of the element's box is cut off. */
+export function clipsContent({ type, style }: ResolvedElement): boolean {
+  return style?.clip ?? type === 'core.frame'
 }
 
 /** The element with the project's style tokens in place; without any, the very same record. */
