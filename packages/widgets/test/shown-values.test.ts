@@ -82,6 +82,7 @@ test('everything on a German screen writes its numbers the German way, and says 
 test('no number is cut off or broken into lines', async () => {
   const total = memoryTag('Total', { source: { type: 'memory', initial: 123_456.7 }, decimals: 1 })
   const energy = memoryTag('Energy', { source: { type: 'memory', initial: 1e12 }, decimals: 0 })
+  const loss = memoryTag('Loss', { source: { type: 'memory', initial: -1_234_567.8 } })
   const text = (id: string, w: number, props: object, fields: object = {}) =>
     element(id, 'core.text', { w, h: 40, props, bindings: { text: { tag: 'Total' } }, ...fields })
   const field = { w: 116, h: 64, bindings: { value: { tag: 'Total' } } }
@@ -94,12 +95,19 @@ test('no number is cut off or broken into lines', async () => {
       ...{ x: 150, w: 250, h: 200 },
       props: { tags: ['Energy'], edit: 'writable' },
     }),
+    element('loop', 'core.pidFaceplate', {
+      x: 150,
+      y: 200,
+      w: 200,
+      h: 90,
+      bindings: { pv: { tag: 'Loss' } },
+    }),
     element('limits', 'core.level', { ...field, y: 200, props: { llLimit: 1, hiLimit: 80, hhLimit: 90 } }),
   ]
   const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
     ...panel,
     settings: { startScreen: 'main' },
-    tags: [total, energy],
+    tags: [total, energy, loss],
     screens: [screen('main', elements, { width: 400, height: 300 })] as ProjectDocument['screens'],
   })
   const drawn = (id: string) => page.locator(`[data-el="${id}"]`)
@@ -107,6 +115,9 @@ test('no number is cut off or broken into lines', async () => {
   expect(await smaller.evaluate((text) => text.scrollWidth)).toBeLessThanOrEqual(60)
   expect(await smaller.evaluate((text) => text.clientHeight)).toBeLessThan(20)
   expect([await drawn('wrapped').innerText(), await drawn('clipped').innerText()]).toEqual(['###', '###'])
+
+  const process = drawn('loop').getByText('-1,234,567.8')
+  expect(await process.evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0)
 
   const fields = [
     [drawn('field').locator('input'), '123456.7'],

@@ -58,7 +58,7 @@ function familyName(name: string): string {
 }
 
 /** Large text is set a little tighter; pixels. */
-function autoTracking(size: number): number {
+export function autoTracking(size: number): number {
   if (size > 18) return -0.022 * size
   return size >= 14 ? -0.15 : 0
 }

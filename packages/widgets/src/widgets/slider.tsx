@@ -148,7 +148,7 @@ function Slider(ctx: WidgetCtx) {
   const label = L(ctx, el.props.label)
   const size = fs(ctx, 15)
   // Beside a long number, the label keeps enough to be known by.
-  const beside = label ? Math.min(estTextWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12 : 0
+  const beside = Math.min(estTextWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12
   const known = shown === undefined ? undefined : { v: shown }
   const caption = fmtValue(known, tag, undefined, undefined, ctx.locale, { units: '' })
   const reading = fitNumber(

@@ -1,11 +1,11 @@
 import { AUTO_LINE_HEIGHT, clamp, solidPaint, textFont } from '@zelmora/project-schema'
 import { TypeIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
-import { effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
+import { autoTracking, effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
 import { canvasMeasureText } from '../screen/text-measure.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
-import { fitWords, READABLE_SIZE, UNREADABLE } from './shared/text-fit.ts'
+import { fitWords, numberWidth, READABLE_SIZE, UNREADABLE } from './shared/text-fit.ts'
 import { shownText, textFlow } from './shared/texts.ts'
 
 export const text: WidgetDef = {
@@ -119,12 +119,14 @@ function scaleWithin({ el, textScale }: WidgetCtx, shown: string, wrap: boolean)
 function numberWithin(ctx: WidgetCtx, written: string): { shown: string; scale: number } {
   const scale = scaleWithin(ctx, written, false)
   const font = textFont(ctx.el)
-  // All digits are drawn as wide as the widest.
-  const room = ctx.el.w / canvasMeasureText(written.replace(/\d/g, '0'), font).w
+  const { size, letterSpacingPx = autoTracking(size) } = font
+  const glyphs = canvasMeasureText(written, { ...font, letterSpacingPx: 0 }).w
+  const width = Math.max(numberWidth(written, size), glyphs) + letterSpacingPx * written.length
+  const room = ctx.el.w / width
   if (scale <= room) return { shown: written, scale }
-  // The smaller its letters are, the wider a font draws them.
+  // Small letters stand further apart.
   const smaller = 0.96 * room
-  const isReadable = smaller * font.size >= Math.min(scale * font.size, READABLE_SIZE)
+  const isReadable = smaller * size >= Math.min(scale * size, READABLE_SIZE)
   return isReadable ? { shown: written, scale: smaller } : { shown: UNREADABLE, scale }
 }
 

@@ -18,6 +18,16 @@ export function estTextWidth(text: string, size: number): number {
   return width * size
 }
 
+/** In parts of the font size. */
+const FIGURE = 0.65
+const SEPARATOR = 0.28
+
+/** Of a number as the page draws it, with digits and minus signs of one width: a canvas measures them narrower. */
+export function numberWidth(text: string, size: number): number {
+  const figures = text.match(/[\d−-]/g)?.length ?? 0
+  return size * (FIGURE * figures + SEPARATOR * (text.length - figures))
+}
+
 /** Shortened with "…" where needed; empty when not even one character fits. */
 export function fitLabel(text: string, maxWidth: number, size: number): string {
   if (estTextWidth(text, size) <= maxWidth) return text
@@ -73,12 +83,17 @@ export function fitNumber(number: NumberText, room: number): FittedNumber {
 
 function shrunk(number: NumberText, room: number): FittedNumber {
   const { caption, units, size, unitsSize } = number
-  const digits = estTextWidth(caption, size)
+  const digits = /\d/.test(caption) ? numberWidth(caption, size) : estTextWidth(caption, size)
   const besides = (unitsSize: number) => (units ? UNITS_GAP + estTextWidth(units, unitsSize) : 0)
   const scaled = unitsSize * fitScale(digits + besides(unitsSize), room)
   const readable = Math.max(scaled, Math.min(unitsSize, READABLE_SIZE))
   const scale = fitScale(digits, room - besides(readable))
-  return { ...number, size: size * scale, unitsSize: readable, width: digits * scale + besides(readable) }
+  return {
+    ...number,
+    size: size * scale,
+    unitsSize: readable,
+    width: estTextWidth(caption, size) * scale + besides(readable),
+  }
 }
 
 /** What is drawn smaller from the start stays as it is. */
