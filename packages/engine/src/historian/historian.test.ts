@@ -4,6 +4,7 @@ import type { Quality, TagValue } from '@zelmora/plugin-api'
 import type { DataType, TagHistorian } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { Dice } from '../../test-support/random-runs.ts'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testTag } from '../../test-support/test-project.ts'
 import { Historian, type HistorianStatus, MAX_BUFFERED_SAMPLES } from './historian.ts'
@@ -201,11 +202,40 @@ test('a clock set back by an hour does not stop the heartbeats', async () => {
   expect((await stored('T')).map(([ts]) => ts)).toEqual([now - MINUTE, now, now + HOUR - MINUTE])
 })
 
-test('the last of two samples in one millisecond stays', async () => {
-  historian.configure([tag('T')])
-  record('T', 1)
-  record('T', 2)
-  expect(await stored('T')).toEqual([[now, 2]])
+test.each(Array.from({ length: 20 }, (_, seed) => seed))(
+  'random values are all on record in their order, seed %i',
+  async (seed) => {
+    const dice = new Dice(seed)
+    historian.configure([tag('T', { heartbeatMs: 0 })])
+    const clockBehind = dice.pick([0, 300, 20_000, HOUR])
+    const values: number[] = []
+    const came: number[] = []
+    for (let burst = 0; burst < 20; burst++) {
+      // The engine may have stood still, and then takes all at once what waited.
+      now += dice.below(5000)
+      let measured = now - dice.below(3000)
+      for (let count = dice.below(6); count > 0; count--) {
+        measured += dice.below(Math.min(400, now - measured + 1))
+        values.push(values.length)
+        came.push(now)
+        record('T', values.length - 1, measured - clockBehind)
+      }
+      if (dice.chance(30)) historian.flush()
+    }
+    const samples = await stored('T')
+    expect(samples.map(([, v]) => v)).toEqual(values)
+    for (const [index, [ts]] of samples.entries()) expect(ts! - came[index]!).toBeLessThan(10)
+  },
+)
+
+test("a clock that slowly loses time keeps its history at the engine's", async () => {
+  historian.configure([tag('T', { heartbeatMs: 0 })])
+  const start = now
+  for (let minute = 0; minute < 120; minute++, now += MINUTE)
+    record('T', minute, now - (minute * MINUTE) / 120)
+  const delays = (await stored('T')).map(([ts, v]) => start + v! * MINUTE - ts!)
+  expect(Math.max(...delays)).toBeLessThanOrEqual(5000)
+  expect(Math.min(...delays)).toBeGreaterThanOrEqual(0)
 })
 
 test('months are told apart in UTC and each has its own file', async () => {

@@ -3,6 +3,7 @@ import { messageOf, type Tag, type TagHistorian } from '@zelmora/project-schema'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
 import { type HistorianSample, MonthFiles, monthKey, monthSpan } from './month-files.ts'
 import { pruneMonths, type RetentionAction } from './retention.ts'
+import { MOMENT_MS, SampleTimes } from './sample-times.ts'
 import { querySeries, type TagStats, tagStats } from './trend-query.ts'
 
 export const DEFAULT_RETENTION_FLOOR_DAYS = 365
@@ -10,10 +11,6 @@ export const DEFAULT_RETENTION_FLOOR_DAYS = 365
 export const DEFAULT_POINTS = 1500
 /** While writes fail, older samples than these are lost. */
 export const MAX_BUFFERED_SAMPLES = 200_000
-/** Clocks that differ by less are taken as one. */
-const MOMENT_MS = 1000
-/** So long a server may collect values before it sends them. */
-const LONGEST_WAIT_MS = 60_000
 /** Samples of as many tags take some 20 ms to write. */
 const SAMPLES_PER_TRANSACTION = 2000
 
@@ -39,8 +36,7 @@ interface RecordedTag {
   settings: TagHistorian | undefined
   /** The last recorded sample. */
   last?: HistorianSample | undefined
-  /** How far the clock that dates the tag's values is behind the engine's; infinite before the first value. */
-  clockLag: number
+  readonly times: SampleTimes
 }
 
 interface HistorianOptions {
@@ -101,7 +97,7 @@ export class Historian {
       if (!historian.enabled || dataType === 'string') continue
       const known = this.#tags.get(name)
       if (known) known.settings = historian
-      else this.#tags.set(name, { name, settings: historian, clockLag: Number.POSITIVE_INFINITY })
+      else this.#tags.set(name, { name, settings: historian, times: new SampleTimes() })
     }
   }
 
@@ -117,7 +113,7 @@ export class Historian {
     const now = this.#now()
     const v = sampleValue(value.v)
     const q = QUALITY_CODES[value.q]
-    const ts = sampleTime(tag, value, now)
+    const ts = tag.times.next(value, now, last?.ts)
     const isAsGood = last?.q === q && withinDeadband(v, last.v, settings.deadband)
     if (isAsGood && !isHeartbeatDue(tag, now)) return
     this.#add(tag, { tag: name, ts, v, q })
@@ -247,29 +243,6 @@ export class Historian {
 function isHeartbeatDue({ settings, last }: RecordedTag, now: number): boolean {
   if (!settings?.heartbeatMs || !last) return false
   return now - last.ts >= settings.heartbeatMs || last.ts - now > MOMENT_MS
-}
-
-/**
- * Every sample of a tag stands on one clock, the engine's, in the order in which the values came: only then do an outage,
- * a heartbeat and the values of a device whose clock is off follow each other as they did. A value may come late because
- * it waited in its server or because that clock is slow. The least delay of any value is taken for the clock's, and what
- * others have beyond it for their waiting.
- */
-function sampleTime(tag: RecordedTag, { q, ts: own }: Vqt, now: number): number {
-  // What lies ahead is from before the engine's clock was set back.
-  const last = tag.last && tag.last.ts <= now + MOMENT_MS ? tag.last.ts : Number.NEGATIVE_INFINITY
-  const delay = now - own
-  let time = now
-  if (Math.abs(delay) <= MOMENT_MS) {
-    time = Math.floor(own)
-    if (q === 'good') tag.clockLag = 0
-  } else if (q === 'good') {
-    // Others are often dated by the engine itself, and tell nothing of the device's clock.
-    const waited = delay - tag.clockLag
-    if (waited >= 0 && waited <= LONGEST_WAIT_MS && now - waited >= last) time = Math.floor(now - waited)
-    else tag.clockLag = delay
-  }
-  return time < last ? last + 1 : time
 }
 
 function sampleValue(value: TagValue): number | null {

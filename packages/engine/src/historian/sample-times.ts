@@ -1,0 +1,55 @@
+import type { Vqt } from '@zelmora/plugin-api'
+
+/** Clocks that differ by less are taken as one. */
+export const MOMENT_MS = 1000
+/** So long a server may collect values before it sends them. */
+const LONGEST_WAIT_MS = 60_000
+/** No clock that is of any use goes wrong by much in twice this time. */
+const PERIOD_MS = 5 * 60_000
+
+/**
+ * Every sample of a tag stands on one clock, the engine's, in the order in which the values came: only then do an outage,
+ * a heartbeat and the values of a device whose clock is off follow each other as they did. A value may come late because
+ * it waited in its server or because that clock is slow. The least delay of the last minutes is taken for the clock's,
+ * and what others have beyond it for their waiting.
+ */
+export class SampleTimes {
+  #periodStart = Number.NEGATIVE_INFINITY
+  /** Of this period, and of the one before. */
+  #leastDelay = Number.POSITIVE_INFINITY
+  #leastBefore = Number.POSITIVE_INFINITY
+
+  /** The time of a value that comes now, after the sample of `last`. */
+  next(value: Vqt, now: number, last = Number.NEGATIVE_INFINITY): number {
+    // What lies ahead is from before the engine's clock was set back.
+    const before = last <= now + MOMENT_MS ? last : Number.NEGATIVE_INFINITY
+    const time = this.#measuredAt(value, now, before)
+    if (time > before) return time
+    // A file holds one sample of a tag for each millisecond.
+    return Math.min(before + 1, now + MOMENT_MS)
+  }
+
+  #measuredAt({ q, ts: own }: Vqt, now: number, before: number): number {
+    const delay = now - own
+    const isOneClock = Math.abs(delay) <= MOMENT_MS
+    // Others are often dated by the engine itself, and tell nothing of the device's clock.
+    if (q !== 'good') return isOneClock ? Math.floor(own) : now
+    const waited = this.#waited(isOneClock ? 0 : delay, now)
+    if (isOneClock) return Math.floor(own)
+    if (waited <= LONGEST_WAIT_MS && now - waited >= before) return Math.floor(now - waited)
+    this.#leastDelay = delay
+    this.#leastBefore = Number.POSITIVE_INFINITY
+    return now
+  }
+
+  #waited(delay: number, now: number): number {
+    const age = now - this.#periodStart
+    if (age >= PERIOD_MS || age < 0) {
+      this.#leastBefore = age < 2 * PERIOD_MS ? this.#leastDelay : Number.POSITIVE_INFINITY
+      this.#leastDelay = Number.POSITIVE_INFINITY
+      this.#periodStart = now
+    }
+    this.#leastDelay = Math.min(this.#leastDelay, delay)
+    return delay - Math.min(this.#leastDelay, this.#leastBefore)
+  }
+}
