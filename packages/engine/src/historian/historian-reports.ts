@@ -1,9 +1,11 @@
+import { messageOf } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { HISTORIAN_ERROR } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
+import type { ReadBack } from './damaged-months.ts'
 import type { Historian, HistorianStatus } from './historian.ts'
 import type { RetentionAction } from './retention.ts'
 
@@ -22,6 +24,7 @@ export function reportHistorian(parts: HistorianReportsParts): void {
     log.log(...healthLine(status))
     tags.set(HISTORIAN_ERROR, { v: !status.ok, q: 'good', ts: clock.now() })
   }
+  historian.onReadBack = (result) => log.log(...readBackLine(result))
   historian.onRetention = (action) => {
     recordAfterwards(parts, {
       user: 'system',
@@ -37,6 +40,12 @@ function healthLine({ ok, error, buffered, lost }: HistorianStatus): ['info' | '
   if (!ok) return ['error', `historian write failed: ${error}; ${buffered} sample(s) buffered, retrying`]
   const losses = lost > 0 ? ` (${lost} sample(s) lost while the buffer was full)` : ''
   return ['info', `historian writes recovered${losses}`]
+}
+
+function readBackLine({ file, samples, error }: ReadBack): ['info' | 'warn', string] {
+  const done = `${samples} sample(s) of the damaged ${file} are in its month's new file`
+  if (error === undefined) return ['info', `historian: ${done}; the others cannot be read`]
+  return ['warn', `historian: ${done}, and no more until the next start: ${messageOf(error)}`]
 }
 
 function retentionLine({ file, action, tags }: RetentionAction): string {

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Quality, TagValue } from '@zelmora/plugin-api'
 import type { DataType, TagHistorian } from '@zelmora/project-schema'
@@ -322,14 +322,14 @@ test('a file of a newer version is refused and named', () => {
 })
 
 test('a full buffer loses its oldest samples, and is written in turns once writes work again', async () => {
-  writeFileSync(monthFile('2025-06'), 'no database, but long enough to be read as one'.repeat(50))
+  mkdirSync(monthFile('2025-06'))
   historian.configure([tag('T')])
   const start = now
   for (let index = 0; index <= MAX_BUFFERED_SAMPLES; index++, now++) record('T', index)
   historian.flush()
   expect(historian.status).toMatchObject({ ok: false, buffered: MAX_BUFFERED_SAMPLES, lost: 1 })
 
-  rmSync(monthFile('2025-06'))
+  rmdirSync(monthFile('2025-06'))
   onTimer()
   expect(historian.written).toBeGreaterThan(0)
   expect(historian.written).toBeLessThan(MAX_BUFFERED_SAMPLES)

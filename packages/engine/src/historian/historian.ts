@@ -1,7 +1,11 @@
+import { join } from 'node:path'
 import type { Quality, Series, TagValue, Vqt } from '@zelmora/plugin-api'
 import { messageOf, type Tag, type TagHistorian } from '@zelmora/project-schema'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
-import { type HistorianSample, MonthFiles, monthKey, monthSpan } from './month-files.ts'
+import { damagedFiles, type ReadBack, readBackDamaged } from './damaged-months.ts'
+import { type HistorianSample, monthKey, monthSpan } from './month-file.ts'
+import { MonthFiles } from './month-files.ts'
+import { OffTime } from './off-time.ts'
 import { pruneMonths, type RetentionAction } from './retention.ts'
 import { MOMENT_MS, SampleTimes } from './sample-times.ts'
 import { querySeries, type TagStats, tagStats } from './trend-query.ts'
@@ -50,28 +54,35 @@ interface HistorianOptions {
 export class Historian {
   onHealth: ((status: HistorianStatus) => void) | undefined
   onRetention: ((action: RetentionAction) => void) | undefined
+  onReadBack: ((result: ReadBack) => void) | undefined
 
   readonly #files: MonthFiles
   readonly #now: () => number
   readonly #timer: NodeJS.Timeout
+  readonly #offTime: OffTime
   readonly #tags = new Map<string, RecordedTag>()
   #buffer: HistorianSample[] = []
   /** A flush that pauses between two of its transactions. */
   #writing: Steps<void> | undefined
   #status: HistorianStatus = { ok: true, buffered: 0, lost: 0, failures: 0 }
+  #readingBack: Promise<void> | undefined
   #written = 0
+  #isMeasuring = false
   #retentionFloorDays = DEFAULT_RETENTION_FLOOR_DAYS
 
   constructor(
     folder: string,
     { flushMs = 1000, now = Date.now, repeat = setInterval }: HistorianOptions = {},
   ) {
-    this.#files = new MonthFiles(folder)
+    this.#files = new MonthFiles(folder, (damage) => this.#reportDamage(damage))
+    this.#offTime = new OffTime(this.#files, join(folder, 'measured-until'))
     this.#now = now
     this.#timer = repeat(() => {
+      if (this.#isMeasuring) this.#offTime.follow(now())
       this.heartbeat()
       void inSlices(this.#flush())
     }, flushMs).unref()
+    this.#readBackDamaged()
   }
 
   get status(): HistorianStatus {
@@ -92,13 +103,20 @@ export class Historian {
     if (options.retentionFloorDays !== undefined) {
       this.#retentionFloorDays = Math.max(1, Math.floor(options.retentionFloorDays))
     }
-    for (const tag of this.#tags.values()) tag.settings = undefined
-    for (const { name, dataType, historian } of tags) {
-      if (!historian.enabled || dataType === 'string') continue
+    const historized = tags.filter(({ historian, dataType }) => historian.enabled && dataType !== 'string')
+    const names = new Set(historized.map(({ name }) => name))
+    for (const tag of this.#tags.values()) {
+      if (!tag.settings || names.has(tag.name)) continue
+      // Its value is not known from now on.
+      if (tag.last) this.record(tag.name, { v: null, q: 'bad', ts: this.#now() })
+      tag.settings = undefined
+    }
+    for (const { name, historian } of historized) {
       const known = this.#tags.get(name)
       if (known) known.settings = historian
       else this.#tags.set(name, { name, settings: historian, times: new SampleTimes() })
     }
+    this.#isMeasuring = historized.length > 0
   }
 
   isHistorized(tag: string): boolean {
@@ -128,6 +146,7 @@ export class Historian {
   }
 
   #add(tag: RecordedTag, sample: HistorianSample): void {
+    if (!tag.last) this.#offTime.endFor(sample)
     tag.last = sample
     this.#buffer.push(sample)
   }
@@ -153,6 +172,10 @@ export class Historian {
 
   /** Pauses between two transactions. */
   *#writeBuffer(): Steps<void> {
+    const { failures } = this.#status
+    // What a damaged file still holds has to be there first.
+    const gaps = this.#readingBack ? [] : yield* this.#offTime.gaps()
+    this.#buffer.push(...gaps)
     if (this.#buffer.length === 0) return
     const samples = this.#buffer
     this.#buffer = []
@@ -165,10 +188,9 @@ export class Historian {
         first = false
         const portion = ofMonth.slice(done, done + SAMPLES_PER_TRANSACTION)
         try {
-          this.#files.open(month).write(portion)
+          this.#files.write(month, portion)
         } catch (error) {
           errors.push(error)
-          this.#files.forget(month)
           for (const sample of ofMonth.slice(done)) waiting.push(sample)
           break
         }
@@ -176,8 +198,8 @@ export class Historian {
       }
     }
     if (errors.length > 0) this.#keepWaiting(waiting, errors.at(-1))
-    else if (!this.#status.ok) {
-      const { lost, failures } = this.#status
+    else if (!this.#status.ok && this.#status.failures === failures) {
+      const { lost } = this.#status
       this.#status = { ok: true, buffered: this.#buffer.length, lost, failures }
       this.onHealth?.(this.#status)
     }
@@ -199,6 +221,18 @@ export class Historian {
     if (ok) this.onHealth?.(this.#status)
   }
 
+  #reportDamage(damage: string): void {
+    this.#keepWaiting([], new Error(damage))
+    this.#readBackDamaged()
+  }
+
+  #readBackDamaged(): void {
+    if (this.#readingBack || damagedFiles(this.#files.folder).length === 0) return
+    this.#readingBack = readBackDamaged(this.#files, (result) => this.onReadBack?.(result)).finally(() => {
+      this.#readingBack = undefined
+    })
+  }
+
   /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */
   async query(
     tags: readonly string[],
@@ -212,7 +246,11 @@ export class Historian {
 
   async stats(tag: string, from: number, to: number): Promise<TagStats> {
     await inSlices(this.#flush())
-    return inSlices(tagStats(this.#files, tag, from, to))
+    const stats = await inSlices(tagStats(this.#files, tag, from, to))
+    if (!this.#readingBack) return stats
+    // A report is made once.
+    await this.#readingBack
+    return this.stats(tag, from, to)
   }
 
   /** Deletes what has expired at a date that can be trusted, and returns the names of the files that went as a whole. */
@@ -234,6 +272,7 @@ export class Historian {
 
   close(): void {
     clearInterval(this.#timer)
+    if (this.#isMeasuring) this.#offTime.begin(this.#now())
     this.flush()
     this.#files.close()
   }

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testTag } from '../../test-support/test-project.ts'
@@ -26,13 +27,15 @@ afterEach(() => {
   historian.close()
 })
 
-const configure = (days: Record<string, number>, retentionFloorDays = 30) =>
+function configure(days: Record<string, number>, retentionFloorDays = 30) {
+  now = NOW
   historian.configure(
     Object.entries(days).map(([name, retentionDays]) =>
       testTag(name, { historian: { enabled: true, retentionDays } }),
     ),
     { retentionFloorDays },
   )
+}
 
 function record(tag: string, daysAgo: number) {
   now = NOW - daysAgo * DAY
@@ -90,13 +93,17 @@ test('without a project nothing is deleted', async () => {
   record('T', 100)
   configure({})
   expect(await historian.applyRetention(NOW)).toEqual([])
-  expect(await kept('T')).toEqual([100])
+  expect(await kept('T')).toEqual([100, null])
 })
 
 test('a file that cannot be opened goes once no tag can still want it', async () => {
   configure({ T: 1, keeper: 100 })
-  for (const month of ['2025-01', '2025-03']) writeFileSync(join(folder, `hist-${month}.db`), 'x'.repeat(200))
-  await expect(historian.applyRetention(NOW)).rejects.toThrow('file is not a database')
+  for (const month of ['2025-01', '2025-03']) {
+    const newer = new Database(join(folder, `hist-${month}.db`))
+    newer.pragma('user_version = 2')
+    newer.close()
+  }
+  await expect(historian.applyRetention(NOW)).rejects.toThrow('hist-2025-03.db has schema version 2')
   expect(actions).toEqual([{ file: 'hist-2025-01.db', action: 'drop', tags: [] }])
   expect(readdirSync(folder)).toEqual(['hist-2025-03.db'])
 })
@@ -108,7 +115,7 @@ test('a damaged file and foreign names do not stop the others', async () => {
   const foreign = ['hist-2020-1.db', 'hist-2020-01.db.bak']
   for (const name of foreign) writeFileSync(join(folder, name), '')
   writeFileSync(join(folder, 'hist-2025-01.db'), 'not a database at all '.repeat(100))
-  await expect(historian.applyRetention(NOW)).rejects.toThrow('file is not a database')
+  await historian.applyRetention(NOW)
   expect(actions.map((action) => action.file)).toEqual(['hist-2025-03.db', 'hist-2025-04.db'])
   for (const name of foreign) expect(existsSync(join(folder, name))).toBe(true)
 })

@@ -1,5 +1,6 @@
 import type { Steps } from '../base/slices.ts'
-import { type MonthFiles, monthFileName, monthSpan } from './month-files.ts'
+import { monthFileName, monthSpan } from './month-file.ts'
+import type { MonthFiles } from './month-files.ts'
 
 const DAY = 86_400_000
 /** Deleting so many samples takes some 20 ms. */
@@ -55,12 +56,16 @@ function* pruneMonth(
   report: (action: RetentionAction) => void,
 ): Steps<boolean> {
   const file = monthFileName(key)
-  let names: readonly string[]
+  const isPast = monthSpan(key).end <= now - rules.longestDays * DAY
+  let names: readonly string[] | undefined
   try {
-    names = files.find(key)?.tags ?? []
+    names = files.read(key, ({ tags }) => tags)
   } catch (error) {
     // A full disk has no room to open it, and gets none unless it goes.
-    if (monthSpan(key).end > now - rules.longestDays * DAY) throw error
+    if (!isPast) throw error
+  }
+  if (!names) {
+    if (!isPast) return false
     files.drop(key)
     report({ file, action: 'drop', tags: [] })
     return true
@@ -94,9 +99,9 @@ function* pruneMonth(
 function* deleteBefore(files: MonthFiles, key: string, tag: string, cutoff: number): Steps<number> {
   let rows = 0
   for (;;) {
-    const deleted = files.find(key)?.deleteOldest(tag, cutoff, ROWS_PER_STEP) ?? 0
+    const deleted = files.read(key, (file) => file.deleteOldest(tag, cutoff, ROWS_PER_STEP)) ?? 0
+    yield
     if (deleted === 0) return rows
     rows += deleted
-    yield
   }
 }

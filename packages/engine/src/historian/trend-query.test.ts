@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { atOnce } from '../base/slices.ts'
-import { type HistorianSample, MonthFiles, monthKey } from './month-files.ts'
+import { type HistorianSample, monthKey } from './month-file.ts'
+import { MonthFiles } from './month-files.ts'
 import { querySeries, tagStats } from './trend-query.ts'
 
 const JUNE = Date.UTC(2025, 5, 1)
@@ -11,7 +12,7 @@ let files: MonthFiles
 
 beforeEach(() => {
   folder = temporaryFolder()
-  files = new MonthFiles(folder)
+  files = new MonthFiles(folder, () => {})
 })
 
 afterEach(() => {
@@ -24,7 +25,7 @@ function store(samples: [ts: number, v: number | null, q?: number][]) {
     const month = byMonth.get(monthKey(ts)) ?? []
     byMonth.set(monthKey(ts), [...month, { tag: 'T', ts, v, q }])
   }
-  for (const [key, ofMonth] of byMonth) files.open(key).write(ofMonth)
+  for (const [key, ofMonth] of byMonth) files.write(key, ofMonth)
 }
 
 const query = (from: number, to: number, maxPoints: number) =>
@@ -116,7 +117,7 @@ test('a longer span has its gaps where all of it has them, and none where a quie
   const inGap = [false, true, true, true, true, false, false, true, true, false, false]
   expect(gaps(1000)).toEqual({ decimated: false, inGap })
   // A month that does not know the tag changes nothing.
-  files.open('2025-07').write([{ tag: 'U', ts: JUNE + 31 * 86_400_000, v: 1, q: 192 }])
+  files.write('2025-07', [{ tag: 'U', ts: JUNE + 31 * 86_400_000, v: 1, q: 192 }])
   expect(gaps(300)).toEqual({ decimated: true, inGap })
   expect(query(from, JUNE + 40 * 86_400_000, 300).decimated).toBe(true)
 })

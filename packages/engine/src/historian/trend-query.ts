@@ -1,6 +1,7 @@
 import type { Series } from '@zelmora/plugin-api'
 import type { Steps } from '../base/slices.ts'
-import { type MonthFiles, monthSpan } from './month-files.ts'
+import { monthSpan } from './month-file.ts'
+import type { MonthFiles } from './month-files.ts'
 
 /** A tag's figures over a span, of its good and uncertain samples. */
 export interface TagStats {
@@ -50,7 +51,7 @@ function holdsMoreThan(
 ): boolean {
   let count = 0
   for (const month of months) {
-    count += files.find(month)?.count(tag, from, to, limit + 1) ?? 0
+    count += files.read(month, (file) => file.count(tag, from, to, limit + 1)) ?? 0
     if (count > limit) return true
   }
   return false
@@ -65,7 +66,7 @@ function* appendSamples(
   to: number,
 ): Steps<void> {
   for (let start = from; ; ) {
-    const samples = files.find(month)?.samples(series.tag, start, to, SAMPLES_PER_STEP) ?? []
+    const samples = files.read(month, (file) => file.samples(series.tag, start, to, SAMPLES_PER_STEP)) ?? []
     for (const [ts, v, q] of samples) {
       series.ts.push(ts)
       series.v.push(q === 0 ? null : v)
@@ -101,7 +102,9 @@ function* appendExtremes(
     let lowest: number | null = null
     let highest: number | null = null
     for (let step = partStart; step < samplesEnd; step += STEP_MS) {
-      const extremes = files.find(month)?.extremes(series.tag, step, Math.min(step + STEP_MS, samplesEnd))
+      const extremes = files.read(month, (file) =>
+        file.extremes(series.tag, step, Math.min(step + STEP_MS, samplesEnd)),
+      )
       yield
       if (!extremes) return
       const [low, high] = extremes
@@ -116,7 +119,8 @@ function* appendExtremes(
       add(0, lowest)
       add(0.5, highest)
     }
-    if (files.find(month)?.endsInGap(series.tag, partStart, samplesEnd)) add(lowest === null ? 0 : 0.75, null)
+    const last = files.read(month, (file) => file.end(series.tag, partStart, samplesEnd))
+    if (last?.isGap) add(lowest === null ? 0 : 0.75, null)
   }
 }
 
@@ -127,7 +131,7 @@ export function* tagStats(files: MonthFiles, tag: string, from: number, to: numb
     const { start, end } = monthSpan(month)
     const until = Math.min(to, end - 1)
     for (let at = Math.max(from, start); at <= until; at += STEP_MS) {
-      const figures = files.find(month)?.figures(tag, at, Math.min(at + STEP_MS - 1, until))
+      const figures = files.read(month, (file) => file.figures(tag, at, Math.min(at + STEP_MS - 1, until)))
       yield
       if (!figures?.count) continue
       stats.count += figures.count
@@ -135,7 +139,7 @@ export function* tagStats(files: MonthFiles, tag: string, from: number, to: numb
       stats.min = Math.min(stats.min ?? figures.min!, figures.min!)
       stats.max = Math.max(stats.max ?? figures.max!, figures.max!)
     }
-    const last = files.find(month)?.last(tag, from, to)
+    const last = files.read(month, (file) => file.last(tag, from, to))
     if (last) {
       stats.last = last.v
       stats.lastTs = last.ts

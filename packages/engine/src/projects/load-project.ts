@@ -335,12 +335,14 @@ export class ProjectLoader {
 
   /** Leaves the station without a project. */
   async unloadProject(): Promise<void> {
-    const { events, expressions, scripts, sessions, state, tags } = this.#parts
+    const { events, expressions, scripts, sessions, state, stores, tags } = this.#parts
     await this.#takeDown()
     Object.assign(state, { project: undefined, running: undefined, hash: undefined })
     scripts.configure({ scripts: [] })
     expressions.configure({ tags: [] })
     tags.configure(systemTags())
+    // Else it would go on repeating the last values.
+    stores.historian.configure([])
     events.resendAll()
     // They were worked out for a project that is gone.
     sessions.refreshAll()

@@ -1,0 +1,118 @@
+import { closeSync, openSync, readdirSync, statSync, writeSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { testTag } from '../../test-support/test-project.ts'
+import type { ReadBack } from './damaged-months.ts'
+import { Historian, type HistorianStatus } from './historian.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+const JUNE = Date.UTC(2025, 5, 1)
+const PAGE = 4096
+
+let folder: string
+let now: number
+let historian: Historian
+let health: (string | undefined)[]
+let readBack: ReadBack[]
+
+beforeEach(() => {
+  folder = temporaryFolder()
+  now = JUNE
+  health = []
+  readBack = []
+  start()
+})
+
+afterEach(() => historian.close())
+
+function start() {
+  historian = new Historian(folder, { now: () => now, flushMs: DAY })
+  historian.onHealth = ({ error }: HistorianStatus) => health.push(error)
+  historian.onReadBack = (result) => readBack.push(result)
+  historian.configure(['A', 'B'].map((name) => testTag(name, { historian: { enabled: true } })))
+}
+
+const record = (v: number) => {
+  for (const name of ['A', 'B']) historian.record(name, { v, q: 'good', ts: now })
+}
+
+/** Two days of samples, one a minute. */
+function recordDays(): number {
+  for (; now < JUNE + 2 * DAY; now += MINUTE) record((now - JUNE) / MINUTE)
+  historian.flush()
+  return (2 * DAY) / MINUTE
+}
+
+/** Overwrites a part of the file, as a worn card does at a power cut. */
+function damage(from: number, length = PAGE, file = 'hist-2025-06.db') {
+  const handle = openSync(join(folder, file), 'r+')
+  writeSync(handle, Buffer.alloc(length, 0xa5), 0, length, from)
+  closeSync(handle)
+}
+
+const numbers = async (name: string) => {
+  const [series] = await historian.query([name], 0, now, 1e6)
+  return series!.v.filter((v) => v !== null)
+}
+const keptFiles = () => readdirSync(folder).filter((name) => /^hist-2025-06\..+\.db$/.test(name))
+
+test('one bad page costs its samples, and recording goes on at once', async () => {
+  const count = recordDays()
+  historian.close()
+  // Neither the first pages, which name the tables, nor those that the last samples go to.
+  damage(10 * PAGE)
+  start()
+  now += MINUTE
+  record(-1)
+  historian.flush()
+  expect(await numbers('A')).toContain(-1)
+  // The page is found by whoever reads it.
+  for (const name of ['A', 'B']) await historian.stats(name, 0, now)
+  expect(health[0]).toMatch(
+    /^hist-2025-06.db is damaged \(database disk image is malformed\) and kept as hist-2025-06.damaged-.+db$/,
+  )
+  const lost = 2 * count + 2 - (await numbers('A')).length - (await numbers('B')).length
+  expect(lost).toBeGreaterThan(0)
+  expect(lost).toBeLessThan(400)
+  expect(readBack).toEqual([{ file: expect.any(String), samples: expect.any(Number) }])
+  expect(keptFiles()).toEqual([expect.stringContaining('read-back')])
+  now += MINUTE
+  record(-2)
+  historian.flush()
+  expect(health).toEqual([expect.any(String), undefined])
+})
+
+test.each([
+  ['its beginning', () => damage(0, 100)],
+  ['all of it', () => damage(0, statSync(join(folder, 'hist-2025-06.db')).size)],
+])('where %s is lost, a new file begins, and the old one is kept', async (_what, destroy) => {
+  recordDays()
+  historian.close()
+  destroy()
+  start()
+  now += MINUTE
+  record(-1)
+  // Also where the station is switched off at once.
+  historian.flush()
+  historian.close()
+  start()
+  expect(await numbers('A')).toEqual([-1])
+  await vi.waitFor(() => expect(readBack).toMatchObject([{ samples: 0, error: { code: 'SQLITE_NOTADB' } }]))
+  expect(keptFiles()).toEqual([expect.stringContaining('damaged')])
+})
+
+test('damage after damage does not fill the disk', () => {
+  for (let time = 0; time < 6; time++) {
+    now += MINUTE
+    record(time)
+    historian.flush()
+    historian.close()
+    damage(0, 100)
+    start()
+  }
+  historian.flush()
+  expect(keptFiles().length).toBeLessThanOrEqual(3)
+})

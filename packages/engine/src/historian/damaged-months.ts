@@ -1,0 +1,169 @@
+import { existsSync, readdirSync, rmSync, statfsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { moveDurably } from '@zelmora/project-schema/node'
+import Database from 'better-sqlite3'
+import { inSlices, type Steps } from '../base/slices.ts'
+import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './month-file.ts'
+
+/** Of the damaged files: more would fill the disk. */
+const KEPT_FILES = 3
+const SAMPLES_PER_STEP = 5000
+/** What is given up around a page that cannot be read. */
+const SHORTEST_SPAN_MS = 15 * 60_000
+
+const DAMAGED_NAME = /^hist-(\d{4}-\d{2})\.damaged-[\dTZ-]+\.db$/
+/** Of those, all that can be read is in the month's new file. */
+const READ_BACK_NAME = /^hist-(\d{4}-\d{2})\.read-back-[\dTZ-]+\.db$/
+
+/**
+ * Whether an error tells of the file, and not of a disk that is full, a program that has locked it or a missing right. A
+ * worn card does not give a page back at all, or gives an older one, which then knows other tags than the index does.
+ */
+export function isDamage(error: unknown): error is Error {
+  const damage = /^SQLITE_(CORRUPT|NOTADB|IOERR_READ|IOERR_CORRUPTFS|CONSTRAINT_UNIQUE)/
+  return error instanceof Database.SqliteError && damage.test(error.code)
+}
+
+/** Gives a month's file, which must be closed, a name of its own and answers it. */
+export function putAside(folder: string, key: string): string {
+  const moment = new Date().toISOString().replace(/[:.]/g, '-')
+  const name = `hist-${key}.damaged-${moment}.db`
+  rename(folder, monthFileName(key), name)
+  for (const file of allKept(folder).slice(0, -KEPT_FILES)) removeDatabase(join(folder, file))
+  return name
+}
+
+/** The names of those that nobody has read back yet. */
+export function damagedFiles(folder: string): string[] {
+  return filesLike(folder, DAMAGED_NAME)
+}
+
+/** Lets go what is only there in case that somebody wants to look into it. */
+export function dropReadBack(folder: string): void {
+  for (const name of filesLike(folder, READ_BACK_NAME)) removeDatabase(join(folder, name))
+}
+
+/** Deletes what is left of the month's damaged files. */
+export function dropDamaged(folder: string, key: string): void {
+  for (const name of allKept(folder)) if (name.startsWith(`hist-${key}.`)) removeDatabase(join(folder, name))
+}
+
+/** What became of a damaged file. */
+export interface ReadBack {
+  file: string
+  samples: number
+  error?: unknown
+}
+
+interface NewFiles {
+  readonly folder: string
+  readonly isClosed: boolean
+  write(key: string, samples: readonly HistorianSample[]): void
+}
+
+/** What the damaged files still hold goes into the new ones of their months, one after the other. */
+export async function readBackDamaged(files: NewFiles, report: (result: ReadBack) => void): Promise<void> {
+  const seen = new Set<string>()
+  while (!files.isClosed) {
+    // Meanwhile there may be more.
+    const file = damagedFiles(files.folder).find((name) => !seen.has(name))
+    if (!file) return
+    seen.add(file)
+    const result: ReadBack = { file, samples: 0 }
+    try {
+      await inSlices(readBack(files, result))
+    } catch (error) {
+      result.error = error
+    }
+    // After a stop the next start goes on.
+    if (!files.isClosed) report(result)
+  }
+}
+
+/** Whether what a file holds has room a second time. */
+export function hasRoomFor(path: string): boolean {
+  const { bavail, bsize } = statfsSync(path)
+  return bavail * bsize > 2 * statSync(path).size
+}
+
+function* readBack(files: NewFiles, result: ReadBack): Steps<void> {
+  const name = result.file
+  const path = join(files.folder, name)
+  if (!hasRoomFor(path)) throw new Error('the disk has no room for what it holds')
+  const key = DAMAGED_NAME.exec(name)![1]!
+  const file = new MonthFile(path, name)
+  try {
+    for (const tag of file.tags) {
+      for (const samples of readableSamples(file, tag, monthSpan(key))) {
+        if (samples.length > 0) files.write(key, samples)
+        result.samples += samples.length
+        yield
+      }
+    }
+  } finally {
+    file.close()
+  }
+  rename(files.folder, name, name.replace('damaged', 'read-back'))
+}
+
+/** Takes shorter spans where a page is damaged, until only its samples are missing. */
+function* readableSamples(
+  file: MonthFile,
+  tag: string,
+  { start, end }: { start: number; end: number },
+): Generator<HistorianSample[]> {
+  let from = start
+  let span = end - start
+  let isKnown = false
+  while (from < end) {
+    const to = Math.min(from + span, end) - 1
+    try {
+      const rows = file.samples(tag, from, to, SAMPLES_PER_STEP)
+      const samples = rows.map(([ts, v, q]) => ({ tag, ts, v, q })).filter(isPlausible(from, to))
+      from = rows.length < SAMPLES_PER_STEP ? to + 1 : (samples.at(-1)?.ts ?? to) + 1
+      span *= 2
+      isKnown ||= samples.length > 0
+      yield samples
+    } catch (error) {
+      if (!isDamage(error)) throw error
+      // What it held does not go on to the next one.
+      yield isKnown && span <= SHORTEST_SPAN_MS ? [{ tag, ts: from, v: null, q: 0 }] : []
+      if (span > SHORTEST_SPAN_MS) span /= 2
+      else {
+        from = to + 1
+        isKnown = false
+      }
+    }
+  }
+}
+
+/** Not all damage shows as an error. */
+function isPlausible(from: number, to: number): (sample: HistorianSample) => boolean {
+  return ({ ts, v, q }) =>
+    ts >= from && ts <= to && (v === null || typeof v === 'number') && [0, 64, 192].includes(q)
+}
+
+/** What is worth least comes first. */
+function allKept(folder: string): string[] {
+  return [...filesLike(folder, READ_BACK_NAME), ...damagedFiles(folder)]
+}
+
+function filesLike(folder: string, pattern: RegExp): string[] {
+  return readdirSync(folder)
+    .filter((name) => pattern.test(name))
+    .sort()
+}
+
+/** The log that belongs to a database goes by its name. */
+const SUFFIXES = ['', '-wal', '-shm']
+
+function rename(folder: string, from: string, to: string): void {
+  for (const suffix of SUFFIXES) {
+    const file = join(folder, from + suffix)
+    if (existsSync(file)) moveDurably(file, join(folder, to + suffix))
+  }
+}
+
+export function removeDatabase(path: string): void {
+  for (const suffix of SUFFIXES) rmSync(path + suffix, { force: true })
+}

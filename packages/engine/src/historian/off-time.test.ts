@@ -1,0 +1,115 @@
+import { cpSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../test-support/temporary-folder.ts'
+import { testTag } from '../../test-support/test-project.ts'
+import { Historian } from './historian.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+const START = Date.UTC(2025, 4, 28)
+
+let folder: string
+let now: number
+let historian: Historian
+/** What the historian's timer runs. */
+let onTimer: () => void
+
+beforeEach(() => {
+  folder = temporaryFolder()
+  now = START
+  start()
+})
+
+afterEach(() => historian.close())
+
+const lively = testTag('lively', { historian: { enabled: true } })
+const quiet = testTag('quiet', { historian: { enabled: true, heartbeatMs: 0 } })
+
+function start(tags = [lively, quiet]) {
+  historian = new Historian(folder, {
+    now: () => now,
+    repeat: ((run: () => void) => {
+      onTimer = run
+      return setTimeout(() => {}, 0)
+    }) as typeof setInterval,
+  })
+  historian.configure(tags)
+}
+
+function run(ms: number) {
+  for (const end = now + ms; now < end; now += 1000) onTimer()
+}
+
+function record(v: number | null) {
+  for (const name of ['lively', 'quiet'])
+    historian.record(name, { v, q: v === null ? 'bad' : 'good', ts: now })
+}
+
+const stops = {
+  'it was stopped': () => historian.close(),
+  'its power was cut': () => {
+    const left = temporaryFolder()
+    cpSync(folder, left, { recursive: true })
+    historian.close()
+    folder = left
+  },
+}
+
+/** From when to when a tag has no value, in minutes. */
+async function gaps(name: string) {
+  const [series] = await historian.query([name], 0, now, 1e6)
+  const { ts, v } = series!
+  const minute = (index: number) => Math.round((ts[index]! - START) / MINUTE)
+  const endAfter = (index: number) => v.findIndex((value, later) => later > index && value !== null)
+  return v.flatMap((value, index) =>
+    value === null && v[index - 1] !== null ? [[minute(index), minute(endAfter(index))]] : [],
+  )
+}
+
+test.each(Object.entries(stops))(
+  'nothing was measured while the station was off after %s',
+  async (_how, stop) => {
+    record(120)
+    // Over the end of the month.
+    run(5 * DAY)
+    stop()
+    now += 8 * HOUR
+    start()
+    record(120)
+    run(HOUR)
+    record(120)
+    const off = [5 * 24 * 60, (5 * 24 + 8) * 60]
+    expect(await gaps('lively')).toEqual([off])
+    expect(await gaps('quiet')).toEqual([off])
+    // The figures know nothing of it.
+    expect(await historian.stats('quiet', 0, now)).toMatchObject({ count: 2, min: 120, avg: 120, last: 120 })
+  },
+)
+
+test('what was lost before the station stopped stays one gap, and a new tag has none', async () => {
+  record(1)
+  run(HOUR)
+  record(null)
+  run(HOUR)
+  historian.close()
+  now += HOUR
+  start([lively, quiet, testTag('new', { historian: { enabled: true } })])
+  record(2)
+  historian.record('new', { v: 3, q: 'good', ts: now })
+  run(MINUTE)
+  expect(await gaps('lively')).toEqual([[60, 180]])
+  expect(await gaps('quiet')).toEqual([[60, 180]])
+  expect(await gaps('new')).toEqual([])
+})
+
+test('another project ends the tags that it lacks, and no others', async () => {
+  record(1)
+  run(HOUR)
+  historian.configure([lively])
+  run(HOUR)
+  historian.configure([lively, quiet])
+  record(1)
+  expect(await gaps('lively')).toEqual([])
+  expect(await gaps('quiet')).toEqual([[60, 120]])
+})

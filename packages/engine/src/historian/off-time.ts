@@ -1,0 +1,87 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import type { Steps } from '../base/slices.ts'
+import type { HistorianSample } from './month-file.ts'
+import type { MonthFiles } from './month-files.ts'
+
+/** So much of what was measured before a power cut may show as not measured. */
+const NOTED_EVERY_MS = 10_000
+
+/**
+ * Nobody measures while the station is off. After a start, the course of each tag therefore ends where the earlier run
+ * did. A file tells until when that was: a tag that stays as it is may have had its last sample long before.
+ */
+export class OffTime {
+  readonly #files: MonthFiles
+  readonly #file: string
+  /** In milliseconds since 1970; 0 where it is not known. */
+  readonly #earlierEnd: number
+  #notedAt = 0
+  /** The first samples since the start of tags whose earlier course has no end yet. */
+  #begun: HistorianSample[] = []
+
+  constructor(files: MonthFiles, file: string) {
+    this.#files = files
+    this.#file = file
+    this.#earlierEnd = readTime(file)
+  }
+
+  /** The station measures: if its power is cut, the off time begins now. */
+  follow(now: number): void {
+    if (Math.abs(now - this.#notedAt) >= NOTED_EVERY_MS) this.begin(now)
+  }
+
+  begin(now: number): void {
+    this.#notedAt = now
+    try {
+      // In place, for which a full disk has room. The samples of the last seconds are not flushed either.
+      writeFileSync(this.#file, String(now), { flag: existsSync(this.#file) ? 'r+' : 'w' })
+    } catch {
+      // Then the last sample of each tag has to tell it.
+    }
+  }
+
+  /** A tag has its first sample since the start. */
+  endFor(first: HistorianSample): void {
+    this.#begun.push(first)
+  }
+
+  /** The samples that end the earlier courses. */
+  *gaps(): Steps<HistorianSample[]> {
+    const begun = this.#begun
+    if (begun.length === 0) return []
+    this.#begun = []
+    const gaps: HistorianSample[] = []
+    const months = this.#files.keys().reverse()
+    for (const [index, { tag, ts }] of begun.entries()) {
+      try {
+        const end = this.#courseEnd(months, tag, ts)
+        if (end !== undefined) gaps.push({ tag, ts: end, v: null, q: 0 })
+      } catch {
+        // A file is locked, or a full disk has no room to open it. Next time the other tags come first.
+        this.#begun.push(...begun.slice(index + 1), begun[index]!)
+        break
+      }
+      yield
+    }
+    return gaps
+  }
+
+  #courseEnd(months: readonly string[], tag: string, begin: number): number | undefined {
+    for (const month of months) {
+      const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, begin))
+      if (!last) continue
+      const wasMeasuredUntil = this.#earlierEnd < begin ? this.#earlierEnd : 0
+      const end = Math.max(last.ts + 1, wasMeasuredUntil)
+      return last.isGap || end >= begin ? undefined : end
+    }
+    return undefined
+  }
+}
+
+function readTime(file: string): number {
+  try {
+    return Number(readFileSync(file, 'utf8')) || 0
+  } catch {
+    return 0
+  }
+}
