@@ -24,6 +24,9 @@ export interface TimeSpan {
   to: number
 }
 
+/** Of one pen: the historian reduces longer series to their extremes. */
+export const MAX_POINTS = 1200
+
 /** One answer of the historian, with the time that was asked for. */
 export interface TrendAnswer extends TimeSpan {
   series: Series[]
@@ -84,7 +87,9 @@ export function TrendChart({ answer, zoom, onZoom, labelOf, locale }: TrendChart
     const drawn = chart.current!
     // A selection that somebody is drawing would be lost.
     if (drawn.select.width > 0) return
-    const courses = answer.series.map(recordedCourse)
+    // Each bucket has two of the points.
+    const bucketMs = (2 * (answer.to - answer.from)) / MAX_POINTS
+    const courses = answer.series.map((series) => recordedCourse(series, bucketMs))
     drawn.batch(() => {
       drawn.setData(alignCourses(courses, false) as uPlot.AlignedData, false)
       const { from, to } = zoom ?? answer

@@ -6,7 +6,7 @@ import Unplug from 'lucide-react/icons/unplug'
 import { useState } from 'react'
 import { saveCsv } from '../csv-export.ts'
 import { usePoll, useRt } from '../page-context.ts'
-import { type TimeSpan, type TrendAnswer, TrendChart } from './trend-chart.tsx'
+import { MAX_POINTS, type TimeSpan, type TrendAnswer, TrendChart } from './trend-chart.tsx'
 import { firstPens, penCandidates, penColor, trendCsv, withPenToggled } from './trend-pens.ts'
 import './pages.css'
 import './trends.css'
@@ -21,7 +21,6 @@ export const RANGES = [
 ] as const
 
 const REFRESH_MS = 3000
-const MAX_POINTS = 1200
 
 export function TrendsPage() {
   const { project } = useRt()

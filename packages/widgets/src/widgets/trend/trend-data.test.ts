@@ -47,11 +47,24 @@ test('pens share their times, and repeat their last value between their own', ()
 })
 
 test('a recorded line goes on between its samples, however many other pens have there, and ends in a gap', () => {
-  const series = { tag: 'A', ts: [1000, 5000, 7000, 9000], v: [1, 2, null, 3], decimated: false }
+  const series = { tag: 'A', ts: [1000, 3000, 7000, 9000], v: [1, 2, null, 3], decimated: false }
   const others = { times: [2000, 8000, 10_000], values: [0, 0, 0] }
-  const [times, line] = alignCourses([recordedCourse(series), others], false)
-  expect([...times]).toEqual([1, 2, 5, 6.999, 7, 8, 9, 10])
+  const [times, line] = alignCourses([recordedCourse(series, 0), others], false)
+  expect([...times]).toEqual([1, 2, 3, 6.999, 7, 8, 9, 10])
   expect(line).toEqual([1, undefined, 2, 2, null, null, 3, undefined])
+})
+
+test('a recorded value holds until it suddenly changes, also among extremes', () => {
+  const series = { tag: 'A', ts: [0, 60_000, 90_000], v: [1, 1, 2], decimated: false }
+  expect(recordedCourse(series, 30_000)).toMatchObject({
+    times: [0, 60_000, 89_999, 90_000],
+    values: [1, 1, 1, 2],
+  })
+  const extremes = { tag: 'A', ts: [0, 30_000, 60_000, 90_000, 300_000], v: [1, 3, 2, 4, 5], decimated: true }
+  expect(recordedCourse(extremes, 60_000)).toMatchObject({
+    times: [0, 30_000, 60_000, 90_000, 299_999, 300_000],
+    values: [1, 3, 2, 4, 4, 5],
+  })
 })
 
 test('the changes of a device whose clock is slow stand where they came', () => {

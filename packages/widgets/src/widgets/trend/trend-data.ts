@@ -173,10 +173,13 @@ function decisivePoints(values: readonly number[], first: number, last: number):
   return new Set([first, lowest, highest, gap, last].sort((a, b) => a - b))
 }
 
-/** What the historian recorded of a tag, each value held up to the gap behind it. */
-export function recordedCourse(series: Series): Course {
+/**
+ * What the historian recorded of a tag, each value held up to the gap or the sudden change behind it. `bucketMs`: so much
+ * time the extremes of a decimated series stand for.
+ */
+export function recordedCourse(series: Series, bucketMs: number): Course {
   const course = new TagCourse()
-  course.record(series, Number.POSITIVE_INFINITY)
+  course.record(series, series.decimated ? Math.max(HELD_MS, 2 * bucketMs) : HELD_MS)
   return course
 }
 
