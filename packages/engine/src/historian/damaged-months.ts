@@ -57,27 +57,18 @@ export interface ReadBack {
 
 interface NewFiles {
   readonly folder: string
-  readonly isClosed: boolean
   write(key: string, samples: readonly HistorianSample[]): void
 }
 
-/** What the damaged files still hold goes into the new ones of their months, one after the other. */
-export async function readBackDamaged(files: NewFiles, report: (result: ReadBack) => void): Promise<void> {
-  const seen = new Set<string>()
-  while (!files.isClosed) {
-    // Meanwhile there may be more.
-    const file = damagedFiles(files.folder).find((name) => !seen.has(name))
-    if (!file) return
-    seen.add(file)
-    const result: ReadBack = { file, samples: 0 }
-    try {
-      await inSlices(readBack(files, result))
-    } catch (error) {
-      result.error = error
-    }
-    // After a stop the next start goes on.
-    if (!files.isClosed) report(result)
+/** What a damaged file still holds goes into the new one of its month. */
+export async function readBackDamaged(files: NewFiles, file: string): Promise<ReadBack> {
+  const result: ReadBack = { file, samples: 0 }
+  try {
+    await inSlices(readBack(files, result))
+  } catch (error) {
+    result.error = error
   }
+  return result
 }
 
 /** Whether what a file holds has room a second time. */

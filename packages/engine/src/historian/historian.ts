@@ -74,7 +74,10 @@ export class Historian {
     folder: string,
     { flushMs = 1000, now = Date.now, repeat = setInterval }: HistorianOptions = {},
   ) {
-    this.#files = new MonthFiles(folder, (damage) => this.#reportDamage(damage))
+    this.#files = new MonthFiles(folder, (kept, damage) => {
+      this.#keepWaiting([], new Error(damage))
+      this.#readBack(kept)
+    })
     this.#offTime = new OffTime(this.#files, join(folder, 'measured-until'))
     this.#now = now
     this.#timer = repeat(() => {
@@ -82,7 +85,7 @@ export class Historian {
       this.heartbeat()
       void inSlices(this.#flush())
     }, flushMs).unref()
-    this.#readBackDamaged()
+    for (const file of damagedFiles(folder)) this.#readBack(file)
   }
 
   get status(): HistorianStatus {
@@ -221,16 +224,14 @@ export class Historian {
     if (ok) this.onHealth?.(this.#status)
   }
 
-  #reportDamage(damage: string): void {
-    this.#keepWaiting([], new Error(damage))
-    this.#readBackDamaged()
-  }
-
-  #readBackDamaged(): void {
-    if (this.#readingBack || damagedFiles(this.#files.folder).length === 0) return
-    this.#readingBack = readBackDamaged(this.#files, (result) => this.onReadBack?.(result)).finally(() => {
-      this.#readingBack = undefined
+  /** One file after the other. What a stop interrupts is done after the next start. */
+  #readBack(file: string): void {
+    const done = Promise.resolve(this.#readingBack).then(async () => {
+      const result = await readBackDamaged(this.#files, file)
+      if (!this.#files.isClosed) this.onReadBack?.(result)
+      if (this.#readingBack === done) this.#readingBack = undefined
     })
+    this.#readingBack = done
   }
 
   /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */

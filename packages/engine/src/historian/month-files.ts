@@ -16,11 +16,11 @@ const FILE_NAME = /^hist-(\d{4}-\d{2})\.db$/
 /** The historian's folder. Files stay open between uses. A damaged one makes way for a new one, and is kept beside it. */
 export class MonthFiles {
   readonly folder: string
-  readonly #onDamage: (what: string) => void
+  readonly #onDamage: (kept: string, what: string) => void
   readonly #files = new Map<string, MonthFile>()
   isClosed = false
 
-  constructor(folder: string, onDamage: (what: string) => void) {
+  constructor(folder: string, onDamage: (kept: string, what: string) => void) {
     mkdirSync(folder, { recursive: true })
     this.folder = folder
     this.#onDamage = onDamage
@@ -91,7 +91,7 @@ export class MonthFiles {
   #putAside(key: string, error: Error): void {
     this.#close(key)
     const kept = putAside(this.folder, key)
-    this.#onDamage(`${monthFileName(key)} is damaged (${error.message}) and kept as ${kept}`)
+    this.#onDamage(kept, `${monthFileName(key)} is damaged (${error.message}) and kept as ${kept}`)
   }
 
   #close(key: string): void {

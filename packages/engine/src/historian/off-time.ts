@@ -17,7 +17,7 @@ export class OffTime {
   readonly #earlierEnd: number
   #notedAt = 0
   /** The first samples since the start of tags whose earlier course has no end yet. */
-  #begun: HistorianSample[] = []
+  readonly #begun = new Set<HistorianSample>()
 
   constructor(files: MonthFiles, file: string) {
     this.#files = files
@@ -42,31 +42,30 @@ export class OffTime {
 
   /** A tag has its first sample since the start. */
   endFor(first: HistorianSample): void {
-    this.#begun.push(first)
+    this.#begun.add(first)
   }
 
-  /** The samples that end the earlier courses. */
+  /** The samples that end the earlier courses. It never throws. */
   *gaps(): Steps<HistorianSample[]> {
-    const begun = this.#begun
-    if (begun.length === 0) return []
-    this.#begun = []
     const gaps: HistorianSample[] = []
-    const months = this.#files.keys().reverse()
-    for (const [index, { tag, ts }] of begun.entries()) {
-      try {
-        const end = this.#courseEnd(months, tag, ts)
-        if (end !== undefined) gaps.push({ tag, ts: end, v: null, q: 0 })
-      } catch {
-        // A file is locked, or a full disk has no room to open it. Next time the other tags come first.
-        this.#begun.push(...begun.slice(index + 1), begun[index]!)
-        break
+    if (this.#begun.size === 0) return gaps
+    let current: HistorianSample | undefined
+    try {
+      const months = this.#files.keys().reverse()
+      for (current of this.#begun) {
+        const end = this.#courseEnd(months, current)
+        if (end !== undefined) gaps.push({ tag: current.tag, ts: end, v: null, q: 0 })
+        this.#begun.delete(current)
+        yield
       }
-      yield
+    } catch {
+      // A file is locked, or a full disk has no room to open it. Next time the other tags come first.
+      if (current && this.#begun.delete(current)) this.#begun.add(current)
     }
     return gaps
   }
 
-  #courseEnd(months: readonly string[], tag: string, begin: number): number | undefined {
+  #courseEnd(months: readonly string[], { tag, ts: begin }: HistorianSample): number | undefined {
     for (const month of months) {
       const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, begin))
       if (!last) continue
