@@ -7,7 +7,7 @@ import { AlarmEngine } from './alarms/alarm-engine.ts'
 import { AuditLog } from './audit/audit-log.ts'
 import type { EngineParts } from './engine-parts.ts'
 import { Historian } from './historian/historian.ts'
-import { undoInterruptedDeploy } from './projects/interrupted-deploy.ts'
+import { dismissDeployNote, undoInterruptedDeploy } from './projects/interrupted-deploy.ts'
 import { RecipeService } from './recipes/recipe-service.ts'
 import { Recipes } from './recipes/station-recipes.ts'
 import { openRuntimeDb } from './runtime-database/runtime-database.ts'
@@ -50,9 +50,11 @@ export function openStores(
     closers.push(() => db.close())
     const heldOutputs = openHeldOutputNotes(dataDir, db, log.log)
     closers.push(() => heldOutputs.close())
-    // Before anything reads the passwords.
-    if (undoInterruptedDeploy(db, dataDir))
+    // Before anything reads the passwords. In a backup that was made during a deploy, the note outlives its end.
+    if (options.restored) dismissDeployNote(db)
+    else if (undoInterruptedDeploy(db, dataDir)) {
       log.log('warn', 'deploy undone: the engine stopped before its end')
+    }
     const audit = new AuditLog(db, options.station || 'local', clock.now)
     const accounts = new Auth(db, audit, { now: clock.now, log: log.log })
     // Until a project loads, only the built-in administrator has rights.

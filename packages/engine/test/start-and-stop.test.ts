@@ -40,6 +40,19 @@ test('the restored database tells of its restore', async () => {
   expect(engine.parts.stores.audit.query({ action: 'runtime.restore' })).toMatchObject([{ target: 'a.db' }])
 })
 
+test('a backup that was made during a deploy does not undo it', async () => {
+  const engine = await station.start()
+  const { file } = await engine.deployPackage(packageOf(plant), 'cli')
+  // As the copy has it that ended then.
+  noteDeploy(engine.parts.stores.db, station.dataDir, file, [])
+  await engine.stop()
+  const restored = { backup: 'a.db' }
+  const next = await new TestStation({ dataDir: station.dataDir, restored }).start()
+  expect(next.parts.state.project?.name).toBe(plant.name)
+  await next.stop()
+  expect((await station.start()).parts.state.project?.name).toBe(plant.name)
+})
+
 test('an engine waits for one that is about to end', async () => {
   const engine = await station.start()
   const next = new TestStation({ dataDir: station.dataDir })

@@ -83,12 +83,17 @@ export function undoInterruptedDeploy(db: Database, dataDir: string): boolean {
   }
   const stored = file && deploymentPath(dataDir, file)
   if (stored && existsSync(stored)) renameSync(stored, stagingPath(dataDir, file))
+  dismissDeployNote(db)
+  return true
+}
+
+/** For the start, which has to go on where a full disk keeps the note. */
+export function dismissDeployNote(db: Database): void {
   try {
     forgetDeployNote(db)
   } catch {
-    // On a full disk. Without its copies, the note changes nothing more, and the station has to start.
+    // Without its copies, it changes nothing more in the files.
   }
-  return true
 }
 
 function copyOf(path: string): string {
