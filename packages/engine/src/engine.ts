@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events'
 import { url as debuggerAddress } from 'node:inspector'
-import { join } from 'node:path'
 import type {
   DeployResult,
   HostCalls,
@@ -28,7 +27,10 @@ import { longestScriptWork } from './scripts/longest-script-work.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 import { SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
 
-const HOUR = 60 * 60_000
+/** Some panels run for less than an hour a day. */
+const DATE_PERIOD_MS = 5 * 60_000
+/** Once soon after the start, then every hour. */
+const LOOKS_PER_PRUNING = 12
 
 /**
  * The station's engine: starts and stops its parts, which `engine-parts.ts` lists, and passes requests on. An engine starts once; after a stop, a new process makes a new one.
@@ -155,8 +157,15 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
       'project resume': () => deployments.resumeAgain(),
     })
-    const trustedDate = new TrustedDate(join(this.#options.dataDir, 'trusted-date.json'), this.#clock)
-    every(HOUR, { retention: () => this.#prune(trustedDate.follow()) })
+    const trustedDate = new TrustedDate(this.#options.dataDir, this.#clock)
+    let looks = 0
+    every(DATE_PERIOD_MS, {
+      retention: () => {
+        const date = trustedDate.follow()
+        if (looks % LOOKS_PER_PRUNING === 0) this.#prune(date)
+        looks += 1
+      },
+    })
   }
 
   /** On a full disk it fails as long as there is no room, of which the log has told. */

@@ -1,8 +1,17 @@
 import { execFile } from 'node:child_process'
-import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { noteDeploy } from '../src/projects/interrupted-deploy.ts'
 import { type Opener, OpenerEnded } from '../src/projects/opener/project-opener.ts'
 import { eventually } from '../test-support/eventually.ts'
@@ -152,6 +161,27 @@ test('a station comes back on a full disk, and needs no change for it', async ()
     dataDir,
   ])
   expect(stdout).toContain('runs Tanks')
+})
+
+test('old history goes also where the station never runs for a whole hour', async () => {
+  const engine = await station.start()
+  await engine.deployPackage(packageOf(plant), 'cli')
+  await engine.stop()
+  const [date = ''] = readdirSync(station.dataDir).filter((name) => name.startsWith('trusted-date'))
+  const now = station.clock.now()
+  renameSync(join(station.dataDir, date), join(station.dataDir, `trusted-date_${now}_${now}_0`))
+  const old = join(station.dataDir, 'historian', 'hist-2020-01.db')
+  writeFileSync(old, 'no database, but long enough to be read as one'.repeat(50))
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  try {
+    await station.start()
+    vi.advanceTimersByTime(10 * 60_000)
+    await eventually(() => expect(existsSync(old)).toBe(false))
+    expect(station.audit('historian.drop')).toHaveLength(1)
+    await station.engine.stop()
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 describe('a project that does not come back', () => {

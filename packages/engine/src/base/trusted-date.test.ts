@@ -1,29 +1,30 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { TestClock } from '../../test-support/test-clock.ts'
 import { TrustedDate } from './trusted-date.ts'
 
-const HOUR = 3_600_000
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 const YEAR = 365 * DAY
 
 let clock: TestClock
-let file: string
+let folder: string
 let trusted: TrustedDate
 /** The latest that `follow` has answered since the test began. */
 let latest: number
 
 beforeEach(() => {
   clock = new TestClock()
-  file = join(temporaryFolder(), 'date')
+  folder = temporaryFolder()
   latest = 0
   start()
 })
 
 function start() {
-  trusted = new TrustedDate(file, clock)
+  trusted = new TrustedDate(folder, clock)
 }
 
 function run(hours: number) {
@@ -98,16 +99,26 @@ test('nor is that of the first start, and one that was believed is given up once
   expect(trusted.follow()).toBeLessThanOrEqual(clock.now())
 })
 
-test('its file is made at once and written in place, for which a full disk has room', () => {
-  const { ino, size } = statSync(file)
+test('it does so on a panel that is switched on for three quarters of an hour a day', () => {
+  const lags: number[] = []
+  for (let day = 0; day < 200; day++) {
+    for (let look = 0; look < 9; look++) {
+      clock.pass(5 * MINUTE)
+      trusted.follow()
+    }
+    lags.push(lag())
+    rest(DAY - 45 * MINUTE)
+  }
+  expect(Math.max(...lags.slice(-100))).toBeLessThan(70)
+})
+
+test('a full disk keeps it, since it takes no room', () => {
   run(100)
-  expect(statSync(file)).toMatchObject({ ino, size })
+  expect(readdirSync(folder).map((name) => statSync(join(folder, name)).size)).toEqual([0])
 })
 
 test('where nothing can be written the date is known all the same', () => {
-  file = join(temporaryFolder(), 'folder')
-  mkdirSync(file)
-  start()
+  rmSync(folder, { recursive: true })
   run(49)
   expect(lag()).toBeLessThan(3)
 })

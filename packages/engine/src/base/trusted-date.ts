@@ -1,9 +1,9 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { writeDurably } from '@zelmora/project-schema/node'
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { moveDurably } from '@zelmora/project-schema/node'
 import type { Clock } from './clock.ts'
 
-/** Longer than any trial as text. */
-const FILE_LENGTH = 200
+const PREFIX = 'trusted-date'
 /** A wrong date that is put right within so much running time deletes nothing. */
 const TRIAL_MS = 86_400_000
 
@@ -22,23 +22,25 @@ interface Trial {
  * day or two behind the clock, and a few days where the station runs only some hours a day. Time without power counts
  * for nothing.
  *
- * It has a file of its own that never grows: a full disk, which gets room by what is deleted, takes it too.
+ * All of it is in the name of an empty file: a full disk, which gets room only by what is deleted, takes that too.
  */
 export class TrustedDate {
-  readonly #file: string
+  readonly #folder: string
+  #file: string | undefined
   readonly #clock: Clock
   #trial: Trial
   #lookedAt: number
 
-  constructor(file: string, clock: Clock) {
-    this.#file = file
+  constructor(folder: string, clock: Clock) {
+    this.#folder = folder
     this.#clock = clock
     this.#lookedAt = clock.monotonic()
-    this.#trial = readTrial(file)
+    this.#file = readdirSync(folder).find((name) => name.startsWith(`${PREFIX}_`))
+    this.#trial = trialIn(this.#file)
     this.#save()
   }
 
-  /** Looks at the clock, which must happen every hour or so, and answers the date. */
+  /** Looks at the clock and answers the date. What a station runs after the last look before it stops counts for nothing. */
   follow(): number {
     const now = this.#clock.now()
     const lookedAt = this.#clock.monotonic()
@@ -53,20 +55,19 @@ export class TrustedDate {
   }
 
   #save(): void {
-    const text = JSON.stringify(this.#trial).padEnd(FILE_LENGTH)
+    const { trusted, candidate, ranMs } = this.#trial
+    const file = [PREFIX, trusted, candidate, Math.round(ranMs)].join('_')
     try {
-      writeDurably(this.#file, text, existsSync(this.#file) ? 'r+' : 'w')
+      if (this.#file === undefined) writeFileSync(join(this.#folder, file), '')
+      else if (file !== this.#file) moveDurably(join(this.#folder, this.#file), join(this.#folder, file))
+      this.#file = file
     } catch {
       // Until the next start the date is known here.
     }
   }
 }
 
-function readTrial(file: string): Trial {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8'))
-  } catch {
-    // The first start, or a power cut while the file was made.
-    return { trusted: 0, candidate: 0, ranMs: 0 }
-  }
+function trialIn(file = ''): Trial {
+  const [trusted = 0, candidate = 0, ranMs = 0] = file.split('_').slice(1).map(Number)
+  return { trusted, candidate, ranMs }
 }

@@ -38,6 +38,11 @@ export function damagedFiles(folder: string): string[] {
   return filesLike(folder, DAMAGED_NAME)
 }
 
+/** The months that have any, read back or not. */
+export function damagedMonths(folder: string): string[] {
+  return allKept(folder).map((name) => /\d{4}-\d{2}/.exec(name)![0])
+}
+
 /** Lets go what is only there in case that somebody wants to look into it. */
 export function dropReadBack(folder: string): void {
   for (const name of filesLike(folder, READ_BACK_NAME)) removeDatabase(join(folder, name))

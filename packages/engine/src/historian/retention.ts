@@ -1,4 +1,5 @@
 import type { Steps } from '../base/slices.ts'
+import { damagedMonths } from './damaged-months.ts'
 import { monthFileName, monthSpan } from './month-file.ts'
 import type { MonthFiles } from './month-files.ts'
 
@@ -35,7 +36,7 @@ export function* pruneMonths(
 ): Steps<string[]> {
   const dropped: string[] = []
   const failures: unknown[] = []
-  for (const key of files.keys()) {
+  for (const key of new Set([...files.keys(), ...damagedMonths(files.folder)].sort())) {
     if (monthSpan(key).start >= now - rules.floorDays * DAY) continue
     try {
       if (yield* pruneMonth(files, key, rules, now, report)) dropped.push(monthFileName(key))
