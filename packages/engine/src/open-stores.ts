@@ -10,6 +10,7 @@ import { Historian } from './historian/historian.ts'
 import { dismissDeployNote, undoInterruptedDeploy } from './projects/interrupted-deploy.ts'
 import { RecipeService } from './recipes/recipe-service.ts'
 import { Recipes } from './recipes/station-recipes.ts'
+import { letCopyGo } from './runtime-database/runtime-backups.ts'
 import { openRuntimeDb } from './runtime-database/runtime-database.ts'
 import { type HeldOutputNotes, openHeldOutputNotes } from './writes/held-output-notes.ts'
 
@@ -46,7 +47,7 @@ export function openStores(
   }
   try {
     mkdirSync(join(dataDir, DEPLOYMENTS_DIR), { recursive: true })
-    const db = openRuntimeDb(dataDir)
+    const db = openRuntimeDb(dataDir, 'NORMAL', () => letCopyGo(dataDir))
     closers.push(() => db.close())
     const heldOutputs = openHeldOutputNotes(dataDir, db, log.log)
     closers.push(() => heldOutputs.close())

@@ -11,9 +11,11 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { noteDeploy } from '../src/projects/interrupted-deploy.ts'
 import { type Opener, OpenerEnded } from '../src/projects/opener/project-opener.ts'
+import { runtimeDbPath } from '../src/runtime-database/runtime-database.ts'
 import { eventually } from '../test-support/eventually.ts'
 import { bundleForNode } from '../test-support/killed-processes/typescript-child.ts'
 import { openFilesHere } from '../test-support/open-files-here.ts'
@@ -143,13 +145,16 @@ test('a second engine on the folder of a running one does not start', async () =
   expect(engine.parts.stores.audit.verify()).toMatchObject({ ok: true })
 })
 
-test('a station comes back on a full disk, and needs no change for it', async () => {
+test('a station comes back on a full disk also after an update, and needs no change for it', async () => {
   // Where the engine runs from its sources, the process that opens packages is built at its first use.
   const { dataDir, engine } = await startTestStation({ opener: undefined })
   await engine.deployPackage(packageOf({ name: 'Tanks' }, [engineer]), 'cli')
   // A deploy that the full disk ended.
   noteDeploy(engine.parts.stores.db, dataDir, undefined, [{ path: join(dataDir, 'site.json') }])
   await engine.stop()
+  const older = new Database(runtimeDbPath(dataDir))
+  older.exec('ALTER TABLE alarm_state DROP COLUMN shelvedLeft; DROP INDEX audit_ts')
+  older.close()
   const file = bundleForNode('start-engine')
   // No file can grow.
   const limits = "trap '' XFSZ; ulimit -f 0"

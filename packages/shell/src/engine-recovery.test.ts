@@ -117,6 +117,19 @@ test('a restore that fails leaves the database where it is', async () => {
   expect([read('runtime.db'), databases()]).toEqual(['broken', ['runtime.db', 'runtime.db-wal']])
 })
 
+test('of the databases that were set aside, the newest stay', async () => {
+  for (let day = 1; day <= 8; day++) {
+    put('runtime.db', String(day))
+    await quarantineRuntimeDb(dataDir, new Date(2025, 0, day))
+  }
+  await completeRecovery(dataDir)
+  const folder = join(dataDir, 'quarantine')
+  const kept = readdirSync(folder)
+    .sort()
+    .map((name) => read(join('quarantine', name, 'runtime.db')))
+  expect(kept).toEqual(['4', '5', '6', '7', '8'])
+})
+
 test('what a power cut interrupted is completed', async () => {
   // After the main file was moved away, before the rest and the copy followed.
   rmSync(join(dataDir, 'runtime.db'))

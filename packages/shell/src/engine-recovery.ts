@@ -13,6 +13,9 @@ import {
 
 /** The main file goes first: without it, the others mean nothing to the engine. */
 const DB_FILES = [RUNTIME_DB_FILE, 'runtime.db-wal', 'runtime.db-shm']
+const QUARANTINE_DIR = 'quarantine'
+/** The one that was damaged, and some copies that were tried in its place. */
+const KEPT_DATABASES = 5
 /** A whole copy that only has to take its place. */
 const RESTORING = 'runtime.db.restoring'
 
@@ -100,6 +103,7 @@ export async function startFresh(dataDir: string): Promise<void> {
 
 /** Ends what a power cut interrupted, before an engine takes a missing database for an empty station. */
 export async function completeRecovery(dataDir: string): Promise<void> {
+  await pruneQuarantine(dataDir)
   const files = await readdir(dataDir)
   if (files.includes(RUNTIME_DB_FILE)) {
     await rm(join(dataDir, RESTORING), { force: true })
@@ -114,7 +118,7 @@ export async function quarantineRuntimeDb(dataDir: string, now = new Date()): Pr
   const present = await readdir(dataDir)
   const files = DB_FILES.filter((name) => present.includes(name))
   if (files.length === 0) return undefined
-  const folder = await newFolder(join(dataDir, 'quarantine'), now.toISOString().replace(/[:.]/g, '-'))
+  const folder = await newFolder(join(dataDir, QUARANTINE_DIR), now.toISOString().replace(/[:.]/g, '-'))
   const moved: string[] = []
   try {
     for (const name of files) {
@@ -126,6 +130,15 @@ export async function quarantineRuntimeDb(dataDir: string, now = new Date()): Pr
     throw error
   }
   return folder
+}
+
+/** Else they would fill a small disk. What cannot be removed is no reason to keep the engine from starting. */
+async function pruneQuarantine(dataDir: string): Promise<void> {
+  const folder = join(dataDir, QUARANTINE_DIR)
+  const names = await readdir(folder).catch(() => [])
+  for (const name of names.sort().slice(0, -KEPT_DATABASES)) {
+    await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
+  }
 }
 
 async function newFolder(parent: string, name: string): Promise<string> {

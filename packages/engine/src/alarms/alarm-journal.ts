@@ -4,6 +4,7 @@ import { LATEST_TIME } from '../base/clock.ts'
 import type { Steps } from '../base/slices.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
 import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
+import { columnsOf } from '../runtime-database/runtime-database.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
 
 /** A row of `alarm_state`: what survives a restart of the engine. */
@@ -34,6 +35,16 @@ interface JournalRow {
   comment: string | null
 }
 
+const STATE_COLUMNS = [
+  'key',
+  'acked',
+  'ackBy',
+  'shelvedUntil',
+  'shelvedBy',
+  'shelvedReason',
+  'shelvedLeft',
+] as const satisfies (keyof SavedAlarmState)[]
+
 const TEN_MINUTES = 600_000
 const DAY = 86_400_000
 /** More activations than this in ten minutes are more than one operator can follow. */
@@ -43,7 +54,7 @@ const FLOOD_LIMIT = 10
 export class AlarmJournal {
   readonly #db: Database
   readonly #insertEvent: Statement
-  readonly #saveState: Statement
+  readonly #saveState: Statement<[SavedAlarmState]>
   readonly #readStates: Statement
   readonly #search
 
@@ -54,9 +65,11 @@ export class AlarmJournal {
          (ts, akey, tag, alarm_id, class_id, priority, event, message, value, user, comment)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
+    // On a full disk, an update may have found no room for the newest column.
+    const columns = STATE_COLUMNS.filter((column) => columnsOf(db, 'alarm_state').has(column))
     this.#saveState = db.prepare(
-      `INSERT OR REPLACE INTO alarm_state ("key", acked, ackBy, shelvedUntil, shelvedBy, shelvedReason, shelvedLeft)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT OR REPLACE INTO alarm_state (${columns.map((column) => `"${column}"`)})
+       VALUES (${columns.map((column) => `@${column}`)})`,
     )
     this.#readStates = db.prepare('SELECT * FROM alarm_state')
     this.#search = new JournalSearch<{ tag: string }, JournalRow, AlarmEvent>(
@@ -100,15 +113,15 @@ export class AlarmJournal {
 
   #save(alarm: AlarmRuntime): void {
     const { shelved } = alarm
-    this.#saveState.run(
-      alarm.key,
-      alarm.acked ? 1 : 0,
-      storedText(alarm.ackBy),
-      shelved?.until ?? null,
-      storedText(shelved?.by),
-      storedText(shelved?.reason),
-      shelved?.savedLeft ?? null,
-    )
+    this.#saveState.run({
+      key: alarm.key,
+      acked: alarm.acked ? 1 : 0,
+      ackBy: storedText(alarm.ackBy),
+      shelvedUntil: shelved?.until ?? null,
+      shelvedBy: storedText(shelved?.by),
+      shelvedReason: storedText(shelved?.reason),
+      shelvedLeft: shelved?.savedLeft ?? null,
+    })
   }
 
   /** The saved states; a damaged row is left out and does not stop the others. */
@@ -175,10 +188,15 @@ function toAlarmEvent(row: JournalRow): AlarmEvent {
 
 function rowSane(row: unknown): row is SavedAlarmState {
   if (typeof row !== 'object' || row === null) return false
-  const { key, acked, ackBy, shelvedUntil, shelvedBy, shelvedReason, shelvedLeft } = row as Record<
-    string,
-    unknown
-  >
+  const {
+    key,
+    acked,
+    ackBy,
+    shelvedUntil,
+    shelvedBy,
+    shelvedReason,
+    shelvedLeft = null,
+  } = row as Record<string, unknown>
   return (
     typeof key === 'string' &&
     key !== '' &&

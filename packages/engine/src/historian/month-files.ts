@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import Database from 'better-sqlite3'
+import { isDiskFull } from '../runtime-database/runtime-database.ts'
 import {
   dropDamaged,
   dropReadBack,
@@ -63,7 +63,7 @@ export class MonthFiles {
       // Its next use reads it anew.
       this.#close(key)
       if (isDamage(error)) this.#putAside(key, error)
-      if (error instanceof Database.SqliteError && error.code === 'SQLITE_FULL') dropReadBack(this.folder)
+      if (isDiskFull(error)) dropReadBack(this.folder)
       throw error
     }
   }

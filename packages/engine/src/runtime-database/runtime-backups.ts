@@ -153,11 +153,15 @@ function keepRoom(dataDir: string, bytes: number, now: number, statDisk: typeof 
     return false
   }
   for (;;) {
-    const copies = listBackups(dataDir, now)
-    if (hasRoom(copies)) return true
-    if (copies.length <= 1) return false
-    rotateBackups(dataDir, copies.length - 1, now)
+    if (hasRoom(listBackups(dataDir, now))) return true
+    if (!letCopyGo(dataDir, now)) return false
   }
+}
+
+/** Lets the copy go that is worth least, but never the newest. Answers whether one went. */
+export function letCopyGo(dataDir: string, now = Date.now()): boolean {
+  const copies = listBackups(dataDir, now)
+  return copies.length > 1 && rotateBackups(dataDir, copies.length - 1, now).length > 0
 }
 
 function sizeOfAll(files: string[]): number {

@@ -6,7 +6,14 @@ import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { AuditLog } from '../audit/audit-log.ts'
-import { metaGet, metaSet, openRuntimeDb, RUNTIME_DB_MIGRATIONS, runtimeDbPath } from './runtime-database.ts'
+import {
+  metaGet,
+  metaSet,
+  openRuntimeDb,
+  prepareRuntimeDb,
+  RUNTIME_DB_MIGRATIONS,
+  runtimeDbPath,
+} from './runtime-database.ts'
 import { migrateSchema } from './schema-migration.ts'
 
 let folder: string
@@ -109,6 +116,28 @@ test('refuses a file that a newer build wrote', () => {
     'runtime.db has schema version 4, but this Zelmora build only knows up to version 3. It was written by a newer ' +
       'Zelmora; update Zelmora or restore a backup made by this version.',
   )
+})
+
+test('an update on a full disk does without what it can, and other files make room for the rest', () => {
+  const open = (steps: number) => {
+    const db = new Database(':memory:')
+    migrateSchema(db, 'runtime.db', RUNTIME_DB_MIGRATIONS.slice(0, steps))
+    db.pragma(`max_page_count = ${db.pragma('page_count', { simple: true })}`)
+    return db
+  }
+  const withoutIndex = open(3)
+  prepareRuntimeDb(withoutIndex)
+  expect(columns(withoutIndex, 'alarm_state')).toContain('shelvedLeft')
+
+  expect(() => prepareRuntimeDb(open(2))).toThrow('database or disk is full')
+  const db = open(2)
+  let copies = 2
+  prepareRuntimeDb(db, () => {
+    copies -= 1
+    if (copies === 0) db.pragma('max_page_count = 1000')
+    return true
+  })
+  expect([version(db), copies]).toEqual([3, 0])
 })
 
 test('refuses a damaged file', () => {

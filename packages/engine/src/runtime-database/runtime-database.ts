@@ -116,19 +116,26 @@ const LATER_COLUMNS = {
   alarm_state: { shelvedLeft: 'INTEGER' },
 }
 
+/** Lets something go on a full disk, if there still is something that may. */
+type MakeRoom = () => boolean
+
 export function runtimeDbPath(dataDir: string): string {
   return join(dataDir, RUNTIME_DB_FILE)
 }
 
 /** Opens the station's database at the newest schema, or fails and leaves the file for a recovery. */
-export function openRuntimeDb(dataDir: string, sync: 'NORMAL' | 'FULL' = 'NORMAL'): Database.Database {
+export function openRuntimeDb(
+  dataDir: string,
+  sync: 'NORMAL' | 'FULL' = 'NORMAL',
+  makeRoom?: MakeRoom,
+): Database.Database {
   mkdirSync(dataDir, { recursive: true })
   const db = openAlone(runtimeDbPath(dataDir))
   try {
     db.pragma(`synchronous = ${sync}`)
     db.pragma('foreign_keys = ON')
     assertIntact(db)
-    prepareRuntimeDb(db)
+    prepareRuntimeDb(db, makeRoom)
     db.pragma(`busy_timeout = ${LOCK_WAIT_MS}`)
     return db
   } catch (error) {
@@ -200,23 +207,47 @@ function openAlone(path: string): Database.Database {
 }
 
 /** Gives an open database, which may live in memory, all tables, columns and indexes of the newest schema. */
-export function prepareRuntimeDb(db: Database.Database): void {
-  migrateSchema(db, RUNTIME_DB_FILE, RUNTIME_DB_MIGRATIONS)
-  addLaterColumns(db)
-  db.exec(ADDITIONS)
+export function prepareRuntimeDb(db: Database.Database, makeRoom: MakeRoom = () => false): void {
+  withRoom(makeRoom, () => {
+    migrateSchema(db, RUNTIME_DB_FILE, RUNTIME_DB_MIGRATIONS)
+    addLaterColumns(db, 'users')
+  })
+  try {
+    withRoom(makeRoom, () => {
+      addLaterColumns(db, 'alarm_state')
+      db.exec(ADDITIONS)
+    })
+  } catch (error) {
+    // The station can do without them until a start finds room.
+    if (!isDiskFull(error)) throw error
+  }
 }
 
-function columnsOf(db: Database.Database, table: string): Set<string> {
+function withRoom(makeRoom: MakeRoom, change: () => void): void {
+  for (;;) {
+    try {
+      change()
+      return
+    } catch (error) {
+      if (!isDiskFull(error) || !makeRoom()) throw error
+    }
+  }
+}
+
+/** The second one where a file may not grow for another reason, such as a quota. */
+export function isDiskFull(error: unknown): boolean {
+  return error instanceof Database.SqliteError && ['SQLITE_FULL', 'SQLITE_IOERR_WRITE'].includes(error.code)
+}
+
+export function columnsOf(db: Database.Database, table: string): Set<string> {
   const columns = db.pragma(`table_info(${table})`) as { name: string }[]
   return new Set(columns.map((column) => column.name))
 }
 
-function addLaterColumns(db: Database.Database): void {
-  for (const [table, columns] of Object.entries(LATER_COLUMNS)) {
-    const present = columnsOf(db, table)
-    for (const [name, type] of Object.entries(columns)) {
-      if (!present.has(name)) db.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}`)
-    }
+function addLaterColumns(db: Database.Database, table: keyof typeof LATER_COLUMNS): void {
+  const present = columnsOf(db, table)
+  for (const [name, type] of Object.entries(LATER_COLUMNS[table])) {
+    if (!present.has(name)) db.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}`)
   }
 }
 
