@@ -79,8 +79,6 @@ test('one bad page costs its samples, and recording goes on at once', async () =
   expect(lost).toBeLessThan(400)
   expect(readBack).toEqual([{ file: expect.any(String), samples: expect.any(Number) }])
   expect(keptFiles()).toEqual([expect.stringContaining('read-back')])
-  now += MINUTE
-  record(-2)
   historian.flush()
   expect(health).toEqual([expect.any(String), undefined])
 })

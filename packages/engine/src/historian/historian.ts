@@ -179,7 +179,7 @@ export class Historian {
     // What a damaged file still holds has to be there first.
     const gaps = this.#readingBack ? [] : yield* this.#offTime.gaps()
     this.#buffer.push(...gaps)
-    if (this.#buffer.length === 0) return
+    if (this.#buffer.length === 0 && this.#status.ok) return
     const samples = this.#buffer
     this.#buffer = []
     const waiting: HistorianSample[] = []
