@@ -81,7 +81,8 @@ export class Historian {
     this.#offTime = new OffTime(this.#files, join(folder, 'measured-until'))
     this.#now = now
     this.#timer = repeat(() => {
-      if (this.#isMeasuring) this.#offTime.follow(now())
+      const unmeasuredSince = this.#offTime.follow(now(), this.#isMeasuring)
+      if (unmeasuredSince !== undefined) this.#interrupt(unmeasuredSince)
       this.heartbeat()
       void inSlices(this.#flush())
     }, flushMs).unref()
@@ -145,6 +146,17 @@ export class Historian {
     const now = this.#now()
     for (const tag of this.#tags.values()) {
       if (tag.last && isHeartbeatDue(tag, now)) this.#add(tag, { ...tag.last, ts: now })
+    }
+  }
+
+  /** Every value is there again, but has not been in between. */
+  #interrupt(since: number): void {
+    const now = this.#now()
+    for (const tag of this.#tags.values()) {
+      const { last, settings } = tag
+      if (!settings || !last || last.ts >= now) continue
+      this.#add(tag, { tag: tag.name, ts: Math.max(last.ts + 1, since), v: null, q: QUALITY_CODES.bad })
+      this.#add(tag, { ...last, ts: now })
     }
   }
 

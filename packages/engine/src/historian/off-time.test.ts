@@ -87,6 +87,34 @@ test.each(Object.entries(stops))(
   },
 )
 
+test.each([
+  // A machine without a clock of its own goes on where it stopped, until the network tells it the time.
+  ['the machine slept', HOUR],
+  ['its clock was put right', 8 * HOUR],
+])('nor was it while %s', async (_why, ms) => {
+  record(120)
+  run(HOUR)
+  now += ms
+  run(HOUR)
+  const off = [60, 60 + ms / MINUTE]
+  expect(await gaps('lively')).toEqual([off])
+  expect(await gaps('quiet')).toEqual([off])
+})
+
+test('nor was it before a clock without a battery had been told the time', async () => {
+  record(120)
+  run(3 * HOUR)
+  historian.close()
+  now -= HOUR / 2
+  start()
+  record(120)
+  run(MINUTE)
+  now += 8 * HOUR
+  run(MINUTE)
+  expect((await gaps('quiet')).at(-1)).toEqual([180, 8 * 60 + 151])
+  expect((await gaps('lively')).at(-1)).toEqual([180, 8 * 60 + 151])
+})
+
 test('what was lost before the station stopped stays one gap, and a new tag has none', async () => {
   record(1)
   run(HOUR)

@@ -6,6 +6,9 @@ import type { MonthFiles } from './month-files.ts'
 /** So much of what was measured before a power cut may show as not measured. */
 const NOTED_EVERY_MS = 10_000
 
+/** No work holds up the engine for so long. */
+const STANDSTILL_MS = 60_000
+
 /**
  * Nobody measures while the station is off. After a start, the course of each tag therefore ends where the earlier run
  * did. A file tells until when that was: a tag that stays as it is may have had its last sample long before.
@@ -16,6 +19,7 @@ export class OffTime {
   /** In milliseconds since 1970; 0 where it is not known. */
   readonly #earlierEnd: number
   #notedAt = 0
+  #followedAt = Number.POSITIVE_INFINITY
   /** The first samples since the start of tags whose earlier course has no end yet. */
   readonly #begun = new Set<HistorianSample>()
 
@@ -25,9 +29,15 @@ export class OffTime {
     this.#earlierEnd = readTime(file)
   }
 
-  /** The station measures: if its power is cut, the off time begins now. */
-  follow(now: number): void {
-    if (Math.abs(now - this.#notedAt) >= NOTED_EVERY_MS) this.begin(now)
+  /**
+   * Every second. Answers since when nobody measured, if the machine has slept or its clock has been set ahead: without a
+   * battery, a clock goes on where it was switched off, until the network tells it the time.
+   */
+  follow(now: number, isMeasuring: boolean): number | undefined {
+    const before = this.#followedAt
+    this.#followedAt = now
+    if (isMeasuring && Math.abs(now - this.#notedAt) >= NOTED_EVERY_MS) this.begin(now)
+    return now - before > STANDSTILL_MS ? Math.max(before, this.#earlierEndBefore(now)) : undefined
   }
 
   begin(now: number): void {
@@ -65,12 +75,16 @@ export class OffTime {
     return gaps
   }
 
+  /** What lies ahead is from before the clock was set back. */
+  #earlierEndBefore(time: number): number {
+    return this.#earlierEnd < time ? this.#earlierEnd : 0
+  }
+
   #courseEnd(months: readonly string[], { tag, ts: begin }: HistorianSample): number | undefined {
     for (const month of months) {
       const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, begin))
       if (!last) continue
-      const wasMeasuredUntil = this.#earlierEnd < begin ? this.#earlierEnd : 0
-      const end = Math.max(last.ts + 1, wasMeasuredUntil)
+      const end = Math.max(last.ts + 1, this.#earlierEndBefore(begin))
       return last.isGap || end >= begin ? undefined : end
     }
     return undefined
