@@ -184,12 +184,17 @@ test('values that were read just before a heartbeat are there after it too', asy
   historian.heartbeat()
   record('T', 2, now - 20)
   record('T', 3, now - 10)
-  expect(await stored('T')).toEqual([
-    [start, 1],
-    [now, 1],
-    [now + 1, 2],
-    [now + 2, 3],
-  ])
+  const samples = await stored('T')
+  expect(samples.map(([, v]) => v)).toEqual([1, 1, 2, 3])
+  expect([samples[0]![0], samples[3]![0]]).toEqual([start, now])
+})
+
+test('thousands of values in one millisecond are all there', async () => {
+  historian.configure([tag('T')])
+  for (let v = 0; v < 5000; v++) record('T', v, now - 90_000)
+  const samples = await stored('T')
+  expect(samples.map(([, v]) => v)).toEqual(Array.from({ length: 5000 }, (_, v) => v))
+  expect(samples.at(-1)![0]).toBe(now)
 })
 
 test('a clock set back by an hour does not stop the heartbeats', async () => {
@@ -224,7 +229,7 @@ test.each(Array.from({ length: 20 }, (_, seed) => seed))(
     }
     const samples = await stored('T')
     expect(samples.map(([, v]) => v)).toEqual(values)
-    for (const [index, [ts]] of samples.entries()) expect(ts! - came[index]!).toBeLessThan(10)
+    for (const [index, [ts]] of samples.entries()) expect(ts!).toBeLessThanOrEqual(came[index]!)
   },
 )
 

@@ -66,6 +66,9 @@ export class MonthFile {
   readonly #tagIds: Map<string, number>
   readonly #insertTag: Database.Statement
   readonly #insert: Database.Statement
+  readonly #isThere: Database.Statement
+  readonly #before: Database.Statement
+  readonly #moveBack: Database.Statement
   readonly #count: Database.Statement
   readonly #samples: Database.Statement
   readonly #extremes: Database.Statement
@@ -86,7 +89,14 @@ export class MonthFile {
       const rows = db.prepare<[], [string, number]>('SELECT name, id FROM tags').raw().all()
       this.#tagIds = new Map(rows)
       this.#insertTag = db.prepare('INSERT INTO tags (name) VALUES (?)')
-      this.#insert = db.prepare('INSERT OR REPLACE INTO samples (tag_id, ts, v, q) VALUES (?, ?, ?, ?)')
+      this.#insert = db.prepare(
+        'INSERT INTO samples (tag_id, ts, v, q) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
+      )
+      this.#isThere = db
+        .prepare('SELECT 1 FROM samples WHERE tag_id = ? AND ts = ? AND v IS ? AND q = ?')
+        .pluck()
+      this.#before = db.prepare('SELECT MAX(ts) FROM samples WHERE tag_id = ? AND ts < ?').pluck()
+      this.#moveBack = db.prepare('UPDATE samples SET ts = ts - ? WHERE tag_id = ? AND ts BETWEEN ? AND ?')
       const span = 'FROM samples WHERE tag_id = ? AND ts >= ? AND ts <= ?'
       this.#count = db.prepare(`SELECT COUNT(*) FROM (SELECT 1 ${span} LIMIT ?)`).pluck()
       this.#samples = db.prepare(`SELECT ts, v, q ${span} ORDER BY ts LIMIT ?`).raw()
@@ -121,9 +131,24 @@ export class MonthFile {
     this.#written = true
     this.#db.transaction(() => {
       for (const { tag, ts, v, q } of samples) {
-        this.#insert.run(this.#tagIds.get(tag) ?? this.#addTag(tag), ts, v, q)
+        const row = [this.#tagIds.get(tag) ?? this.#addTag(tag), ts, v, q] as const
+        if (this.#insert.run(...row).changes > 0 || this.#isThere.get(...row)) continue
+        this.#makeRoom(row[0], ts)
+        this.#insert.run(...row)
       }
     })()
+  }
+
+  /**
+   * Of several values in one millisecond, the latest stands there, and the others before it. The more there are, the
+   * further they move, so that not every one of them moves all others.
+   */
+  #makeRoom(id: number, ts: number): void {
+    const before = (first: number) => this.#before.get(id, first) as number | null
+    let first = ts
+    while (before(first) === first - 1) first -= 1
+    const room = first - 1 - (before(first) ?? 0)
+    this.#moveBack.run(Math.min(ts - first + 1, room), id, first, ts)
   }
 
   #addTag(tag: string): number {

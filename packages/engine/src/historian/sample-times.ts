@@ -23,10 +23,7 @@ export class SampleTimes {
   next(value: Vqt, now: number, last = Number.NEGATIVE_INFINITY): number {
     // What lies ahead is from before the engine's clock was set back.
     const before = last <= now + MOMENT_MS ? last : Number.NEGATIVE_INFINITY
-    const time = this.#measuredAt(value, now, before)
-    if (time > before) return time
-    // A file holds one sample of a tag for each millisecond.
-    return Math.min(before + 1, now + MOMENT_MS)
+    return Math.max(before, this.#measuredAt(value, now, before))
   }
 
   #measuredAt({ q, ts: own }: Vqt, now: number, before: number): number {
