@@ -40,24 +40,26 @@ function compareRecording(name: string, tagCount: number, perTag: number, second
   const tags = Array.from({ length: tagCount }, (_, index) => `Pump${index}.Speed`)
   const db = openRaw(`${tagCount}-${perTag}.db`)
   const insert = db.prepare('INSERT OR REPLACE INTO samples VALUES (?, ?, ?, ?)')
-  const step = 1000 / perTag
+  const step = Math.max(1, 1000 / perTag)
   let rawTime = START
   let time = START
-  const historian = openHistorian(`${tagCount}-${perTag}`, tags, () => time)
+  let now = START
+  const historian = openHistorian(`${tagCount}-${perTag}`, tags, () => now)
   compareTimes(
     name,
     () => {
-      for (let second = 0; second < seconds; second++, time += 1000) {
+      for (let second = 0; second < seconds; second++, time += perTag * step) {
         for (const tag of tags) {
           for (let index = 0; index < perTag; index++) {
-            historian.record(tag, { v: (time + index) % 977, q: 'good', ts: time + index * step })
+            now = time + index * step
+            historian.record(tag, { v: (time + index) % 977, q: 'good', ts: now })
           }
         }
         historian.flush()
       }
     },
     () => {
-      for (let second = 0; second < seconds; second++, rawTime += 1000) {
+      for (let second = 0; second < seconds; second++, rawTime += perTag * step) {
         db.exec('BEGIN')
         for (let id = 1; id <= tagCount; id++) {
           for (let index = 0; index < perTag; index++) {

@@ -131,10 +131,10 @@ export class MonthFile {
     this.#written = true
     this.#db.transaction(() => {
       for (const { tag, ts, v, q } of samples) {
-        const row = [this.#tagIds.get(tag) ?? this.#addTag(tag), ts, v, q] as const
-        if (this.#insert.run(...row).changes > 0 || this.#isThere.get(...row)) continue
-        this.#makeRoom(row[0], ts)
-        this.#insert.run(...row)
+        const id = this.#tagIds.get(tag) ?? this.#addTag(tag)
+        if (this.#insert.run(id, ts, v, q).changes > 0 || this.#isThere.get(id, ts, v, q)) continue
+        this.#makeRoom(id, ts)
+        this.#insert.run(id, ts, v, q)
       }
     })()
   }
