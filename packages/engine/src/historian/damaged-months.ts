@@ -17,11 +17,19 @@ const READ_BACK_NAME = /^hist-(\d{4}-\d{2})\.read-back-[\dTZ-]+\.db$/
 
 /**
  * Whether an error tells of the file, and not of a disk that is full, a program that has locked it or a missing right. A
- * worn card does not give a page back at all, or gives an older one, which then knows other tags than the index does.
+ * worn card may give back an older page, which then knows other tags than the index does.
  */
 export function isDamage(error: unknown): error is Error {
-  const damage = /^SQLITE_(CORRUPT|NOTADB|IOERR_READ|IOERR_CORRUPTFS|CONSTRAINT_UNIQUE)/
-  return error instanceof Database.SqliteError && damage.test(error.code)
+  return hasCode(error, /^SQLITE_(CORRUPT|NOTADB|CONSTRAINT_UNIQUE)/)
+}
+
+/** Whether the disk does not give a page back. It may have been away for a moment only. */
+export function isUnreadable(error: unknown): error is Error {
+  return hasCode(error, /^SQLITE_IOERR_(READ|CORRUPTFS)$/)
+}
+
+function hasCode(error: unknown, pattern: RegExp): boolean {
+  return error instanceof Database.SqliteError && pattern.test(error.code)
 }
 
 /** Gives a month's file, which must be closed, a name of its own and answers it. */
@@ -121,7 +129,7 @@ function* readableSamples(
       isKnown ||= samples.length > 0
       yield samples
     } catch (error) {
-      if (!isDamage(error)) throw error
+      if (!isDamage(error) && !isUnreadable(error)) throw error
       // What it held does not go on to the next one.
       yield isKnown && span <= SHORTEST_SPAN_MS ? [{ tag, ts: from, v: null, q: 0 }] : []
       if (span > SHORTEST_SPAN_MS) span /= 2

@@ -259,11 +259,12 @@ export class Historian {
 
   async stats(tag: string, from: number, to: number): Promise<TagStats> {
     await inSlices(this.#flush())
-    const stats = await inSlices(tagStats(this.#files, tag, from, to))
-    if (!this.#readingBack) return stats
-    // A report is made once.
+    const stats = () => inSlices(tagStats(this.#files, tag, from, to))
+    const found = await stats()
+    if (!this.#readingBack) return found
+    // A report is made once: it waits for what a damaged file still holds.
     await this.#readingBack
-    return this.stats(tag, from, to)
+    return stats()
   }
 
   /** Deletes what has expired at a date that can be trusted, and returns the names of the files that went as a whole. */

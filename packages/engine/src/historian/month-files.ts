@@ -6,10 +6,14 @@ import {
   dropReadBack,
   hasRoomFor,
   isDamage,
+  isUnreadable,
   putAside,
   removeDatabase,
 } from './damaged-months.ts'
 import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './month-file.ts'
+
+/** One write a second is tried: the disk will not give the page back any more. */
+const WORN_AFTER = 30
 
 const FILE_NAME = /^hist-(\d{4}-\d{2})\.db$/
 
@@ -18,6 +22,8 @@ export class MonthFiles {
   readonly folder: string
   readonly #onDamage: (kept: string, what: string) => void
   readonly #files = new Map<string, MonthFile>()
+  /** So many writes in a row have met a page that the disk did not give back. */
+  #unreadable = 0
   isClosed = false
 
   constructor(folder: string, onDamage: (kept: string, what: string) => void) {
@@ -59,10 +65,13 @@ export class MonthFiles {
   write(key: string, samples: readonly HistorianSample[]): void {
     try {
       this.#open(key).write(samples)
+      this.#unreadable = 0
     } catch (error) {
       // Its next use reads it anew.
       this.#close(key)
-      if (isDamage(error)) this.#putAside(key, error)
+      if (isUnreadable(error)) this.#unreadable += 1
+      if (isDamage(error) || (isUnreadable(error) && this.#unreadable >= WORN_AFTER))
+        this.#putAside(key, error)
       if (isDiskFull(error)) dropReadBack(this.folder)
       throw error
     }
@@ -90,6 +99,7 @@ export class MonthFiles {
 
   #putAside(key: string, error: Error): void {
     this.#close(key)
+    this.#unreadable = 0
     const kept = putAside(this.folder, key)
     this.#onDamage(kept, `${monthFileName(key)} is damaged (${error.message}) and kept as ${kept}`)
   }
