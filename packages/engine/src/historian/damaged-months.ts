@@ -28,6 +28,10 @@ export function isUnreadable(error: unknown): error is Error {
   return hasCode(error, /^SQLITE_IOERR_(READ|CORRUPTFS)$/)
 }
 
+export function isFull(error: unknown): boolean {
+  return hasCode(error, /^SQLITE_FULL$/)
+}
+
 function hasCode(error: unknown, pattern: RegExp): boolean {
   return error instanceof Database.SqliteError && pattern.test(error.code)
 }

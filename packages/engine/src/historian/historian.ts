@@ -81,8 +81,8 @@ export class Historian {
     this.#offTime = new OffTime(this.#files, join(folder, 'measured-until'))
     this.#now = now
     this.#timer = repeat(() => {
-      const unmeasuredSince = this.#offTime.follow(now(), this.#isMeasuring)
-      if (unmeasuredSince !== undefined) this.#interrupt(unmeasuredSince)
+      this.#endStandstill(now())
+      this.#offTime.follow(now(), this.#isMeasuring)
       this.heartbeat()
       void inSlices(this.#flush())
     }, flushMs).unref()
@@ -131,8 +131,9 @@ export class Historian {
   record(name: string, value: Vqt): void {
     const tag = this.#tags.get(name)
     if (!tag?.settings) return
-    const { last, settings } = tag
     const now = this.#now()
+    this.#endStandstill(now)
+    const { last, settings } = tag
     const v = sampleValue(value.v)
     const q = QUALITY_CODES[value.q]
     const ts = tag.times.next(value, now, last?.ts)
@@ -150,8 +151,9 @@ export class Historian {
   }
 
   /** Every value is there again, but has not been in between. */
-  #interrupt(since: number): void {
-    const now = this.#now()
+  #endStandstill(now: number): void {
+    const since = this.#offTime.takeStandstill(now)
+    if (since === undefined) return
     for (const tag of this.#tags.values()) {
       const { last, settings } = tag
       if (!settings || !last || last.ts >= now) continue

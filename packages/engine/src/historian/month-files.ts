@@ -1,18 +1,18 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { isDiskFull } from '../runtime-database/runtime-database.ts'
 import {
   dropDamaged,
   dropReadBack,
   hasRoomFor,
   isDamage,
+  isFull,
   isUnreadable,
   putAside,
   removeDatabase,
 } from './damaged-months.ts'
 import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './month-file.ts'
 
-/** One write a second is tried: the disk will not give the page back any more. */
+/** One write a second is tried. After so many, the disk will not give the page back any more. */
 const WORN_AFTER = 30
 
 const FILE_NAME = /^hist-(\d{4}-\d{2})\.db$/
@@ -72,7 +72,7 @@ export class MonthFiles {
       if (isUnreadable(error)) this.#unreadable += 1
       if (isDamage(error) || (isUnreadable(error) && this.#unreadable >= WORN_AFTER))
         this.#putAside(key, error)
-      if (isDiskFull(error)) dropReadBack(this.folder)
+      if (isFull(error)) dropReadBack(this.folder)
       throw error
     }
   }

@@ -95,6 +95,8 @@ test.each([
   record(120)
   run(HOUR)
   now += ms
+  // Some values come before the next second.
+  historian.record('lively', { v: 130, q: 'good', ts: now })
   run(HOUR)
   const off = [60, 60 + ms / MINUTE]
   expect(await gaps('lively')).toEqual([off])

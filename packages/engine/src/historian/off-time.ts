@@ -29,15 +29,21 @@ export class OffTime {
     this.#earlierEnd = readTime(file)
   }
 
-  /**
-   * Every second. Answers since when nobody measured, if the machine has slept or its clock has been set ahead: without a
-   * battery, a clock goes on where it was switched off, until the network tells it the time.
-   */
-  follow(now: number, isMeasuring: boolean): number | undefined {
-    const before = this.#followedAt
+  /** Every second: if the power is cut, the off time begins now. */
+  follow(now: number, isMeasuring: boolean): void {
     this.#followedAt = now
     if (isMeasuring && Math.abs(now - this.#notedAt) >= NOTED_EVERY_MS) this.begin(now)
-    return now - before > STANDSTILL_MS ? Math.max(before, this.#earlierEndBefore(now)) : undefined
+  }
+
+  /**
+   * Answers once since when nobody measured, if the machine has slept or its clock has been set ahead: without a battery,
+   * a clock goes on where it was switched off, until the network tells it the time.
+   */
+  takeStandstill(now: number): number | undefined {
+    if (now - this.#followedAt <= STANDSTILL_MS) return undefined
+    const since = Math.max(this.#followedAt, this.#earlierEndBefore(now))
+    this.#followedAt = now
+    return since
   }
 
   begin(now: number): void {

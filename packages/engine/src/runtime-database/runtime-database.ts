@@ -235,7 +235,7 @@ function withRoom(makeRoom: MakeRoom, change: () => void): void {
 }
 
 /** The second one where a file may not grow for another reason, such as a quota. */
-export function isDiskFull(error: unknown): boolean {
+function isDiskFull(error: unknown): boolean {
   return error instanceof Database.SqliteError && ['SQLITE_FULL', 'SQLITE_IOERR_WRITE'].includes(error.code)
 }
 
