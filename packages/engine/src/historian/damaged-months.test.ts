@@ -1,9 +1,9 @@
-import { closeSync, openSync, readdirSync, statSync, writeSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, statSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testTag } from '../../test-support/test-project.ts'
-import type { ReadBack } from './damaged-months.ts'
+import { putAside, type ReadBack } from './damaged-months.ts'
 import { Historian, type HistorianStatus } from './historian.ts'
 
 const MINUTE = 60_000
@@ -100,6 +100,17 @@ test.each([
   expect(await numbers('A')).toEqual([-1])
   await vi.waitFor(() => expect(readBack).toMatchObject([{ samples: 0, error: { code: 'SQLITE_NOTADB' } }]))
   expect(keptFiles()).toEqual([expect.stringContaining('damaged')])
+})
+
+test('the latest damage is kept, whatever its month', () => {
+  for (const month of ['2025-06', '2025-05', '2025-04', '2025-03', '2025-02']) {
+    writeFileSync(join(folder, `hist-${month}.db`), month)
+    vi.setSystemTime(Date.now() + 1000)
+    putAside(folder, month)
+  }
+  vi.useRealTimers()
+  const kept = readdirSync(folder).filter((name) => name.includes('damaged'))
+  expect(kept.map((name) => name.slice(5, 12))).toEqual(['2025-02', '2025-03', '2025-04'])
 })
 
 test('damage after damage does not fill the disk', () => {

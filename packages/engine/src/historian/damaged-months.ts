@@ -156,10 +156,11 @@ function allKept(folder: string): string[] {
   return [...filesLike(folder, READ_BACK_NAME), ...damagedFiles(folder)]
 }
 
+/** In the order in which they were put aside. */
 function filesLike(folder: string, pattern: RegExp): string[] {
-  return readdirSync(folder)
-    .filter((name) => pattern.test(name))
-    .sort()
+  const names = readdirSync(folder).filter((name) => pattern.test(name))
+  const moment = (name: string) => name.slice(-'2025-06-01T12-00-00-000Z.db'.length)
+  return names.sort((a, b) => (moment(a) < moment(b) ? -1 : 1))
 }
 
 /** The log that belongs to a database goes by its name. */
