@@ -172,6 +172,17 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await query('SELECT large, amount, flag FROM v')).toMatchObject({ decimals: [1] })
   })
 
+  test('a switch fits columns of switches, numbers and texts, and is found in them', async () => {
+    const columns = ['flag boolean', 'i smallint', 'r real', 'n numeric(5, 2)', 'b bit(1)', 'name varchar(5)']
+    await exec(['DROP TABLE IF EXISTS s', `CREATE TABLE s (${columns.join(', ')})`])
+    const all = [true, true, true, true, true, true]
+    const none = all.map(() => false)
+    await exec([statement('INSERT INTO s VALUES (?, ?, ?, ?, ?, ?), (?, ?, ?, ?, ?, ?)', [...all, ...none])])
+    const found = 'SELECT i, r, name FROM s WHERE flag = ? AND i = ? AND n = ?'
+    expect(await rows(found, true, true, true)).toEqual([[1, 1, isPostgres ? 'true' : '1']])
+    expect(await rows(found, false, false, false)).toEqual([[0, 0, isPostgres ? 'false' : '0']])
+  })
+
   test('an upsert updates a row even when it is so already', async () => {
     const update = statement('UPDATE t SET name = ? WHERE id = ?', ['a', 1])
     const insert = statement('INSERT INTO t (name, id) VALUES (?, ?)', ['a', 1])
@@ -255,6 +266,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
   test('a statement leaves nothing behind on its connection', async () => {
     adapter = adapterWith({ poolMax: 1 })
     await query(isPostgres ? 'SET search_path TO nowhere' : 'USE information_schema')
+    expect(await rows('SELECT name FROM t WHERE id = ?', true)).toEqual([['a']])
     if (isPostgres) await query('SET SESSION AUTHORIZATION pg_monitor')
     await query(isPostgres ? 'SET ROLE pg_monitor' : "SET SESSION sql_mode = 'ANSI'")
     await exec(

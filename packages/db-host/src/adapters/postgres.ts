@@ -6,6 +6,7 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
+import type { SqlValue } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import pg from 'pg'
 import { timeLeft } from '../call-time.ts'
@@ -54,11 +55,13 @@ const types = {
 interface ServerLink {
   parse(statement: { text: string }): void
   bind(values: object): void
+  describe(statement: { type: 'S'; name: string }): void
   execute(request: { portal?: string; rows?: number }): void
   sendCopyFail(reason: string): void
   sync(): void
 }
 interface DriverQuery extends pg.Query {
+  text: string
   portal: string
   prepare(link: ServerLink): void
   handleCommandComplete(message: unknown, link: ServerLink): void
@@ -84,6 +87,38 @@ class WriteQuery extends DriverQuery {
     // While it waited for data, the server passed over the first one.
     link.sync()
   }
+}
+
+/** Asks what the server takes the statement's values for. */
+class TypesQuery extends DriverQuery {
+  override prepare(link: ServerLink): void {
+    link.parse(this)
+    link.describe({ type: 'S', name: '' })
+    link.sync()
+  }
+}
+
+const hasSwitch = ({ values }: DbStatement) => values.some((value) => typeof value === 'boolean')
+
+const { BIT, FLOAT4, FLOAT8, INT2, INT4, INT8, NUMERIC, VARBIT } = pg.types.builtins
+const NUMBERS: ReadonlySet<number> = new Set([BIT, FLOAT4, FLOAT8, INT2, INT4, INT8, NUMERIC, VARBIT])
+
+/** Where the server wants a number, it refuses "true": a switch is 1 or 0 there, as it is in other databases. */
+async function withSwitchesAsNumbers(client: pg.Client, statement: DbStatement): Promise<DbStatement> {
+  if (!hasSwitch(statement)) return statement
+  let types: number[] = []
+  const onTypes = (message: { dataTypeIDs: number[] }) => {
+    types = message.dataTypeIDs
+  }
+  client.connection.once('parameterDescription', onTypes)
+  try {
+    await run(client, new TypesQuery(settingsOf(statement)))
+  } finally {
+    client.connection.off('parameterDescription', onTypes)
+  }
+  const fitting = (value: SqlValue, index: number) =>
+    typeof value === 'boolean' && NUMBERS.has(types[index]!) ? Number(value) : value
+  return { ...statement, values: statement.values.map(fitting) }
 }
 
 /**
@@ -177,7 +212,7 @@ export function postgresAdapter(config: Config): DbAdapter {
     work: (client: pg.Client) => Promise<Result>,
   ): Promise<Result> {
     return slots.use(endsAt, async (client) => {
-      await client.query(`RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; BEGIN; ${timeout(endsAt)}`)
+      await client.query(begin(endsAt))
       try {
         const result = await work(client)
         timeLeft(endsAt)
@@ -209,14 +244,16 @@ export function postgresAdapter(config: Config): DbAdapter {
         )
       return slots.use(endsAt, async (client) => {
         try {
-          const outcome = await run(
-            client,
-            new ReadQuery(statement, limits.maxRows + 1, endsAt),
-            (row, so) => {
-              setColumns(so)
-              result.push(row)
-            },
-          )
+          let asked = statement
+          if (hasSwitch(statement)) {
+            await client.query(begin(endsAt))
+            asked = await withSwitchesAsNumbers(client, statement)
+            await client.query('COMMIT')
+          }
+          const outcome = await run(client, new ReadQuery(asked, limits.maxRows + 1, endsAt), (row, so) => {
+            setColumns(so)
+            result.push(row)
+          })
           setColumns(outcome)
           return result.result()
         } catch (error) {
@@ -243,7 +280,8 @@ export function postgresAdapter(config: Config): DbAdapter {
             continue
           }
           if (index > 0 || seen) await client.query(timeout(endsAt))
-          rowsAffected.push((await run(client, new WriteQuery(statement))).rowCount ?? 0)
+          const query = new WriteQuery(await withSwitchesAsNumbers(client, statement))
+          rowsAffected.push((await run(client, query)).rowCount ?? 0)
         }
         return { rowsAffected, ms: Math.round(performance.now() - startedAt) }
       })
@@ -262,4 +300,6 @@ export function postgresAdapter(config: Config): DbAdapter {
   }
 }
 
+const begin = (endsAt: number) =>
+  `RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; BEGIN; ${timeout(endsAt)}`
 const timeout = (endsAt: number) => `SET LOCAL statement_timeout = ${timeLeft(endsAt)}`
