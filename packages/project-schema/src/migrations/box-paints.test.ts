@@ -71,3 +71,13 @@ test('an override without a style is filled up like a fresh element, and has no 
     child: { props: {}, style: { fills: [red] } },
   })
 })
+
+test.each([
+  [{ style: { fills: [red], strokeWidth: 3 } }, { strokes: [surface] }],
+  [{ props: { fill: '#e5484d', radius: 0 } }, { strokes: [surface], strokeWidth: 1 }],
+])('an instance that changes the outline of a box %j keeps the rest of its paint', (box, style) => {
+  const change = { props: { stroke: 'var(--hmi-surface)' } }
+  expect(convertOverride(migrate20to21, { type: 'core.rect', ...box }, change)).toEqual({
+    child: { props: {}, style },
+  })
+})

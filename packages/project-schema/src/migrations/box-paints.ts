@@ -12,10 +12,7 @@ const BOX_DEFAULTS: ReadonlyMap<unknown, { fill: string; radius: number }> = new
 
 /** To 1.11: `style` is the one store of a box's paint, and a group that paints anything is a frame. */
 export function migrate20to21(project: JsonRecord): JsonRecord {
-  return rewriteElements(project, {
-    element: appearanceEl,
-    override: (override, masterChild) => mapOverride(override, masterChild.type),
-  })
+  return rewriteElements(project, { element: appearanceEl, override: mapOverride })
 }
 
 function appearanceEl(element: JsonRecord): JsonRecord {
@@ -23,13 +20,16 @@ function appearanceEl(element: JsonRecord): JsonRecord {
   return boxEl(element)
 }
 
-function mapOverride(override: JsonRecord, type: unknown): JsonRecord {
+function mapOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
+  const { type } = masterChild
   if (type === 'core.level') return withChanges(override, { props: foldFillColor(override.props) })
-  const { props, style } = boxEl({ type, props: override.props, style: override.style })
+  const change = { type, props: override.props, style: override.style }
+  const { props, style } = boxEl(change, boxEl(masterChild).style)
   return withChanges(override, { props, style })
 }
 
-function boxEl(element: JsonRecord): JsonRecord {
+/** What a change to a master's child does not paint keeps the paint of `masterStyle`. */
+function boxEl(element: JsonRecord, masterStyle?: unknown): JsonRecord {
   const defaults = BOX_DEFAULTS.get(element.type)
   if (!defaults) return element
   const props = recordOf(element.props)
@@ -37,7 +37,7 @@ function boxEl(element: JsonRecord): JsonRecord {
   const box = isPainted
     ? withChanges(element, {
         props: withChanges(props, { fill: undefined, stroke: undefined, radius: undefined }),
-        style: boxStyle(element.style, props, defaults),
+        style: boxStyle(element.style, props, defaults, masterStyle),
       })
     : element
   const { fills, strokes } = recordOf(box.style)
@@ -46,14 +46,19 @@ function boxEl(element: JsonRecord): JsonRecord {
 }
 
 /** The style with the paint that the properties give; the box's defaults fill in only where there was no style. */
-function boxStyle(stored: unknown, props: JsonRecord, defaults: { fill: string; radius: number }): unknown {
-  const isFresh = !isRecord(stored)
+function boxStyle(
+  stored: unknown,
+  props: JsonRecord,
+  defaults: { fill: string; radius: number },
+  masterStyle: unknown,
+): unknown {
+  const isFresh = !isRecord(stored) && !isRecord(masterStyle)
   const style: JsonRecord = { ...recordOf(stored) }
   if (givesColor(props, 'fill')) style.fills = paints(props.fill)
   else if (isFresh && !isNonePaint(defaults.fill)) style.fills = paints(defaults.fill)
   if (givesColor(props, 'stroke')) {
     style.strokes = paints(props.stroke)
-    style.strokeWidth ??= 1
+    if (!Object.hasOwn(recordOf(masterStyle), 'strokeWidth')) style.strokeWidth ??= 1
   }
   if (Object.hasOwn(props, 'radius')) style.radius = Math.max(0, numberOf(props.radius) ?? 0)
   else if (isFresh && defaults.radius !== 0) style.radius = defaults.radius

@@ -22,5 +22,9 @@ test('an override states the clipping only where it has a style', () => {
   expect(convertOverride(migrate25to26, panel, { style: { fills: [] } })).toEqual({
     child: { style: { fills: [], clip: true } },
   })
+  const open = { ...panel, style: { clip: false } }
+  expect(convertOverride(migrate25to26, open, { style: { fills: [] } })).toEqual({
+    child: { style: { fills: [], clip: false } },
+  })
   expect(convertOverride(migrate25to26, panel, { props: {} })).toEqual({ child: { props: {} } })
 })

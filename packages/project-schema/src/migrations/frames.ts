@@ -6,10 +6,7 @@ const FRAME_TYPES: unknown[] = ['core.panel', 'core.frame']
 
 /** To 1.16: panels are frames, and every frame says whether it clips its content. */
 export function migrate25to26(project: JsonRecord): JsonRecord {
-  return rewriteElements(project, {
-    element: withFrameClip,
-    override: (override, masterChild) => frameOverride(override, masterChild.type),
-  })
+  return rewriteElements(project, { element: withFrameClip, override: frameOverride })
 }
 
 function withFrameClip(element: JsonRecord): JsonRecord {
@@ -17,13 +14,13 @@ function withFrameClip(element: JsonRecord): JsonRecord {
   return withChanges(element, { type: 'core.frame', style: withClip(recordOf(element.style)) })
 }
 
-function frameOverride(override: JsonRecord, type: unknown): JsonRecord {
+function frameOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
   const { style } = override
-  return FRAME_TYPES.includes(type) && isRecord(style)
-    ? withChanges(override, { style: withClip(style) })
-    : override
+  if (!FRAME_TYPES.includes(masterChild.type) || !isRecord(style)) return override
+  const { clip } = withClip(recordOf(masterChild.style))
+  return withChanges(override, { style: withClip(style, clip) })
 }
 
-function withClip(style: JsonRecord): JsonRecord {
-  return typeof style.clip === 'boolean' ? style : withChanges(style, { clip: true })
+function withClip(style: JsonRecord, clip: unknown = true): JsonRecord {
+  return typeof style.clip === 'boolean' ? style : withChanges(style, { clip })
 }

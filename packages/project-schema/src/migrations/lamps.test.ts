@@ -44,6 +44,7 @@ test.each([
     { states: digital('red', 'blue') },
   ],
   [{ type: 'core.digIO' }, { shape: 'square', showLabel: true }, { body: 'square' }],
+  [{ type: 'core.digIO', props: { showLabel: false, label: 'P1' } }, { showLabel: true }, { label: 'P1' }],
 ])('a change to %j: %j', (child, props, after) => {
   expect(convertOverride(migrate24to25, child, { props })).toEqual({ child: { props: after } })
 })

@@ -61,6 +61,7 @@ function lampOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord
         ...(holdsAny(props, { onColor, offColor, faultColor }) && { states: digRows(merged(NO_DIG_KEYS)) }),
         ...(Object.hasOwn(props, 'shape') && { body: lampBody(props.shape) }),
         ...hiddenLabel(props),
+        ...(props.showLabel === true && changedFields(['label'], masterChild.props, props)),
       }),
     })
   }
