@@ -47,6 +47,17 @@ describe('one animation', () => {
       10,
       'low',
     ],
+    [
+      'a switch lies in a range as 0 or 1',
+      animation('visibility', {
+        ranges: [
+          { max: 0.5, value: false },
+          { min: 1, value: true },
+        ],
+      }),
+      true,
+      true,
+    ],
     ['no text lies in a range', animation('fill', { ranges: [{ value: 'any' }] }), '5', undefined],
     ['sizes may be text', animation('w'), ' 120 ', 120],
     ['but no units', animation('w'), '12px', undefined],

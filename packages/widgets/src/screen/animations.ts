@@ -88,9 +88,11 @@ function stateMatches({ match }: AnimationState, value: ExpressionValue): boolea
   return typeof match === 'number' && typeof value === 'boolean' && match === Number(value)
 }
 
+/** As in a state, a switch counts as 0 or 1. */
 function rangeHolds({ min, max }: AnimationRange, value: ExpressionValue): boolean {
-  if (typeof value !== 'number' || !Number.isFinite(value)) return false
-  return (min === undefined || min <= value) && (max === undefined || value <= max)
+  const number = typeof value === 'boolean' ? Number(value) : value
+  if (typeof number !== 'number' || !Number.isFinite(number)) return false
+  return (min === undefined || min <= number) && (max === undefined || number <= max)
 }
 
 function coerced(kind: AnimationKind, value: unknown): Result {

@@ -23,6 +23,7 @@ test.each<[TagValue | undefined, object]>([
   [3, { visible: true, text: '3', rotate: 3 }],
   ['OFF ', { fill: 'OFF', visible: false, text: 'OFF ' }],
   [false, { visible: false, text: 'false' }],
+  [true, { fill: '#111111', visible: true, text: 'true' }],
   [Number.NaN, { text: 'NaN' }],
   ['', { text: '' }],
   [null, {}],

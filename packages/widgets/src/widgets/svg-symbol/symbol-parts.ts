@@ -66,8 +66,9 @@ function numericFill(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
+/** The colours of a switch are those of 0 and 1. */
 export function fillColor(value: unknown, colors: readonly ValueColor[]): string | undefined {
-  const number = numericFill(value)
+  const number = typeof value === 'boolean' ? Number(value) : numericFill(value)
   const color =
     number === undefined
       ? typeof value === 'string' && value.trim()
