@@ -119,8 +119,7 @@ export class ModbusConnection implements DriverConnection {
     if (area !== 'hr') throw new Error(`Area ${area} is read-only`)
     if (bit !== undefined) {
       return async () => {
-        if (performance.now() > startBefore) throw new Error('write timeout')
-        const [word = 0] = await link.read('hr', offset, 1)
+        const [word = 0] = await link.read('hr', offset, 1, startBefore)
         const mask = 1 << bit
         await link.writeRegisters(offset, [value ? word | mask : word & ~mask], startBefore)
       }

@@ -1,6 +1,5 @@
-import { type EventEmitter, once } from 'node:events'
+import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
-import { setTimeout as pause } from 'node:timers/promises'
 import {
   type Connection,
   type ModbusArea,
@@ -10,39 +9,25 @@ import {
 } from '@zelmora/project-schema'
 import ModbusRTU from 'modbus-serial'
 import { exceptionName } from './modbus-failure.ts'
+import { SerialLine } from './serial-line.ts'
+import { READ_CODES, type SerialRequest } from './serial-telegram.ts'
 
 export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbus-rtu' }>
 
 const CLOSE_TIMEOUT_MS = 500
-/** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
-const SHORTEST_SILENCE_MS = 1.75
-
-/** What lies inside the library's client of a serial line. Windows has no poller. */
-interface SerialClient {
-  _port: { _buffer: Buffer; _client: { port: { poller?: EventEmitter } } }
-}
-
 /** The road to one device. Only one request may be under way at a time. */
 export class ModbusLink {
-  readonly #client = new ModbusRTU()
+  #client = new ModbusRTU()
   readonly #settings: ModbusSettings
   readonly #onClosed: (cause: string) => void
   #socket: Socket | undefined
-  /** How long the line stays silent after an answer, and after a request without one. */
-  readonly #silenceMs: { answered: number; unanswered: number }
-  /** No request goes out before this moment, in monotonic milliseconds. */
-  #silentUntil = 0
+  #line: SerialLine | undefined
   #answeredAt = 0
 
   /** `onClosed` hears of a link that closes by itself. */
   constructor(settings: ModbusSettings, onClosed: (cause: string) => void) {
     this.#settings = settings
     this.#onClosed = onClosed
-    // A serial telegram does not say which request it answers: a late one must find nobody waiting.
-    this.#silenceMs =
-      settings.driver === 'modbus-rtu'
-        ? { answered: betweenTelegramsMs(settings.params), unanswered: settings.params.timeoutMs }
-        : { answered: 0, unanswered: 0 }
   }
 
   get isOpen(): boolean {
@@ -81,8 +66,9 @@ export class ModbusLink {
   }
 
   /** Registers, or bits as 0 and 1. */
-  read(area: ModbusArea, start: number, count: number): Promise<number[]> {
-    return this.#request(async () => {
+  read(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<number[]> {
+    const place = { code: READ_CODES[area], start, count }
+    return this.#request(place, startBefore, async () => {
       const { buffer, data } = await this.#ask(area, start, count)
       const expected = area === 'hr' || area === 'ir' ? 2 * count : Math.ceil(count / 8)
       if (buffer.length === expected) return data.map(Number)
@@ -105,14 +91,16 @@ export class ModbusLink {
 
   /** Fails without sending anything when the device is not free before `startBefore`; so does the next one. */
   writeCoil(offset: number, on: boolean, startBefore: number): Promise<void> {
-    return this.#request(async () => {
+    const place = { code: READ_CODES.coil, start: offset, count: 1 }
+    return this.#request(place, startBefore, async () => {
       const { address, state } = await this.#client.writeCoil(offset, on)
       expectEcho([address, state], [offset, on])
-    }, startBefore)
+    })
   }
 
   writeRegisters(offset: number, words: readonly number[], startBefore: number): Promise<void> {
-    return this.#request(async () => {
+    const place = { code: READ_CODES.hr, start: offset, count: words.length }
+    return this.#request(place, startBefore, async () => {
       if (words.length === 1) {
         const { address, value } = await this.#client.writeRegister(offset, words[0]!)
         expectEcho([address, value], [offset, words[0]!])
@@ -120,35 +108,27 @@ export class ModbusLink {
         const { address, length } = await this.#client.writeRegisters(offset, [...words])
         expectEcho([address, length], [offset, words.length])
       }
-    }, startBefore)
+    })
   }
 
-  async #request<Result>(send: () => Promise<Result>, startBefore = Infinity): Promise<Result> {
-    const wait = this.#silentUntil - performance.now()
-    if (wait > 0) await pause(Math.ceil(wait))
-    if (performance.now() > startBefore) throw new Error('write timeout')
+  async #request<Result>(
+    place: SerialRequest,
+    startBefore: number | undefined,
+    send: () => Promise<Result>,
+  ): Promise<Result> {
+    const patienceMs =
+      startBefore === undefined ? this.#settings.params.timeoutMs : startBefore - performance.now()
+    const isFree = this.#line ? await this.#line.isFree(place, patienceMs) : true
+    if (startBefore !== undefined && performance.now() > startBefore) throw new Error('write timeout')
+    if (!isFree) throw new Error('ETIMEDOUT: the device does not answer')
     try {
-      this.#forgetLeftBytes()
       const result = await send()
-      this.#answered()
+      this.#answeredAt = performance.now()
       return result
     } catch (failure) {
-      if (exceptionName(failure)) this.#answered()
-      else this.#silentUntil = performance.now() + this.#silenceMs.unanswered
+      if (exceptionName(failure)) this.#answeredAt = performance.now()
       throw failure
     }
-  }
-
-  /** What is left of a broken telegram would be searched for the beginning of the next answer. */
-  #forgetLeftBytes(): void {
-    if (this.#settings.driver !== 'modbus-rtu') return
-    const { _port: port } = this.#client as unknown as SerialClient
-    port._buffer = Buffer.alloc(0)
-  }
-
-  #answered(): void {
-    this.#answeredAt = performance.now()
-    this.#silentUntil = this.#answeredAt + this.#silenceMs.answered
   }
 
   async #openSocket({ host, port, timeoutMs }: ModbusTcpParams): Promise<void> {
@@ -170,25 +150,29 @@ export class ModbusLink {
     await this.#client.linkTCP(socket, { port })
   }
 
-  async #openSerialPort({ path, baudRate, dataBits, parity, stopBits }: ModbusRtuParams): Promise<void> {
+  async #openSerialPort(params: ModbusRtuParams): Promise<void> {
+    // Only here: it comes with a binary part, which a station without serial ports may lack.
+    const { SerialPort } = await import('serialport')
+    const { baudRate, dataBits, parity, path, stopBits } = params
+    const port = new SerialPort({
+      path,
+      baudRate,
+      dataBits: dataBits as 7 | 8,
+      parity,
+      stopBits: stopBits as 1 | 2,
+      autoOpen: false,
+    })
+    this.#line = new SerialLine(port, params)
+    this.#client = new ModbusRTU(this.#line)
     let cause = 'closed: the serial port was closed'
     this.#client.on('error', (error) => {
       cause = `SerialPortError: ${(error as Error).message}`
     })
     this.#client.on('close', () => this.#onClosed(cause))
-    await this.#client.connectRTUBuffered(path, { baudRate, dataBits, parity, stopBits })
-    const { _port: port } = this.#client as unknown as SerialClient
-    // These events come from native code, after which Node runs no promise until something else happens. So an answer
-    // would be read late, even as that to the next request.
-    for (const event of ['readable', 'writable', 'disconnect']) {
-      port._client.port.poller?.on(event, () => setImmediate(() => {}))
-    }
+    await new Promise<void>((resolve, reject) => {
+      this.#client.open((error?: Error | null) => (error ? reject(error) : resolve()))
+    })
   }
-}
-
-function betweenTelegramsMs({ baudRate, dataBits, parity, stopBits }: ModbusRtuParams): number {
-  const bitsPerCharacter = 1 + dataBits + (parity === 'none' ? 0 : 1) + stopBits
-  return Math.max(SHORTEST_SILENCE_MS, (3500 * bitsPerCharacter) / baudRate)
 }
 
 function expectEcho(answer: readonly unknown[], request: readonly unknown[]): void {

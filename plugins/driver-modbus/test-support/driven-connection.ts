@@ -33,7 +33,7 @@ export class DrivenConnection extends ModbusConnection {
     this.statuses = statuses
   }
 
-  override write(items: DriverWriteItem[], startBefore = Number.POSITIVE_INFINITY) {
+  override write(items: DriverWriteItem[], startBefore = performance.now() + 4500) {
     return super.write(items, startBefore)
   }
 

@@ -1,4 +1,5 @@
 import { createServer, type Server } from 'node:net'
+import { checksum } from '../src/serial-telegram.ts'
 import type { Responder } from './modbus-device.ts'
 
 /** A device on a serial line, whose bytes come and go over a socket. */
@@ -14,16 +15,8 @@ export function serialDevice(respond: Responder): Server {
       const request = received.subarray(0, length)
       received = received.subarray(length)
       const answer = Buffer.concat([request.subarray(0, 1), await respond(request.subarray(1, -2))])
-      socket.write(Buffer.concat([answer, checksum(answer)]))
+      const sum = checksum(answer)
+      socket.write(Buffer.concat([answer, Buffer.from([sum & 0xff, sum >> 8])]))
     })
   })
-}
-
-function checksum(telegram: Buffer): Buffer {
-  let sum = 0xffff
-  for (const byte of telegram) {
-    sum ^= byte
-    for (let bit = 0; bit < 8; bit += 1) sum = sum & 1 ? (sum >> 1) ^ 0xa001 : sum >> 1
-  }
-  return Buffer.from([sum & 0xff, sum >> 8])
 }

@@ -6,6 +6,7 @@ import type { DriverItem } from '@zelmora/plugin-api'
 import { Connection } from '@zelmora/project-schema'
 import { test as base, expect, onTestFinished } from 'vitest'
 import { ModbusLink, type ModbusSettings } from '../src/modbus-link.ts'
+import { checksum } from '../src/serial-telegram.ts'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { serialDevice } from '../test-support/serial-device.ts'
 import { hasSerialLines, serialLine } from '../test-support/serial-line.ts'
@@ -30,24 +31,6 @@ async function connect(
   return connection
 }
 
-test('an answer that comes too late is not taken for the next one', async () => {
-  const device = new TestDevice()
-  const connection = await connect(device, [], 1000)
-  device.fill('hr', 20, 0x00ff, 0)
-  let answer = () => {}
-  device.gate = () =>
-    new Promise((resolve) => {
-      answer = resolve
-    })
-  const setBit = (address: string) => connection.write([{ ...item(address, 'bool'), value: true }])
-  expect(await setBit('hr:20.3')).toEqual([{ id: 'hr:20.3', ok: false, error: 'Timed out' }])
-  const next = setBit('hr:21.3')
-  answer()
-  device.gate = () => undefined
-  expect(await next).toEqual([{ id: 'hr:21.3', ok: true }])
-  expect(device.written).toEqual(['hr:21 = 8'])
-})
-
 test('an answer that lost a byte spoils none of those after it', async () => {
   const device = new TestDevice()
   // The data contain what an answer begins with.
@@ -64,19 +47,43 @@ test('an answer that lost a byte spoils none of those after it', async () => {
   await eventually(() => expect(connection.shown('hr:1')).toBe(800))
 })
 
-test('a late answer is read when it comes, also when nothing else happens in the process', async () => {
-  let lateAnswer = ''
+test.each<[string, (request: Buffer, answer: Buffer) => boolean]>([
+  ['refuses what it lacks', () => false],
+  ['says nothing to functions that it lacks', (request) => request[0] !== 3],
+  ['says nothing about registers that it lacks', (request, answer) => request[0] === 3 && answer[0] !== 3],
+])('a device that %s comes back after a lost telegram', async (_kind, isIgnored) => {
+  const device = new TestDevice()
+  // With no neighbours that could be read along.
+  device.fill('hr', 50, 7)
+  device.fill('hr', 90, 9)
+  const answerTo = device.respond
+  let lost = 0
+  device.respond = async (request) => {
+    const answer = await answerTo(request)
+    lost -= 1
+    return lost >= 0 || isIgnored(request, answer) ? new Promise(() => {}) : answer
+  }
+  const connection = await connect(device, [item('hr:50'), item('hr:90')], 200)
+  const shown = () => [connection.shown('hr:50'), connection.shown('hr:90')]
+  await eventually(() => expect(shown()).toEqual([7, 9]))
+  lost = 2
+  await eventually(() => expect(shown()).toContain('bad CommFailure'))
+  await eventually(() => expect(shown()).toEqual([7, 9]))
+})
+
+test('an answer is read when it comes, also when nothing else happens in the process', async () => {
   const path = await serialLine((folder) => {
-    lateAnswer = join(folder, 'late-answer')
+    // The line is tried out with reads of one and of two registers before the first request.
+    for (const registers of [1, 2]) {
+      const answer = Buffer.from([1, 3, 2 * registers, ...[0, 7, 0, 7].slice(0, 2 * registers), 0, 0])
+      answer.writeUInt16LE(checksum(answer.subarray(0, -2)), answer.length - 2)
+      writeFileSync(join(folder, `answer-${registers}`), answer)
+    }
     const script = join(folder, 'device.sh')
-    // Register 0 holds 7, then 8.
     writeFileSync(
       script,
-      `head -c 8 > /dev/null
-      until [ -e ${lateAnswer} ]; do sleep 0.01; done
-      printf '\\001\\003\\002\\000\\007\\371\\206'
-      head -c 8 > /dev/null
-      printf '\\001\\003\\002\\000\\010\\271\\202'
+      `cd ${folder}
+      for registers in 1 2 1; do head -c 8 > /dev/null; sleep 0.1; cat answer-$registers; done
       cat > /dev/null`,
     )
     return `EXEC:sh ${script}`
@@ -85,12 +92,12 @@ test('a late answer is read when it comes, also when nothing else happens in the
     id: 'plc',
     name: 'PLC',
     driver: 'modbus-rtu',
-    params: { path, timeoutMs: 1000 },
+    params: { path, timeoutMs: 2000 },
   })
   const link = new ModbusLink(settings as ModbusSettings, () => {})
   onTestFinished(() => link.close())
   await link.open()
-  await expect(link.read('hr', 0, 1)).rejects.toThrow('Timed out')
-  writeFileSync(lateAnswer, '')
-  expect(await link.read('hr', 0, 1)).toEqual([8])
+  const askedAt = performance.now()
+  expect(await link.read('hr', 0, 1)).toEqual([7])
+  expect(performance.now() - askedAt).toBeLessThan(2000)
 })
