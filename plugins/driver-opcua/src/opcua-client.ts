@@ -142,8 +142,11 @@ export class OpcUaClient {
     return values
   }
 
-  write(nodeId: string, value: VariantOptions): Promise<StatusCode> {
-    return this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
+  async write(nodeId: string, value: VariantOptions): Promise<StatusCode> {
+    const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
+    // The node may come later, or come back with another type.
+    if (status.isBad()) this.#types.delete(nodeId)
+    return status
   }
 
   /** The type in which a node stores its value; `undefined` when the server does not tell. */

@@ -1,9 +1,12 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { DriverContext, DriverItem } from '@zelmora/plugin-api'
-import type { OpcUaParams } from '@zelmora/project-schema'
+import { messageOf, type OpcUaParams } from '@zelmora/project-schema'
 import {
   AttributeIds,
+  type ClientMonitoredItemBase,
   ClientMonitoredItemGroup,
   type ClientSubscription,
+  type StatusCode,
   TimestampsToReturn,
 } from 'node-opcua-client'
 import { inParts, type OpcUaClient } from './opcua-client.ts'
@@ -23,21 +26,44 @@ const KEEP_ALIVE_COUNT = 10
 const SILENT_KEEP_ALIVES = 3
 const SHORTEST_SILENCE_MS = 5000
 const WATCH_MS = 500
+/** So many missing nodes are looked for at a time, and so long after the last look. A server may lack thousands. */
+const NODES_PER_LOOK = 100
+const LOOK_PAUSE_MS = 1000
 
-/** Has the server report every change of the items. */
+type Settings = Pick<OpcUaParams, 'publishingIntervalMs' | 'samplingIntervalMs'>
+
+/** Has the server report every change of the items, and reads those of which it does not. */
 export class OpcUaSubscription {
-  readonly #events: SubscriptionEvents
+  readonly #client: OpcUaClient
   readonly #subscription: ClientSubscription
+  readonly #settings: Settings
+  readonly #events: SubscriptionEvents
   readonly #watch: NodeJS.Timeout
   #heardAt = performance.now()
   #ended = false
-  #endCause: string | undefined
-  /** The items of which the server has reported anything, while those that it lacks are looked for. */
-  #reported: Set<string> | undefined = new Set()
+  /** Fails when the subscription ends. */
+  readonly #over: Promise<never>
+  #tellEnd: (error: Error) => void = () => {}
+  /** Items without a node: its program is not loaded yet, or is being replaced. With what watched the old node. */
+  readonly #missing = new Map<DriverItem, ClientMonitoredItemBase | undefined>()
+  /** Items that the server does not monitor though they have a value: it has a limit. */
+  readonly #polled = new Set<DriverItem>()
 
-  private constructor(subscription: ClientSubscription, events: SubscriptionEvents) {
+  private constructor(
+    client: OpcUaClient,
+    subscription: ClientSubscription,
+    settings: Settings,
+    events: SubscriptionEvents,
+  ) {
+    this.#client = client
     this.#subscription = subscription
+    this.#settings = settings
     this.#events = events
+    this.#over = new Promise((_, reject) => {
+      this.#tellEnd = reject
+    })
+    // Nobody may be waiting for anything when it ends.
+    this.#over.catch(() => {})
     // Values and keep-alives alike.
     subscription.on('raw_notification', () => {
       this.#heardAt = performance.now()
@@ -50,7 +76,7 @@ export class OpcUaSubscription {
   static async create(
     client: OpcUaClient,
     items: readonly DriverItem[],
-    settings: Pick<OpcUaParams, 'publishingIntervalMs' | 'samplingIntervalMs'>,
+    settings: Settings,
     events: SubscriptionEvents,
   ): Promise<OpcUaSubscription> {
     const subscription = await client.session.createSubscription2({
@@ -61,20 +87,19 @@ export class OpcUaSubscription {
       publishingEnabled: true,
       priority: 10,
     })
-    const created = new OpcUaSubscription(subscription, events)
+    const created = new OpcUaSubscription(client, subscription, settings, events)
     created.#reportMalformed(items)
     const valid = items.filter(({ address }) => isNodeId(address))
     try {
-      for (const part of inParts(valid, client.itemsPerSubscribe)) {
-        await created.#monitor(part, settings.samplingIntervalMs)
-      }
-      await created.#reportUnreadable(client, valid)
-      if (created.#endCause) throw new Error(created.#endCause)
-      return created
+      await created.#monitorThere(valid)
+      if (created.#ended) await created.#over
     } catch (error) {
       created.#end()
       throw error
     }
+    void created.#repeat(LOOK_PAUSE_MS, () => created.#lookForMissing())
+    void created.#repeat(settings.publishingIntervalMs, () => created.#poll())
+    return created
   }
 
   async terminate(): Promise<void> {
@@ -90,44 +115,95 @@ export class OpcUaSubscription {
     }
   }
 
-  #monitor(items: readonly DriverItem[], samplingInterval: number): Promise<void> {
+  /** Monitors the items whose node is there, and notes the others. */
+  async #monitorThere(items: readonly DriverItem[]): Promise<void> {
+    const statuses = await this.#readStatuses(items)
+    const there = items.filter((item) => {
+      if (!isGone(statuses.get(item))) return true
+      this.#missing.set(item, this.#missing.get(item))
+      return false
+    })
+    for (const part of inParts(there, this.#client.itemsPerSubscribe)) {
+      for (const item of part) await this.#missing.get(item)?.terminate()
+      const refused = await this.#monitor(part)
+      for (const item of part) this.#missing.delete(item)
+      for (const item of refused) {
+        if (statuses.get(item)!.isBad()) this.#missing.set(item, undefined)
+        else this.#polled.add(item)
+      }
+    }
+  }
+
+  /** Of what has no value nobody else may tell why. */
+  async #readStatuses(items: readonly DriverItem[]): Promise<Map<DriverItem, StatusCode>> {
+    const askedAt = performance.now()
+    const values = await this.#client.read(items.map(({ address }) => address))
+    this.#events.onLatency(performance.now() - askedAt)
+    const statuses = new Map(items.map((item, index) => [item, values[index]!.statusCode]))
+    const ts = Date.now()
+    const bad = [...statuses].filter(([, status]) => status.isBad())
+    this.#events.onValues(bad.map(([{ id }, { name }]) => ({ id, v: null, q: 'bad', ts, sub: name })))
+    return statuses
+  }
+
+  /** Answers the items that the server refused. */
+  async #monitor(items: readonly DriverItem[]): Promise<DriverItem[]> {
     const group = ClientMonitoredItemGroup.create(
       this.#subscription,
       items.map(({ address }) => ({ nodeId: address, attributeId: AttributeIds.Value })),
-      { samplingInterval, queueSize: 1, discardOldest: true },
+      { samplingInterval: this.#settings.samplingIntervalMs, queueSize: 1, discardOldest: true },
       TimestampsToReturn.Both,
     )
-    group.on('changed', (_node, dataValue, index) => {
+    group.on('changed', (monitored, dataValue, index) => {
       const item = items[index]
       if (!item || this.#ended) return
-      this.#reported?.add(item.id)
+      if (isGone(dataValue.statusCode)) this.#missing.set(item, monitored)
       this.#events.onRead()
       this.#events.onValues([tagValue(item.id, dataValue)])
     })
-    return new Promise((resolve, reject) => {
+    const answered = new Promise<void>((resolve, reject) => {
       group.on('initialized', resolve)
       group.on('err', (message) => {
         this.#events.onError(message)
-        reject(new Error(message))
+        // Some servers refuse all when one is too many.
+        if (message.includes('BadTooManyMonitoredItems')) resolve()
+        else reject(new Error(message))
       })
-      group.on('terminated', () => reject(new Error('the subscription has ended')))
     })
+    await Promise.race([answered, this.#over])
+    return items.filter((_item, index) => !group.monitoredItems[index]!.statusCode.isGood())
   }
 
-  /** Of a node that does not exist a subscription says nothing at all. */
-  async #reportUnreadable(client: OpcUaClient, items: readonly DriverItem[]): Promise<void> {
-    const askedAt = performance.now()
-    const values = await client.read(items.map(({ address }) => address))
-    this.#events.onLatency(performance.now() - askedAt)
-    const ts = Date.now()
-    this.#events.onValues(
-      items.flatMap(({ id }, index) => {
-        const status = values[index]!.statusCode
-        if (!status.isBad() || this.#reported?.has(id)) return []
-        return [{ id, v: null, q: 'bad', ts, sub: status.name }]
-      }),
-    )
-    this.#reported = undefined
+  /** One part after the other. Where some have come, the others have probably too. */
+  async #lookForMissing(): Promise<void> {
+    if (this.#missing.size === 0) return
+    let before: number
+    do {
+      before = this.#missing.size
+      const part = [...this.#missing].slice(0, NODES_PER_LOOK)
+      // They go to the end of the line.
+      for (const [item, monitored] of part) {
+        this.#missing.delete(item)
+        this.#missing.set(item, monitored)
+      }
+      await this.#monitorThere(part.map(([item]) => item))
+    } while (this.#missing.size < before && !this.#ended)
+  }
+
+  async #poll(): Promise<void> {
+    if (this.#polled.size === 0) return
+    const items = [...this.#polled]
+    const values = await this.#client.read(items.map(({ address }) => address))
+    if (this.#ended) return
+    this.#events.onRead()
+    this.#events.onValues(items.map(({ id }, index) => tagValue(id, values[index]!)))
+  }
+
+  async #repeat(pauseMs: number, work: () => Promise<void>): Promise<void> {
+    while (!this.#ended) {
+      await pause(pauseMs, undefined, { ref: false })
+      if (!this.#ended) await work().catch((error) => this.#events.onError(messageOf(error)))
+    }
   }
 
   #checkSilence(): void {
@@ -140,8 +216,12 @@ export class OpcUaSubscription {
   #end(cause?: string): void {
     if (this.#ended) return
     this.#ended = true
-    this.#endCause = cause
     clearInterval(this.#watch)
+    this.#tellEnd(new Error(cause ?? 'the subscription has ended'))
     if (cause) this.#events.onEnded(cause)
   }
+}
+
+function isGone(status: StatusCode | undefined): boolean {
+  return status?.name.startsWith('BadNodeId') ?? false
 }

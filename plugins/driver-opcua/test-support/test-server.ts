@@ -19,6 +19,8 @@ export interface TestServer {
   /** Names and passwords that were tried. */
   signIns: string[]
   server: OPCUAServer
+  addNode(name: string, value: VariantOptions): void
+  removeNode(name: string): void
   close(): Promise<void>
 }
 
@@ -32,7 +34,10 @@ const NODES: Record<string, VariantOptions> = {
 }
 
 /** A server that takes few operations a call. "ann" signs in with "secret". */
-export async function startTestServer(extraNodes: number): Promise<TestServer> {
+export async function startTestServer(
+  extraNodes: number,
+  maxMonitoredItemsPerSubscription = 1000,
+): Promise<TestServer> {
   const folder = mkdtempSync(join(tmpdir(), 'opcua-server-'))
   const signIns: string[] = []
   setWarningLogger(() => {})
@@ -45,6 +50,7 @@ export async function startTestServer(extraNodes: number): Promise<TestServer> {
       automaticallyAcceptUnknownCertificate: true,
     }),
     serverCapabilities: {
+      maxMonitoredItemsPerSubscription,
       operationLimits: { maxNodesPerRead: 20, maxMonitoredItemsPerCall: 10, maxNodesPerBrowse: 10 },
     },
     userManager: {
@@ -66,7 +72,7 @@ export async function startTestServer(extraNodes: number): Promise<TestServer> {
     `N${index}`,
     { dataType: DataType.Int32, value: index },
   ])
-  for (const [name, value] of [...Object.entries(NODES), ...extra]) {
+  const addNode = (name: string, value: VariantOptions) => {
     const node = namespace.addVariable({
       componentOf: plant,
       browseName: name,
@@ -77,12 +83,15 @@ export async function startTestServer(extraNodes: number): Promise<TestServer> {
     node.setValueFromSource(value, StatusCodes.Good)
     nodes.set(name, node)
   }
+  for (const [name, value] of [...Object.entries(NODES), ...extra]) addNode(name, value)
   await server.start()
   return {
     port: server.endpoints[0]!.port,
     nodes,
     signIns,
     server,
+    addNode,
+    removeNode: (name) => addressSpace!.deleteNode(nodes.get(name)!),
     async close() {
       await server.shutdown(0)
       rmSync(folder, { recursive: true, force: true })

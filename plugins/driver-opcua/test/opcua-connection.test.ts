@@ -4,9 +4,8 @@ import { join } from 'node:path'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { messageOf, OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
 import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
-import { ClientMonitoredItemGroup, type ClientSubscription, DataType, StatusCodes } from 'node-opcua-client'
+import { ClientMonitoredItemGroup, DataType, StatusCodes } from 'node-opcua-client'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { OpcUaClient } from '../src/opcua-client.ts'
 import { OpcUaConnection } from '../src/opcua-connection.ts'
 import { Cable } from '../test-support/cable.ts'
 import { startTestServer, type TestServer } from '../test-support/test-server.ts'
@@ -189,6 +188,44 @@ test('a lost link shows at once, comes back by itself, and brings no late write'
   expect(server.nodes.get('Int16')!.readValue().value.value).toBe(before)
 })
 
+test('a node that comes late, goes and is made anew is followed', async () => {
+  const int16 = (value: number) => ({ dataType: DataType.Int16, value })
+  const connection = await connect(['Double', 'Late'])
+  const write = () => connection.write([{ ...item('Late'), value: 7 }], soon())
+  await eventually(() => expect([shown('Double'), shown('Late')]).toEqual([1.5, 'BadNodeIdUnknown']))
+  expect(await write()).toMatchObject([{ ok: false }])
+  for (const value of [1, 2]) {
+    server.addNode('Late', int16(value))
+    await eventually(() => expect(shown('Late')).toBe(value))
+    // Not in the type of the tag, which the server would refuse.
+    expect(await write()).toMatchObject([{ ok: true }])
+    await eventually(() => expect(shown('Late')).toBe(7))
+    server.removeNode('Late')
+    await eventually(() => expect(shown('Late')).toMatch(/^BadNodeId/))
+  }
+  cable.cut()
+  await eventually(() => expect(shown('Late')).toBe('CommFailure'))
+  await cable.open(port)
+  await eventually(() => expect(shown('Late')).toBe('BadNodeIdUnknown'))
+  server.addNode('Late', int16(3))
+  await eventually(() => expect(shown('Late')).toBe(3))
+  server.removeNode('Late')
+})
+
+test('what the server does not monitor any more is read', async () => {
+  const small = await startTestServer(30, 12)
+  onTestFinished(() => small.close())
+  const names = Array.from({ length: 30 }, (_, index) => `N${index}`)
+  const connection = await connect([...names, 'Nowhere'], {
+    endpointUrl: `opc.tcp://127.0.0.1:${small.port}`,
+  })
+  await eventually(() => expect(names.map(shown)).toEqual(names.map((_, index) => index)))
+  expect(shown('Nowhere')).toBe('BadNodeIdUnknown')
+  for (const name of names) small.nodes.get(name)!.setValueFromSource({ dataType: DataType.Int32, value: 77 })
+  await eventually(() => expect(names.map(shown)).toEqual(names.map(() => 77)))
+  await connection.disconnect()
+})
+
 test('a server that falls silent is given up, though its link stays open', async () => {
   await connect(['Double'])
   await eventually(() => expect(shown('Double')).toBe(1.5))
@@ -202,15 +239,15 @@ test('a server that falls silent is given up, though its link stays open', async
   cable.cut()
 })
 
-test('a subscription that ends before the first values are read leaves no connection without news', async () => {
+test('a subscription that ends before the first values come leaves no connection without news', async () => {
+  const { create } = ClientMonitoredItemGroup
   const monitored = vi.spyOn(ClientMonitoredItemGroup, 'create')
-  const read = vi.spyOn(OpcUaClient.prototype, 'read')
-  onTestFinished(() => void [monitored, read].map((spy) => spy.mockRestore()))
-  read.mockImplementationOnce(async function (this: OpcUaClient, nodeIds) {
-    await (monitored.mock.calls[0]![0] as ClientSubscription).terminate()
-    return this.read(nodeIds)
+  onTestFinished(() => monitored.mockRestore())
+  monitored.mockImplementationOnce((subscription, ...rest) => {
+    void subscription.terminate()
+    return create(subscription, ...rest)
   })
-  await expect(connect(['Double'])).rejects.toThrow('SubscriptionEnded: ')
+  await expect(connect(['Double'])).rejects.toThrow(/subscription/i)
 })
 
 test('another server at the same address gets no password', async () => {
