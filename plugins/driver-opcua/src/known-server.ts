@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { replaceDurably } from '@zelmora/project-schema/node'
 
 const CHANGED =
   'BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one'
@@ -11,11 +12,10 @@ const CHANGED =
  */
 export async function checkKnownServer(file: string, certificate: Buffer): Promise<void> {
   const fingerprint = createHash('sha256').update(certificate).digest('hex')
-  // A power cut may have left the file empty.
   const known = await readIfThere(file)
   if (known === '') {
     await mkdir(dirname(file), { recursive: true })
-    await writeFile(file, fingerprint)
+    replaceDurably(file, fingerprint)
   } else if (known !== fingerprint) throw new Error(CHANGED)
 }
 

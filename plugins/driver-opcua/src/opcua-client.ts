@@ -1,6 +1,5 @@
 import type { BrowseNode, DriverContext } from '@zelmora/plugin-api'
 import { type OpcUaParams, within } from '@zelmora/project-schema'
-import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
 import {
   AttributeIds,
   BrowseDirection,
@@ -22,6 +21,7 @@ import {
 import { opcuaCause } from './failure-cause.ts'
 import { checkKnownServer } from './known-server.ts'
 import { zelmoraTypeFromUa } from './opcua-values.ts'
+import type { StationIdentity } from './station-identity.ts'
 
 /** The project's settings with what the station adds to them. */
 export interface OpcUaSettings extends OpcUaParams {
@@ -43,27 +43,28 @@ export class OpcUaClient {
   readonly #settings: OpcUaSettings
   readonly #log: DriverContext['log']
   readonly #client: OPCUAClient
-  /** It watches its folder until it is disposed of. */
-  readonly #certificates: OPCUACertificateManager
   readonly #types = new Map<string, DataType | undefined>()
   #session: ClientSession | undefined
   #nodesPerRead = ITEMS_PER_CALL
   #itemsPerSubscribe = ITEMS_PER_CALL
 
   /** `onClosed` hears of a link that closes by itself. */
-  constructor(settings: OpcUaSettings, log: DriverContext['log'], onClosed: (error?: Error | null) => void) {
+  constructor(
+    settings: OpcUaSettings,
+    identity: StationIdentity,
+    log: DriverContext['log'],
+    onClosed: (error?: Error | null) => void,
+  ) {
     this.#settings = settings
     this.#log = log
     // It prints pages of text, certificates included.
     const quietly = (_context: unknown, ...parts: unknown[]) => log.debug(parts.join(' ').split('\n', 1)[0]!)
     setWarningLogger(quietly)
     setErrorLogger(quietly)
-    this.#certificates = new OPCUACertificateManager({
-      rootFolder: settings.certificateFolder,
-      automaticallyAcceptUnknownCertificate: true,
-    })
     this.#client = OPCUAClient.create({
-      applicationName: 'Zelmora',
+      // With no certificate store beside it, the library accepts every server, whatever the dates of its certificate.
+      // Whether it is the right one is checked before the sign-in.
+      ...identity,
       endpointMustExist: false,
       securityMode: settings.securityMode,
       securityPolicy: settings.securityPolicy,
@@ -71,7 +72,6 @@ export class OpcUaClient {
       connectionStrategy: { maxRetry: 0 },
       requestedSessionTimeout: 60_000,
       keepSessionAlive: true,
-      clientCertificateManager: this.#certificates,
     })
     this.#client.on('close', (error) => {
       this.#session = undefined
@@ -129,9 +129,6 @@ export class OpcUaClient {
     await this.#session?.close(true).catch(() => {})
     this.#session = undefined
     await this.#client.disconnect().catch(() => {})
-    // A client that had lost its link did not give up its share.
-    this.#certificates.referenceCounter = 0
-    await this.#certificates.dispose().catch(() => {})
   }
 
   async read(nodeIds: readonly string[], attributeId = AttributeIds.Value): Promise<DataValue[]> {

@@ -14,6 +14,7 @@ import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
 import { OpcUaClient, type OpcUaSettings } from './opcua-client.ts'
 import { OpcUaSubscription } from './opcua-subscription.ts'
 import { isNodeId, nodeValue, UA_TYPE } from './opcua-values.ts'
+import { stationIdentity } from './station-identity.ts'
 
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
@@ -143,8 +144,9 @@ export class OpcUaConnection implements DriverConnection {
   }
 
   async #open(): Promise<OpcUaClient> {
+    const identity = await stationIdentity(this.#settings.certificateFolder)
     this.#closing.signal.throwIfAborted()
-    const client = new OpcUaClient(this.#settings, this.#context.log, () => {
+    const client = new OpcUaClient(this.#settings, identity, this.#context.log, () => {
       if (this.#isUp && client === this.#client) this.#linkLost()
     })
     this.#client = client

@@ -36,21 +36,34 @@ const NODES: Record<string, VariantOptions> = {
 /** A server that takes few operations a call. "ann" signs in with "secret". */
 export async function startTestServer(
   extraNodes: number,
-  maxMonitoredItemsPerSubscription = 1000,
+  options: { mostMonitoredItems?: number; certificateFrom?: Date } = {},
 ): Promise<TestServer> {
   const folder = mkdtempSync(join(tmpdir(), 'opcua-server-'))
   const signIns: string[] = []
   setWarningLogger(() => {})
+  const serverCertificateManager = new OPCUACertificateManager({
+    rootFolder: folder,
+    automaticallyAcceptUnknownCertificate: true,
+  })
+  const certificateFile = join(folder, 'certificate.pem')
+  await serverCertificateManager.initialize()
+  await serverCertificateManager.createSelfSignedCertificate({
+    applicationUri: 'urn:test-server',
+    dns: ['127.0.0.1'],
+    outputFile: certificateFile,
+    subject: '/CN=Test server',
+    startDate: options.certificateFrom ?? new Date(),
+    validity: 365,
+  })
   const server = new OPCUAServer({
     port: 0,
     host: '127.0.0.1',
     hostname: '127.0.0.1',
-    serverCertificateManager: new OPCUACertificateManager({
-      rootFolder: folder,
-      automaticallyAcceptUnknownCertificate: true,
-    }),
+    serverInfo: { applicationUri: 'urn:test-server' },
+    serverCertificateManager,
+    certificateFile,
     serverCapabilities: {
-      maxMonitoredItemsPerSubscription,
+      maxMonitoredItemsPerSubscription: options.mostMonitoredItems ?? 1000,
       operationLimits: { maxNodesPerRead: 20, maxMonitoredItemsPerCall: 10, maxNodesPerBrowse: 10 },
     },
     userManager: {

@@ -2,8 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
-import { messageOf, OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
-import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
+import { OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
 import { ClientMonitoredItemGroup, DataType, StatusCodes } from 'node-opcua-client'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { OpcUaConnection } from '../src/opcua-connection.ts'
@@ -59,15 +58,6 @@ async function connect(names: string[], params?: object): Promise<OpcUaConnectio
   return connection
 }
 
-function watchedFolders(): string {
-  try {
-    OPCUACertificateManager.checkAllDisposed()
-    return ''
-  } catch (error) {
-    return messageOf(error)
-  }
-}
-
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'opcua-'))
   server = await startTestServer(50)
@@ -89,8 +79,6 @@ afterEach(async () => {
   // Without a link they could not end their sessions, of which the server takes few.
   await Promise.all(connections.map((connection) => connection.disconnect()))
   cable.cut()
-  // Every lost link would leave a few more watched folders behind.
-  await eventually(() => expect(watchedFolders()).not.toContain(join(folder, 'certificates')))
 })
 
 test('reads more nodes than the server takes at once, and names those that it lacks', async () => {
@@ -213,7 +201,7 @@ test('a node that comes late, goes and is made anew is followed', async () => {
 })
 
 test('what the server does not monitor any more is read', async () => {
-  const small = await startTestServer(30, 12)
+  const small = await startTestServer(30, { mostMonitoredItems: 12 })
   onTestFinished(() => small.close())
   const names = Array.from({ length: 30 }, (_, index) => `N${index}`)
   const connection = await connect([...names, 'Nowhere'], {
@@ -270,4 +258,24 @@ test('another server at the same address gets no password', async () => {
   writeFileSync(file, '')
   await connect([], secure)
   expect(server.signIns).toHaveLength(3)
+})
+
+test.each([
+  ['has expired', '2001-01-01'],
+  ['was made with a clock in the future', '2090-01-01'],
+])('a server is known also after its certificate %s', async (_name, startDate) => {
+  const misdated = await startTestServer(0, { certificateFrom: new Date(startDate) })
+  onTestFinished(() => misdated.close())
+  const secure = {
+    endpointUrl: `opc.tcp://127.0.0.1:${misdated.port}`,
+    securityMode: 'SignAndEncrypt',
+    securityPolicy: 'Basic256Sha256',
+    knownServerFile: join(folder, 'known-servers', `${startDate}.txt`),
+  }
+  for (let start = 0; start < 2; start += 1) {
+    values.clear()
+    const connection = await connect(['Double'], secure)
+    await eventually(() => expect(shown('Double')).toBe(1.5))
+    await connection.disconnect()
+  }
 })
