@@ -15,6 +15,11 @@ test.each<[unknown, DataType, unknown]>([
   [2.5, DataType.Int16, 3],
   [-2.5, DataType.Int16, -2],
   [1, DataType.Boolean, true],
+  ['true', DataType.Boolean, true],
+  ['1', DataType.Boolean, true],
+  ['false', DataType.Boolean, false],
+  ['0', DataType.Boolean, false],
+  ['12.5', DataType.Double, 12.5],
   [7, DataType.String, '7'],
   [-1, DataType.Int64, [0xffff_ffff, 0xffff_ffff]],
   [4_294_967_301, DataType.UInt64, [1, 5]],
@@ -25,6 +30,9 @@ test.each<[unknown, DataType, unknown]>([
 
 test.each<[unknown, DataType, string]>([
   ['abc', DataType.Double, 'Refusing to write abc: not a finite number'],
+  ['', DataType.Double, 'not a finite number'],
+  ['stop', DataType.Boolean, 'Refusing to write "stop": neither true nor false'],
+  ['', DataType.Boolean, 'neither true nor false'],
   [40_000, DataType.Int16, 'Refusing to write 40000: outside -32768..32767'],
   [-1, DataType.UInt64, 'Refusing to write -1: outside 0..18446744073709551615'],
   [2 ** 63, DataType.Int64, 'outside -9223372036854775808..9223372036854775807'],

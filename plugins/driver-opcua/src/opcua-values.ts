@@ -2,6 +2,7 @@ import type { DriverValue, TagValue } from '@zelmora/plugin-api'
 import {
   FLOAT32_MAX,
   INTEGER_RANGES,
+  numberFromText,
   type DataType as TagType,
   validateNodeId,
 } from '@zelmora/project-schema'
@@ -49,6 +50,13 @@ const RANGES: ReadonlyMap<DataType, Range> = new Map<DataType, Range>([
   [DataType.Float, [-FLOAT32_MAX, FLOAT32_MAX]],
 ])
 
+const BOOLEAN_TEXTS: ReadonlyMap<string, boolean> = new Map([
+  ['true', true],
+  ['1', true],
+  ['false', false],
+  ['0', false],
+])
+
 /** Whether the client can ask for a node at this address. One that it cannot spoils the request for all others. */
 export function isNodeId(address: string): boolean {
   if (validateNodeId(address)) return false
@@ -88,10 +96,11 @@ export function convertValue(value: unknown, signed = false): TagValue {
 
 /** The value as a node of this type takes it. Fails rather than write another one than was asked for. */
 export function nodeValue(value: unknown, dataType: DataType): VariantOptions {
-  if (dataType === DataType.Boolean) return { dataType, value: Boolean(value) }
+  if (dataType === DataType.Boolean) return { dataType, value: booleanOf(value) }
   if (dataType === DataType.String) return { dataType, value: String(value) }
-  const number = Number(value)
-  if (!Number.isFinite(number)) throw new Error(`Refusing to write ${value}: not a finite number`)
+  const number = typeof value === 'string' ? numberFromText(value) : Number(value)
+  if (number === undefined || !Number.isFinite(number))
+    throw new Error(`Refusing to write ${value}: not a finite number`)
   if (dataType === DataType.DateTime) return { dataType, value: new Date(number) }
   const range = RANGES.get(dataType)
   if (!range) return { dataType, value: number }
@@ -104,6 +113,13 @@ export function nodeValue(value: unknown, dataType: DataType): VariantOptions {
   const bits = BigInt.asUintN(64, BigInt(written))
   const halves = [Number(bits >> 32n), Number(bits & 0xffff_ffffn)]
   return { dataType, arrayType: VariantArrayType.Scalar, value: halves }
+}
+
+function booleanOf(value: unknown): boolean {
+  if (typeof value !== 'string') return Boolean(value)
+  const known = BOOLEAN_TEXTS.get(value.trim().toLowerCase())
+  if (known === undefined) throw new Error(`Refusing to write "${value}": neither true nor false`)
+  return known
 }
 
 /** The tag type that fits a node of this data type, where it is plain. */
