@@ -1,4 +1,4 @@
-import { EventEmitter, once } from 'node:events'
+import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type ModbusRtuParams, within } from '@zelmora/project-schema'
 import type { SerialPort } from 'serialport'
@@ -17,7 +17,9 @@ const SHORTEST_SILENCE_MS = 1.75
 const SHORTEST_WAIT_MS = 500
 const LONGEST_WAIT_MS = 5000
 const LONGEST_TELEGRAM = 256
-/** What the last master of the line asked for, perhaps a moment ago. */
+/** After a long standstill the answers to all old questions come one after the other. They end with such a silence. */
+const OLD_ANSWERS_END_MS = 2000
+/** A request that nobody remembers. The last master of the line may have left one, perhaps a moment ago. */
 const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
 
 /**
@@ -28,6 +30,7 @@ const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
 export class SerialLine extends EventEmitter {
   readonly #port: SerialPort
   readonly #params: ModbusRtuParams
+  readonly #betweenTelegramsMs: number
   /** The requests that may still be answered, oldest first. */
   #open: SerialRequest[] = [UNKNOWN]
   /** The longest read that the device has answered. */
@@ -35,11 +38,15 @@ export class SerialLine extends EventEmitter {
   #received = Buffer.alloc(0)
   #heardAt = 0
   #clearing: Promise<void> | undefined
+  #onAnswer = () => {}
 
   constructor(port: SerialPort, params: ModbusRtuParams) {
     super()
     this.#port = port
     this.#params = params
+    const { baudRate, dataBits, parity, stopBits } = params
+    const bitsPerCharacter = 1 + dataBits + (parity === 'none' ? 0 : 1) + stopBits
+    this.#betweenTelegramsMs = Math.max(SHORTEST_SILENCE_MS, (3500 * bitsPerCharacter) / baudRate)
     port.on('data', (data: Buffer) => this.#receive(data))
     port.on('error', (error) => this.emit('error', error))
     port.on('close', () => this.emit('close'))
@@ -99,20 +106,23 @@ export class SerialLine extends EventEmitter {
       if (this.#open.length === 0 || !this.isOpen) return
       askedAt = performance.now()
       this.write(readTelegram(this.#params.unitId, question))
-      await once(this, 'data', { signal: AbortSignal.timeout(waitMs) }).catch(() => {})
+      await within(waitMs, new Promise<void>((resolve) => (this.#onAnswer = resolve)))
       if (this.#open.length === 0) return
+      if (this.#open.at(-1) === UNKNOWN) {
+        const silenceMs = Math.max(OLD_ANSWERS_END_MS, this.#params.timeoutMs)
+        while (this.isOpen && performance.now() < this.#heardAt + silenceMs) await this.#silence(silenceMs)
+        return this.#clear(place)
+      }
       waitMs = Math.max(waitMs, Math.min(2 * waitMs, LONGEST_WAIT_MS))
     }
     // One that spoke and then fell silent answers few questions, but whatever was older has passed.
     const fellSilent = startedAt < this.#heardAt && this.#heardAt < askedAt
-    this.#open = fellSilent ? [] : [UNKNOWN]
+    this.#open = fellSilent ? [] : [UNKNOWN, UNKNOWN]
   }
 
-  async #silence(): Promise<void> {
-    const { baudRate, dataBits, parity, stopBits } = this.#params
-    const bitsPerCharacter = 1 + dataBits + (parity === 'none' ? 0 : 1) + stopBits
-    const silenceMs = Math.max(SHORTEST_SILENCE_MS, (3500 * bitsPerCharacter) / baudRate)
-    const left = this.#heardAt + silenceMs - performance.now()
+  /** Waits only once: some lines are never without noise. */
+  async #silence(ms = this.#betweenTelegramsMs): Promise<void> {
+    const left = this.#heardAt + ms - performance.now()
     if (left > 0) await pause(Math.ceil(left))
   }
 
@@ -129,8 +139,10 @@ export class SerialLine extends EventEmitter {
     if (answer[1] === newest.code && isRead(newest) && newest.count >= (this.#known?.count ?? 0))
       this.#known = newest
     const answered = this.#open.findIndex((request) => request === UNKNOWN || isAnswerTo(request, answer))
-    this.#open = this.#open.slice(answered + 1)
+    const areOldComing = this.#open[answered] === UNKNOWN && this.#open.length > 2
+    this.#open = areOldComing ? [UNKNOWN] : this.#open.slice(answered + 1)
     this.emit('data', answer)
+    this.#onAnswer()
   }
 }
 
