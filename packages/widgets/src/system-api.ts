@@ -1,5 +1,5 @@
 import type { SessionInfo } from '@zelmora/plugin-api'
-import type { Action, Permission, Project } from '@zelmora/project-schema'
+import type { Action, Permission, Project, Screen } from '@zelmora/project-schema'
 import { createContext, type ReactNode, useContext } from 'react'
 
 export const SYSTEM_PAGE_IDS = ['alarms', 'trends', 'recipes', 'reports', 'audit', 'users'] as const
@@ -34,4 +34,12 @@ export const SystemContext = createContext<SystemApi | null>(null)
 
 export function useSystem(): SystemApi | null {
   return useContext(SystemContext)
+}
+
+/** Whether whoever is signed in may see a screen of any kind. Nobody is kept out where there is no system. */
+export function maySee(
+  system: SystemApi | null,
+  { permission = 'view' }: Pick<Screen, 'permission'>,
+): boolean {
+  return system === null || system.can(permission)
 }

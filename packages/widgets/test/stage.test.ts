@@ -35,6 +35,13 @@ const project: ProjectDocument = {
         press('Valve', 670, 0, { type: 'toggle', tag: 'Valve' }),
         press('Next', 0, 240, { type: 'navigate', screenId: 'second' }),
         press('Direct', 0, 300, { type: 'navigate', screenId: 'note' }),
+        element('sealed', 'core.faceplate', {
+          x: 640,
+          y: 300,
+          w: 150,
+          h: 100,
+          props: { screenId: 'secret' },
+        }),
       ],
       { width: 800, height: 450 },
     ),
@@ -128,8 +135,9 @@ test('a popup that was dragged away keeps a piece in reach, and opens again whol
   await expect.poll(place).toMatchObject({ x: 1600 - 2 * 300, y: 900 - 2 * (200 + 40) })
 })
 
-test('a popup opens only for those who may see it', async () => {
+test('a popup or a faceplate shows a screen only to those who may see it', async () => {
   const { page, signIn } = await openStage()
+  await page.locator('[data-el="sealed"]').getByText('Not permitted').waitFor()
   await tap(page, 'Secret')
   await page.getByText('Your role cannot open this screen.').waitFor()
   expect(await titles(page)).toEqual([])
@@ -140,6 +148,7 @@ test('a popup opens only for those who may see it', async () => {
       return titles(page)
     })
     .toEqual(['secret 1'])
+  await page.locator('[data-el="sealed"]').getByText('secret act').waitFor()
   signIn('olga')
   await expect.poll(() => titles(page)).toEqual([])
 })

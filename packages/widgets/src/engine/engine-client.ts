@@ -15,6 +15,7 @@ import {
   type Vqt,
 } from '@zelmora/plugin-api'
 import { UiStore } from './override-table.ts'
+import { someoneActs } from './someone-acts.ts'
 import type { HistoryPoint } from './tag-history.ts'
 import { TagWatches } from './tag-watches.ts'
 import { type WindowClock, windowClock } from './window-clock.ts'
@@ -59,12 +60,6 @@ const SEEN_ACTIONS = 256
 
 /** These change what scripts may have changed on the screens. */
 const UI_RESNAPSHOT: ReadonlySet<MethodName> = new Set(['project.get', 'project.loadDirect'])
-
-/**
- * False where nobody has touched, clicked or typed in the last seconds: a panel whose script leads from screen to screen
- * signs its user out all the same.
- */
-const someoneActs = (): boolean => globalThis.navigator?.userActivation?.isActive ?? true
 
 /** The window's one connection to the engine: its requests, and the latest of what the engine tells. */
 export class EngineClient {
@@ -195,6 +190,7 @@ export class EngineClient {
     this.#nextId += 1
     const result = new Promise<unknown>((resolve, reject) => {
       this.#waiting.set(id, { resolve, reject })
+      // A panel whose script leads from screen to screen signs its user out all the same.
       const byItself = options?.background || !someoneActs()
       this.#transport.send({
         ...{ id, method },

@@ -45,17 +45,16 @@ interface ScreenViewProps {
   /** Of a popup or a faceplate. */
   params?: VarValues | undefined
   vars?: VarValues | undefined
-  /** Inside an element of another screen, which answers what project scripts ask of the window. */
-  embedded?: boolean | undefined
 }
 
 /** One screen of the project, drawn from live values and ready for the operator. */
 export function ScreenView(props: ScreenViewProps) {
-  const { project, screen, mode, showHints = false, className, style, embedded = false } = props
+  const { project, screen, mode, showHints = false, className, style } = props
   const engine = useEngine()
   const client = mode === 'live' ? engine : null
   const session = useEvent('session', ({ session }) => session, null)
-  const locale = useSystem()?.locale ?? activeLocale(project)
+  const system = useSystem()
+  const locale = system?.locale ?? activeLocale(project)
   const popups = usePopups()
   const plan = usePlan(props)
   const box = useRef<HTMLDivElement>(null)
@@ -69,6 +68,7 @@ export function ScreenView(props: ScreenViewProps) {
     holds: client && heldRegistry(client),
     locale,
     popups,
+    system,
     tag: plan.tag,
     notify: toast,
     navigate: props.onNavigate,
@@ -88,14 +88,14 @@ export function ScreenView(props: ScreenViewProps) {
   const pointers = useMemo(() => new ScreenPointers(shown, box), [shown])
   useLayoutEffect(() => {
     const stopListening = mode === 'live' ? pointers.listen() : undefined
-    shown.start(!embedded)
+    shown.start()
     return () => {
       stopListening?.()
       const now = latest.current!
       const isReplaced = now.id !== shown.screen.screenId
       shown.stop(now.client !== client ? 'client' : isReplaced ? 'screen' : 'unmount')
     }
-  }, [shown, pointers, mode, client, embedded])
+  }, [shown, pointers, mode, client])
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the elements' states depend on besides live values
   useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session])
 

@@ -38,8 +38,7 @@ export class ShownScreen {
     this.#drawn = { plan, session: screen.client?.session }
   }
 
-  /** `followsScripts`: carries out the navigation that project scripts ask for. */
-  start(followsScripts: boolean): void {
+  start(): void {
     const { client, mode, screenId } = this.screen
     this.screen.isShown = true
     if (mode === 'design') this.#subscriptions.push(subscribeMotionPreview(() => this.#redraw()))
@@ -58,7 +57,6 @@ export class ShownScreen {
       }),
       () => windowFrames.cancel(alarms),
     )
-    if (followsScripts) this.#subscriptions.push(this.#events.followScripts())
     this.#open()
   }
 

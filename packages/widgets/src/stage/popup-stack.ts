@@ -1,8 +1,10 @@
 import { clamp, type ParamValues, placePopup, popupParams, type Screen } from '@zelmora/project-schema'
 
 export interface Popup {
-  /** Tells apart popups of one screen. */
+  /** Tells apart all popups of the window. */
   key: number
+  /** The higher, the later it was opened or pressed, among all popups of the window. */
+  turn: number
   screenId: string
   modal: boolean
   params: ParamValues
@@ -16,31 +18,30 @@ export type PopupStack = readonly Popup[]
 
 type StageSize = Pick<Screen, 'width' | 'height'>
 type Place = Pick<Popup, 'x' | 'y'>
+/** The part of a stage's screen that can be seen, in the screen's coordinates. */
+export type Sight = StageSize & Place
+
+let turns = 0
 
 /** The piece of a title bar that a finger can hold, beside "Close". */
 const HELD = { width: 96, height: 40 }
 
-/** `stage` is the screen that the popup opens over, as it is laid out. */
-export function openPopup(
-  stack: PopupStack,
-  stage: StageSize,
-  screen: Screen,
-  given?: ParamValues,
-): PopupStack {
+export function openPopup(stack: PopupStack, sight: Sight, screen: Screen, given?: ParamValues): PopupStack {
   const screenId = screen.id
   const params = popupParams(screen, given)
   const same = stack.find(
     (open) => open.screenId === screenId && JSON.stringify(open.params) === JSON.stringify(params),
   )
   if (same) {
-    const x = clamp(same.x, 0, Math.max(0, stage.width - screen.width))
-    const y = clamp(same.y, 0, Math.max(0, stage.height - screen.height - HELD.height))
+    const x = clamp(same.x, sight.x, sight.x + Math.max(0, sight.width - screen.width))
+    const y = clamp(same.y, sight.y, sight.y + Math.max(0, sight.height - screen.height - HELD.height))
     return raisePopup(place(stack, same.key, { x, y }), same.key)
   }
   const modal = screen.popup?.mode !== 'floating'
   const left = modal ? stack.filter((open) => open.screenId !== screenId) : stack
-  const key = Math.max(0, ...stack.map((open) => open.key)) + 1
-  return [...left, { key, screenId, modal, params, ...placePopup(stage, screen, left.length) }]
+  const { x, y } = placePopup(sight, screen, left.length)
+  turns += 1
+  return [...left, { key: turns, turn: turns, screenId, modal, params, x: sight.x + x, y: sight.y + y }]
 }
 
 export function closePopup(stack: PopupStack, key: number): PopupStack {
@@ -49,7 +50,9 @@ export function closePopup(stack: PopupStack, key: number): PopupStack {
 
 export function raisePopup(stack: PopupStack, key: number): PopupStack {
   const raised = stack.find((open) => open.key === key)
-  return !raised || raised === stack.at(-1) ? stack : [...closePopup(stack, key), raised]
+  if (!raised || raised.turn === turns) return stack
+  turns += 1
+  return [...closePopup(stack, key), { ...raised, turn: turns }]
 }
 
 /** As far as a finger can still drag the popup, of the given width, back from there. */

@@ -9,10 +9,13 @@ import {
   type VarValues,
 } from '@zelmora/project-schema'
 import { classes, hasArrived, toast } from '@zelmora/ui'
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type RefObject, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { MAIN_SLOT } from '../navigation/history.ts'
 import { PopupContext } from '../screen/popup-context.ts'
 import { ScreenView } from '../screen/screen-view.tsx'
-import { type SystemApi, useSystem } from '../system-api.ts'
+import { maySee, type SystemApi, useSystem } from '../system-api.ts'
+import { AroundSlot } from '../widgets/hosted-content.tsx'
+import { mainStage, useOpenStage } from './open-stages.ts'
 import {
   closePopup,
   followStage,
@@ -21,6 +24,7 @@ import {
   type Popup,
   type PopupStack,
   raisePopup,
+  type Sight,
   topmostModal,
 } from './popup-stack.ts'
 import { PopupWindow } from './popup-window.tsx'
@@ -158,27 +162,34 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
     setSize(screen)
     setPopups((stack) => followStage(stack, { width, height }, screen))
   }
+  const box = useRef<HTMLDivElement>(null)
+  const slot = useContext(AroundSlot)
   const system = useSystem()
   const defaults = useMemo(() => projectVarDefaults(project), [project])
   const modal = topmostModal(popups)
   const layerOf = (popup: Popup) => popups.indexOf(popup) + 1
   const screenOf = (screenId: string) => project.screens.find(({ id }) => id === screenId)
-  const isClosed = ({ permission = 'view' }: Screen) => system !== null && !system.can(permission)
   // A new project may no longer have the screen of an open popup, nor a new user the right to see it.
   const left = popups.filter(({ screenId }) => {
     const popup = screenOf(screenId)
-    return popup && !isClosed(popup)
+    return popup && maySee(system, popup)
   })
   if (left.length < popups.length) setPopups(left)
 
   const open = (screenId: string, params?: ParamValues) => {
     const popup = screenOf(screenId)
     if (!popup) return
-    if (isClosed(popup)) {
+    if (!maySee(system, popup)) {
       toast('warn', 'Not permitted', 'Your role cannot open this screen.')
       return
     }
-    setPopups((stack) => openPopup(stack, screen, popup, params))
+    // In a slot that is narrower it would be cut, and its "Close" out of reach.
+    if (slot !== undefined && slot !== MAIN_SLOT && popup.width > screen.width) {
+      mainStage()?.popups?.open(screenId, params)
+      return
+    }
+    const sight = sightOf(box.current!)
+    setPopups((stack) => openPopup(stack, sight, popup, params))
   }
   const close = (key: number) => setPopups((stack) => closePopup(stack, key))
   const closeAll = () => setPopups([])
@@ -192,10 +203,19 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
     handlers.navigate(screenId)
   }
   useEscape(popups.length > 0, api.close)
+  useOpenStage({
+    slot,
+    popups,
+    screen: { project, popups: api, system, navigate, runSystemAction: handlers.run },
+  })
 
   const views = { project, vars: vars ?? defaults, onNavigate: navigate, onSystemAction: handlers.run }
   return (
-    <div className="hmi-stage-screen" style={{ width: screen.width, height: screen.height, transform }}>
+    <div
+      ref={box}
+      className="hmi-stage-screen"
+      style={{ width: screen.width, height: screen.height, transform }}
+    >
       <div className="below" inert={modal !== undefined}>
         <PopupContext value={api}>
           <ScreenView {...views} mode="live" screen={screen} />
@@ -231,6 +251,28 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
         })}
     </div>
   )
+}
+
+/** What the window, and the frames of all stages around a screen, leave to see of it. */
+function sightOf(box: HTMLElement): Sight {
+  const drawn = box.getBoundingClientRect()
+  const edges = [drawn, new DOMRect(0, 0, innerWidth, innerHeight)]
+  let frame = box.closest('.hmi-stage-frame')
+  while (frame) {
+    edges.push(frame.getBoundingClientRect())
+    frame = frame.parentElement!.closest('.hmi-stage-frame')
+  }
+  const left = Math.max(...edges.map((edge) => edge.left))
+  const top = Math.max(...edges.map((edge) => edge.top))
+  const right = Math.min(...edges.map((edge) => edge.right))
+  const bottom = Math.min(...edges.map((edge) => edge.bottom))
+  const [scaleX, scaleY] = [drawn.width / box.offsetWidth, drawn.height / box.offsetHeight]
+  return {
+    x: Math.round((left - drawn.left) / scaleX),
+    y: Math.round((top - drawn.top) / scaleY),
+    width: Math.round((right - left) / scaleX),
+    height: Math.round((bottom - top) / scaleY),
+  }
 }
 
 interface BackdropProps {

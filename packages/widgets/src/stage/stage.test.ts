@@ -21,7 +21,7 @@ const popup = (id: string, mode: string) =>
   })
 
 test('a popup opens once for each set of parameters, a modal one once for each screen', () => {
-  const stage = { width: 1000, height: 800 }
+  const stage = { x: 0, y: 0, width: 1000, height: 800 }
   const open = (stack: PopupStack, screen: Screen, n?: string) =>
     openPopup(stack, stage, screen, n === undefined ? undefined : { n })
   const [face, note] = [popup('face', 'modal'), popup('note', 'floating')]
@@ -44,8 +44,8 @@ test('a popup opens once for each set of parameters, a modal one once for each s
 })
 
 test('a popup stays in the middle of a stage that gets another layout, and in view', () => {
-  const large = { width: 1600, height: 900 }
-  const small = { width: 800, height: 480 }
+  const large = { x: 0, y: 0, width: 1600, height: 900 }
+  const small = { x: 0, y: 0, width: 800, height: 480 }
   const face = popup('face', 'modal')
   const place = ({ x, y }: { x: number; y: number }) => ({ x, y })
   expect(followStage(openPopup([], large, face), large, small).map(place)).toEqual(

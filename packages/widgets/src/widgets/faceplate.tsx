@@ -2,6 +2,7 @@ import { isRecord, type ParamValue, type ParamValues, popupParams, type Size } f
 import { AppWindowIcon } from 'lucide-react'
 import { createContext, use } from 'react'
 import { useTagsVersion } from '../engine/engine-hooks.ts'
+import { maySee, useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { Vacant } from './hosted-content.tsx'
 import { P, type WidgetDef } from './shared/definition.ts'
@@ -52,12 +53,14 @@ function Faceplate(ctx: WidgetCtx) {
   const read = (tag: string) => client?.values.get(tag)?.v
   useTagsVersion(params.flatMap((param) => ('tag' in param ? [param.tag] : [])))
   const around = use(FaceplateStack)
+  const system = useSystem()
   const { View } = screenEmbed
 
   const screenId = String(P<unknown>(ctx, 'screenId', '')).trim()
   if (screenId === '' || !View) return <Vacant>Faceplate</Vacant>
   const screen = project.screens.find(({ id }) => id === screenId)
   if (!screen) return <Vacant>Screen not found</Vacant>
+  if (mode === 'live' && !maySee(system, screen)) return <Vacant>Not permitted</Vacant>
   const seen = around.at(-1) === ctx.screenId ? around : [...around, ctx.screenId]
   if (seen.includes(screenId) || seen.length > MAX_DEPTH) return <Vacant>cannot embed this screen</Vacant>
 
@@ -74,7 +77,6 @@ function Faceplate(ctx: WidgetCtx) {
         >
           <View
             key={screenId}
-            embedded
             project={project}
             screen={screen}
             mode={mode}

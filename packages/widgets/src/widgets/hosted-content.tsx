@@ -1,6 +1,7 @@
 import type { Permission } from '@zelmora/project-schema'
 import { LayoutDashboardIcon, PanelTopIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { createContext, type ReactNode } from 'react'
+import { slotName } from '../navigation/history.ts'
 import { SYSTEM_PAGE_IDS, type SystemPageId, useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { P, type WidgetDef } from './shared/definition.ts'
@@ -21,6 +22,9 @@ export const screenSlot: WidgetDef = {
   render: Slot,
 }
 
+/** The slot around a screen; none around the one that fills the window. */
+export const AroundSlot = createContext<string | undefined>(undefined)
+
 function Slot(ctx: WidgetCtx) {
   const system = useSystem()
   const slot = String(P<unknown>(ctx, 'slot', 'main'))
@@ -34,7 +38,7 @@ function Slot(ctx: WidgetCtx) {
   }
   return (
     <div className="hmi-hosted" data-slot={slot}>
-      {system.renderSlot(slot)}
+      <AroundSlot value={slotName(slot)}>{system.renderSlot(slot)}</AroundSlot>
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import type { RequestOptions, TagValue } from '@zelmora/plugin-api'
 import type { Action, ResolvedElement } from '@zelmora/project-schema'
 import { MAIN_SLOT, slotName } from '../../navigation/history.ts'
+import { maySee } from '../../system-api.ts'
 import { dialogNeeded } from '../../writes/confirmation-requests.ts'
 import {
   type ConfirmedIntent,
@@ -43,7 +44,7 @@ export class ActionRunner {
   async run(element: ResolvedElement, actions: readonly Action[], options?: RequestOptions): Promise<void> {
     const { mode, client } = this.#screen
     if (mode !== 'live' || !client || actions.length === 0) return
-    if (this.#gate.isRefused(this.#gate.actionsRefusal(element, actions))) return
+    if (this.#gate.isRefused(this.#gate.actionsRefusal(element, actions), options)) return
 
     let next = 0
     let notice: string | undefined
@@ -113,7 +114,7 @@ export class ActionRunner {
         await this.#runScript(action.scriptId, options)
         return undefined
       default:
-        navigateBy(this.#screen, action)
+        navigateBy(this.#screen, action, options)
         return undefined
     }
   }
@@ -160,9 +161,19 @@ export class ActionRunner {
   }
 }
 
+export type NavigatedScreen = Pick<
+  OperatedScreen,
+  'project' | 'popups' | 'system' | 'navigate' | 'runSystemAction'
+>
+
 /** Navigation, popups, sign-in, theme and language: what writes nothing. Scripts ask for some of it, too. */
-export function navigateBy(screen: OperatedScreen, action: Action): void {
-  const { project, popups, navigate, runSystemAction } = screen
+export function navigateBy(screen: NavigatedScreen, action: Action, options?: RequestOptions): void {
+  const { project, popups, system, navigate, runSystemAction } = screen
+  if (options?.background && 'screenId' in action) {
+    const target = project.screens.find(({ id }) => id === action.screenId)
+    // Else somebody who has asked for nothing would be told why not, or asked to sign in.
+    if (!target || !maySee(system, target)) return
+  }
   switch (action.type) {
     case 'navigate':
       if (slotName(action.target) !== MAIN_SLOT && runSystemAction) runSystemAction(action)

@@ -1,5 +1,6 @@
 import type { Action, OperatorRights, Project, Tag } from '@zelmora/project-schema'
 import type { EngineClient } from '../../engine/engine-client.ts'
+import type { SystemApi } from '../../system-api.ts'
 import type { ClientHolds, Notify } from '../../writes/held-buttons.ts'
 import type { WriteOrigin } from '../../writes/write-intents.ts'
 import type { PopupApi } from '../popup-context.ts'
@@ -15,6 +16,7 @@ export interface OperatedScreen {
   /** For the numbers of a confirmation. */
   locale?: string | undefined
   popups: PopupApi | null
+  system: SystemApi | null
   /** False once the view has gone. Lists of actions that it began run on. */
   isShown: boolean
   tag(name: string | undefined): Tag | undefined

@@ -1,10 +1,12 @@
 import type { RequestOptions } from '@zelmora/plugin-api'
-import { type Action, isRecord, type ParamValues, type ResolvedElement } from '@zelmora/project-schema'
+import type { Action, ResolvedElement } from '@zelmora/project-schema'
 import { readTags, type ValueSamples, valueChangeTargets } from '../animations.ts'
-import { navigateBy } from './action-runner.ts'
 import type { OperatedScreen } from './operated-screen.ts'
 
-type Run = (element: ResolvedElement, actions: readonly Action[], options?: RequestOptions) => void
+type Run = (element: ResolvedElement, actions: readonly Action[], options: RequestOptions) => void
+
+/** No press begins it. */
+const BY_ITSELF: RequestOptions = { background: true }
 
 /** What a screen does by itself: on opening, on closing, and when a value changes. */
 export class ScreenEvents {
@@ -20,14 +22,14 @@ export class ScreenEvents {
 
   open(elements: readonly ResolvedElement[]): void {
     this.#closing = elements.filter(({ events }) => events.screenClose?.length)
-    for (const element of elements) this.#run(element, element.events.screenOpen ?? [])
+    for (const element of elements) this.#run(element, element.events.screenOpen ?? [], BY_ITSELF)
   }
 
   close(): void {
     // They may switch off what the screen switched on when it opened.
     for (const element of this.#closing) {
       const evenLate = Boolean(element.events.screenOpen?.length)
-      this.#run(element, element.events.screenClose!, { evenLate })
+      this.#run(element, element.events.screenClose!, { ...BY_ITSELF, evenLate })
     }
     this.#closing = []
   }
@@ -40,20 +42,7 @@ export class ScreenEvents {
     const { fire, next } = valueChangeTargets(watching, this.#samples, (tag) => client.values.get(tag)?.v)
     this.#samples = next
     for (const element of watching) {
-      if (fire.includes(element.id)) this.#run(element, element.events.valueChange!)
+      if (fire.includes(element.id)) this.#run(element, element.events.valueChange!, BY_ITSELF)
     }
-  }
-
-  /** Carries out what a project script asks of the window. Answers what ends it. */
-  followScripts(): () => void {
-    const { client } = this.#screen
-    if (!client) return () => {}
-    return client.on('uiAction', (action) => {
-      if (action.type !== 'openPopup') navigateBy(this.#screen, action)
-      else if (action.screenId) {
-        const params = isRecord(action.params) ? (action.params as ParamValues) : {}
-        this.#screen.popups?.open(action.screenId, params)
-      }
-    })
   }
 }

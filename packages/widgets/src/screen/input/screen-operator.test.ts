@@ -81,6 +81,7 @@ function operate(answers: Record<string, (params: Record<string, unknown>) => un
     client,
     holds: null,
     rights: sessionRights(client.session),
+    system: null,
     popups: null,
     isShown: true,
     tag: plan.tag,

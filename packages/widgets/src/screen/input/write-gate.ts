@@ -99,9 +99,9 @@ export class WriteGate {
     return refusals.every(Boolean) ? refusals[0] : undefined
   }
 
-  /** Shows the refusal, if there is one. */
-  isRefused(refusal: WriteRefusal | undefined): boolean {
-    if (refusal) this.#screen.notify('warn', refusal.title, refusal.error)
+  /** Shows the refusal, if there is one. What nobody has asked for is refused without a word. */
+  isRefused(refusal: WriteRefusal | undefined, options?: RequestOptions): boolean {
+    if (refusal && !options?.background) this.#screen.notify('warn', refusal.title, refusal.error)
     return refusal !== undefined
   }
 

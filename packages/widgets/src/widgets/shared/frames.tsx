@@ -22,8 +22,6 @@ interface EmbeddedScreen {
   mode: 'live' | 'design'
   params?: Readonly<Record<string, ParamValue>> | undefined
   vars?: Readonly<Record<string, ParamValue>> | undefined
-  /** The screen stands inside an element of another one, which answers what scripts ask of the window. */
-  embedded: true
 }
 
 /** The screen view puts itself in when it loads, so that a widget can draw a whole screen. */

@@ -1,0 +1,145 @@
+import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openWindow, ROLES } from '../../test-support/open-window.ts'
+
+const SCRIPTS = {
+  open: 'nav.popup("face")',
+  close: 'nav.closePopup()',
+  leave: 'nav.goto("second"); nav.popup("note")',
+  secret: 'nav.popup("secret")',
+}
+type Deed = keyof typeof SCRIPTS | object[]
+
+const button = (text: string, y: number, deed: Deed) =>
+  element(text.replaceAll(' ', ''), 'core.text', {
+    ...{ x: 4, y, w: 116, h: 40, props: { text } },
+    events: { click: typeof deed === 'string' ? [{ type: 'script', scriptId: deed }] : deed },
+  })
+const popup = (id: string, buttons: object[], fields: object = {}) =>
+  screen(id, buttons as never, { kind: 'popup', width: 300, height: 200, ...fields })
+const slot = (name: string, x: number, w: number) =>
+  element(`slot-${name}`, 'core.screenSlot', { x, w, h: 480, props: { slot: name } })
+const byItself = (id: string, events: object) =>
+  element(id, 'core.text', {
+    bindings: { value: { tag: 'Level' } },
+    events: { click: [], ...events },
+  })
+
+/** A narrow slot beside the main one, whose first screen is three times as high as the window. */
+const dairy: ProjectDocument = {
+  id: 'dairy',
+  name: 'Dairy',
+  settings: { startScreen: 'tall', anonymousRole: 'viewer', display: { layoutId: 'frame' } },
+  roles: ROLES,
+  tags: [memoryTag('Level'), memoryTag('Valve', { dataType: 'bool' })],
+  scripts: Object.entries(SCRIPTS).map(([id, code]) => ({ id, name: id, code, trigger: { type: 'action' } })),
+  screens: [
+    screen('frame', [slot('side', 0, 126), slot('main', 126, 674)], {
+      ...{ kind: 'layout', width: 800, height: 480 },
+    }),
+    screen(
+      'tall',
+      [
+        button('Side', 0, [{ type: 'navigate', screenId: 'side', target: 'side' }]),
+        button('Script opens', 1000, 'open'),
+        button('Opens', 1060, [{ type: 'openPopup', screenId: 'face' }]),
+        button('Next', 1120, [{ type: 'navigate', screenId: 'second' }]),
+        button('Main note', 1180, [{ type: 'openPopup', screenId: 'note' }]),
+      ],
+      { width: 674, height: 1440, scaleMode: 'scroll' },
+    ),
+    screen('second', [button('Arrived', 0, []), button('Asks too much', 60, 'secret')], {
+      width: 674,
+      height: 480,
+    }),
+    screen(
+      'side',
+      [
+        button('Aside script', 0, 'open'),
+        button('Aside face', 60, [{ type: 'openPopup', screenId: 'face' }]),
+        button('Aside hint', 120, [{ type: 'openPopup', screenId: 'hint' }]),
+      ],
+      { width: 126, height: 480 },
+    ),
+    popup('face', [button('OK', 0, 'close'), button('Leave', 60, 'leave')]),
+    popup('note', [button('Noted', 0, 'close')], { popup: { mode: 'floating', chrome: 'none' } }),
+    popup('hint', [button('Seen', 0, 'close')], { width: 126, popup: { mode: 'floating', chrome: 'none' } }),
+    popup('secret', [], { permission: 'engineer' }),
+  ] as ProjectDocument['screens'],
+}
+
+const tap = (page: Page, text: string) => page.getByText(text, { exact: true }).click()
+const dialogs = (page: Page) => page.locator('.hmi-popup')
+const toasts = (page: Page) => page.locator('.zm-toast')
+
+async function openDairy(project = dairy) {
+  const window = await openWindow(project, { viewport: { width: 800, height: 480 } })
+  await window.page.getByText('Side', { exact: true }).waitFor()
+  return window
+}
+
+test('a popup stands in the middle of what is seen of the main slot, whatever opens it in a narrow one', async () => {
+  const { page, signIn } = await openDairy()
+  signIn('olga')
+  await tap(page, 'Side')
+  for (const way of ['Opens', 'Aside face', 'Aside script']) {
+    await tap(page, way)
+    await dialogs(page).waitFor()
+    expect(await dialogs(page).boundingBox()).toMatchObject({ x: 126 + (674 - 300) / 2, y: (480 - 240) / 2 })
+    // Sooner, it would be a press on what stood there before the popup.
+    await page.waitForTimeout(500)
+    await tap(page, way === 'Aside script' ? 'Leave' : 'OK')
+    await dialogs(page).getByText('OK').waitFor({ state: 'detached' })
+  }
+  await page.getByText('Arrived').waitFor()
+  await dialogs(page).getByText('Noted').waitFor()
+})
+
+test('a script closes the popup that was pressed last, whichever slot it is in', async () => {
+  const { page, signIn } = await openDairy()
+  signIn('olga')
+  await tap(page, 'Side')
+  await tap(page, 'Aside hint')
+  await tap(page, 'Main note')
+  await dialogs(page).nth(1).waitFor()
+  await tap(page, 'Seen')
+  await dialogs(page).getByText('Seen').waitFor({ state: 'detached' })
+  await tap(page, 'Noted')
+  await dialogs(page).waitFor({ state: 'detached' })
+})
+
+test('only what a press began is refused with a notice, also through a script', async () => {
+  const events = {
+    screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
+    screenClose: [{ type: 'write', tag: 'Valve', value: false }],
+    valueChange: [{ type: 'toggle', tag: 'Valve' }],
+  }
+  const asking = [
+    byItself('writes', events),
+    byItself('shows', { valueChange: [{ type: 'openPopup', screenId: 'secret' }] }),
+    byItself('leads', { valueChange: [{ type: 'navigate', screenId: 'closed' }] }),
+    element('level', 'core.value', { x: 200, w: 200, h: 60, bindings: { value: { tag: 'Level' } } }),
+  ]
+  const [frame, tall, ...others] = dairy.screens!
+  const { page, engine, signIn } = await openDairy({
+    ...dairy,
+    screens: [
+      frame!,
+      { ...tall!, elements: [...tall!.elements!, ...asking] },
+      ...others,
+      screen('closed', [], { permission: 'engineer' }),
+    ] as ProjectDocument['screens'],
+  })
+  await page.getByText('0.0').waitFor()
+  engine.parts.tags.set('Level', { v: 7, q: 'good', ts: Date.now() })
+  await page.getByText('7.0').waitFor()
+  await tap(page, 'Next')
+  await page.getByText('Arrived').waitFor()
+  expect([await toasts(page).count(), await page.getByRole('dialog').count()]).toEqual([0, 0])
+
+  signIn('olga')
+  await tap(page, 'Asks too much')
+  await toasts(page).getByText('Your role cannot open this screen.').waitFor()
+})

@@ -1,0 +1,64 @@
+import type { ScriptUiAction } from '@zelmora/plugin-api'
+import { isRecord, type ParamValues } from '@zelmora/project-schema'
+import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
+import { useEngine } from '../engine/engine-hooks.ts'
+import { someoneActs } from '../engine/someone-acts.ts'
+import { MAIN_SLOT } from '../navigation/history.ts'
+import { type NavigatedScreen, navigateBy } from '../screen/input/action-runner.ts'
+import type { PopupStack } from './popup-stack.ts'
+
+/**
+ * The stages that the window shows beside and within each other. Scripts stand on none: what one asks of the window
+ * happens in the main slot, wherever its button was pressed; only a popup that it closes may stand anywhere.
+ */
+
+interface OpenStage {
+  /** None for the stage that fills the window. */
+  slot: string | undefined
+  screen: NavigatedScreen
+  popups: PopupStack
+}
+
+const stages = new Set<RefObject<OpenStage>>()
+
+/** Lets scripts and other stages reach this one for as long as it is shown. */
+export function useOpenStage(stage: OpenStage): void {
+  const client = useEngine()
+  const latest = useRef(stage)
+  useLayoutEffect(() => {
+    latest.current = stage
+  })
+  useLayoutEffect(() => {
+    stages.add(latest)
+    return () => {
+      stages.delete(latest)
+    }
+  }, [])
+  // The client hands each action to one listener only. Each is done before the next: a script may ask for several.
+  useLayoutEffect(() => client?.on('uiAction', (action) => flushSync(() => carryOut(action))), [client])
+}
+
+const openStages = () => [...stages].map(({ current }) => current)
+
+export function mainStage(): NavigatedScreen | undefined {
+  const open = openStages()
+  const main = open.find(({ slot }) => slot === MAIN_SLOT) ?? open.find(({ slot }) => slot === undefined)
+  return main?.screen
+}
+
+function carryOut(action: ScriptUiAction): void {
+  if (action.type === 'closePopup') {
+    const turnOf = ({ popups }: OpenStage) => popups.at(-1)?.turn ?? 0
+    const [newest] = openStages().sort((a, b) => turnOf(b) - turnOf(a))
+    newest?.screen.popups?.close()
+    return
+  }
+  const main = mainStage()
+  if (!main) return
+  const asked =
+    action.type === 'openPopup'
+      ? { ...action, params: isRecord(action.params) ? (action.params as ParamValues) : {} }
+      : action
+  navigateBy(main, asked, { background: !someoneActs() })
+}
