@@ -51,10 +51,12 @@ test('everything on a German screen writes its numbers the German way, and says 
   const input = page.locator('[data-el="input"] input')
   await expect.poll(() => input.inputValue()).toBe('1234,5')
   await input.focus()
-  expect(await input.inputValue()).toBe('1234.5')
-  await page.keyboard.type('1300.5')
-  await page.keyboard.press('Enter')
-  await expect.poll(() => tag('Flow')).toBe(1300.5)
+  for (const typed of ['12,75', '1300.5']) {
+    await input.selectText()
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => tag('Flow')).toBe(Number(typed.replace(',', '.')))
+  }
   await page.locator('[data-el="value"]').getByText('1.300,5', { exact: true }).waitFor()
 
   await page.locator('[data-el="setpoint"]').click()

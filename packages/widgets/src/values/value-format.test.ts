@@ -5,6 +5,7 @@ import {
   fmtValue,
   formatNumber,
   parseFormattedNumber,
+  parseUngroupedNumber,
   safeLocale,
   truthy,
   worstMark,
@@ -74,8 +75,9 @@ describe('typed numbers', () => {
     ['en-US', 'abc', undefined],
     ['de-DE', '1.234,5', 1234.5],
     ['de-DE', '1,5', 1.5],
-    ['de-DE', '1.5', undefined],
-    ['de-DE', '0.500', undefined],
+    ['de-DE', '28.5', 28.5],
+    ['de-DE', '0.500', 0.5],
+    ['de-DE', '1.5,5', undefined],
     ['de-DE', '5,', 5],
     ['de-DE', ',', undefined],
     // These group from 10,000 on only.
@@ -85,6 +87,25 @@ describe('typed numbers', () => {
     ['no locale', '12,5', undefined],
   ])('%s: %s', (locale, text, value) => {
     expect(parseFormattedNumber(text, locale)).toBe(value)
+  })
+
+  it.each<[string, number | undefined, number | undefined]>([
+    ['1.5', 1.5, 1.5],
+    ['12,75', undefined, 12.75],
+    // Fields show no groups, so the point of their keyboard is always a decimal one.
+    ['1.500', 1.5, 1.5],
+    ['1,500', undefined, 1.5],
+    ['1.234,5', undefined, undefined],
+    ['1,2,3', undefined, undefined],
+    [' -5 ', -5, -5],
+    ['.5', 0.5, 0.5],
+    ['1e3', 1000, 1000],
+    ['0x10', undefined, undefined],
+    ['1e999', undefined, undefined],
+    ['-', undefined, undefined],
+    ['', undefined, undefined],
+  ])('"%s" in a field is %s in English and %s in German', (text, english, german) => {
+    expect([parseUngroupedNumber(text, 'en'), parseUngroupedNumber(text, 'de')]).toEqual([english, german])
   })
 
   it('reads back what the language itself writes', () => {

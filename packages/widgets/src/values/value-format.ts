@@ -1,5 +1,5 @@
 import type { Quality, Vqt } from '@zelmora/plugin-api'
-import { clamp, roundHalfUp, type Tag } from '@zelmora/project-schema'
+import { clamp, decimalNumber, roundHalfUp, type Tag } from '@zelmora/project-schema'
 
 /**
  * How process values are shown, read back from typed text, and marked when they cannot be trusted. Whatever shows a
@@ -83,6 +83,13 @@ export function ungrouped(plain: string | number, locale: string | undefined): s
   return String(plain).replace('.', separator(safeLocale(locale), 'decimal', 1.1))
 }
 
+/** The number that was typed without groups, with a point or with the language's own sign. */
+export function parseUngroupedNumber(text: string, locale: string | undefined): number | undefined {
+  const sign = separator(safeLocale(locale), 'decimal', 1.1)
+  const value = decimalNumber(text.includes('.') ? text : text.replace(sign, '.'))
+  return Number.isFinite(value) ? value : undefined
+}
+
 function exactDecimals(value: number, digits: number): Intl.StringNumericLiteral {
   const text = value.toFixed(digits) as Intl.StringNumericLiteral
   return Object.is(value, -0) ? (`-${text}` as Intl.StringNumericLiteral) : text
@@ -131,7 +138,10 @@ export function withUnits(text: string, units: string): string {
   return units === '' || text.endsWith(` ${units}`) ? text : `${text} ${units}`
 }
 
-/** The number that was typed in the locale's notation; `undefined` when it could be read in two ways or in none. */
+/**
+ * The number that was typed in the locale's notation, or with a point where that can separate no thousands; `undefined`
+ * for any other text.
+ */
 export function parseFormattedNumber(raw: string, locale = 'en-US'): number | undefined {
   const text = raw.trim()
   if (text === '') return undefined
@@ -149,7 +159,7 @@ export function parseFormattedNumber(raw: string, locale = 'en-US'): number | un
   const whole = point < 0 ? text : text.slice(0, point)
   const fraction = point < 0 ? '' : text.slice(point + decimal.length)
   if (!/^\d*$/.test(fraction)) return undefined
-  if (hasGroups && !groupedInteger(whole, group)) return undefined
+  if (hasGroups && !groupedInteger(whole, group)) return finite(text)
   const digits = hasGroups ? whole.replaceAll(group, '') : whole
   return finite(fraction === '' ? digits : `${digits}.${fraction}`)
 }

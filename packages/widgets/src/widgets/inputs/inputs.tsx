@@ -12,7 +12,7 @@ import {
   useState,
 } from 'react'
 import { fs } from '../../paint/text-style.ts'
-import { boolOn, ungrouped } from '../../values/value-format.ts'
+import { boolOn, parseUngroupedNumber, ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
@@ -22,7 +22,7 @@ import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } fro
 import { designPreview, designSample } from '../shared/preview.ts'
 import { fitLine, fitNumber } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
-import { type EntryTarget, isAllowed, isSameNumber, TypedEntry, typedNumber } from './typed-entry.ts'
+import { type EntryTarget, isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
 import './inputs.css'
 
 const labelProp = (label: string): PropSpec => ({
@@ -235,28 +235,32 @@ function TextInput(ctx: WidgetCtx) {
 
 /** A text field: the browser's own number fields lose what they cannot read, and change under the mouse wheel. */
 function NumericInput(ctx: WidgetCtx) {
-  const { el, bTag } = ctx
+  const { el, bTag, locale } = ctx
   const limits = setpointLimits(el.props, ctx.tag(bTag.value))
   const allowed = (text: string) => {
-    const value = typedNumber(text)
+    const value = parseUngroupedNumber(text, locale)
     return value !== undefined && isAllowed(value, limits) ? value : undefined
   }
-  const { entry, tag, field } = useTypedEntry(ctx, { valueOf: allowed, isSame: isSameNumber })
+  const { entry, tag, field } = useTypedEntry(ctx, {
+    valueOf: allowed,
+    isSame: (a, b) => isSameNumber(a, b, locale),
+  })
   const id = useId()
-  const known = typedNumber(entry.text)
+  const known = parseUngroupedNumber(entry.text, locale)
   const [isFocused, setFocused] = useState(false)
-  const plain = entry.isTyped || known === undefined ? entry.text : roundedNumber(known, ctx.tag(bTag.value))
-  // Numbers are typed with a point in every language, so that one is what is left to edit.
-  const reading = { caption: isFocused ? plain : ungrouped(plain, ctx.locale), size: fs(ctx, 15) }
+  const isPlain = entry.isTyped || known === undefined
+  const caption = isPlain ? entry.text : ungrouped(roundedNumber(known, ctx.tag(bTag.value)), locale)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text that changes with the focus leaves the cursor behind it
   useLayoutEffect(() => {
-    if (isFocused) field.ref.current?.select()
+    // What is typed takes the number's place. Half typed, it is gone on with when the window has the focus back.
+    if (isFocused && !entry.isTyped) field.ref.current?.select()
   }, [isFocused])
+  const size = fs(ctx, 15)
   const room = el.w - 86
   const shown =
     isFocused || entry.isTyped
-      ? { ...reading, size: fitLine(reading.caption, reading.size, room) }
-      : fitNumber({ ...reading, units: '', unitsSize: 0 }, room)
+      ? { caption, size: fitLine(caption, size, room) }
+      : fitNumber({ caption, size, units: '', unitsSize: 0 }, room)
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
   return (
     <InputField ctx={ctx}>
@@ -266,7 +270,7 @@ function NumericInput(ctx: WidgetCtx) {
         </label>
         {isRefused && (
           <span className="error" role="alert">
-            {typedNumber(entry.text) === undefined ? 'Not a number' : 'Out of range'}
+            {known === undefined ? 'Not a number' : 'Out of range'}
           </span>
         )}
       </div>
@@ -276,8 +280,7 @@ function NumericInput(ctx: WidgetCtx) {
           value={shown.caption}
           onFocus={() => setFocused(true)}
           onBlur={(event) => {
-            // Else the whole window has lost the focus, and what is half typed would be selected when it is back.
-            if (document.activeElement !== event.currentTarget) setFocused(false)
+            setFocused(false)
             field.onBlur(event)
           }}
           id={id}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { settled, WindowTestClock } from '../../../test-support/window-test-clock.ts'
-import { isAllowed, isSameNumber, TypedEntry, typedNumber } from './typed-entry.ts'
+import { isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
 
 /** A field whose writes end when the test says so. */
 function openField(shown: string) {
@@ -86,20 +86,6 @@ test('a new value leaves alone what is being typed, and lost rights drop it', ()
   expect(entry.text).toBe('5.')
   follow('5', false)
   expect(entry.text).toBe('5')
-})
-
-test.each([
-  ['1.5', 1.5],
-  [' -5 ', -5],
-  ['.5', 0.5],
-  ['1e3', 1000],
-  ['1,5', undefined],
-  ['0x10', undefined],
-  ['1e999', undefined],
-  ['-', undefined],
-  ['', undefined],
-])('"%s" is typed for %s', (text, value) => {
-  expect(typedNumber(text)).toBe(value)
 })
 
 test('numbers are compared as such, limits included', () => {

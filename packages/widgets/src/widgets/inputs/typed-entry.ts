@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { decimalNumber } from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
+import { parseUngroupedNumber } from '../../values/value-format.ts'
 import type { KeypadLimits } from '../../widget-context.ts'
 
 /** The tag behind a field. */
@@ -109,18 +109,12 @@ export class TypedEntry {
   }
 }
 
-/** The number that a text spells with a point; nothing for a comma, which could also group thousands. */
-export function typedNumber(text: string): number | undefined {
-  const value = decimalNumber(text)
-  return Number.isFinite(value) ? value : undefined
-}
-
 export function isAllowed(value: number, { min, max }: KeypadLimits): boolean {
   return (min === undefined || value >= min) && (max === undefined || value <= max)
 }
 
-export function isSameNumber(a: string, b: string): boolean {
+export function isSameNumber(a: string, b: string, locale?: string): boolean {
   if (a.trim() === '' || b.trim() === '') return a.trim() === b.trim()
-  const value = typedNumber(a)
-  return value !== undefined && value === typedNumber(b)
+  const value = parseUngroupedNumber(a, locale)
+  return value !== undefined && value === parseUngroupedNumber(b, locale)
 }

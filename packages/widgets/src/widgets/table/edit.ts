@@ -1,4 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
+import { decimalNumber } from '@zelmora/project-schema'
 import { toast } from '@zelmora/ui'
 import { parseFormattedNumber, ungrouped, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -67,6 +68,11 @@ function enteredNumber(
   if (value === undefined) {
     if (typed === '') return { title: 'Empty' }
     return { title: 'Not a number', error: withRange(`${name}: "${typed}" is not a number.`) }
+  }
+  const decimal = decimalNumber(typed)
+  if (exact === undefined && Number.isFinite(decimal) && decimal !== value) {
+    const readings = `${ungrouped(decimal, locale)} or ${ungrouped(value, locale)}`
+    return { title: 'Not clear', error: `${name}: "${typed}" could be ${readings}. Enter one of these.` }
   }
   if (isState && !tagStates(tag).some((state) => state.value === value)) {
     return { title: 'Not a state', error: `${name}: ${ungrouped(value, locale)} is not one of its states.` }

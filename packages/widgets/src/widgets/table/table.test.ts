@@ -135,7 +135,15 @@ const ctx = {
 
 test.each<[string, TableEntry, string, string, unknown]>([
   ['a number', entryOf('Pump2.Speed'), '1,234.5', 'en-US', { value: 1234.5 }],
-  ['a number in another notation', entryOf('Pump2.Speed'), '12.500', 'it-IT', { value: 12_500 }],
+  ['a number in another notation', entryOf('Pump2.Speed'), '12.500,5', 'it-IT', { value: 12_500.5 }],
+  ['a number with a point', entryOf('Pump2.Speed'), '28.5', 'de-DE', { value: 28.5 }],
+  [
+    'a number that could be a thousand times as much',
+    entryOf('Pump2.Speed'),
+    '28.500',
+    'de-DE',
+    { error: 'Pump2.Speed: "28.500" could be 28,5 or 28500. Enter one of these.' },
+  ],
   ['no number', entryOf('Pump1.Speed'), ' abc ', 'en-US', { title: 'Not a number' }],
   ['nothing', entryOf('Pump1.Speed'), ' ', 'en-US', { title: 'Empty' }],
   [

@@ -2,7 +2,7 @@ import type { Vqt } from '@zelmora/plugin-api'
 import { classes, Select } from '@zelmora/ui'
 import { memo, type PointerEvent, useState } from 'react'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
-import { boolOn } from '../../values/value-format.ts'
+import { boolOn, clampDecimals, ungrouped } from '../../values/value-format.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { AlarmShape } from '../shared/frames.tsx'
 import { fitLine, fitNumber } from '../shared/text-fit.ts'
@@ -83,7 +83,14 @@ function CellText({ text, isNumber }: { text: string; isNumber: boolean }) {
   )
 }
 
-function ValueControl({ entry, view, editing, draft, mayWrite }: TagRowProps & { view: TableRowView }) {
+function ValueControl({
+  entry,
+  view,
+  editing,
+  draft,
+  mayWrite,
+  locale,
+}: TagRowProps & { view: TableRowView }) {
   const { value, display } = view
   const label = `${entry.name} value`
   switch (editorOf(entry)) {
@@ -126,7 +133,12 @@ function ValueControl({ entry, view, editing, draft, mayWrite }: TagRowProps & {
     case 'number':
       return (
         <ValueField
-          {...{ entry, display, editing, draft, mayWrite, label }}
+          {...{ entry, editing, draft, mayWrite, label }}
+          display={
+            typeof value === 'number'
+              ? ungrouped(value.toFixed(clampDecimals(entry.tag?.decimals) ?? 1), locale)
+              : display
+          }
           inputMode="decimal"
           data-osk="numeric"
           onPointerDown={(event) => {
