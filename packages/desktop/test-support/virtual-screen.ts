@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 
-/** A screen without a machine's own: an X server in memory with a small window manager. */
+/** A screen without a machine's own: an X server in memory, with a small window manager unless it is `bare`. */
 export class VirtualScreen {
   readonly display: string
   readonly #processes: ChildProcess[]
@@ -12,14 +12,15 @@ export class VirtualScreen {
     this.#processes = processes
   }
 
-  static async start(): Promise<VirtualScreen> {
+  static async start({ bare = false } = {}): Promise<VirtualScreen> {
     const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     })
     const [number] = await once(server.stdio[3] as Readable, 'data')
     const display = `:${String(number).trim()}`
-    const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: display } })
-    return new VirtualScreen(display, [manager, server])
+    const env = { ...process.env, DISPLAY: display }
+    const managers = bare ? [] : [spawn('openbox', [], { stdio: 'ignore', env })]
+    return new VirtualScreen(display, [...managers, server])
   }
 
   /** Presses a key for whatever has the focus, as "ctrl+n". */

@@ -130,6 +130,22 @@ test('a page that nobody has touched yet can be heard', async () => {
   await eventually(async () => expect(await run('return window.sound.state')).toBe('running'))
 })
 
+test('a kiosk fills a screen that no window manager looks after', async () => {
+  const bare = await VirtualScreen.start({ bare: true })
+  process.env.DISPLAY = bare.display
+  try {
+    const { run } = bound(await open({ kiosk: true }))
+    const covers = () =>
+      run('return screenX === 0 && screenY === 0 && innerWidth >= 1280 && innerHeight >= 800')
+    await eventually(async () => expect(await covers()).toBe(true))
+  } finally {
+    process.env.DISPLAY = screen.display
+    await page?.close()
+    page = undefined
+    await bare.stop()
+  }
+})
+
 describe('keys pressed too early', () => {
   test('neither keep the first page away nor open windows', async () => {
     page = new TestWindow({ kiosk: true })

@@ -317,16 +317,26 @@ export class BrowserWindow implements AppWindow {
   async #applyKiosk(): Promise<void> {
     await this.#setState(this.#kiosk ? 'fullscreen' : 'normal')
     const open = this.#shown
-    if (this.#kiosk || !open) return
+    if (!open) return
+    if (this.#kiosk) {
+      await this.#fillBareScreen(open)
+      return
+    }
     const { width, height } = this.#options
-    const expression = '[screen.availWidth, screen.availHeight]'
-    const { result } = await open.browser.pipe.send(
-      'Runtime.evaluate',
-      { expression, returnByValue: true },
-      open.session,
-    )
-    const [screenWidth, screenHeight] = (result as { value: [number, number] }).value
+    const [screenWidth, screenHeight] = await sizeOf(open, '[screen.availWidth, screen.availHeight]')
     await this.#setBounds({ width: Math.min(width, screenWidth), height: Math.min(height, screenHeight) })
+  }
+
+  /** Full screen is what a window manager makes of it. Without one, the window would keep its size. */
+  async #fillBareScreen(open: OpenWindow): Promise<void> {
+    const { bounds } = await open.browser.pipe.send('Browser.getWindowBounds', { windowId: open.windowId })
+    const [width, height] = await sizeOf(open, '[screen.width, screen.height]')
+    const window = bounds as { width: number; height: number }
+    if (window.width >= width && window.height >= height) return
+    await this.#setState('normal')
+    // The browser makes a window of exactly the screen's size smaller.
+    await this.#setBounds({ left: 0, top: 0, width, height: height + 1 })
+    await this.#setState('fullscreen')
   }
 
   async #setState(windowState: 'normal' | 'fullscreen'): Promise<void> {
@@ -359,6 +369,12 @@ export class BrowserWindow implements AppWindow {
     if (this.#url) await this.#navigate(open, this.#url)
     return open
   }
+}
+
+/** Of the window's screen, as its page sees it. */
+async function sizeOf({ browser, session }: OpenWindow, expression: string): Promise<[number, number]> {
+  const { result } = await browser.pipe.send('Runtime.evaluate', { expression, returnByValue: true }, session)
+  return (result as { value: [number, number] }).value
 }
 
 const NEXT_PRESS = `new Promise((resolve) => {
