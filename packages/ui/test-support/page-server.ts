@@ -51,6 +51,7 @@ const PAGE = `<!doctype html>
 <html lang="en">
   <head>
     <meta charset="utf-8" />
+    <meta name="viewport" content="width=device-width" />
     <link rel="icon" href="data:," />
     <link rel="stylesheet" href="/page.css" />
   </head>

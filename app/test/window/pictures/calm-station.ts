@@ -76,6 +76,10 @@ export const calmStation: PicturedStation = {
       await window.page.frameLocator('iframe').getByText('Process values').waitFor()
     }),
     audit: signedIn('eve', at('Audit')),
+    'audit-opened': signedIn('eve', async (window) => {
+      await at('Audit')(window)
+      await window.page.getByText('deploy', { exact: false }).last().click()
+    }),
     console: inSystem(),
     'console-whole': inSystem(),
     'console-touch': inSystem(),

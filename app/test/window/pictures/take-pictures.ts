@@ -24,6 +24,7 @@ const SIZES = [
   { width: 1600, height: 960 },
   { width: 1280, height: 800 },
   { width: 1024, height: 600 },
+  { width: 800, height: 480 },
 ] as const
 const wanted = process.env.PICTURES ?? ''
 

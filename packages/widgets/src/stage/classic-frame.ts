@@ -6,6 +6,8 @@ const WIDTH = 1600
 const HEIGHT = 900
 /** Header and alarm banner. */
 const SLOT_TOP = 100
+/** Up to this width the parts of the header stand closer, to leave room for the menu. */
+const SMALL_PANEL = { width: 800, height: 480, upTo: 1000 }
 const CLASSIC_LAYOUT_ID = 'classic-frame'
 
 const PAGES = [
@@ -37,6 +39,7 @@ function applyClassic(project: Project): Project {
     height: HEIGHT,
     scaleMode: 'none',
     elements: frameElements(project.name, items, pages[0]!.id),
+    layouts: [smallPanel()],
   })
   const pageScreens = pages.map(({ id, name, permission, page }) =>
     Screen.parse({
@@ -82,6 +85,31 @@ function withSiteName({ name, variables }: Project): Project['variables'] {
   if (variables.some((variable) => variable.name === 'SITE_NAME')) return variables
   const description = 'Station name shown in the header'
   return [...variables, { name: 'SITE_NAME', type: 'string', default: name, description, required: false }]
+}
+
+function smallPanel() {
+  const { width, height, upTo } = SMALL_PANEL
+  const header = (x: number, w: number, y = 8, h = 40) => ({ x, y, w, h })
+  return {
+    id: 'small-panel',
+    name: 'Small panel',
+    width,
+    height,
+    match: { maxW: upTo, priority: 1 },
+    frames: {
+      'hdr-bg': header(0, width, 0, 56),
+      'hdr-title': header(12, 148, 8, 24),
+      'hdr-sub': header(12, 148, 30, 18),
+      'hdr-nav': header(168, 232),
+      'hdr-comm': header(408, 68),
+      'hdr-theme': header(480, 40),
+      'hdr-lang': header(520, 44),
+      'hdr-clock': header(568, 88),
+      'hdr-user': header(660, 132),
+      'alarm-banner': header(0, width, 56, SLOT_TOP - 56),
+      slot: header(0, width, SLOT_TOP, height - SLOT_TOP),
+    },
+  }
 }
 
 type Across = 'left' | 'right' | 'stretch'

@@ -181,7 +181,12 @@ function NavMenu(ctx: WidgetCtx) {
             className={hidden.length === 0 ? 'left-out' : undefined}
             {...stateOf(hidden)}
             label="More"
-            icon={<ChevronDown aria-hidden size={16} strokeWidth={1.75} />}
+            icon={
+              <>
+                <ChevronDown aria-hidden size={16} strokeWidth={1.75} />
+                <MenuIcon aria-hidden size={20} strokeWidth={1.75} />
+              </>
+            }
             disabled={!isLive}
             title={hidden.map(({ label }) => label).join(', ')}
             aria-label={`More screens (${hidden.length})`}

@@ -63,12 +63,16 @@ export function AuditPage() {
             <span className="zm-chip">{row.action}</span>
           </td>
           <td>{row.target}</td>
-          <td className="note">{oldValue}</td>
-          <td className="new">{newValue}</td>
-          <td className="note" title={meta?.cid && `correlation ${meta.cid}`}>
+          <td className="note" data-label="Old">
+            {oldValue}
+          </td>
+          <td className="new" data-label="New">
+            {newValue}
+          </td>
+          <td className="note" data-label="Source" title={meta?.cid && `correlation ${meta.cid}`}>
             {auditSource(meta)}
           </td>
-          <td>{comment}</td>
+          <td data-label="Comment">{comment}</td>
         </>
       ),
     }

@@ -163,56 +163,60 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
 
       <section className="zm-section">
         <div className="tools">
-          <Input
-            aria-label="Record name"
-            placeholder="Record name"
-            value={name}
-            disabled={!mayEdit}
-            onChange={(event) => editing.setName(event.currentTarget.value)}
-          />
-          <div className="record">
-            {hasSelected && (
-              <Button variant="ghost" onClick={() => void editing.showVersions()}>
-                Versions
-              </Button>
-            )}
-            {hasSelected && mayEdit && (
-              <>
-                <Button variant="ghost" onClick={() => void editing.duplicate()}>
-                  Duplicate
+          <div>
+            <Input
+              aria-label="Record name"
+              placeholder="Record name"
+              value={name}
+              disabled={!mayEdit}
+              onChange={(event) => editing.setName(event.currentTarget.value)}
+            />
+            <div className="record">
+              {hasSelected && (
+                <Button variant="ghost" onClick={() => void editing.showVersions()}>
+                  Versions
                 </Button>
-                <Button variant="ghost" onClick={() => void editing.rename()}>
-                  Rename
-                </Button>
-                <IconButton label="Delete" onClick={() => void editing.delete()}>
-                  <Trash2 aria-hidden size={18} />
-                </IconButton>
-              </>
-            )}
+              )}
+              {hasSelected && mayEdit && (
+                <>
+                  <Button variant="ghost" onClick={() => void editing.duplicate()}>
+                    Duplicate
+                  </Button>
+                  <Button variant="ghost" onClick={() => void editing.rename()}>
+                    Rename
+                  </Button>
+                  <IconButton label="Delete" onClick={() => void editing.delete()}>
+                    <Trash2 aria-hidden size={18} />
+                  </IconButton>
+                </>
+              )}
+            </div>
           </div>
-          <div className="edit">
-            {mayEdit && (
-              <>
-                <Button disabled={name === '' || isBad} onClick={() => void editing.save()}>
-                  {name === selected ? 'Save new version' : 'Save'}
+          <div>
+            <div className="edit">
+              {mayEdit && (
+                <>
+                  <Button disabled={name === '' || isBad} onClick={() => void editing.save()}>
+                    {name === selected ? 'Save new version' : 'Save'}
+                  </Button>
+                  <Button disabled={busy || name.trim() === ''} onClick={() => void editing.teachIn()}>
+                    {busy ? 'Reading…' : 'Teach-in'}
+                  </Button>
+                </>
+              )}
+            </div>
+            <div className="process">
+              {hasSelected && (
+                <Button disabled={busy} onClick={() => void editing.compare()}>
+                  Compare to process
                 </Button>
-                <Button disabled={busy || name.trim() === ''} onClick={() => void editing.teachIn()}>
-                  {busy ? 'Reading…' : 'Teach-in'}
+              )}
+              {can('recipe.load') && (
+                <Button variant="primary" disabled={!hasSelected || busy} onClick={() => void editing.load()}>
+                  {busy ? 'Loading…' : 'Load to process'}
                 </Button>
-              </>
-            )}
-          </div>
-          <div className="process">
-            {hasSelected && (
-              <Button disabled={busy} onClick={() => void editing.compare()}>
-                Compare to process
-              </Button>
-            )}
-            {can('recipe.load') && (
-              <Button variant="primary" disabled={!hasSelected || busy} onClick={() => void editing.load()}>
-                {busy ? 'Loading…' : 'Load to process'}
-              </Button>
-            )}
+              )}
+            </div>
           </div>
         </div>
         {liveErrors.length > 0 && (

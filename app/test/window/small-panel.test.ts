@@ -1,0 +1,58 @@
+import { demoProject } from '@zelmora/project-schema/demo'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Locator } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openWindow } from '../../test-support/open-window.ts'
+
+const PANEL = { width: 800, height: 480 }
+
+/** Presses what lies on the panel as a whole, and under nothing else. */
+async function press(target: Locator): Promise<void> {
+  await target.waitFor()
+  const { x, y, width, height } = (await target.boundingBox())!
+  const name = await target.innerText()
+  expect([name, x >= 0, y >= 0, x + width <= PANEL.width, y + height <= PANEL.height]).toEqual([
+    name,
+    true,
+    true,
+    true,
+    true,
+  ])
+  await target.click()
+}
+
+test.each([1, 1.5])(
+  'on the smallest panel, with texts × %d, an operator signs in, acknowledges and loads a recipe',
+  async (scale) => {
+    const project = { ...demoProject(), styles: { ...demoProject().styles, typography: { scale } } }
+    const { page, engine, enter } = await openWindow(project as ProjectDocument, { viewport: PANEL })
+    const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
+    const goTo = async (screen: string) => {
+      await press(page.getByRole('button', { name: /^More screens/ }))
+      await press(page.locator('.hmi-nav-more').getByText(screen, { exact: true }))
+    }
+    await press(button('Sign in'))
+    await enter('eve')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    engine.parts.tags.set('WetWell.Level', { v: 99, q: 'good', ts: Date.now() })
+    await goTo('Alarms')
+    await press(button('Ack'))
+    await goTo('Recipes')
+    await press(page.getByRole('button', { name: /^Storm/ }))
+    await press(button('Load to process'))
+    await page
+      .getByText(/delta|verified|failed/)
+      .first()
+      .waitFor()
+  },
+)
+
+test('what the window is too large for can be scrolled to', async () => {
+  const { page } = await openWindow(demoProject() as ProjectDocument, { viewport: PANEL })
+  // As the window's bridge sets it outside a kiosk.
+  await page
+    .locator('html')
+    .evaluate(({ style }) => Object.assign(style, { minWidth: '1024px', minHeight: '640px' }))
+  await page.mouse.wheel(400, 0)
+  await press(page.getByRole('button', { name: 'Sign in' }))
+})
