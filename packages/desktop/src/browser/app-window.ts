@@ -325,6 +325,8 @@ export class BrowserWindow implements AppWindow {
     const { width, height } = this.#options
     const [screenWidth, screenHeight] = await sizeOf(open, '[screen.availWidth, screen.availHeight]')
     await this.#setBounds({ width: Math.min(width, screenWidth), height: Math.min(height, screenHeight) })
+    // Its frame would stand beyond the screen, and the bar that scrolls the page with it.
+    if (screenWidth <= width || screenHeight <= height) await this.#setState('maximized')
   }
 
   /** Full screen is what a window manager makes of it. Without one, the window would keep its size. */
@@ -339,7 +341,7 @@ export class BrowserWindow implements AppWindow {
     await this.#setState('fullscreen')
   }
 
-  async #setState(windowState: 'normal' | 'fullscreen'): Promise<void> {
+  async #setState(windowState: 'normal' | 'maximized' | 'fullscreen'): Promise<void> {
     await this.#setBounds({ windowState })
   }
 

@@ -61,9 +61,15 @@ export function openPageBridge(): PageBridge | undefined {
         break
       case 'guard':
         Object.assign(guard, message)
-        document.documentElement.style.minWidth = `${guard.minWidth}px`
-        document.documentElement.style.minHeight = `${guard.minHeight}px`
+        keepLeastSize()
     }
+  }
+
+  /** Only where there is less: a bar that scrolls one way takes room, and would bring the other one. */
+  function keepLeastSize() {
+    const { style } = document.documentElement
+    style.minWidth = innerWidth < guard.minWidth ? `${guard.minWidth}px` : ''
+    style.minHeight = innerHeight < guard.minHeight ? `${guard.minHeight}px` : ''
   }
 
   async function settle({ id, result, error }: { id: number; result?: unknown; error?: string }) {
@@ -96,6 +102,7 @@ export function openPageBridge(): PageBridge | undefined {
   }
 
   guardPage(guard, (index) => tell({ type: 'accelerator', index }))
+  addEventListener('resize', keepLeastSize)
   Object.defineProperty(window, RECEIVER, {
     configurable: true,
     value(text: string) {
