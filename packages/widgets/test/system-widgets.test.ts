@@ -47,6 +47,19 @@ test('the classic frame leads to every screen, and those without room are under 
   await expect.poll(() => page.getByLabel('Language').inputValue()).toBe('de')
 })
 
+test('a menu that has no room for a word leads everywhere from its own box', async () => {
+  const menu = element('menu', 'core.navMenu', { w: 40, h: 40 })
+  const project = plant([screen('main', [menu], { width: 400, height: 200 }), screen('pumps')])
+  const { page } = await openLivePage(new URL('pages/frame.tsx', import.meta.url), project, {
+    viewport: { width: 400, height: 200 },
+  })
+  const more = page.getByRole('button', { name: 'More screens' })
+  await expect.poll(() => more.boundingBox()).toEqual({ x: 0, y: 0, width: 40, height: 40 })
+  await more.click()
+  await page.getByRole('button', { name: 'pumps' }).click()
+  await page.locator('[data-el="menu"]').waitFor({ state: 'detached' })
+})
+
 test('a faceplate takes no input until it knows which machine it is for', async () => {
   const start = element('start', 'core.button', {
     w: 100,
