@@ -12,8 +12,8 @@ export class VirtualScreen {
     this.#processes = processes
   }
 
-  static async start({ bare = false } = {}): Promise<VirtualScreen> {
-    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'], {
+  static async start({ bare = false, size = '1280x800' } = {}): Promise<VirtualScreen> {
+    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     })
     const [number] = await once(server.stdio[3] as Readable, 'data')

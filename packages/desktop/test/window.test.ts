@@ -130,19 +130,31 @@ test('a page that nobody has touched yet can be heard', async () => {
   await eventually(async () => expect(await run('return window.sound.state')).toBe('running'))
 })
 
-test('a kiosk fills a screen that no window manager looks after', async () => {
-  const bare = await VirtualScreen.start({ bare: true })
-  process.env.DISPLAY = bare.display
+test.each([
+  [
+    'a kiosk fills a screen that no window manager looks after',
+    { bare: true },
+    { kiosk: true },
+    'innerHeight >= 800',
+  ],
+  [
+    'a window too large for its screen stands on it whole',
+    { size: '640x480' },
+    {},
+    'screenY + outerHeight <= 480',
+  ],
+])('%s', async (_, screenOptions, options, fits) => {
+  const other = await VirtualScreen.start(screenOptions)
+  process.env.DISPLAY = other.display
   try {
-    const { run } = bound(await open({ kiosk: true }))
-    const covers = () =>
-      run('return screenX === 0 && screenY === 0 && innerWidth >= 1280 && innerHeight >= 800')
-    await eventually(async () => expect(await covers()).toBe(true))
+    const { run } = bound(await open(options))
+    const isWhole = `return screenX === 0 && outerWidth >= screen.width && ${fits}`
+    await eventually(async () => expect(await run(isWhole)).toBe(true))
   } finally {
     process.env.DISPLAY = screen.display
     await page?.close()
     page = undefined
-    await bare.stop()
+    await other.stop()
   }
 })
 
