@@ -56,3 +56,16 @@ test('what the window is too large for can be scrolled to', async () => {
   await page.mouse.wheel(400, 0)
   await press(page.getByRole('button', { name: 'Sign in' }))
 })
+
+test('an opened audit record has its values as wide as the page', async () => {
+  const { page, enter } = await openWindow(demoProject() as ProjectDocument, {
+    viewport: { width: 1024, height: 600 },
+  })
+  await page.getByRole('button', { name: 'Sign in' }).click()
+  await enter('eve')
+  await page.getByRole('button', { name: /^More screens/ }).click()
+  await page.getByRole('button', { name: 'Audit' }).click()
+  const deploy = page.getByRole('row').filter({ hasText: 'project.deploy' })
+  await deploy.click()
+  expect((await deploy.locator('.new').boundingBox())!.width).toBeGreaterThan(900)
+})
