@@ -123,7 +123,7 @@ test('no number is cut off or broken into lines', async () => {
 
   const fields = [
     [drawn('field').locator('input'), '123456.7'],
-    [drawn('table').getByLabel('Energy value'), '1,000,000,000,000'],
+    [drawn('table').getByLabel('Energy value'), '1000000000000'],
   ] as const
   for (const [field, whole] of fields) {
     expect(await field.inputValue()).toBe('###')
