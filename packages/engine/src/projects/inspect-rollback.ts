@@ -1,6 +1,5 @@
 import type { RollbackInspection } from '@zelmora/plugin-api'
-import { connectionWithVars, effectiveVars, type Project } from '@zelmora/project-schema'
-import { deviceAddress } from '../writes/output-place.ts'
+import { connectionWithVars, deviceAddress, effectiveVars, type Project } from '@zelmora/project-schema'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import type { ProjectState } from './project-state.ts'
 

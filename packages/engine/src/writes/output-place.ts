@@ -1,4 +1,4 @@
-import { type Connection, DRIVER_INFO, type Tag } from '@zelmora/project-schema'
+import { type Connection, DRIVER_INFO, deviceAddress, type Tag } from '@zelmora/project-schema'
 
 /**
  * Where the values go that are written to a tag, in words that stay the same when a project gives the tag or its
@@ -43,16 +43,4 @@ function registerBits(place: string): { device: string; first: number; end: numb
   if (device === undefined) return undefined
   const first = Number(offset) * 16 + Number(bit ?? 0)
   return { device, first, end: first + Number(bits ?? 1) }
-}
-
-/** Where the device of a connection is reached. */
-export function deviceAddress({ driver, params }: Connection): string {
-  switch (driver) {
-    case 'modbus-tcp':
-      return `${params.host}:${params.port} unit ${params.unitId}`
-    case 'modbus-rtu':
-      return `${params.path} unit ${params.unitId}`
-    case 'opcua':
-      return params.endpointUrl
-  }
 }

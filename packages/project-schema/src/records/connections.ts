@@ -72,3 +72,15 @@ export const Connection = z.discriminatedUnion('driver', [
   z.object({ ...everyConnection, driver: z.literal('opcua'), params: OpcUaParams }),
 ])
 export type Connection = z.infer<typeof Connection>
+
+/** Where the device of a connection is reached. */
+export function deviceAddress({ driver, params }: Connection): string {
+  switch (driver) {
+    case 'modbus-tcp':
+      return `${params.host}:${params.port} unit ${params.unitId}`
+    case 'modbus-rtu':
+      return `${params.path} unit ${params.unitId}`
+    case 'opcua':
+      return params.endpointUrl
+  }
+}
