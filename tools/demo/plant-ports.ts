@@ -1,10 +1,16 @@
 import { randomInt } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { projectVarDefaults } from '@zelmora/project-schema'
 import { demoProject } from '@zelmora/project-schema/demo'
-import { isDeployKit, openDeployKit, openPackage, RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
+import {
+  DEPLOYMENTS_DIR,
+  deploymentIn,
+  isDeployKit,
+  openDeployKit,
+  openPackage,
+  RUNTIME_DB_FILE,
+} from '@zelmora/project-schema/node'
 
 /** Where a demo project looks for its plant. */
 export interface PlantPorts {
@@ -36,11 +42,5 @@ export function plantPortsOf(dataFolder: string, givenPackage?: string): PlantPo
 }
 
 function currentPackage(dataFolder: string): string {
-  const database = new DatabaseSync(join(dataFolder, RUNTIME_DB_FILE), { readOnly: true })
-  try {
-    const current = database.prepare("SELECT v FROM meta WHERE k = 'currentDeployment'").get()
-    return join(dataFolder, 'deployments', String(current?.v))
-  } finally {
-    database.close()
-  }
+  return join(dataFolder, DEPLOYMENTS_DIR, String(deploymentIn(join(dataFolder, RUNTIME_DB_FILE))))
 }

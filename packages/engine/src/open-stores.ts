@@ -49,7 +49,7 @@ export function openStores(
     mkdirSync(join(dataDir, DEPLOYMENTS_DIR), { recursive: true })
     const db = openRuntimeDb(dataDir, 'NORMAL', () => letCopyGo(dataDir))
     closers.push(() => db.close())
-    const heldOutputs = openHeldOutputNotes(dataDir, db, log.log)
+    const heldOutputs = openHeldOutputNotes(dataDir, log.log)
     closers.push(() => heldOutputs.close())
     // Before anything reads the passwords. In a backup that was made during a deploy, the note outlives its end.
     if (options.restored) dismissDeployNote(db)

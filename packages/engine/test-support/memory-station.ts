@@ -88,7 +88,7 @@ export function memoryNotes(
     },
   })
   const notes = new HeldOutputNotes([copy(0), copy(1)], log)
-  notes.open([])
+  notes.open()
   return notes
 }
 

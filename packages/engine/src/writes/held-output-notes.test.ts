@@ -1,7 +1,6 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { type HeldOutputNote, openHeldOutputNotes } from './held-output-notes.ts'
 
@@ -17,7 +16,7 @@ const note = (tag: string): HeldOutputNote => ({
 let folder: string
 let lines: string[]
 const files = () => [1, 2].map((copy) => join(folder, `held-outputs-${copy}.txt`))
-const open = (db = openMemoryDb()) => openHeldOutputNotes(folder, db, (_level, line) => lines.push(line))
+const open = () => openHeldOutputNotes(folder, (_level, line) => lines.push(line))
 const tags = () => open().notes.map(({ tag }) => tag)
 
 beforeEach(() => {
@@ -61,24 +60,4 @@ test('a copy that is damaged or missing leaves the one before, and is made anew'
   expect(lines).toEqual([expect.stringContaining('may still be on')])
   expect(tags()).toEqual(['unknown outputs'])
   expect(lines).toHaveLength(1)
-})
-
-test('the notes of an earlier build are taken over once, and not from a backup', () => {
-  const earlier = () => {
-    const db = openMemoryDb()
-    db.exec(`
-      CREATE TABLE held_outputs (
-        tag TEXT PRIMARY KEY, hold_id TEXT NOT NULL, safe_value TEXT NOT NULL, user TEXT NOT NULL, station TEXT,
-        source TEXT NOT NULL
-      );
-      INSERT INTO held_outputs VALUES ('Motor', 'h', 'false', 'eva', NULL, '{"kind":"ui"}')`)
-    return db
-  }
-  const db = earlier()
-  const notes = open(db)
-  expect(notes.notes).toMatchObject([{ tag: 'Motor', place: '', safeValue: false }])
-  expect(db.prepare("SELECT name FROM sqlite_schema WHERE name = 'held_outputs'").all()).toEqual([])
-  expect(tags()).toEqual(['Motor'])
-  notes.save([])
-  expect(open(earlier()).notes).toEqual([])
 })

@@ -5,7 +5,6 @@ import { isDeepStrictEqual } from 'node:util'
 import type { TagValue } from '@zelmora/plugin-api'
 import { messageOf } from '@zelmora/project-schema'
 import { replaceDurably, writeDurably } from '@zelmora/project-schema/node'
-import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 import type { WriteSource } from './write-request.ts'
 
@@ -13,7 +12,7 @@ import type { WriteSource } from './write-request.ts'
 export interface HeldOutputNote {
   /** As the operator knew it. */
   tag: string
-  /** What was switched on, whatever later projects make of the tag. Empty where an early build knew the tag alone. */
+  /** What was switched on, whatever later projects make of the tag. */
   place: string
   holdId: string
   safeValue: TagValue
@@ -74,22 +73,22 @@ export class HeldOutputNotes {
   readonly #told = new Set<string>()
   #isClosed = false
 
-  constructor(copies: readonly [NotesCopy, NotesCopy], log: Log) {
+  constructor(copies: readonly NotesCopy[], log: Log) {
     this.#copies = copies
     this.#log = log
   }
 
-  /** Reads them. On the first start there are none, but perhaps `earlier` ones to take over. */
-  open(earlier?: readonly HeldOutputNote[]): void {
+  open(): void {
     const texts = this.#copies.map((copy) => copy.read())
     const whole = texts.flatMap((text) => (text && contentOf(text)) || [])
     const newest = whole.sort((a, b) => b.number - a.number)[0]
-    if (!newest && !earlier) {
+    const isFirstStart = texts.every((text) => text === undefined)
+    if (!newest && !isFirstStart) {
       const consequence = 'what was held when the engine ended may still be on. Check the devices.'
       this.#log('error', `the notes on held outputs are damaged: ${consequence}`)
     }
     this.#number = newest?.number ?? 0
-    this.notes = newest?.notes ?? earlier ?? [UNKNOWN_OUTPUTS]
+    this.notes = newest?.notes ?? (isFirstStart ? [] : [UNKNOWN_OUTPUTS])
     // Both copies have their room from the start.
     for (let missing = 2 - whole.length; missing > 0; missing -= 1) this.#write(this.notes)
   }
@@ -146,13 +145,10 @@ export class HeldOutputNotes {
 }
 
 /** Opens the notes of a station. The first start reserves their room, for a disk that is full later. */
-export function openHeldOutputNotes(dataDir: string, db: Database, log: Log): HeldOutputNotes {
-  const paths = [join(dataDir, 'held-outputs-1.txt'), join(dataDir, 'held-outputs-2.txt')] as const
-  const notes = new HeldOutputNotes([fileCopy(paths[0]), fileCopy(paths[1])], log)
-  const isFirstStart = !paths.some((path) => existsSync(path))
-  notes.open(isFirstStart ? notesInDatabase(db) : undefined)
-  // From now on a table can only come with a backup, whose outputs somebody has switched since.
-  if (paths.every((path) => existsSync(path))) dropNotesInDatabase(db, log)
+export function openHeldOutputNotes(dataDir: string, log: Log): HeldOutputNotes {
+  const copies = [1, 2].map((copy) => fileCopy(join(dataDir, `held-outputs-${copy}.txt`)))
+  const notes = new HeldOutputNotes(copies, log)
+  notes.open()
   return notes
 }
 
@@ -186,31 +182,4 @@ function contentOf(text: string): Content | undefined {
 
 function checksum(text: string): string {
   return createHash('sha256').update(text).digest('hex')
-}
-
-/** Earlier builds kept the notes in the runtime database. */
-function notesInDatabase(db: Database): HeldOutputNote[] {
-  if (!hasTable(db)) return []
-  const rows = db.prepare<[], Record<string, string | null>>('SELECT * FROM held_outputs ORDER BY tag').all()
-  return rows.map(({ tag, place, hold_id, safe_value, user, station, source }) => ({
-    tag: tag!,
-    place: place ?? '',
-    holdId: hold_id!,
-    safeValue: JSON.parse(safe_value!),
-    user: user!,
-    station: station ?? undefined,
-    source: JSON.parse(source!),
-  }))
-}
-
-function dropNotesInDatabase(db: Database, log: Log): void {
-  try {
-    if (hasTable(db)) db.exec('DROP TABLE held_outputs')
-  } catch (error) {
-    log('warn', `runtime.db keeps its old notes on held outputs, which nobody reads: ${messageOf(error)}`)
-  }
-}
-
-function hasTable(db: Database): boolean {
-  return db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'held_outputs'").get() !== undefined
 }

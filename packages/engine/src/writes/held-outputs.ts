@@ -70,7 +70,7 @@ export class HeldOutputs {
     const identified = { ...start, holdId: randomUUID() }
     const hold: Hold = {
       ...identified,
-      duty: this.#duties.of(identified, request.value),
+      duty: this.#duties.findOrCreate(identified, request.value),
       since: clock.now(),
       startedAt: clock.monotonic(),
       inherited: replaced.length > 0,

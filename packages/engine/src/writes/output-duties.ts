@@ -146,15 +146,13 @@ export class OutputDuties {
     return this.#all.values()
   }
 
-  /** The duty that comes with the on value of a tag. */
-  of(hold: Omit<Ending, 'duty'>, on: TagValue): Duty {
+  /** The duty that comes with the on value of a tag. Each place has one, however often it is held. */
+  findOrCreate(hold: Omit<Ending, 'duty'>, on: TagValue): Duty {
     const { tag } = hold.request
     const definition = this.#parts.tags.definition(tag)
-    const place = definition && this.#placeOf(definition)
-    const known = [...this.#all].find((duty) =>
-      place === undefined ? duty.writer === tag : duty.note.place === place,
-    )
-    const duty = known ?? new Duty({ ...noteOf(hold), place: place ?? '' }, tag)
+    const place = (definition && this.#placeOf(definition)) ?? ''
+    const known = [...this.#all].find(({ note }) => note.place === place)
+    const duty = known ?? new Duty({ ...noteOf(hold), place }, tag)
     this.#all.add(duty)
     if (duty.state !== 'off' || !definition || !isSharedRegister(duty.note.place)) return duty
     // Readings that do not tell the two values apart prove nothing.
@@ -213,9 +211,8 @@ export class OutputDuties {
       const { place, removed, tag } = duty.note
       const namesake = tags.definition(tag)
       const placeOfNamesake = namesake && this.#placeOf(namesake)
-      if (place === '' && placeOfNamesake) duty.note = { ...duty.note, place: placeOfNamesake }
       // Several tags may share a place.
-      duty.writer = placeOfNamesake === duty.note.place ? tag : writers.get(duty.note.place)
+      duty.writer = placeOfNamesake === place ? tag : writers.get(place)
       duty.isDue = true
       if (duty.writer === undefined || removed === undefined) continue
       duty.note = { ...duty.note, removed: undefined }
@@ -246,9 +243,8 @@ export class OutputDuties {
         `${note.tag}: may still be on at ${place}, which is no output of this project any more: ` +
         `nobody writes its safe value ${JSON.stringify(note.safeValue)}. ` +
         `Check the device; the alarm stays until ${end}.`
-      const place = note.place || 'an unknown place'
-      log.sink('error', line(place))
-      log.event('engine', 'error', line(place), line('its device'))
+      log.sink('error', line(note.place))
+      log.event('engine', 'error', line(note.place), line('its device'))
     }
     this.publish()
   }
