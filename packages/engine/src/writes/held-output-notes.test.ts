@@ -41,23 +41,41 @@ test('notes are written in room that was reserved, and grow beyond it', () => {
   expect(tags()).toEqual(['A'])
 })
 
-test('a copy that is damaged or missing leaves the one before, and is made anew', () => {
+/** Answers the one that was written last. */
+function holdTwo(): string {
   const notes = open()
   notes.save([note('A')])
   const before = files().map((file) => readFileSync(file, 'utf8'))
   notes.save([note('A'), note('B')])
-  const newest = files().findIndex((file, index) => readFileSync(file, 'utf8') !== before[index])
-  writeFileSync(files()[newest]!, before[newest]!.slice(0, 100))
-  expect(tags()).toEqual(['A'])
-  rmSync(files()[0]!)
-  expect(tags()).toEqual(['A'])
-  rmSync(files()[1]!)
-  expect(tags()).toEqual(['A'])
-  expect(lines).toEqual([])
+  return files().find((file, index) => readFileSync(file, 'utf8') !== before[index])!
+}
 
-  for (const file of files()) writeFileSync(file, 'x')
-  expect(tags()).toEqual(['unknown outputs'])
+const oneByteWrong = (file: string) => {
+  const text = readFileSync(file, 'utf8')
+  writeFileSync(file, `${text.slice(0, 100)}#${text.slice(101)}`)
+}
+
+test.each<[string, (newest: string, older: string) => void, string[]]>([
+  ['the newer copy has a damaged byte', (newest) => oneByteWrong(newest), ['A', 'unknown outputs']],
+  ['the newer copy is missing', (newest) => rmSync(newest), ['A', 'unknown outputs']],
+  ['the older copy is damaged', (_, older) => oneByteWrong(older), ['A', 'B', 'unknown outputs']],
+  ['both are damaged', (...both) => both.forEach(oneByteWrong), ['unknown outputs']],
+])('what damaged notes may have told of is told once: %s', (_case, damage, expected) => {
+  const newest = holdTwo()
+  const older = files().find((file) => file !== newest)!
+  damage(newest, older)
+  for (let starts = 0; starts < 3; starts += 1) expect(tags()).toEqual(expected)
   expect(lines).toEqual([expect.stringContaining('may still be on')])
-  expect(tags()).toEqual(['unknown outputs'])
-  expect(lines).toHaveLength(1)
+
+  // Both copies are whole again, and a second damage is told of as the first.
+  oneByteWrong(files()[0]!)
+  expect(tags()).toEqual(expected)
+  expect(lines).toHaveLength(2)
+})
+
+test('a first start that ended between its two copies has lost nothing', () => {
+  open()
+  const first = files().find((file) => readFileSync(file, 'utf8').includes('"number":1,'))!
+  rmSync(files().find((file) => file !== first)!)
+  expect([tags(), lines]).toEqual([[], []])
 })

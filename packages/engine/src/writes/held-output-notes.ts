@@ -82,13 +82,17 @@ export class HeldOutputNotes {
     const texts = this.#copies.map((copy) => copy.read())
     const whole = texts.flatMap((text) => (text && contentOf(text)) || [])
     const newest = whole.sort((a, b) => b.number - a.number)[0]
-    const isFirstStart = texts.every((text) => text === undefined)
-    if (!newest && !isFirstStart) {
-      const consequence = 'what was held when the engine ended may still be on. Check the devices.'
-      this.#log('error', `the notes on held outputs are damaged: ${consequence}`)
-    }
     this.#number = newest?.number ?? 0
-    this.notes = newest?.notes ?? (isFirstStart ? [] : [UNKNOWN_OUTPUTS])
+    this.notes = newest?.notes ?? []
+    // The first start makes one copy after the other, and may have ended between them.
+    const isDamaged = (text?: string) => (text === undefined ? this.#number > 1 : !contentOf(text))
+    if (texts.some(isDamaged)) {
+      const consequence = 'what was held when the engine ended may still be on. Check the devices.'
+      this.#log('error', `notes on held outputs are damaged: ${consequence}`)
+      // The damaged copy may have been the newer one.
+      const known = this.notes.filter(({ holdId }) => holdId !== UNKNOWN_OUTPUTS.holdId)
+      this.notes = [...known, UNKNOWN_OUTPUTS]
+    }
     // Both copies have their room from the start.
     for (let missing = 2 - whole.length; missing > 0; missing -= 1) this.#write(this.notes)
   }
