@@ -35,11 +35,13 @@ class Field {
   /** The other panel puts back what it has read there before. */
   putsBack = false
   waiting = 0
+  readonly #answerMs: number
   #mood: Mood = 'well'
   #driver: PlayedDevice | undefined
 
   constructor(dice: Dice) {
     this.#dice = dice
+    this.#answerMs = dice.pick([5, 300])
   }
 
   readonly driverFactory: DriverFactory = (...given) => {
@@ -59,7 +61,7 @@ class Field {
   async #write(driver: PlayedDevice, address: string, value: TagValue): Promise<string | undefined> {
     if (driver !== this.#driver || driver.status !== 'connected') return 'driver not running'
     const isFrozen = this.#mood === 'frozen'
-    await new Promise((resolve) => setTimeout(resolve, isFrozen ? 5000 : 5))
+    await new Promise((resolve) => setTimeout(resolve, isFrozen ? 5000 : this.#answerMs))
     if (driver !== this.#driver) return 'driver exited'
     if (isFrozen || this.#mood !== 'well') return 'write timeout'
     const before = this.outputs.get(address)
@@ -176,10 +178,11 @@ class LongLife {
     const source = { kind: 'script' } as const
     const request = { tag, value, actor: { user: 'system' }, source, correlationId: '' }
     const { ok } = await this.#done(this.#parts.writes.writeTag(request))
-    // A safe value may have been on its way.
     await this.#isQuiet()
     const address = ADDRESSES[tag]!
-    if (ok && this.#field.outputs.get(address)) this.#wanted.add(address)
+    if (ok && this.#field.outputs.get(address) !== value)
+      throw new Error(`${address} did not stay as written`)
+    if (ok && value) this.#wanted.add(address)
     else this.#wanted.delete(address)
     // Until it is read.
     await this.#passes(700)

@@ -279,6 +279,7 @@ export class HeldOutputWrites {
     const release = { reason, holdId, of: actor.user }
     try {
       return await this.#inTurn(duty, async () => {
+        if (await isOverruled(duty)) return { failure: 'somebody else has written since' }
         const { error } = await this.#parts.writes.releaseWrite(request, release)
         if (error !== undefined) return { failure: error }
         this.#noteTaken(duty)
@@ -337,4 +338,10 @@ export class HeldOutputWrites {
         'Check the device: the output may still be on.',
     )
   }
+}
+
+/** Waits for those who have written since the release: what they have begun is newer than the safe value. */
+async function isOverruled({ othersWrites }: Duty): Promise<boolean> {
+  const results = await Promise.allSettled(othersWrites)
+  return results.some((result) => result.status === 'fulfilled' && result.value.ok)
 }

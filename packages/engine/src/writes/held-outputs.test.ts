@@ -289,7 +289,7 @@ test('what was left on goes off when its device is there, and is noted until the
   expect(motor()).toEqual([true])
 
   // Somebody has given the pump a value of his own.
-  holds.noteWriteOk('Pump')
+  await holds.followWrite('Pump', Promise.resolve({ ok: true, correlationId: '' }))
   station.device.report('connected')
   station.device.respond = () => 'no route'
   holds.returnLeftOn()
@@ -455,13 +455,7 @@ test('a safe value that does not get through is tried eight times and raises the
       'Check the device: the output may still be on.',
   ])
   station.device.respond = () => undefined
-  await station.writes.writeTag({
-    tag: 'Motor',
-    value: false,
-    actor: { user: 'system' },
-    source: { kind: 'script' },
-    correlationId: '',
-  })
+  await writeForGood('Motor', false)
   expect(alarm()).toBe(false)
 })
 
@@ -500,6 +494,71 @@ test('a device that was away during the last attempts is asked once more', async
   station.device.respond = () => undefined
   await passes(10_000)
   expect(alarm()).toBe(false)
+})
+
+/** Not by holding it: the value is to stay. */
+const writeForGood = (tag: string, value: unknown) =>
+  station.writes.writeTag({
+    tag,
+    value,
+    actor: { user: 'system' },
+    source: { kind: 'script' },
+    correlationId: '',
+  })
+
+/** A device that takes one write after the other, each in 300 ms. */
+function answerSlowly(answer: (value: unknown) => string | undefined = () => undefined): void {
+  let last: Promise<unknown> = Promise.resolve()
+  station.device.respond = (_tag, value) => {
+    const answered = last.then(() => new Promise((resolve) => setTimeout(resolve, 300)))
+    last = answered
+    return answered.then(() => answer(value))
+  }
+}
+
+test.each<[string, number]>([
+  ['a retry wakes up', 200],
+  ['its device has come back', 30_250],
+])('what somebody writes stays, also when %s before the device has answered him', async (_case, waitMs) => {
+  const ticks = setInterval(() => station.holds.returnLeftOn(), 500)
+  onTestFinished(() => clearInterval(ticks))
+  station.device.report('connected')
+  await start(eva, 'Motor')
+  station.device.report('error')
+  station.device.respond = () => 'no route'
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(waitMs)
+  const { length } = motor()
+
+  station.device.report('connected')
+  answerSlowly()
+  const written = writeForGood('Motor', true)
+  await passes(30_000)
+  expect(await written).toMatchObject({ ok: true })
+  expect([motor().slice(length), alarm()]).toEqual([[true], false])
+})
+
+test('a write that fails at a slow device leaves the output to the retries', async () => {
+  await start(eva, 'Motor')
+  station.device.respond = () => 'no route'
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(200)
+  answerSlowly((value) => (value === true ? 'write timeout' : undefined))
+  const written = writeForGood('Motor', true)
+  await passes(1000)
+  expect(await written).toMatchObject({ ok: false })
+  expect([motor(), alarm()]).toEqual([[true, false, true, false], false])
+})
+
+test('what is written while an operator holds the output ends with his hold', async () => {
+  await start(eva, 'Motor')
+  let refusals = 1
+  answerSlowly((value) => (value === false && refusals-- > 0 ? 'no route' : undefined))
+  const written = writeForGood('Motor', true)
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(2000)
+  expect(await written).toMatchObject({ ok: true })
+  expect(motor()).toEqual([true, true, false, false])
 })
 
 test('a second hold takes over the first, and returns the output when it is refused itself', async () => {
@@ -758,8 +817,7 @@ test.each(['Motor', 'Same', 'Register'])(
     await start(eva, 'Motor')
     station.holds.release(eva.id, { tag: 'Motor' })
     await settle()
-    const request = { value: tag === 'Register' ? 8 : true, actor: { user: 'system' }, correlationId: '' }
-    await station.writes.writeTag({ ...request, tag, source: { kind: 'script' } })
+    await writeForGood(tag, tag === 'Register' ? 8 : true)
     const { length } = station.device.written
     await passes(5000)
     expect([station.device.written.length, alarm()]).toEqual([length, false])

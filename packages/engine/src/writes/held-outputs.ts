@@ -8,7 +8,7 @@ import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import { HeldOutputWrites, type HeldOutputWritesParts } from './held-output-writes.ts'
 import { type Ending, OutputDuties, type OutputDutiesParts } from './output-duties.ts'
-import type { WriteRequest } from './write-request.ts'
+import type { WriteRequest, WriteResult } from './write-request.ts'
 
 const HOLD_HEARTBEAT_MS = 3000
 /** The heartbeats are checked twice a second; a check this long after the last one comes from a blocked engine. */
@@ -182,9 +182,9 @@ export class HeldOutputs {
     }))
   }
 
-  /** Somebody else wrote the tag: its value is now one that somebody wanted. */
-  noteWriteOk(tag: string): void {
-    this.#duties.noteWriteOk(tag)
+  /** Somebody else writes the tag: its value becomes one that somebody wanted. */
+  followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> {
+    return this.#duties.followWrite(tag, write)
   }
 
   #ofSession(sessionId: number): Hold[] {

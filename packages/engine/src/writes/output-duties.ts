@@ -8,7 +8,7 @@ import { HELD_RELEASE_FAILED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import type { HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
 import { covers, isInMemory, isSharedRegister, outputPlace } from './output-place.ts'
-import type { WriteRequest } from './write-request.ts'
+import type { WriteRequest, WriteResult } from './write-request.ts'
 
 /** A driver hands readings on every 50 ms: what comes so soon after a write may be from before it. */
 const READING_DELAY_MS = 200
@@ -53,6 +53,8 @@ export class Duty {
   switchingOn = 0
   /** The ends whose safe value is being written. */
   readonly returning = new Map<Ending, Promise<void>>()
+  /** What others have begun to write there since nobody holds it. */
+  readonly othersWrites = new Set<Promise<WriteResult>>()
   /** An on value may have arrived, and nothing else since. */
   isOn = false
   isAlarmed = false
@@ -92,6 +94,7 @@ export class Duty {
     const { isOn, isUnproven, note: noteBefore } = this
     this.isOn = true
     this.isUnproven = false
+    this.othersWrites.clear()
     this.note = { ...noteBefore, ...note, switchedOff: undefined }
     this.writer = writer
     return () => {
@@ -184,18 +187,29 @@ export class OutputDuties {
     tags.set(HELD_RELEASE_FAILED, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })
   }
 
-  /** Somebody has written the tag: all that this decides on has a value that somebody wanted. */
-  noteWriteOk(tag: string): void {
-    const open = [...this.#all].filter(({ state }) => state !== 'off')
-    if (open.length === 0) return
-    const definition = this.#parts.tags.definition(tag)
-    const place = definition && this.#placeOf(definition)
-    for (const duty of open) {
-      if (place === undefined || !covers(place, duty.note.place)) continue
-      if (duty.state === 'held') duty.isAlarmed = false
-      else duty.settle()
+  /** Somebody writes the tag: once the device has taken it, all that this decides on has a value that somebody wanted. */
+  async followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> {
+    const decidedOn = this.#openAt(tag)
+    for (const duty of decidedOn) if (duty.state !== 'held') duty.othersWrites.add(write)
+    try {
+      const result = await write
+      if (!result.ok || decidedOn.length === 0) return result
+      for (const duty of decidedOn) {
+        if (duty.othersWrites.has(write)) duty.settle()
+        else if (duty.state === 'held') duty.isAlarmed = false
+      }
+      this.publish()
+      return result
+    } finally {
+      for (const duty of decidedOn) duty.othersWrites.delete(write)
     }
-    this.publish()
+  }
+
+  #openAt(tag: string): Duty[] {
+    const open = [...this.#all].filter(({ state }) => state !== 'off')
+    const definition = open.length > 0 && this.#parts.tags.definition(tag)
+    const place = definition && this.#placeOf(definition)
+    return place ? open.filter(({ note }) => covers(place, note.place)) : []
   }
 
   /** Another project has other names, and drivers that were not asked yet. */

@@ -17,7 +17,7 @@ interface WritePathParts extends WriteChecksParts {
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
   drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
-  holds: { noteWriteOk(tag: string): void }
+  holds: { followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> }
   log: Pick<SystemLog, 'log'>
 }
 
@@ -36,10 +36,8 @@ export class WritePath extends WriteChecks {
   }
 
   /** A refusal is thrown as an `RpcError`, and only a refusal: a device that fails is a result. */
-  async writeTag(request: WriteRequest): Promise<WriteResult> {
-    const result = await this.#write(request)
-    if (result.ok) this.#parts.holds.noteWriteOk(request.tag)
-    return result
+  writeTag(request: WriteRequest): Promise<WriteResult> {
+    return this.#parts.holds.followWrite(request.tag, this.#write(request))
   }
 
   /** Writes the on value of a held output. */
