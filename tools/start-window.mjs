@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url'
 
 const dist = join(dirname(fileURLToPath(import.meta.url)), '..', 'dist')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP']
 /** A station that was told to end first switches off its outputs. */
 const ENDING_MS = 3000
 
@@ -34,14 +35,14 @@ export async function deployOnce(args) {
     isWanted = false
     engine.kill()
   }
-  process.once('SIGTERM', giveUp)
+  for (const signal of END_SIGNALS) process.once(signal, giveUp)
   createInterface(engine.stdout).on('line', (line) => {
     // It listens once the project runs.
     if (line.includes(' listening ')) engine.kill()
     else if (!line.startsWith('[engine:info]')) console.log(line)
   })
   const [code] = await ended
-  process.off('SIGTERM', giveUp)
+  for (const signal of END_SIGNALS) process.off(signal, giveUp)
   if (code || !isWanted) process.exit(code)
 }
 

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { VirtualScreen } from '@zelmora/desktop/test-support'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -82,6 +82,15 @@ test('a window outlives its engine and its page, and closing it ends everything'
   screen.press('alt+F4')
   expect(await app.exited).toBe(0)
   await eventually(() => expect(processes.filter(({ pid }) => isRunning(pid))).toEqual([]))
+}, 120_000)
+
+test('an application whose processes are all told to end closes its database first', async () => {
+  app.start()
+  await title('connected, restarts: 0')
+  for (const { pid } of app.descendants()) process.kill(pid, 'SIGTERM')
+  app.process.kill('SIGTERM')
+  await app.exited
+  expect(readdirSync(app.dataDir)).not.toContain('runtime.db-wal')
 }, 120_000)
 
 test('an engine that cannot open its database starts again from a backup', async () => {

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { answerTo, modbusDevice } from '@zelmora/driver-modbus/test-support'
+import { onEndSignal } from '@zelmora/project-schema/node'
 import { startOpcUaServer } from './opcua-server.ts'
 import { Plant } from './plant.ts'
 import { plantRegisters } from './plant-registers.ts'
@@ -15,8 +16,8 @@ const STEP_MS = 100
 process.on('disconnect', () => process.exit(0))
 // That process may have ended while this one was loading.
 if (!process.connected) process.exit(0)
-// Ctrl+C reaches both: the station still has outputs to switch off.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {})
+// The station still has outputs to switch off.
+onEndSignal(() => {})
 
 const [folder = '', modbusPort, opcuaPort] = process.argv.slice(2)
 mkdirSync(folder, { recursive: true })

@@ -112,6 +112,8 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
         throw new Error('There is no screen to open a window on.')
       }
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
+      // A terminal that is gone takes no more lines, and must not keep the application from ending in order.
+      for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     },
     quit,
     relaunchAfterQuit(program) {

@@ -1,4 +1,5 @@
 import { openParentPort } from '@zelmora/desktop/child'
+import { onEndSignal } from '@zelmora/project-schema/node'
 import { Engine } from '../engine.ts'
 import { serveHost } from './host-messages.ts'
 
@@ -6,7 +7,8 @@ import { serveHost } from './host-messages.ts'
 
 const parentPort = openParentPort()
 if (parentPort) {
-  serveHost(parentPort, (options) => new Engine(options), process.exit)
+  const { end } = serveHost(parentPort, (options) => new Engine(options), process.exit)
+  onEndSignal(end)
 } else {
   console.error('This entry needs the desktop host. In a plain process, start the headless entry.')
   process.exitCode = 1

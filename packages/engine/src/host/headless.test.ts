@@ -6,9 +6,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
+import { answerTo, modbusDevice } from '@zelmora/driver-modbus/test-support'
 import { demoProject } from '@zelmora/project-schema/demo'
 import { newSigner, packProject } from '@zelmora/project-schema/test-support'
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { deviceTag, packageOf, plc } from '../../test-support/test-project.ts'
 import { WebSocketClient } from '../../test-support/web-socket-client.ts'
 import { CommandLine } from './command-line.ts'
 import { exportDemo } from './export-demo.ts'
@@ -97,6 +99,50 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
   await second.ended
   expect(hasClosed()).toBe(true)
 })
+
+/** A device with one output, and the package of a project that has nothing else. */
+async function valveProject() {
+  let valve = 0
+  const device = modbusDevice((request) =>
+    answerTo(request, {
+      read: () => valve,
+      write(_area, _offset, value) {
+        valve = value
+        return true
+      },
+    }),
+  )
+  onTestFinished(() => void device.close())
+  device.listen(0, '127.0.0.1')
+  await once(device, 'listening')
+  const { port } = device.address() as AddressInfo
+  const file = join(folder, 'valve.zmproj')
+  const bytes = packageOf({
+    settings: { anonymousRole: 'operator' },
+    roles: [{ id: 'operator', name: 'Operator', permissions: ['view', 'operate'], areas: ['*'] }],
+    connections: [{ ...plc, params: { host: '127.0.0.1', port } }],
+    tags: [deviceTag('Valve', { source: { type: 'device', connectionId: 'plc', address: 'coil:1' } })],
+  })
+  writeFileSync(file, bytes)
+  return { file, isOn: () => valve === 1 }
+}
+
+test.each<NodeJS.Signals>(['SIGINT', 'SIGTERM', 'SIGHUP'])(
+  'a %s to all processes of a station ends it with its outputs off',
+  async (signal) => {
+    const { file, isOn } = await valveProject()
+    const { address, child, ended } = startStation('--project', file)
+    const client = new WebSocketClient(await address)
+    await expect
+      .poll(() => client.call('tags.read', { names: ['Valve'] }))
+      .toEqual([expect.objectContaining({ q: 'good' })])
+    await client.call('tags.pulse', { name: 'Valve', ms: 60_000 })
+    expect(isOn()).toBe(true)
+    process.kill(-child.pid!, signal)
+    await ended
+    expect([isOn(), hasClosed()]).toEqual([false, true])
+  },
+)
 
 test.each([
   ['kit.zmdeploy', 3, /^\[deploy\] Refused to run .*kit\.zmdeploy: ./],

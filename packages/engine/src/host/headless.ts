@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { onEndSignal } from '@zelmora/project-schema/node'
 import { Engine } from '../engine.ts'
 import { CommandLine, engineOptions } from './command-line.ts'
 import { deployAtStart, KitRefused } from './deploy-at-start.ts'
@@ -6,6 +7,9 @@ import { exportDemo } from './export-demo.ts'
 import { startWsServer } from './websocket-server.ts'
 
 /** The entry of an engine without a desktop host: clients reach it over a WebSocket. */
+
+/** Nobody else ends an engine that does not stop. Ample for a slow disk. */
+const STOP_LIMIT_MS = 30_000
 
 const commandLine = new CommandLine(process.argv.slice(2))
 
@@ -36,11 +40,12 @@ async function serve(engine: Engine): Promise<void> {
     token: commandLine.arg('token'),
   })
   const stop = async () => {
+    setTimeout(() => process.exit(1), STOP_LIMIT_MS).unref()
     await server.close()
     await engine.stop()
     process.exit(0)
   }
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => stop().catch(fail))
+  onEndSignal(() => stop().catch(fail))
   // The address on this machine, also when the server listens on others.
   console.log(`Zelmora engine listening on ws://127.0.0.1:${server.port}/?token=${server.token}`)
 }

@@ -30,7 +30,7 @@ export function serveHost(
   channel: HostChannel,
   createEngine: (options: EngineOptions) => HostedEngine,
   exit: (status: number) => void,
-): void {
+): { end(): void } {
   const post = (message: EngineToHostMessage) => channel.postMessage(message)
   const clients = new Map<number, Session>()
   let engine: HostedEngine | undefined
@@ -93,8 +93,10 @@ export function serveHost(
     else if (data.type === 'call') void call(data.id, String(data.method), { ...data.params })
     else if (data.type === 'stop') void stop()
   })
-  channel.on('close', () => {
+  function end(): void {
     setTimeout(exit, ORPHAN_LIMIT_MS, 1).unref()
     void stop()
-  })
+  }
+  channel.on('close', end)
+  return { end }
 }

@@ -1,6 +1,16 @@
 import { messageOf } from './message-of.ts'
 
 /**
+ * Calls back when the process should end: at Ctrl+C, at the end of the service or the machine, and with its terminal.
+ * Each of these may reach all processes of a station at once.
+ */
+export function onEndSignal(end: () => void): void {
+  // Where the terminal is gone, a line that is still written must not end the process before its time.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, end)
+}
+
+/**
  * Ties a host process to the engine that started it: it ends with the engine, and reports every fault that nobody
  * caught. Answers how the host speaks and ends.
  */
@@ -15,5 +25,7 @@ export function hostProcess(describe: (fault: unknown) => string = messageOf) {
   process.on('uncaughtException', (error) => logError(`uncaught: ${describe(error)}`, () => process.exit(70)))
   process.on('unhandledRejection', (reason) => logError(`unhandled rejection: ${messageOf(reason)}`))
   process.on('disconnect', () => process.exit(0))
+  // The engine still has outputs to switch off, and ends this process afterwards.
+  onEndSignal(() => {})
   return { send: (report: object) => send(report), exit: (code: number) => process.exit(code), logError }
 }
