@@ -135,6 +135,8 @@ export interface ForkOptions {
 }
 
 export interface UtilityProcess {
+  /** Absent where it could not be started. */
+  readonly pid: number | undefined
   post(message: object): void
   kill(): void
   on(event: 'message', listener: (message: unknown) => void): void

@@ -1,3 +1,4 @@
+import { execFileSync, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -5,12 +6,13 @@ import { join } from 'node:path'
 import type { AppWindow } from '@zelmora/desktop'
 import type { HostToEngineMessage } from '@zelmora/plugin-api'
 import { lockFolder } from '@zelmora/project-schema/node'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { EngineHost, type EngineHostOptions, quitGracefully } from './engine-host.ts'
 
 /** An engine process that does what the test says. */
 class FakeProcess extends EventEmitter {
   readonly received: HostToEngineMessage[] = []
+  pid: number | undefined
   killed = 0
   post = (message: object) => void this.received.push(message as HostToEngineMessage)
   kill = () => {
@@ -145,25 +147,53 @@ test('an engine that dies at its start is given up the third time, one that ran 
   expect(processes).toHaveLength(6)
 })
 
-test('an engine that falls silent is ended and started anew, but not one that has a reason', async () => {
+const fakeSilence = () =>
   vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearInterval', 'performance'] })
-  /** Passes time, during which the engine may answer. */
-  const pass = async (seconds: number, longestWork?: number) => {
-    for (let second = 0; second < seconds; second += 1) {
-      const asked = current().received.length
-      await vi.advanceTimersByTimeAsync(1000)
-      for (const message of current().received.slice(asked)) {
-        if (message.type !== 'call' || longestWork === undefined) continue
-        current().says({ type: 'callResult', id: message.id, result: longestWork })
-      }
+
+/** Passes time, during which the engine may answer. Answers how often it was killed. */
+async function pass(seconds: number, longestWork?: number): Promise<number> {
+  for (let second = 0; second < seconds; second += 1) {
+    const asked = current().received.length
+    await vi.advanceTimersByTimeAsync(1000)
+    for (const message of current().received.slice(asked)) {
+      if (message.type !== 'call' || longestWork === undefined) continue
+      current().says({ type: 'callResult', id: message.id, result: longestWork })
     }
-    return current().killed
   }
+  return current().killed
+}
+
+test('an engine that hangs at its start is ended, after any time that a start can take', async () => {
+  fakeSilence()
   host.start()
   await initialised()
-  // It brings a large database up to date.
+  expect(await pass(600)).toBe(0)
+  // The scripts of its project run next.
+  current().says({ type: 'longestWork', ms: 0 })
+  expect(await pass(600)).toBe(0)
+  expect(await pass(900)).toBeGreaterThan(0)
+})
+
+test('an engine is not ended while it waits for a disk', async () => {
+  fakeSilence()
+  await startReady()
+  await pass(4, 0)
+  // The parent of a process that shares its memory waits for it as for a disk.
+  const waiting = spawn('python3', [
+    '-c',
+    'import ctypes, time; ctypes.PyDLL(None).vfork() or time.sleep(60)',
+  ])
+  onTestFinished(() => void execFileSync('pkill', ['-KILL', '-P', String(waiting.pid)]))
+  await eventually(() => expect(readFileSync(`/proc/${waiting.pid}/stat`, 'utf8')).toContain(') D '))
+  current().pid = waiting.pid
   expect(await pass(60)).toBe(0)
-  current().says({ type: 'ready' })
+  current().pid = process.pid
+  expect(await pass(14)).toBeGreaterThan(0)
+})
+
+test('an engine that falls silent is ended and started anew, but not one that has a reason', async () => {
+  fakeSilence()
+  await startReady()
   await pass(4, Number.POSITIVE_INFINITY)
   // A debugger has stopped it.
   expect(await pass(60)).toBe(0)

@@ -14,7 +14,13 @@ import type {
   Restored,
 } from '@zelmora/plugin-api'
 import { GrowingPause, messageOf, type Permission, SilenceWatch, within } from '@zelmora/project-schema'
-import { folderTaken, lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
+import {
+  folderTaken,
+  lockFolder,
+  lockFolderSoon,
+  makeDataFolder,
+  waitsForDisk,
+} from '@zelmora/project-schema/node'
 import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
 
 const ENGINE_STOP_CAP_MS = 5000
@@ -24,6 +30,11 @@ const CRASH_LIMIT = 3
 const LOG_LINES = 200
 const PERMISSION_LIMIT_MS = 3000
 const READY_LIMIT_MS = 10_000
+/**
+ * How long a start may take, waits for the disk not counted. To check and convert a database of 2 GB takes a fast
+ * machine 10 s.
+ */
+const LONGEST_START_MS = 20 * 60_000
 
 const ENGINE_RUNS = 'The engine is running; recovery is only available after a failure.'
 
@@ -53,7 +64,7 @@ interface EngineRun {
   /** The host ends it, so its exit is no crash. */
   isStopping: boolean
   gone: Promise<void>
-  /** Once it is ready. */
+  /** Once it has begun its start. */
   silence?: SilenceWatch
 }
 
@@ -319,6 +330,7 @@ export class EngineHost {
         siteDirs,
       },
     })
+    this.#watchForSilence(run)
   }
 
   async #dataKey(): Promise<HostDataKey | undefined> {
@@ -345,10 +357,10 @@ export class EngineHost {
         this.#backups = undefined
         this.#state = 'ready'
         run.ready.resolve()
-        this.#watchForSilence(run)
         break
       case 'longestWork':
-        run.silence?.heard(message.ms)
+        // A start has other work than scripts.
+        run.silence?.heard(run.isReady ? message.ms : Math.max(message.ms, LONGEST_START_MS))
         break
       case 'fatal':
         run.ready.reject(new Error(message.error))
@@ -372,15 +384,20 @@ export class EngineHost {
   /** What an operator holds stays on while the engine hangs. The next one switches it off at its start. */
   #watchForSilence(run: EngineRun): void {
     const silence = new SilenceWatch({
-      ask: () =>
+      ask: () => {
+        // Before, it answers nothing.
+        if (!run.isReady) return
         void this.call('longestWork')
           .then((ms) => silence.heard(ms))
-          .catch(() => {}),
+          .catch(() => {})
+      },
+      isExcused: () => waitsForDisk(run.process.pid),
       hung: () => {
         this.logLine('error', 'engine hangs; killing it')
         run.process.kill()
       },
     })
+    silence.heard(LONGEST_START_MS)
     run.silence = silence
     void run.gone.then(() => silence.end())
   }

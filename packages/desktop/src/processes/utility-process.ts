@@ -30,6 +30,10 @@ export class ForkedProcess implements UtilityProcess {
     })
   }
 
+  get pid(): number | undefined {
+    return this.#child.pid
+  }
+
   on(event: string, listener: (message: never) => void): void {
     this.#events.on(event, listener as (message: unknown) => void)
   }

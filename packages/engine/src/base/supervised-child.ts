@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import type { LogLevel } from '@zelmora/plugin-api'
 import { GrowingPause, SilenceWatch, within } from '@zelmora/project-schema'
+import { waitsForDisk } from '@zelmora/project-schema/node'
 import { type Clock, systemClock } from './clock.ts'
 
 /** Besides its own messages every child says "ready" and "log"; an answer repeats the `reqId` of its request. */
@@ -144,6 +145,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     this.send(this.#owner.init())
     this.#silence = new SilenceWatch({
       ask: () => this.send({ t: 'diag' }),
+      isExcused: () => waitsForDisk(child.pid),
       hung: () => {
         this.#hung = true
         child.kill('SIGKILL')

@@ -6,6 +6,8 @@ const LATE_MS = 1000
 interface SilenceWatchOptions {
   /** Asks for a sign of life. */
   ask(): void
+  /** The process is known to be at work although it says nothing. */
+  isExcused(): boolean
   /** Called again until the watch ends. */
   hung(): void
   /** In ms, by a clock that only ever goes forward. */
@@ -19,13 +21,13 @@ export class SilenceWatch {
   #heardAt: number
   #longestWorkMs = 0
 
-  constructor({ ask, hung, now = () => performance.now() }: SilenceWatchOptions) {
+  constructor({ ask, hung, isExcused, now = () => performance.now() }: SilenceWatchOptions) {
     this.#now = now
     this.#heardAt = now()
     let expectedAt = now() + PERIOD_MS
     this.#timer = setInterval(() => {
       const at = now()
-      if (at - expectedAt > LATE_MS) this.#heardAt = at
+      if (at - expectedAt > LATE_MS || isExcused()) this.#heardAt = at
       expectedAt = at + PERIOD_MS
       if (at - this.#heardAt > LONGEST_SILENCE_MS + this.#longestWorkMs) hung()
       else ask()
