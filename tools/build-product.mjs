@@ -1,10 +1,10 @@
 // Builds the product into a folder: one below it for each side, in that one file for each process. The processes of the
 // engine find each other by their folder.
-import { chmodSync, copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { bundle, bundleHost, bundleOpener, write } from './bundle.mjs'
+import { bundle, bundleHost, bundleOpener, replaceFile, write } from './bundle.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -13,20 +13,17 @@ folder=$(dirname "$(readlink -f "$0")")
 exec "$folder/node" "$folder/main/main.js" "$@"
 `
 
+/** A station runs on the Node that it was built and tested with, whatever its system has. */
 export function buildProduct(dist) {
-  buildEngine(join(dist, 'engine'))
-  buildApplication(dist)
-  bringNode(dist)
+  buildPrograms(dist)
+  replaceFile(join(dist, 'node'), readFileSync(process.execPath), 0o755)
+  replaceFile(join(dist, 'zelmora-runtime'), Buffer.from(LAUNCHER), 0o755)
 }
 
-/** A station runs on the Node that it was built and tested with, whatever its system has. */
-function bringNode(dist) {
-  const node = join(dist, 'node')
-  // A station that still runs on the earlier one keeps it.
-  rmSync(node, { force: true })
-  copyFileSync(process.execPath, node)
-  writeFileSync(join(dist, 'zelmora-runtime'), LAUNCHER)
-  chmodSync(join(dist, 'zelmora-runtime'), 0o755)
+/** All that runs on a Node that is already there. */
+export function buildPrograms(dist) {
+  buildEngine(join(dist, 'engine'))
+  buildApplication(dist)
 }
 
 function buildEngine(folder) {
@@ -44,7 +41,7 @@ function buildEngine(folder) {
   const scriptEngine = createRequire(join(engine, 'package.json')).resolve(
     '@jitl/quickjs-ng-wasmfile-release-sync/wasm',
   )
-  copyFileSync(scriptEngine, join(folder, 'emscripten-module.wasm'))
+  replaceFile(join(folder, 'emscripten-module.wasm'), readFileSync(scriptEngine))
 }
 
 /** Its main process, the bridge between that and the page, and the page. */
@@ -71,6 +68,5 @@ function buildApplication(dist) {
     define: { 'process.env.NODE_ENV': '"production"' },
     loader: { '.woff2': 'file', '.svg': 'file', '.png': 'file' },
   })
-  mkdirSync(join(dist, 'window'), { recursive: true })
-  copyFileSync(join(source, 'renderer', 'index.html'), join(dist, 'window', 'index.html'))
+  replaceFile(join(dist, 'window', 'index.html'), readFileSync(join(source, 'renderer', 'index.html')))
 }

@@ -1,5 +1,5 @@
 // Bundles TypeScript entries for Node, each into one file.
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
@@ -28,14 +28,21 @@ export function bundle(options) {
   })
 }
 
-/** Each file changes at once: another start, or a station that runs, may be reading the earlier one. */
 export function write(options) {
-  for (const { path, contents } of buildSync({ ...options, write: false }).outputFiles) {
-    mkdirSync(dirname(path), { recursive: true })
-    const fresh = `${path}.${process.pid}`
-    writeFileSync(fresh, contents)
-    renameSync(fresh, path)
-  }
+  for (const { path, contents } of buildSync({ ...options, write: false }).outputFiles)
+    replaceFile(path, contents)
+}
+
+/**
+ * Another start, or a station that runs, may be reading the earlier file or running it: a new one takes its place at
+ * once, and only where it differs.
+ */
+export function replaceFile(path, contents, mode = 0o644) {
+  if (existsSync(path) && readFileSync(path).equals(contents)) return
+  mkdirSync(dirname(path), { recursive: true })
+  const fresh = `${path}.${process.pid}`
+  writeFileSync(fresh, contents, { mode })
+  renameSync(fresh, path)
 }
 
 /** The script of a host process, which the engine starts for each device or database. */

@@ -1,4 +1,13 @@
-import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -19,4 +28,19 @@ test('whoever is reading a bundle gets it whole while the next one is written', 
   write('later')
   expect(readFileSync(reader, 'utf8')).toContain('earlier')
   expect(readFileSync(outfile, 'utf8')).toContain('later')
+})
+
+test('a build leaves every file alone that stays the same, since a station may be running on it', async () => {
+  const { buildProduct } = await import(pathToFileURL(join(import.meta.dirname, 'build-product.mjs')).href)
+  const dist = mkdtempSync(join(tmpdir(), 'dist-'))
+  onTestFinished(() => rmSync(dist, { recursive: true }))
+  const files = () => {
+    const names = readdirSync(dist, { recursive: true, encoding: 'utf8' }).sort()
+    return names.map((name) => [name, statSync(join(dist, name)).ino, statSync(join(dist, name)).mtimeMs])
+  }
+  buildProduct(dist)
+  const before = files()
+  expect(before.length).toBeGreaterThan(10)
+  buildProduct(dist)
+  expect(files()).toEqual(before)
 })

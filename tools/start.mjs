@@ -5,6 +5,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { buildPrograms } from './build-product.mjs'
 import { bundle } from './bundle.mjs'
 import { deployOnce, reasonForNoWindow, showRunningWindow, startWindow } from './start-window.mjs'
 
@@ -21,7 +22,7 @@ stopWithNpm()
 let isNewDemo = false
 if (isStation) await prepareStation()
 // Not before: a station that already runs keeps the files that it was built with.
-await import('./build.mjs')
+buildPrograms(join(root, 'dist'))
 if (noWindow) {
   if (isStation) tell(`The station runs without a window: ${noWindow}.`)
   await import('../dist/engine/headless.js')
