@@ -12,6 +12,7 @@ import { deployOnce, reasonForNoWindow, showRunningWindow, startWindow } from '.
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const { argv, env } = process
 const noWindow = argv.length > 2 ? 'the options are those of an engine without one' : reasonForNoWindow()
+await checkOptions()
 // In front, so that they do not become the value of a last option that lacks one.
 const add = (...args) => argv.splice(2, 0, ...args)
 const optionValue = (option) => (argv.includes(option) ? argv[argv.indexOf(option) + 1] : undefined)
@@ -32,6 +33,17 @@ if (noWindow) {
   adoptEngineKey(dataFolder)
   await startWindow(dataFolder)
   tell(`The station runs in its window. Its data lies in ${dataFolder}.`)
+}
+
+/** Before the start changes anything. */
+async function checkOptions() {
+  const { CommandLine } = await importTypeScript(join('packages', 'engine', 'src', 'host', 'command-line.ts'))
+  try {
+    new CommandLine(argv.slice(2))
+  } catch ({ message }) {
+    console.error(message)
+    process.exit(1)
+  }
 }
 
 function tell(whatRuns) {

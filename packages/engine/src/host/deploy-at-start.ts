@@ -1,16 +1,17 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { messageOf } from '@zelmora/project-schema'
 import type { Engine } from '../engine.ts'
-import type { CommandLine } from './command-line.ts'
+import { type CommandLine, StartRefused } from './command-line.ts'
 
 const ACTOR = 'cli'
 /** The project that ran before may be coming back at this moment. */
 const WAIT = { wait: true }
 const KIT_ENDING = '.zmdeploy'
 
-/** A kit that was refused has told the operator why. */
-export class KitRefused extends Error {}
+/** The exit code for a kit that was refused. */
+const KIT_REFUSED = 3
 
 /** Deploys the file that the command line names: a deploy kit or a station package. */
 export async function deployAtStart(engine: Engine, commandLine: CommandLine, env: NodeJS.ProcessEnv) {
@@ -21,7 +22,7 @@ export async function deployAtStart(engine: Engine, commandLine: CommandLine, en
     try {
       await deployKit(engine, path, bytes, commandLine, env)
     } catch (error) {
-      throw new KitRefused(`[deploy] Refused to run ${path}: ${(error as Error).message}`)
+      throw new StartRefused(`[deploy] Refused to run ${path}: ${messageOf(error)}`, KIT_REFUSED)
     }
     return
   }

@@ -26,7 +26,8 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 /** Runs `npm start` with these arguments, below a shell as npm does. A signal reaches only the shell. */
 function startStation(...args: string[]) {
-  const station = [process.execPath, START, '--data', join(folder, 'station'), '--port', '0', ...args]
+  const port = args.includes('--port') ? [] : ['--port', '0']
+  const station = [process.execPath, START, '--data', join(folder, 'station'), ...port, ...args]
   const env = { ...process.env, npm_lifecycle_event: 'start' }
   const child = spawn('sh', ['-c', '"$0" "$@"; exit $?', ...station], { env, detached: true })
   running.add(child)
@@ -170,12 +171,33 @@ test.each(['modbusPort', 'opcuaPort'])('the demo leaves a stranger at its %s alo
   expect(calls).not.toHaveBeenCalled()
 })
 
-test('an option without its value is refused, and "--name=value" is no option', () => {
-  const commandLine = new CommandLine(['--port=8080', '--station', '--preview', '--data'])
+test.each([['--prot', '8000'], ['--port=8000'], ['8000'], ['--port', '8000', '--data']])(
+  'options that nobody knows are refused before anything runs, and the known ones named: %s %s %s',
+  async (...options) => {
+    const { child, ended, lines } = startStation(...options)
+    expect(await ended).toBe(1)
+    expect(lines[0]).toContain(options.at(-1) === '--data' ? '--data needs a value' : `"${options[0]}"`)
+    expect(lines.slice(1)).toContainEqual(expect.stringMatching(/^ {2}--port <number> /))
+    expect(lines.join()).not.toMatch(/ at |Accounts/)
+    expect(child.exitCode).toBe(1)
+  },
+)
+
+test('a port that is taken is named', async () => {
+  const stranger = createServer().listen(0, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  await once(stranger, 'listening')
+  const port = String((stranger.address() as AddressInfo).port)
+  const { ended, lines } = startStation('--port', port)
+  expect(await ended).toBe(1)
+  expect(lines.at(-1)).toBe(`Port ${port} of this machine is taken. Name another one with --port.`)
+})
+
+test('a value may look like an option', () => {
+  const commandLine = new CommandLine(['--station', '--preview'])
   expect(commandLine.arg('port', '7420')).toBe('7420')
   expect(commandLine.arg('station')).toBe('--preview')
   expect(commandLine.has('preview')).toBe(true)
-  expect(() => commandLine.arg('data', 'default')).toThrow('--data needs a value after it')
 })
 
 test('the demo replaces an older project, but not the folders of anything else', async () => {

@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import { onEndSignal } from '@zelmora/project-schema/node'
 import { Engine } from '../engine.ts'
-import { CommandLine, engineOptions } from './command-line.ts'
-import { deployAtStart, KitRefused } from './deploy-at-start.ts'
+import { CommandLine, engineOptions, StartRefused } from './command-line.ts'
+import { deployAtStart } from './deploy-at-start.ts'
 import { exportDemo } from './export-demo.ts'
 import { startWsServer } from './websocket-server.ts'
 
@@ -11,9 +11,8 @@ import { startWsServer } from './websocket-server.ts'
 /** Nobody else ends an engine that does not stop. Ample for a slow disk. */
 const STOP_LIMIT_MS = 30_000
 
-const commandLine = new CommandLine(process.argv.slice(2))
-
 async function main(): Promise<void> {
+  const commandLine = new CommandLine(process.argv.slice(2))
   const demoFolder = commandLine.arg('export-demo')
   if (demoFolder) {
     const folder = resolve(demoFolder)
@@ -25,19 +24,23 @@ async function main(): Promise<void> {
   await engine.start()
   try {
     await deployAtStart(engine, commandLine, process.env)
-    await serve(engine)
+    await serve(engine, commandLine)
   } catch (error) {
     await engine.stop()
     throw error
   }
 }
 
-async function serve(engine: Engine): Promise<void> {
+async function serve(engine: Engine, commandLine: CommandLine): Promise<void> {
+  const port = commandLine.arg('port', '7420')
   const server = await startWsServer(engine, {
-    port: Number(commandLine.arg('port', '7420')),
+    port: Number(port),
     // An empty one, as of an unset shell variable, would open the port to the whole network.
     host: commandLine.arg('host') || undefined,
     token: commandLine.arg('token'),
+  }).catch(({ code, message }: NodeJS.ErrnoException) => {
+    const taken = `Port ${port} of this machine is taken. Name another one with --port.`
+    throw new StartRefused(code === 'EADDRINUSE' ? taken : `Port ${port} cannot be used: ${message}`)
   })
   const stop = async () => {
     setTimeout(() => process.exit(1), STOP_LIMIT_MS).unref()
@@ -51,9 +54,9 @@ async function serve(engine: Engine): Promise<void> {
 }
 
 function fail(error: unknown): void {
-  if (error instanceof KitRefused) {
+  if (error instanceof StartRefused) {
     console.error(error.message)
-    process.exit(3)
+    process.exit(error.exitCode)
   }
   console.error(error)
   process.exit(1)
