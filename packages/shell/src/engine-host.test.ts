@@ -7,7 +7,8 @@ import type { AppWindow } from '@zelmora/desktop'
 import type { HostToEngineMessage } from '@zelmora/plugin-api'
 import { lockFolder } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { EngineHost, type EngineHostOptions, quitGracefully } from './engine-host.ts'
+import { EngineHost, type EngineHostOptions } from './engine-host.ts'
+import { quitGracefully } from './graceful-quit.ts'
 
 /** An engine process that does what the test says. */
 class FakeProcess extends EventEmitter {
@@ -174,18 +175,23 @@ test('an engine that hangs at its start is ended, after any time that a start ca
   expect(await pass(900)).toBeGreaterThan(0)
 })
 
-test('an engine is not ended while it waits for a disk', async () => {
-  fakeSilence()
-  await startReady()
-  await pass(4, 0)
-  // The parent of a process that shares its memory waits for it as for a disk.
-  const waiting = spawn('python3', [
+/** The parent of a process that shares its memory waits for it as for a disk. */
+async function processThatWaits(): Promise<number> {
+  const { pid } = spawn('python3', [
     '-c',
     'import ctypes, time; ctypes.PyDLL(None).vfork() or time.sleep(60)',
   ])
-  onTestFinished(() => void execFileSync('pkill', ['-KILL', '-P', String(waiting.pid)]))
-  await eventually(() => expect(readFileSync(`/proc/${waiting.pid}/stat`, 'utf8')).toContain(') D '))
-  current().pid = waiting.pid
+  onTestFinished(() => void execFileSync('pkill', ['-KILL', '-P', String(pid)]))
+  await eventually(() => expect(readFileSync(`/proc/${pid}/stat`, 'utf8')).toContain(') D '))
+  return pid!
+}
+
+test.each(['runs', 'stops'])('an engine that %s is not ended while it waits for a disk', async (how) => {
+  fakeSilence()
+  await startReady()
+  await pass(4, 0)
+  if (how === 'stops') void host.stop()
+  current().pid = await processThatWaits()
   expect(await pass(60)).toBe(0)
   current().pid = process.pid
   expect(await pass(14)).toBeGreaterThan(0)

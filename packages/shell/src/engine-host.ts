@@ -451,21 +451,6 @@ export class EngineHost {
   }
 }
 
-/** Keeps the application running until its engine has ended. */
-export function quitGracefully(host: EngineHost, platform: Pick<DesktopPlatform, 'on' | 'quit'>): void {
-  let state: 'running' | 'stopping' | 'stopped' = 'running'
-  platform.on('before-quit', (hold) => {
-    if (state === 'stopped') return
-    hold()
-    if (state === 'stopping') return
-    state = 'stopping'
-    void host.stop().finally(() => {
-      state = 'stopped'
-      platform.quit()
-    })
-  })
-}
-
 /** Asks a process to end, and kills it when it has not by then. */
 async function stopChild(
   run: Pick<EngineRun, 'process' | 'gone'>,
@@ -473,11 +458,11 @@ async function stopChild(
   log: (message: string) => void,
 ): Promise<'exited' | 'killed'> {
   run.process.post({ type: 'stop' } satisfies HostToEngineMessage)
-  const ended = await within(
-    capMs,
-    run.gone.then(() => 'exited' as const),
-  )
-  if (ended) return ended
+  const exited = run.gone.then(() => 'exited' as const)
+  // While it waits for a disk, it could not be killed before that answers, and has outputs to switch off afterwards.
+  do {
+    if (await within(capMs, exited)) return 'exited'
+  } while (waitsForDisk(run.process.pid))
   log(`engine did not stop within ${capMs} ms; killing it`)
   run.process.kill()
   return 'killed'

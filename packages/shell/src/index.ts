@@ -2,5 +2,6 @@
 
 export * from './boot-watch.ts'
 export * from './engine-host.ts'
+export * from './graceful-quit.ts'
 export * from './hardening.ts'
 export * from './host-data-key.ts'
