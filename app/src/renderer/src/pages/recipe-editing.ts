@@ -43,6 +43,7 @@ export class RecipeEditing {
   readonly #people: typeof PEOPLE
   readonly #subscribers = new Set<() => void>()
   #call: EngineCall = () => Promise.reject(new Error('No engine connection'))
+  #saving: Promise<void> = Promise.resolve()
 
   constructor(typeId: string, name = '', people = PEOPLE) {
     this.typeId = typeId
@@ -92,19 +93,27 @@ export class RecipeEditing {
     if (await this.#mayDropEdits()) this.#show(record)
   }
 
+  /** One after the other: a second press must not meet what the first one saves as somebody else's. */
+  save(): Promise<void> {
+    const { name } = this.state
+    const typed = this.#edits()
+    this.#saving = this.#saving.then(() => this.#save(name, { ...this.state.base, ...typed }))
+    return this.#saving
+  }
+
   /** Unsaved values may be days old: over what others have saved since, only those go that were typed. */
-  async save(): Promise<void> {
-    const { name, selected, base } = this.state
+  async #save(name: string, draft: Values): Promise<void> {
+    const { selected, base } = this.state
     this.clearErrors()
     const isOpen = name === selected
     await this.#attempt('Save failed', async () => {
-      let isSaved = await this.#saveOver(name, isOpen ? base : null)
+      let isSaved = await this.#saveOver(name, draft, isOpen ? base : null)
       while (!isSaved) {
         const stored = await this.#storedRecord(name)
         if (stored && isOpen) this.#rebase(stored.values)
         const choice = await this.#people.confirmDialog(saveQuestion(name, stored, isOpen))
         if (choice !== 'confirm') return
-        isSaved = await this.#saveOver(name, stored?.values ?? null)
+        isSaved = await this.#saveOver(name, this.state.draft, stored?.values ?? null)
       }
       this.#people.toast('ok', `Saved ${name}`)
       await this.#reload()
@@ -112,8 +121,7 @@ export class RecipeEditing {
   }
 
   /** Answers whether the record was still as expected. */
-  async #saveOver(name: string, expected: Values | null): Promise<boolean> {
-    const { draft } = this.state
+  async #saveOver(name: string, draft: Values, expected: Values | null): Promise<boolean> {
     const request = { typeId: this.typeId, name, values: draft, expected }
     try {
       const { values } = await this.#call('recipes.save', request)
@@ -226,6 +234,9 @@ export class RecipeEditing {
     })
     // Of a refused file, the lines before the fault are saved.
     await this.#reload()
+    const { records, selected } = this.state
+    const open = records?.find(({ name }) => name === selected)
+    if (open) this.#rebase(open.values)
   }
 
   async exportCsv(): Promise<void> {
@@ -269,6 +280,7 @@ export class RecipeEditing {
   }
 
   async #mayDropEdits(): Promise<boolean> {
+    await this.#saving
     if (!this.hasEdits) return true
     const choice = await this.#people.confirmDialog({
       title: 'Discard the changed values?',
