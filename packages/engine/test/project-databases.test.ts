@@ -232,7 +232,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
   test('loggers, queries, recipes and scripts work', async () => {
     const databases = await connect()
     await databases.run(create)
-    await databases.run('CREATE TABLE mixes (name varchar(200) PRIMARY KEY, level double precision)')
+    await databases.run('CREATE TABLE mixes (name varchar(200), level double precision)')
     await everythingWorks(databases)
   })
 

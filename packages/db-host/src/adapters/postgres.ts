@@ -268,8 +268,8 @@ export function postgresAdapter(config: Config): DbAdapter {
       return transaction(endsAt, async (client) => {
         if (seen) {
           const again = new SeenAgain(seen)
-          // Refuses to change a row that somebody else has changed since.
-          await client.query('SET TRANSACTION ISOLATION LEVEL REPEATABLE READ')
+          // Refuses what rests on rows that somebody else has changed or added since.
+          await client.query('SET TRANSACTION ISOLATION LEVEL SERIALIZABLE')
           await run(client, new WriteQuery(seen.query), (cells) => again.push(cells))
           again.assertSame()
         }

@@ -30,6 +30,7 @@ interface RecipeState {
   versions?: readonly RecipeRecord[] | undefined
   /** The process is being read or written. */
   busy: boolean
+  saving?: Promise<void> | undefined
   liveErrors: readonly string[]
 }
 
@@ -43,7 +44,6 @@ export class RecipeEditing {
   readonly #people: typeof PEOPLE
   readonly #subscribers = new Set<() => void>()
   #call: EngineCall = () => Promise.reject(new Error('No engine connection'))
-  #saving: Promise<void> = Promise.resolve()
 
   constructor(typeId: string, name = '', people = PEOPLE) {
     this.typeId = typeId
@@ -93,27 +93,28 @@ export class RecipeEditing {
     if (await this.#mayDropEdits()) this.#show(record)
   }
 
-  /** One after the other: a second press must not meet what the first one saves as somebody else's. */
-  save(): Promise<void> {
-    const { name } = this.state
-    const typed = this.#edits()
-    this.#saving = this.#saving.then(() => this.#save(name, { ...this.state.base, ...typed }))
-    return this.#saving
+  /** One at a time: the next would take what this one saves for somebody else's. */
+  async save(): Promise<void> {
+    if (this.state.saving) return
+    const saving = this.#save()
+    this.#set({ saving })
+    await saving
+    this.#set({ saving: undefined })
   }
 
   /** Unsaved values may be days old: over what others have saved since, only those go that were typed. */
-  async #save(name: string, draft: Values): Promise<void> {
-    const { selected, base } = this.state
+  async #save(): Promise<void> {
+    const { name, selected, base } = this.state
     this.clearErrors()
     const isOpen = name === selected
     await this.#attempt('Save failed', async () => {
-      let isSaved = await this.#saveOver(name, draft, isOpen ? base : null)
+      let isSaved = await this.#saveOver(name, isOpen ? base : null)
       while (!isSaved) {
         const stored = await this.#storedRecord(name)
         if (stored && isOpen) this.#rebase(stored.values)
         const choice = await this.#people.confirmDialog(saveQuestion(name, stored, isOpen))
         if (choice !== 'confirm') return
-        isSaved = await this.#saveOver(name, this.state.draft, stored?.values ?? null)
+        isSaved = await this.#saveOver(name, stored?.values ?? null)
       }
       this.#people.toast('ok', `Saved ${name}`)
       await this.#reload()
@@ -121,7 +122,8 @@ export class RecipeEditing {
   }
 
   /** Answers whether the record was still as expected. */
-  async #saveOver(name: string, draft: Values, expected: Values | null): Promise<boolean> {
+  async #saveOver(name: string, expected: Values | null): Promise<boolean> {
+    const { draft } = this.state
     const request = { typeId: this.typeId, name, values: draft, expected }
     try {
       const { values } = await this.#call('recipes.save', request)
@@ -280,7 +282,7 @@ export class RecipeEditing {
   }
 
   async #mayDropEdits(): Promise<boolean> {
-    await this.#saving
+    await this.state.saving
     if (!this.hasEdits) return true
     const choice = await this.#people.confirmDialog({
       title: 'Discard the changed values?',

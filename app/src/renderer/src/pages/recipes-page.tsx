@@ -129,7 +129,7 @@ interface RecipeDeskProps {
 
 function RecipeDesk({ type, editing }: RecipeDeskProps) {
   const { can } = useRt()
-  const { records, selected, name, draft, versions, busy, liveErrors } = useSyncExternalStore(
+  const { records, selected, name, draft, versions, busy, saving, liveErrors } = useSyncExternalStore(
     editing.subscribe,
     () => editing.state,
   )
@@ -196,7 +196,12 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
             <div className="edit">
               {mayEdit && (
                 <>
-                  <Button disabled={name === '' || isBad} onClick={() => void editing.save()}>
+                  <Button
+                    disabled={name === '' || isBad}
+                    // Keeps the focus for the next save.
+                    aria-disabled={saving !== undefined}
+                    onClick={() => void editing.save()}
+                  >
                     {name === selected ? 'Save new version' : 'Save'}
                   </Button>
                   <Button disabled={busy || name.trim() === ''} onClick={() => void editing.teachIn()}>
