@@ -87,7 +87,7 @@ test('a save updates the row of its name or adds one', async () => {
 
 test('a save does not put back what somebody else has changed', async () => {
   await recipes.save('mix', 'a', { water: 95, salt: 30 }, 'ann', null)
-  await recipes.save('mix', 'a', { water: 72, salt: 30 }, 'bob', { water: 95, salt: 30 })
+  await recipes.save('mix', 'a', { water: 72, salt: 30 }, 'bob', { water: 95, salt: 30, removed: 1 })
   for (const [name, expected, refusal] of [
     ['a', { water: 95, salt: 30 }, 'Somebody else has changed recipe a meanwhile'],
     ['a', null, 'Recipe a already exists'],

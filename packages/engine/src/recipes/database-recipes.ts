@@ -226,7 +226,7 @@ export class DatabaseRecipes {
     ]
     await this.#write(table, name, statements, {
       upsert: true,
-      judge: (stored) => requireExpected(name, stored, expected),
+      judge: (stored) => requireExpected(type, name, stored, expected),
     })
     this.#log(action, table, name, user, { newValue: { version: 1, values } })
   }

@@ -86,6 +86,7 @@ export type ExpectedValues = Readonly<Record<string, unknown>> | null | undefine
 
 /** Keeps a save from putting back what somebody else has changed since. */
 export function requireExpected(
+  type: RecipeType,
   name: string,
   stored: RecipeRecord | undefined,
   expected: ExpectedValues,
@@ -96,8 +97,8 @@ export function requireExpected(
     return
   }
   if (expected === null) throw new RpcError('changed', `Recipe ${clip(name)} already exists`)
-  const ids = Object.keys({ ...stored.values, ...expected })
-  if (ids.every((id) => ownValue(stored.values, id) === ownValue(expected, id))) return
+  // The editor may still hold values of fields that a deploy has removed.
+  if (type.fields.every(({ id }) => ownValue(stored.values, id) === ownValue(expected, id))) return
   throw new RpcError('changed', `Somebody else has changed recipe ${clip(name)} meanwhile`)
 }
 

@@ -102,8 +102,9 @@ export class Recipes {
     expected?: ExpectedValues,
   ): RecipeRecord {
     requireName(name)
-    const accepted = acceptedValues(this.type(typeId), values)
-    requireExpected(name, this.get(typeId, name), expected)
+    const type = this.type(typeId)
+    const accepted = acceptedValues(type, values)
+    requireExpected(type, name, this.get(typeId, name), expected)
     return this.#saveAs('recipe.save', typeId, name, accepted, user)
   }
 
