@@ -134,6 +134,30 @@ test('what the plant database took is done, and told later where the station has
   expect(actions().reverse()).toEqual(done.map((action) => `recipe.${action}`))
 })
 
+test('a change is told as done also when the database is gone right after it', async () => {
+  const { exec, query } = databases!
+  databases!.exec = async (...given) => {
+    const result = await exec(...given)
+    databases!.query = () => Promise.reject(new DbCallError('unavailable', 'Not connected'))
+    return result
+  }
+  const changes = [
+    () => recipes.save('mix', 'a', { water: 1, salt: 2 }, 'ann'),
+    () => recipes.rename('mix', 'a', 'b', 'ann'),
+    () => recipes.teachIn('mix', 'a', 'ann', { read: () => 7 }),
+  ]
+  const answers: unknown[] = []
+  for (const change of changes) {
+    answers.push(await change())
+    databases!.query = query
+  }
+  expect(answers).toMatchObject([{ name: 'a', values: { water: 1, salt: 2 } }, undefined, undefined])
+  expect(rows()).toEqual([
+    ['a', 7, 7],
+    ['b', 1, 2],
+  ])
+})
+
 test('cells without a number leave their field out, and such a record does not load', async () => {
   plant.exec(`INSERT INTO recipes VALUES ('a', ' 12.50 ', NULL), ('b', '', 'n/a')`)
   expect((await recipes.list('mix')).map(({ values }) => values)).toEqual([{ water: 12.5 }, {}])

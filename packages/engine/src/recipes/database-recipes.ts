@@ -91,7 +91,7 @@ export class DatabaseRecipes {
     requireName(name)
     const accepted = acceptedValues(table.type, values)
     await this.#saveAs('recipe.save', table, name, accepted, user, expected)
-    const saved = await readRow(table, name)
+    const saved = await readChanged(table, name)
     return saved ?? { typeId, name, version: 1, values: accepted, ts: Date.now(), user }
   }
 
@@ -105,7 +105,7 @@ export class DatabaseRecipes {
     const table = this.#writableTable(typeId)
     requireName(name)
     await this.#saveAs('recipe.teachIn', table, name, liveValues(table.type, io), user)
-    return readRow(table, name)
+    return readChanged(table, name)
   }
 
   async duplicate(typeId: string, name: string, newName: string, user: string): Promise<RecipeRecord> {
@@ -141,7 +141,7 @@ export class DatabaseRecipes {
       oldValue: { name, version: 1 },
       newValue: { name: newName, version: 1 },
     })
-    return readRow(table, newName)
+    return readChanged(table, newName)
   }
 
   async delete(typeId: string, name: string, user: string): Promise<void> {
@@ -310,6 +310,11 @@ async function readRows(table: RecipeTable, name?: string): Promise<RecipeRecord
 
 async function readRow(table: RecipeTable, name: string): Promise<RecipeRecord | undefined> {
   return (await readRows(table, name)).find((record) => record.name === name)
+}
+
+/** Never fails: the change is made, though the database may be gone since. */
+function readChanged(table: RecipeTable, name: string): Promise<RecipeRecord | undefined> {
+  return readRow(table, name).catch(() => undefined)
 }
 
 interface WriteOptions {
