@@ -224,7 +224,14 @@ export interface EngineMethods {
   'recipes.rename': { params: RecipeName & { newName: string }; result: RecipeRecord | null }
   'recipes.compare': { params: RecipeName; result: CompareResult }
   'recipes.delete': { params: RecipeName; result: null }
-  'recipes.load': { params: RecipeName & { readbackDelayMs?: number | undefined }; result: RecipeLoadResult }
+  'recipes.load': {
+    params: RecipeName & {
+      /** As for a save. Absent: whatever is there is loaded. */
+      expected?: Record<string, number> | undefined
+      readbackDelayMs?: number | undefined
+    }
+    result: RecipeLoadResult
+  }
   'recipes.exportCsv': { params: { typeId: string }; result: string }
   /** How many records were saved. */
   'recipes.importCsv': { params: { typeId: string; csv: string }; result: number }

@@ -16,7 +16,7 @@ import { auditMetaOf } from '../writes/audit-meta.ts'
 import type { WriteRequest, WriteResult, WriteSource } from '../writes/write-request.ts'
 import { LoadsUnderWay } from './loads-under-way.ts'
 import type { RecipeService } from './recipe-service.ts'
-import { type RecipeIo, recipeReading, recipeTarget } from './recipe-values.ts'
+import { type ExpectedValues, type RecipeIo, recipeReading, recipeTarget } from './recipe-values.ts'
 
 /** Lists the interrupted recipes on the disk: often an engine is soon started once more. */
 const INTERRUPTED = 'interrupted recipes'
@@ -43,6 +43,7 @@ interface RecipeLoadRequest {
   scriptId?: string | undefined
   /** Ties the audit rows of the load and of its writes together. */
   correlationId: string
+  expected?: ExpectedValues
   /** Ms from the last write to the check of the values. */
   readbackDelayMs?: number | undefined
 }
@@ -98,7 +99,7 @@ export class RecipeLoads {
 
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */
   async load(request: RecipeLoadRequest): Promise<RecipeLoadResult> {
-    const { typeId, name, actor, scriptId, correlationId, readbackDelayMs } = request
+    const { typeId, name, actor, scriptId, correlationId, expected, readbackDelayMs } = request
     const { stores, tags, writes, log } = this.#parts
     const source: WriteSource = { kind: 'recipe', recipe: recipeTarget(typeId, name), scriptId }
     const io: RecipeIo = {
@@ -112,6 +113,7 @@ export class RecipeLoads {
       },
     }
     const result = await stores.recipes.keeperOf(typeId).load(typeId, name, actor.user, io, readbackDelayMs, {
+      expected,
       meta: auditMetaOf(actor, source, correlationId),
       station: actor.station,
       log: log.log,

@@ -35,8 +35,10 @@ export interface RecipeIo {
   ): Promise<{ ok: boolean; error?: string | undefined; correlationId?: string | undefined }>
 }
 
-/** What the audit row of a load says beside its outcome. */
+/** What is known of a load, for its audit row above all. */
 export interface RecipeLoadContext {
+  /** What its user has seen. */
+  expected?: ExpectedValues
   meta?: AuditMeta | undefined
   station?: string | undefined
   /** Told when that row cannot be written. The process has its values by then, so the load does not fail for it. */
@@ -84,7 +86,7 @@ export function requireName(name: string, what = 'Recipe name'): void {
 /** The values that a recipe had when its editor last looked; `null`: there was none. Absent: the editor never looked. */
 export type ExpectedValues = Readonly<Record<string, unknown>> | null | undefined
 
-/** Keeps a save from putting back what somebody else has changed since. */
+/** Keeps a save from putting back what somebody else has changed since, and a load from writing what nobody has seen. */
 export function requireExpected(
   type: RecipeType,
   name: string,
@@ -134,8 +136,9 @@ export async function loadRecord(
   io: RecipeIo,
   auditLog: Pick<AuditLog, 'log'>,
   readbackDelayMs = READBACK_DELAY_MS,
-  { meta, station, log, note }: RecipeLoadContext = {},
+  { expected, meta, station, log, note }: RecipeLoadContext = {},
 ): Promise<RecipeLoadResult> {
+  requireExpected(type, record.name, record, expected)
   const { version } = record
   const target = recipeTarget(type.id, record.name)
   const row = { user, action: 'recipe.load', target, meta, station }

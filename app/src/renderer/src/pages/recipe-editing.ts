@@ -157,8 +157,8 @@ export class RecipeEditing {
   }
 
   async load(): Promise<void> {
-    await this.#withProcess('Load', async (name) => {
-      const answer = await this.#call('recipes.load', { typeId: this.typeId, name })
+    await this.#withProcess('Load', async (name, expected) => {
+      const answer = await this.#call('recipes.load', { typeId: this.typeId, name, expected })
       this.#set({ result: { kind: 'load', answer, values: this.state.base } })
       if (answer.ok) this.#people.toast('ok', `Recipe ${name} loaded and verified`)
       else this.#people.toast('err', `Recipe ${name} failed`)
@@ -250,7 +250,10 @@ export class RecipeEditing {
   }
 
   /** Load and compare work on what is stored, which may be newer than the table, or older than what was typed. */
-  async #withProcess(verb: 'Load' | 'Compare', work: (name: string) => Promise<void>): Promise<void> {
+  async #withProcess(
+    verb: 'Load' | 'Compare',
+    work: (name: string, agreed: Values) => Promise<void>,
+  ): Promise<void> {
     const name = this.state.selected
     if (name === undefined) return
     const { result } = this.state
@@ -270,7 +273,7 @@ export class RecipeEditing {
         // Another panel may have saved one while the question stood open.
         stored = await this.#storedRecord(name)
       }
-      await work(name)
+      await work(name, agreed)
     })
     this.#set({ busy: false })
   }

@@ -59,6 +59,12 @@ test('loads as the caller, through the checks of every write, under one correlat
   ])
 })
 
+test('values that the caller has not seen are not loaded', async () => {
+  const request = { typeId: 'mix', name: 'A', expected: { x: 1, y: 3 } }
+  await expect(call('recipes.load', session(['*']), request)).rejects.toMatchObject({ code: 'changed' })
+  expect(station.tags.get('North')?.v).toBe(0)
+})
+
 test('a switch is 0 or 1 in a recipe, when it is taught in, loaded and compared', async () => {
   const heat = { id: 'h', tag: 'Heat', label: 'Heat' }
   placeProject(station, {

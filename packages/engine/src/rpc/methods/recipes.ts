@@ -1,7 +1,7 @@
 import { type Permission, recordOf } from '@zelmora/project-schema'
 import type { RecipeLoads } from '../../recipes/recipe-load.ts'
 import type { RecipeService } from '../../recipes/recipe-service.ts'
-import { recipeReading } from '../../recipes/recipe-values.ts'
+import { type ExpectedValues, recipeReading } from '../../recipes/recipe-values.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import { withoutStoreLayout } from '../../sessions/project-view.ts'
 import type { Session } from '../../sessions/session.ts'
@@ -78,11 +78,9 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
       method('view', ({ recipes, typeId, name }) => recipes.compare(typeId, name, liveTags)),
     ),
 
-    'recipes.save': method('recipe.edit', ({ recipes, typeId, name, user, params }) => {
-      const { expected, values } = params
-      const seen = expected === undefined || expected === null ? expected : recordOf(expected)
-      return recipes.save(typeId, name, recordOf(values), user, seen)
-    }),
+    'recipes.save': method('recipe.edit', ({ recipes, typeId, name, user, params }) =>
+      recipes.save(typeId, name, recordOf(params.values), user, expectedValues(params)),
+    ),
     'recipes.delete': method('recipe.edit', async ({ recipes, typeId, name, user }) => {
       await recipes.delete(typeId, name, user)
       return null
@@ -117,9 +115,14 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
           name,
           actor: { ...sessions.sessionActor(session), onBehalfOf: user },
           correlationId: newCorrelationId(),
+          expected: expectedValues(params),
           readbackDelayMs: numberIf(params.readbackDelayMs),
         }),
       ),
     ),
   }
+}
+
+function expectedValues({ expected }: Params): ExpectedValues {
+  return expected === undefined || expected === null ? expected : recordOf(expected)
 }
