@@ -1,9 +1,10 @@
-import type { RpcRequest, TagValue } from '@zelmora/plugin-api'
+import type { TagValue } from '@zelmora/plugin-api'
 import { Project, SCHEMA_VERSION } from '@zelmora/project-schema'
-import { EngineClient, EngineContext } from '@zelmora/widgets'
+import { EngineContext } from '@zelmora/widgets'
 import { ScreenView } from '@zelmora/widgets/screen-view'
 import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
+import { playEngine } from './played-engine.ts'
 import '@zelmora/ui/styles.css'
 
 /**
@@ -65,23 +66,7 @@ const project = Project.parse({
 const screen = project.screens[0]!
 
 const values = new Float64Array(ELEMENTS)
-let receive: (frame: unknown) => void = () => {}
-const vqtOf = (index: number) => ({ v: values[index] as TagValue, q: 'good', ts: Date.now() })
-const client = new EngineClient({
-  send({ id, method, params }: RpcRequest) {
-    const names = (params?.names ?? []) as string[]
-    const result =
-      method === 'tags.subscribe'
-        ? Object.fromEntries(names.map((name) => [name, vqtOf(Number(name.slice(3)))]))
-        : null
-    queueMicrotask(() => receive({ id, result }))
-  },
-  onMessage(callback) {
-    receive = callback
-  },
-})
-// As an engine does, so that it counts as alive.
-setInterval(() => receive({ event: 'connections', data: [] }), 1000)
+const { client, tell } = playEngine((tag): TagValue => values[Number(tag.slice(3))]!)
 
 interface BareNode {
   tag: string
@@ -160,10 +145,10 @@ const bench = {
   /** Changes every n-th value and waits for the drawing. */
   async change(every: number): Promise<void> {
     round += 1
-    const data: Record<string, unknown> = {}
+    const names: string[] = []
     for (let index = round % every; index < ELEMENTS; index += every) {
       values[index] = ((index + round * 37) % 100) + 0.5
-      if (root) data[tagName(index)] = vqtOf(index)
+      if (root) names.push(tagName(index))
       else {
         const { box, text, background } = bare[index]!
         const color = isHigh(values[index]!) ? 'orange' : '#eeeeee'
@@ -173,7 +158,7 @@ const bench = {
         box.style.setProperty('--zm-dyn-fill', color)
       }
     }
-    if (root) receive({ event: 'tags', data })
+    if (root) tell(names)
     await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
   },
 }

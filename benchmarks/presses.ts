@@ -1,0 +1,59 @@
+import { launchBrowser } from '@zelmora/ui/test-support/installed-browser'
+import { servePage } from '@zelmora/ui/test-support/page-server'
+import { printFigure } from './measure.ts'
+
+/** What presses and hidden buttons cost on a screen of 1,500, beside bare nodes, on a panel with a slow processor. */
+
+const PAGE = new URL('../../../benchmarks/pages/many-buttons.tsx', import.meta.url)
+const ROUNDS = 4
+const SLOWER = 6
+
+const server = await servePage(PAGE)
+const browser = await launchBrowser()
+const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
+page.on('pageerror', (error) => {
+  throw error
+})
+await page.goto(server.url)
+const tools = await page.context().newCDPSession(page)
+await tools.send('Performance.enable', { timeDomain: 'threadTicks' })
+await tools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+
+const settled = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 700)))
+/** What the main thread has used until now, in milliseconds; time in which other programs ran does not count. */
+async function used(): Promise<number> {
+  const { metrics } = await tools.send('Performance.getMetrics')
+  return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+}
+const costs = new Map<string, number>()
+async function measure(name: string, work: () => Promise<unknown>): Promise<void> {
+  const before = await used()
+  await work()
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
+  const cost = (await used()) - before
+  costs.set(name, Math.min(cost, costs.get(name) ?? cost))
+}
+
+const PRESS = 'press on a screen of 1,500 buttons'
+const HIDE = '300 of 1,500 buttons hidden at once'
+const PRESS_AFTER = 'press right after 300 buttons have gone'
+for (let round = 0; round < ROUNDS; round++) {
+  for (const side of ['ours', 'bare']) {
+    await page.reload()
+    await page.evaluate(() => window.buttons.drawScreen())
+    await page.evaluate((side) => window.buttons[side === 'ours' ? 'clickByTouch' : 'drawBare'](), side)
+    await page.mouse.move(1000, 500)
+    await settled()
+    await measure(`${side} ${PRESS}`, () => page.mouse.click(1000, 500))
+    await settled()
+    await measure(`${side} ${HIDE}`, () => page.evaluate(() => window.buttons.show(false)))
+    await measure(`${side} ${PRESS_AFTER}`, () => page.mouse.click(1000, 500))
+    const left = await page.evaluate(() => window.buttons.count())
+    if (left !== 1200) throw new Error(`${left} buttons are left`)
+  }
+}
+for (const name of [PRESS, HIDE, PRESS_AFTER])
+  printFigure(name, costs.get(`ours ${name}`)!, costs.get(`bare ${name}`)!)
+
+await browser.close()
+await server.close()
