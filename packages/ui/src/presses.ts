@@ -5,22 +5,13 @@
  * long touch, nor while another finger is down, and gives the click of a short one to whatever lies there by then.
  * A press that was meant for something else reaches nothing.
  */
-import {
-  answerPress,
-  BUTTONS,
-  endPressOf,
-  forgetPress,
-  judgePress,
-  type Refused,
-  refusalOf,
-  SCREEN,
-  takerOf,
-} from './stray-presses.ts'
+import { answerPress, BUTTONS, followDrawing, SCREEN, takerOf } from './drawn-changes.ts'
+import { endPress, forgetPress, judgePress, type Press, type Refused } from './stray-presses.ts'
 
 interface Finger {
   /** What lay under it when it went down, from the inside out. */
   path: readonly EventTarget[]
-  refused: Refused
+  press: Press
   /** Something has answered the press itself, and keeps the focus where it is. */
   isAnswered: boolean
   pointer: PointerEvent
@@ -38,19 +29,23 @@ export const SWIPE_PX = 15
 const SCROLL_STEP_MS = 100
 
 const fingers = new Map<number, Finger>()
-/** The pointer that went down last, until its click has passed. */
-let newest: number | undefined
+/** The last one of each pointer. */
+const presses = new Map<number, Press>()
+/** The last one of all, until its click has passed. */
+let newest: Press | undefined
 const waiting: (() => void)[] = []
 let last: { target: Element; at: number } | undefined
 const scrolledAt = new WeakMap<EventTarget, number>()
 
 /** For the whole window, before anything in it listens. Asked for again, it changes nothing. */
 export function clickByTouch(): void {
-  addEventListener('pointerdown', press, true)
+  followDrawing()
+  addEventListener('pointerdown', begin, true)
   addEventListener('pointermove', move, true)
   addEventListener('pointercancel', cancel, true)
   addEventListener('pointerup', lift, true)
   addEventListener('touchend', click, { capture: true, passive: false })
+  addEventListener('keydown', answerPress, true)
   addEventListener('scroll', ({ target, timeStamp }) => target && scrolledAt.set(target, timeStamp), true)
   for (const type of ['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'] as const) {
     addEventListener(type, refuse, true)
@@ -66,12 +61,20 @@ export function afterPress(run: () => void): void {
   else waiting.push(run)
 }
 
-function press(pointer: PointerEvent): void {
+/** Why the last press of a pointer does not reach what lies under it. */
+export function refusalOf(pointerId: number): Refused {
+  return presses.get(pointerId)?.refused
+}
+
+function begin(pointer: PointerEvent): void {
   const { pointerId } = pointer
-  newest = pointerId
+  for (const [id, { endedAt }] of presses) if (endedAt < Number.POSITIVE_INFINITY) presses.delete(id)
   answerPress()
   const path = pointer.composedPath()
-  const refused = judgePress(pointer)
+  const press = judgePress(pointer)
+  const { refused } = press
+  newest = press
+  presses.set(pointerId, press)
   if (refused === 'all') pointer.stopPropagation()
   // Nor does it look pressed, as if it held something.
   document.documentElement.toggleAttribute('data-stray', refused === 'all')
@@ -80,14 +83,15 @@ function press(pointer: PointerEvent): void {
   if (pointer.pointerType !== 'touch') return
   // It may only stop what still rolls after a swipe: the browser knows, and then sends no click.
   if (hasScrolled(path, pointer.timeStamp - SCROLL_STEP_MS)) return
-  fingers.set(pointerId, { path, refused, isAnswered: false, pointer })
+  fingers.set(pointerId, { path, press, isAnswered: false, pointer })
   // The window does not hear of its end when the element is replaced meanwhile.
   path[0]?.addEventListener('touchend', click as EventListener, { passive: false })
 }
 
 /** The rest of a press. Keys have no pointer, and of what is played here the click tells it. */
 function refuse(event: MouseEvent): void {
-  const pointerId = event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest : undefined
+  const pointerId =
+    event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest?.pointerId : undefined
   const refusal = pointerId !== undefined && refusalOf(pointerId)
   if (!refusal || (refusal === 'click' && event.type.startsWith('mouse'))) return
   event.stopPropagation()
@@ -96,22 +100,23 @@ function refuse(event: MouseEvent): void {
 
 /** A mouse whose release was never reported, for example because it went up over another window. */
 function move({ pointerId, buttons }: PointerEvent): void {
-  if (buttons === 0 && pointerId === newest) endPress(pointerId)
+  if (buttons === 0 && pointerId === newest?.pointerId) end(newest)
 }
 
 function cancel({ pointerId }: PointerEvent): void {
   const finger = fingers.get(pointerId)
+  const press = presses.get(pointerId)
   if (finger) finger.end = 'cancelled'
-  else forgetPress(pointerId)
-  endPress(pointerId)
+  else if (press) forgetPress(press)
+  if (press) end(press)
 }
 
-/** The click comes in the same turn. */
-function endPress(pointerId: number): void {
+/** The click comes in the same turn. The same pointer may be down again before the page comes to the rest. */
+function end(press: Press): void {
   answerPress()
   setTimeout(() => {
-    endPressOf(pointerId)
-    if (newest !== pointerId) return
+    endPress(press)
+    if (newest !== press) return
     newest = undefined
     answerPress()
     for (const run of waiting.splice(0)) run()
@@ -119,8 +124,13 @@ function endPress(pointerId: number): void {
 }
 
 function lift(pointer: PointerEvent): void {
-  endPress(pointer.pointerId)
-  const finger = fingers.get(pointer.pointerId)
+  const { pointerId, clientX, clientY } = pointer
+  const press = presses.get(pointerId)
+  if (press) {
+    Object.assign(press, { x: clientX, y: clientY })
+    end(press)
+  }
+  const finger = fingers.get(pointerId)
   if (!finger) return
   finger.end = pointer
   finger.isAnswered = finger.pointer.defaultPrevented
@@ -129,18 +139,18 @@ function lift(pointer: PointerEvent): void {
 /** The browser sends it right after "pointerup"; nobody else's click comes once it is prevented. */
 function click(event: TouchEvent): void {
   for (const [pointerId, finger] of fingers) {
-    const { path, end, pointer } = finger
+    const { path, end, pointer, press } = finger
     const up = end === 'cancelled' ? [...event.changedTouches].find(({ target }) => target === path[0]) : end
     if (!up) continue
     fingers.delete(pointerId)
     const isRolled = Math.hypot(up.clientX - pointer.clientX, up.clientY - pointer.clientY) > SWIPE_PX
     const target = isRolled || end === 'cancelled' ? rolledOn(finger, up) : pressedBy(finger)
-    if (target?.matches(BROWSERS_OWN) && !finger.refused) continue
-    if (!target && end === 'cancelled') forgetPress(pointerId)
+    if (target?.matches(BROWSERS_OWN) && !press.refused) continue
+    if (!target && end === 'cancelled') forgetPress(press)
     if (event.cancelable) event.preventDefault()
-    if (!target || finger.refused === 'all') continue
+    if (!target || press.refused === 'all') continue
     // As with a mouse, a press on a disabled button still ends what is being typed.
-    if (finger.refused || target.closest(':disabled:not(fieldset)')) focusFrom(target)
+    if (press.refused || target.closest(':disabled:not(fieldset)')) focusFrom(target)
     else playClick(target, finger)
   }
   // The browser may have kept the end of one for itself.

@@ -5,7 +5,7 @@ import {
   type ResolvedElement,
   roundDecimals,
 } from '@zelmora/project-schema'
-import { classes, hasShown } from '@zelmora/ui'
+import { classes } from '@zelmora/ui'
 import { memo, type ReactNode, useCallback, useMemo, useSyncExternalStore } from 'react'
 import { contentScaleBox } from '../paint/element-paint.ts'
 import type { StrokeLayer } from '../paint/strokes.ts'
@@ -51,8 +51,6 @@ export const HoldingElementBox = memo(function HoldingElementBox(props: ElementB
 })
 
 const never = () => () => {}
-/** Called with the box alone, since it answers what ends it. */
-const followBox = (box: HTMLElement | null) => hasShown(box!)
 
 export function canHold({ events }: Pick<ResolvedElement, 'events'>): boolean {
   const isHolding = ({ type }: Action) => type === 'momentary' || type === 'pulse'
@@ -101,7 +99,6 @@ function drawBox(
   )
   return (
     <div
-      ref={followBox}
       data-el={planned.id}
       className={className}
       style={box.css}

@@ -1,4 +1,4 @@
-import { Button, Dialog, hasArrived, SETTLING_MS } from '@zelmora/ui'
+import { Button, Dialog, refusalOf, SETTLING_MS } from '@zelmora/ui'
 import Delete from 'lucide-react/icons/delete'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useEngine, useTagsVersion } from '../engine/engine-hooks.ts'
@@ -43,11 +43,9 @@ export function Keypad({ request: { tag, limits, units }, locale, isReplacement,
   const keys = useRef<HTMLDivElement>(null)
   const follow = useEffectEvent((event: PointerEvent) => {
     const key = (event.target as Element).closest(entry ? '.digit, .edit' : '.digit')
-    // Stopped on its way: it was meant for something else.
-    if (event.cancelBubble && keys.current!.contains(key)) setBroken(true)
+    if (refusalOf(event.pointerId) === 'all' && keys.current!.contains(key)) setBroken(true)
   })
   useLayoutEffect(() => {
-    hasArrived(keys.current!)
     moveBesideFinger(keys.current!)
     const listener = (event: PointerEvent) => follow(event)
     addEventListener('pointerdown', listener, true)

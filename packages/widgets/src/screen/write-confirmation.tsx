@@ -1,5 +1,5 @@
-import { Button, Dialog, hasArrived, SETTLING_MS } from '@zelmora/ui'
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react'
+import { Button, Dialog, SETTLING_MS } from '@zelmora/ui'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import type { ConfirmRequest } from './input/write-gate.ts'
 
 interface ConfirmProps {
@@ -13,7 +13,6 @@ export function Confirm({ request, onAnswer }: ConfirmProps) {
   const canConfirm = !isPending && !lines.some(({ error }) => error)
   const content = useRef<HTMLDivElement>(null)
   const confirm = useRef<HTMLButtonElement>(null)
-  useLayoutEffect(() => hasArrived(confirm.current!), [])
   // Nothing that a key is still held for has the focus.
   useEffect(() => content.current?.focus(), [])
   // Nor does a key confirm that was meant for what stood there before.

@@ -6,9 +6,9 @@ import {
   type Screen,
   type VarValues,
 } from '@zelmora/project-schema'
-import { classes, hasArrived, useFocusReturn } from '@zelmora/ui'
+import { classes, useFocusReturn } from '@zelmora/ui'
 import X from 'lucide-react/icons/x'
-import { type PointerEvent, useId, useLayoutEffect, useRef } from 'react'
+import { type PointerEvent, useId, useRef } from 'react'
 import { type PopupApi, PopupContext } from '../screen/popup-context.ts'
 import { ScreenView } from '../screen/screen-view.tsx'
 import type { Popup } from './popup-stack.ts'
@@ -44,9 +44,6 @@ export function PopupWindow(props: PopupWindowProps) {
   const { popup, screen, project, vars, onNavigate, onSystemAction, api, onMove, onFocus, layer, inert } =
     props
   const { params, modal, x, y } = popup
-  const box = useRef<HTMLElement>(null)
-  // Not its title bar: "Close" counts at once.
-  useLayoutEffect(() => hasArrived(box.current!.lastElementChild!), [])
   useFocusReturn()
   const titleId = useId()
   const title = fillTemplate(screen.popup?.title ?? screen.name, { vars, params })
@@ -82,7 +79,6 @@ export function PopupWindow(props: PopupWindowProps) {
 
   return (
     <section
-      ref={box}
       role="dialog"
       aria-modal={modal}
       aria-labelledby={titleId}

@@ -8,7 +8,7 @@ import {
   type Size,
   type VarValues,
 } from '@zelmora/project-schema'
-import { classes, hasArrived, toast } from '@zelmora/ui'
+import { classes, toast } from '@zelmora/ui'
 import { type RefObject, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { MAIN_SLOT } from '../navigation/history.ts'
 import { PopupContext } from '../screen/popup-context.ts'
@@ -68,11 +68,6 @@ function StageArea(props: ScreenStageProps & { handlers: StageHandlers }) {
     [project, screen, choice, w, h],
   )
   useLayoutReport(layout.report, onLayout)
-  const shown = useRef(screen.id)
-  useLayoutEffect(() => {
-    if (shown.current !== screen.id) hasArrived(area.current!)
-    shown.current = screen.id
-  }, [screen.id])
 
   const { report, frame, letterbox, offset, scale, scroll } = layout
   const isScrolled = report.mode === 'scroll'
