@@ -17,29 +17,20 @@ export function Toaster() {
       {toasts.map(({ id, kind, title, desc, action, testId }) => {
         const Icon = ICONS[kind]
         return (
-          <div key={id} className={`zm-toast ${kind}`} data-testid={testId}>
+          // Wherever it is pressed: it may cover what somebody needs at once.
+          // biome-ignore lint/a11y: its button does the same for the keyboard
+          <div key={id} className={`zm-toast ${kind}`} data-testid={testId} onClick={() => dismissToast(id)}>
             <Icon aria-hidden size={18} />
             <div className="text">
               <strong>{title}</strong>
               {desc && <p>{desc}</p>}
               {action && (
-                <Button
-                  size="sm"
-                  onClick={() => {
-                    action.onClick()
-                    dismissToast(id)
-                  }}
-                >
+                <Button size="sm" onClick={action.onClick}>
                   {action.label}
                 </Button>
               )}
             </div>
-            <button
-              type="button"
-              className="zm-icon-btn sm"
-              aria-label="Dismiss"
-              onClick={() => dismissToast(id)}
-            >
+            <button type="button" className="zm-icon-btn sm" aria-label="Dismiss">
               <X aria-hidden size={14} />
             </button>
           </div>
