@@ -14,8 +14,8 @@ export interface Change {
   gone: readonly { element: Element; parent: Node; next: Node | null }[]
   /** What came over other things, or to where others were. */
   covers: readonly Element[]
-  /** Rows that are now where others were. */
-  moved: readonly Element[]
+  /** What stands for something else now. */
+  swapped: readonly Element[]
   /** Drawn by a press, and not by anything that went on meanwhile. */
   isAnswer: boolean
   /** Once it is painted. */
@@ -73,9 +73,9 @@ export function expectAnswer(element: Element): void {
   pressed = { element, at: performance.now() }
 }
 
-/** For what stays in the document, but is drawn where something else was. */
-export function noteMove(element: Element): void {
-  note({ came: [], gone: [], covers: [], moved: [element] }, answering === 0)
+/** For what stays in the document, but stands for something else now: another row, or a question that has changed. */
+export function noteSwap(element: Element): void {
+  note({ came: [], gone: [], covers: [], swapped: [element] }, answering === 0)
 }
 
 function noteDrawing(parent: Node, records: readonly MutationRecord[]): void {
@@ -95,14 +95,14 @@ function noteDrawing(parent: Node, records: readonly MutationRecord[]): void {
   const { element, at } = pressed ?? { element: null, at: 0 }
   const isExpected = performance.now() - at < MEMORY_MS && gone.some((root) => root.element.contains(element))
   const seen = gone.filter(({ element }) => wasPainted(element))
-  note({ came, gone: seen, covers, moved: [] }, answering === 0 && isLive && !isExpected)
+  note({ came, gone: seen, covers, swapped: [] }, answering === 0 && isLive && !isExpected)
 }
 
 function wasPainted(element: Element): boolean {
   return !changes.some(({ seenAt, came }) => seenAt === Number.POSITIVE_INFINITY && came.includes(element))
 }
 
-function note(drawn: Pick<Change, 'came' | 'gone' | 'covers' | 'moved'>, isSurprise: boolean): void {
+function note(drawn: Pick<Change, 'came' | 'gone' | 'covers' | 'swapped'>, isSurprise: boolean): void {
   const forgotten = performance.now() - MEMORY_MS
   changes = changes.filter(({ seenAt }) => seenAt > forgotten)
   const change = {

@@ -84,7 +84,8 @@ export function judgePress({
       seenAt > (isAnswer ? backSince : since) || seenAt + reactionMs > timeStamp,
   )
   // The list holds still from now on, and the next press counts.
-  if (last?.meant?.element !== thing && isPartOf('moved', unseen, thing)) return { ...press, refused: 'all' }
+  if (last?.meant?.element !== thing && isPartOf('swapped', unseen, thing))
+    return { ...press, refused: 'all' }
   const other = seenInstead(thing, press, unseen, last, isBack)
   if (other) {
     press.refused = 'all'
@@ -120,7 +121,7 @@ function seenInstead(
   return before && !isSame(before) ? before : undefined
 }
 
-function isPartOf(kind: 'came' | 'covers' | 'moved', changes: readonly Change[], thing: Element): boolean {
+function isPartOf(kind: 'came' | 'covers' | 'swapped', changes: readonly Change[], thing: Element): boolean {
   return changes.some((change) => change[kind].some((root) => root.contains(thing)))
 }
 

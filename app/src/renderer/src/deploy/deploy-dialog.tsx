@@ -1,5 +1,5 @@
 import type { Inspect, KitInspection } from '@zelmora/plugin-api'
-import { Button, classes, Dialog, hasArrived, Input, Select } from '@zelmora/ui'
+import { Button, classes, Dialog, Input, noteSwap, Select } from '@zelmora/ui'
 import CircleX from 'lucide-react/icons/circle-x'
 import Rocket from 'lucide-react/icons/rocket'
 import ShieldAlert from 'lucide-react/icons/shield-alert'
@@ -56,7 +56,7 @@ function DeployDialog({ flow }: { flow: DeployFlow }) {
   const info = pkg?.info
   // Whoever is about to press it has read something else.
   useLayoutEffect(() => {
-    if (info && isComparedAnew) hasArrived(confirm.current!)
+    if (info && isComparedAnew) noteSwap(confirm.current!)
   }, [info, isComparedAnew])
   return (
     <Dialog

@@ -1,4 +1,4 @@
-import { noteMove } from '@zelmora/ui'
+import { noteSwap } from '@zelmora/ui'
 import { useLayoutEffect, useRef } from 'react'
 
 /**
@@ -13,7 +13,7 @@ export function useMovedRows(keys: readonly string[], rowHeight?: number) {
     known.current = { keys, rowHeight }
     rows.current.forEach((row, place) => {
       const isOther = place < before.keys.length && before.keys[place] !== keys[place]
-      if (row && (isOther || (place > 0 && before.rowHeight !== rowHeight))) noteMove(row)
+      if (row && (isOther || (place > 0 && before.rowHeight !== rowHeight))) noteSwap(row)
     })
   }, [keys, rowHeight])
   return (place: number) => ({

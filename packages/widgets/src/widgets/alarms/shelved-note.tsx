@@ -1,5 +1,5 @@
 import { fmtLocalDateTime } from '@zelmora/project-schema'
-import { hasArrived } from '@zelmora/ui'
+import { noteSwap } from '@zelmora/ui'
 import { useLayoutEffect, useRef } from 'react'
 import { useAlarms } from '../../engine/engine-hooks.ts'
 
@@ -12,7 +12,7 @@ export function ShelvedNote({ alarmKey }: { alarmKey: string }) {
   // Whoever is about to press "Shelve" has not read it.
   useLayoutEffect(() => {
     const form = text && note.current?.closest('[role=dialog], form')
-    if (form) hasArrived(form)
+    if (form) noteSwap(form)
   }, [text])
   return (
     text && (
