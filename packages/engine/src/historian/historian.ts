@@ -82,7 +82,7 @@ export class Historian {
     this.#now = now
     this.#timer = repeat(() => {
       this.#endStandstill(now())
-      this.#offTime.follow(now(), this.#isMeasuring)
+      this.#offTime.follow(now())
       this.heartbeat()
       void inSlices(this.#flush())
     }, flushMs).unref()
@@ -192,9 +192,9 @@ export class Historian {
     const { failures } = this.#status
     // What a damaged file still holds has to be there first.
     const gaps = this.#readingBack ? [] : yield* this.#offTime.gaps()
-    this.#buffer.push(...gaps)
-    if (this.#buffer.length === 0 && this.#status.ok) return
-    const samples = this.#buffer
+    const until = this.#now()
+    // A power cut between two transactions must not leave the new samples without the gaps before them.
+    const samples = gaps.concat(this.#buffer)
     this.#buffer = []
     const waiting: HistorianSample[] = []
     const errors: unknown[] = []
@@ -214,12 +214,15 @@ export class Historian {
         this.#written += portion.length
       }
     }
-    if (errors.length > 0) this.#keepWaiting(waiting, errors.at(-1))
-    else if (!this.#status.ok && this.#status.failures === failures) {
-      const { lost } = this.#status
-      this.#status = { ok: true, buffered: this.#buffer.length, lost, failures }
-      this.onHealth?.(this.#status)
+    if (errors.length > 0) {
+      this.#keepWaiting(waiting, errors.at(-1))
+      return
     }
+    if (this.#isMeasuring) this.#offTime.noteEnd(until)
+    if (this.#status.ok || this.#status.failures !== failures) return
+    const { lost } = this.#status
+    this.#status = { ok: true, buffered: this.#buffer.length, lost, failures }
+    this.onHealth?.(this.#status)
   }
 
   #keepWaiting(waiting: HistorianSample[], error: unknown): void {
@@ -288,8 +291,8 @@ export class Historian {
 
   close(): void {
     clearInterval(this.#timer)
-    if (this.#isMeasuring) this.#offTime.begin(this.#now())
     this.flush()
+    if (this.#isMeasuring && this.#status.ok) this.#offTime.noteEnd(this.#now(), 0)
     this.#files.close()
   }
 }

@@ -12,6 +12,13 @@ export interface HistorianSample {
   q: number
 }
 
+/** The last sample of a span. */
+export interface CourseEnd {
+  ts: number
+  /** Whether it holds no value that can be shown. */
+  isGap: 0 | 1
+}
+
 /** The good and uncertain samples of a span. */
 interface SpanFigures {
   /** Samples that hold a number. */
@@ -177,11 +184,11 @@ export class MonthFile {
     return this.#extremes.get(id, from, end) as [number | null, number | null]
   }
 
-  /** The last sample before `end`, and whether it holds no value that can be shown. */
-  end(tag: string, from: number, end: number): { ts: number; isGap: 0 | 1 } | undefined {
+  /** `end` is exclusive. */
+  end(tag: string, from: number, end: number): CourseEnd | undefined {
     const id = this.#tagIds.get(tag)
     if (id === undefined) return undefined
-    return this.#end.get(id, from, end) as { ts: number; isGap: 0 | 1 } | undefined
+    return this.#end.get(id, from, end) as CourseEnd | undefined
   }
 
   figures(tag: string, from: number, to: number): SpanFigures {

@@ -1,4 +1,6 @@
-import { cpSync } from 'node:fs'
+import { cpSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testTag } from '../../test-support/test-project.ts'
@@ -101,6 +103,38 @@ test.each([
   const off = [60, 60 + ms / MINUTE]
   expect(await gaps('lively')).toEqual([off])
   expect(await gaps('quiet')).toEqual([off])
+})
+
+test('nor was it in a run of which nothing came to the disk', async () => {
+  record(120)
+  run(HOUR)
+  stops['its power was cut']()
+  now += HOUR
+  start()
+  record(120)
+  const other = new Database(join(folder, 'hist-2025-05.db'))
+  other.exec('BEGIN IMMEDIATE')
+  run(15_000)
+  stops['its power was cut']()
+  other.close()
+  now += HOUR
+  start()
+  record(120)
+  expect(await gaps('lively')).toEqual([[60, 180]])
+  expect(await gaps('quiet')).toEqual([[60, 180]])
+})
+
+test('it was until the last sample of any tag, where no note tells it', async () => {
+  record(120)
+  run(5 * HOUR)
+  historian.close()
+  rmSync(join(folder, 'measured-until'))
+  now += HOUR
+  start()
+  record(120)
+  // The last heartbeat came in the minute before.
+  expect(await gaps('lively')).toEqual([[299, 360]])
+  expect(await gaps('quiet')).toEqual([[299, 360]])
 })
 
 test('nor was it before a clock without a battery had been told the time', async () => {

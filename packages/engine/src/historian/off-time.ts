@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import type { Steps } from '../base/slices.ts'
-import type { HistorianSample } from './month-file.ts'
+import type { CourseEnd, HistorianSample } from './month-file.ts'
 import type { MonthFiles } from './month-files.ts'
 
 /** So much of what was measured before a power cut may show as not measured. */
@@ -18,6 +18,8 @@ export class OffTime {
   readonly #file: string
   /** In milliseconds since 1970; 0 where it is not known. */
   readonly #earlierEnd: number
+  /** The latest sample that any tag has from before the start. */
+  #latestSample = 0
   #notedAt = 0
   #followedAt = Number.POSITIVE_INFINITY
   /** The first samples since the start of tags whose earlier course has no end yet. */
@@ -29,10 +31,9 @@ export class OffTime {
     this.#earlierEnd = readTime(file)
   }
 
-  /** Every second: if the power is cut, the off time begins now. */
-  follow(now: number, isMeasuring: boolean): void {
+  /** To be called every second. */
+  follow(now: number): void {
     this.#followedAt = now
-    if (isMeasuring && Math.abs(now - this.#notedAt) >= NOTED_EVERY_MS) this.begin(now)
   }
 
   /**
@@ -46,13 +47,16 @@ export class OffTime {
     return since
   }
 
-  begin(now: number): void {
-    this.#notedAt = now
+  /** All that was measured until `time` is on the disk. If the power is cut now, the off time begins there. */
+  noteEnd(time: number, every = NOTED_EVERY_MS): void {
+    // Until then the courses of the earlier run may still need its end.
+    if (this.#begun.size > 0 || Math.abs(time - this.#notedAt) < every) return
+    this.#notedAt = time
     try {
-      // In place, for which a full disk has room. The samples of the last seconds are not flushed either.
-      writeFileSync(this.#file, String(now), { flag: existsSync(this.#file) ? 'r+' : 'w' })
+      // In place, for which a full disk has room.
+      writeFileSync(this.#file, String(time), { flag: existsSync(this.#file) ? 'r+' : 'w' })
     } catch {
-      // Then the last sample of each tag has to tell it.
+      // Then the last samples have to tell it.
     }
   }
 
@@ -63,22 +67,28 @@ export class OffTime {
 
   /** The samples that end the earlier courses. It never throws. */
   *gaps(): Steps<HistorianSample[]> {
-    const gaps: HistorianSample[] = []
-    if (this.#begun.size === 0) return gaps
-    let current: HistorianSample | undefined
+    const earlier: { first: HistorianSample; last: CourseEnd }[] = []
+    if (this.#begun.size === 0) return []
+    let first: HistorianSample | undefined
     try {
       const months = this.#files.keys().reverse()
-      for (current of this.#begun) {
-        const end = this.#courseEnd(months, current)
-        if (end !== undefined) gaps.push({ tag: current.tag, ts: end, v: null, q: 0 })
-        this.#begun.delete(current)
+      for (first of this.#begun) {
+        const last = this.#lastBefore(months, first)
+        if (last) {
+          earlier.push({ first, last })
+          this.#latestSample = Math.max(this.#latestSample, last.ts)
+        }
+        this.#begun.delete(first)
         yield
       }
     } catch {
       // A file is locked, or a full disk has no room to open it. Next time the other tags come first.
-      if (current && this.#begun.delete(current)) this.#begun.add(current)
+      if (first && this.#begun.delete(first)) this.#begun.add(first)
     }
-    return gaps
+    return earlier.flatMap(({ first: { tag, ts: begin }, last }) => {
+      const end = Math.max(last.ts + 1, this.#latestSample, this.#earlierEndBefore(begin))
+      return last.isGap || end >= begin ? [] : [{ tag, ts: end, v: null, q: 0 }]
+    })
   }
 
   /** What lies ahead is from before the clock was set back. */
@@ -86,12 +96,10 @@ export class OffTime {
     return this.#earlierEnd < time ? this.#earlierEnd : 0
   }
 
-  #courseEnd(months: readonly string[], { tag, ts: begin }: HistorianSample): number | undefined {
+  #lastBefore(months: readonly string[], { tag, ts }: HistorianSample): CourseEnd | undefined {
     for (const month of months) {
-      const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, begin))
-      if (!last) continue
-      const end = Math.max(last.ts + 1, this.#earlierEndBefore(begin))
-      return last.isGap || end >= begin ? undefined : end
+      const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, ts))
+      if (last) return last
     }
     return undefined
   }
