@@ -73,13 +73,12 @@ export class OffTime {
     try {
       const months = this.#files.keys().reverse()
       for (first of this.#begun) {
-        const last = this.#lastBefore(months, first)
+        const last = yield* this.#lastBefore(months, first)
         if (last) {
           earlier.push({ first, last })
           this.#latestSample = Math.max(this.#latestSample, last.ts)
         }
         this.#begun.delete(first)
-        yield
       }
     } catch {
       // A file is locked, or a full disk has no room to open it. Next time the other tags come first.
@@ -96,9 +95,11 @@ export class OffTime {
     return this.#earlierEnd < time ? this.#earlierEnd : 0
   }
 
-  #lastBefore(months: readonly string[], { tag, ts }: HistorianSample): CourseEnd | undefined {
+  /** Pauses after each file: opening one with many tags takes a while. */
+  *#lastBefore(months: readonly string[], { tag, ts }: HistorianSample): Steps<CourseEnd | undefined> {
     for (const month of months) {
       const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, ts))
+      yield
       if (last) return last
     }
     return undefined
