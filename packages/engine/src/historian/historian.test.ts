@@ -315,6 +315,32 @@ test('a program that has locked a file holds up the samples, and not the engine'
   ])
 })
 
+test('what was lost while nothing could be written is a gap, and the values after it are there', async () => {
+  historian.configure([tag('Level'), tag('Setpoint', { heartbeatMs: 0 })])
+  record('Level', -1)
+  record('Setpoint', 50)
+  historian.flush()
+  const other = new Database(monthFile('2025-06'))
+  other.exec('BEGIN IMMEDIATE')
+  const begin = now
+  now += 1000
+  record('Setpoint', 80)
+  for (let value = 0; value <= MAX_BUFFERED_SAMPLES; value++) record('Level', value, ++now)
+  historian.flush()
+  other.close()
+  historian.flush()
+  expect(await stored('Setpoint')).toEqual([
+    [begin, 50],
+    [begin + 1000, null],
+    [now, 80],
+  ])
+  expect((await stored('Level')).slice(0, 3)).toEqual([
+    [begin, -1],
+    [begin + 1001, null],
+    [begin + 1002, 1],
+  ])
+})
+
 test('a file of a newer version is refused and named', () => {
   const newer = new Database(monthFile('2025-06'))
   newer.pragma('user_version = 2')

@@ -40,6 +40,8 @@ interface RecordedTag {
   settings: TagHistorian | undefined
   /** The last recorded sample. */
   last?: HistorianSample | undefined
+  /** While writes fail: the time of its first sample that was lost. */
+  lostSince?: number | undefined
   readonly times: SampleTimes
 }
 
@@ -150,16 +152,19 @@ export class Historian {
     }
   }
 
-  /** Every value is there again, but has not been in between. */
   #endStandstill(now: number): void {
     const since = this.#offTime.takeStandstill(now)
     if (since === undefined) return
     for (const tag of this.#tags.values()) {
       const { last, settings } = tag
-      if (!settings || !last || last.ts >= now) continue
-      this.#add(tag, { tag: tag.name, ts: Math.max(last.ts + 1, since), v: null, q: QUALITY_CODES.bad })
-      this.#add(tag, { ...last, ts: now })
+      if (settings && last && last.ts < now) this.#addGap(tag, last, Math.max(last.ts + 1, since), now)
     }
+  }
+
+  /** The last value is there again, but has not been since then. */
+  #addGap(tag: RecordedTag, last: HistorianSample, since: number, now: number): void {
+    this.#add(tag, { tag: tag.name, ts: since, v: null, q: QUALITY_CODES.bad })
+    this.#add(tag, { ...last, ts: now })
   }
 
   #add(tag: RecordedTag, sample: HistorianSample): void {
@@ -221,14 +226,25 @@ export class Historian {
     if (this.#isMeasuring) this.#offTime.noteEnd(until)
     if (this.#status.ok || this.#status.failures !== failures) return
     const { lost } = this.#status
+    this.#endLosses()
     this.#status = { ok: true, buffered: this.#buffer.length, lost, failures }
     this.onHealth?.(this.#status)
+  }
+
+  /** The next flush writes it. */
+  #endLosses(): void {
+    for (const tag of this.#tags.values()) {
+      const { last, lostSince } = tag
+      if (last && lostSince !== undefined) this.#addGap(tag, last, lostSince, this.#now())
+      tag.lostSince = undefined
+    }
   }
 
   #keepWaiting(waiting: HistorianSample[], error: unknown): void {
     const { ok, since, failures, lost } = this.#status
     const buffer = waiting.concat(this.#buffer)
     const surplus = Math.max(0, buffer.length - MAX_BUFFERED_SAMPLES)
+    for (const { tag, ts } of buffer.slice(0, surplus)) this.#tags.get(tag)!.lostSince ??= ts
     this.#buffer = surplus > 0 ? buffer.slice(surplus) : buffer
     this.#status = {
       ok: false,
