@@ -197,6 +197,20 @@ test('thousands of values in one millisecond are all there', async () => {
   expect(samples.at(-1)![0]).toBe(now)
 })
 
+test('what was recorded before the clock was set back does not go on after the time that came again', async () => {
+  historian.configure([tag('T', { heartbeatMs: 0 })])
+  record('T', 50)
+  const before = now
+  now -= 20 * MINUTE
+  record('T', 80)
+  for (let second = 0; second < 3600; second++, now += 1000) onTimer()
+  expect(await stored('T')).toEqual([
+    [before - 20 * MINUTE, 80],
+    [before, 50],
+    [before + 1000, 80],
+  ])
+})
+
 test('a clock set back by an hour does not stop the heartbeats', async () => {
   historian.configure([tag('T')])
   record('T', 1)

@@ -40,6 +40,8 @@ interface RecordedTag {
   settings: TagHistorian | undefined
   /** The last recorded sample. */
   last?: HistorianSample | undefined
+  /** The latest time of any sample: that of the last one, unless the clock was set back since. */
+  latest: number
   /** While writes fail: the time of its first sample that was lost. */
   lostSince?: number | undefined
   readonly times: SampleTimes
@@ -120,7 +122,7 @@ export class Historian {
     for (const { name, historian } of historized) {
       const known = this.#tags.get(name)
       if (known) known.settings = historian
-      else this.#tags.set(name, { name, settings: historian, times: new SampleTimes() })
+      else this.#tags.set(name, { name, settings: historian, latest: 0, times: new SampleTimes() })
     }
     this.#isMeasuring = historized.length > 0
   }
@@ -156,8 +158,10 @@ export class Historian {
     const since = this.#offTime.takeStandstill(now)
     if (since === undefined) return
     for (const tag of this.#tags.values()) {
-      const { last, settings } = tag
-      if (settings && last && last.ts < now) this.#addGap(tag, last, Math.max(last.ts + 1, since), now)
+      const { last, latest, settings } = tag
+      if (!settings || !last || last.ts >= now) continue
+      const end = latest < now ? latest : last.ts
+      this.#addGap(tag, last, Math.max(end + 1, since), now)
     }
   }
 
@@ -170,6 +174,7 @@ export class Historian {
   #add(tag: RecordedTag, sample: HistorianSample): void {
     if (!tag.last) this.#offTime.endFor(sample)
     tag.last = sample
+    tag.latest = Math.max(tag.latest, sample.ts)
     this.#buffer.push(sample)
   }
 
@@ -313,9 +318,11 @@ export class Historian {
   }
 }
 
-/** Also when the clock was set back: nothing is recorded yet of the time that comes again. */
-function isHeartbeatDue({ settings, last }: RecordedTag, now: number): boolean {
-  if (!settings?.heartbeatMs || !last) return false
+/** Also when the clock was set back: nothing is recorded yet of the time that comes again, and what was does not go on. */
+function isHeartbeatDue({ settings, last, latest }: RecordedTag, now: number): boolean {
+  if (!last) return false
+  if (last.ts < latest && latest < now) return true
+  if (!settings?.heartbeatMs) return false
   return now - last.ts >= settings.heartbeatMs || last.ts - now > MOMENT_MS
 }
 
