@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import {
   chmodSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -155,6 +156,9 @@ test('a station comes back on a full disk also after an update, and needs no cha
   const older = new Database(runtimeDbPath(dataDir))
   older.exec('ALTER TABLE alarm_state DROP COLUMN shelvedLeft; DROP INDEX audit_ts')
   older.close()
+  const backups = join(dataDir, 'backups')
+  for (const day of ['01', '02'])
+    copyFileSync(runtimeDbPath(dataDir), join(backups, `runtime-202501${day}-030000.db`))
   const file = bundleForNode('start-engine')
   // No file can grow.
   const limits = "trap '' XFSZ; ulimit -f 0"
@@ -166,6 +170,10 @@ test('a station comes back on a full disk also after an update, and needs no cha
     dataDir,
   ])
   expect(stdout).toContain('runs Tanks')
+  // It is not they that take the room.
+  expect(readdirSync(backups)).toEqual(
+    expect.arrayContaining(['runtime-20250101-030000.db', 'runtime-20250102-030000.db']),
+  )
 })
 
 test('old history goes also where the station never runs for a whole hour', async () => {

@@ -126,18 +126,22 @@ test('an update on a full disk does without what it can, and other files make ro
     return db
   }
   const withoutIndex = open(3)
-  prepareRuntimeDb(withoutIndex)
+  let copies = 2
+  const letCopyGo = () => {
+    copies -= 1
+    return copies > 0
+  }
+  prepareRuntimeDb(withoutIndex, letCopyGo)
   expect(columns(withoutIndex, 'alarm_state')).toContain('shelvedLeft')
+  expect(copies).toBe(2)
 
   expect(() => prepareRuntimeDb(open(2))).toThrow('database or disk is full')
   const db = open(2)
-  let copies = 2
   prepareRuntimeDb(db, () => {
-    copies -= 1
-    if (copies === 0) db.pragma('max_page_count = 1000')
-    return true
+    db.pragma('max_page_count = 1000')
+    return letCopyGo()
   })
-  expect([version(db), copies]).toEqual([3, 0])
+  expect([version(db), copies]).toEqual([3, 1])
 })
 
 test('refuses a damaged file', () => {

@@ -213,13 +213,12 @@ export function prepareRuntimeDb(db: Database.Database, makeRoom: MakeRoom = () 
     addLaterColumns(db, 'users')
   })
   try {
-    withRoom(makeRoom, () => {
-      addLaterColumns(db, 'alarm_state')
-      db.exec(ADDITIONS)
-    })
+    withRoom(makeRoom, () => addLaterColumns(db, 'alarm_state'))
+    // Nothing goes for these: they only save time.
+    db.exec(ADDITIONS)
   } catch (error) {
     // The station can do without them until a start finds room.
-    if (!isDiskFull(error)) throw error
+    if (!isFull(error) && !cannotWrite(error)) throw error
   }
 }
 
@@ -229,14 +228,18 @@ function withRoom(makeRoom: MakeRoom, change: () => void): void {
       change()
       return
     } catch (error) {
-      if (!isDiskFull(error) || !makeRoom()) throw error
+      if (!isFull(error) || !makeRoom()) throw error
     }
   }
 }
 
-/** The second one where a file may not grow for another reason, such as a quota. */
-function isDiskFull(error: unknown): boolean {
-  return error instanceof Database.SqliteError && ['SQLITE_FULL', 'SQLITE_IOERR_WRITE'].includes(error.code)
+function isFull(error: unknown): boolean {
+  return error instanceof Database.SqliteError && error.code === 'SQLITE_FULL'
+}
+
+/** A file may not grow for another reason, such as a quota, or the disk is dying. */
+function cannotWrite(error: unknown): boolean {
+  return error instanceof Database.SqliteError && error.code === 'SQLITE_IOERR_WRITE'
 }
 
 export function columnsOf(db: Database.Database, table: string): Set<string> {
