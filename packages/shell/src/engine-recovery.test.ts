@@ -117,17 +117,25 @@ test('a restore that fails leaves the database where it is', async () => {
   expect([read('runtime.db'), databases()]).toEqual(['broken', ['runtime.db', 'runtime.db-wal']])
 })
 
-test('of the databases that were set aside, the newest stay', async () => {
-  for (let day = 1; day <= 8; day++) {
-    put('runtime.db', String(day))
+test('of the databases that were set aside, those of the latest recovery stay', async () => {
+  for (let day = 1; day <= 3; day++) {
+    put('runtime.db', `earlier ${day}`)
     await quarantineRuntimeDb(dataDir, new Date(2025, 0, day))
   }
+  put('runtime.db', "the station's")
+  const copies = [1, 2, 3, 4, 5, 6, 7].map(String)
+  for (const copy of copies) put(`backups/runtime-2025010${copy}-030000.db`, copy)
+  let tried: string | undefined
+  for (const _copy of copies) {
+    tried = (await restoreBackup(dataDir, tried)).backup
+    await completeRecovery(dataDir)
+  }
+  await startFresh(dataDir)
   await completeRecovery(dataDir)
-  const folder = join(dataDir, 'quarantine')
-  const kept = readdirSync(folder)
+  const kept = readdirSync(join(dataDir, 'quarantine'))
     .sort()
     .map((name) => read(join('quarantine', name, 'runtime.db')))
-  expect(kept).toEqual(['4', '5', '6', '7', '8'])
+  expect(kept).toEqual(["the station's", ...copies.reverse()])
 })
 
 test('what a power cut interrupted is completed', async () => {

@@ -14,8 +14,8 @@ import {
 /** The main file goes first: without it, the others mean nothing to the engine. */
 const DB_FILES = [RUNTIME_DB_FILE, 'runtime.db-wal', 'runtime.db-shm']
 const QUARANTINE_DIR = 'quarantine'
-/** The one that was damaged, and some copies that were tried in its place. */
-const KEPT_DATABASES = 5
+/** The one that the station had, and all seven copies that may be tried in its place. */
+const KEPT_DATABASES = 8
 /** A whole copy that only has to take its place. */
 const RESTORING = 'runtime.db.restoring'
 
