@@ -7,7 +7,7 @@ import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './mon
 
 /** Of the damaged files: more would fill the disk. */
 const KEPT_FILES = 3
-const SAMPLES_PER_STEP = 5000
+const SAMPLES_PER_STEP = 1000
 /** What is given up around a page that cannot be read. */
 const SHORTEST_SPAN_MS = 15 * 60_000
 
