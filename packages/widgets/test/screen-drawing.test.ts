@@ -138,3 +138,33 @@ test('a fill stands behind what its own element draws, in place of a face', asyn
   for (const { id } of faces) expect([id, await look(id)]).toEqual([id, { showsFill: true, isBlank: false }])
   expect(await look('frame/inside')).toEqual({ showsFill: false, isBlank: false })
 })
+
+test('on a fill, faults and values that cannot be trusted can still be read', async () => {
+  const fields = {
+    ...{ w: 300, h: 120 },
+    style: { fills: [{ type: 'solid', color: 'rgb(229 72 77)' }] },
+    bindings: { running: { tag: 'A' }, value: { tag: 'A' }, fault: { tag: 'A' } },
+  }
+  const elements = [
+    element('pump', 'core.pump', fields),
+    element('lamp', 'core.multistate', { ...fields, y: 120 }),
+    element('table', 'core.table', { ...fields, y: 240, props: { tags: ['B'], search: false } }),
+  ]
+  const screens = [screen('main', elements, { width: 400, height: 480 })] as ProjectDocument['screens']
+  const { page, engine } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), {
+    ...project,
+    screens,
+  })
+  engine.parts.tags.set('B', { v: 1, q: 'bad', ts: Date.now() })
+  const styles = (selector: string) =>
+    page.locator(selector).evaluate((text) => {
+      const { fill, color, backgroundColor } = getComputedStyle(text)
+      return { fill, color, backgroundColor }
+    })
+  const text = (await styles('.hmi-screen')).color
+  await page.locator('[data-el="pump"]', { hasText: 'Tripped' }).waitFor()
+  expect((await styles('[data-el="pump"] .status')).fill).toBe(text)
+  expect((await styles('[data-el="lamp"] .hmi-main-text')).color).toBe(text)
+  const ground = async () => (await styles('[data-el="table"] [data-quality="bad"] > .value')).backgroundColor
+  await expect.poll(ground).not.toBe('rgba(0, 0, 0, 0)')
+})

@@ -116,7 +116,7 @@ export function Equipment({ ctx, input = 'running', status, faultColor, children
             x={w / 2}
             y={h - fs(ctx, 3)}
             fontSize={fitLine(status, fs(ctx, 11), w)}
-            style={{ fill: faultColor }}
+            style={{ fill: faultColor && `var(--on-face, ${faultColor})` }}
           >
             {status}
           </text>
