@@ -85,6 +85,8 @@ test('no number is cut off or broken into lines', async () => {
   const total = memoryTag('Total', { source: { type: 'memory', initial: 123_456.7 }, decimals: 1 })
   const energy = memoryTag('Energy', { source: { type: 'memory', initial: 1e12 }, decimals: 0 })
   const loss = memoryTag('Loss', { source: { type: 'memory', initial: -1_234_567.8 } })
+  const dose = memoryTag('Dose', { source: { type: 'memory', initial: 1234.5 } })
+  const count = memoryTag('Count', { source: { type: 'memory', initial: 7 }, decimals: 0 })
   const text = (id: string, w: number, props: object, fields: object = {}) =>
     element(id, 'core.text', { w, h: 40, props, bindings: { text: { tag: 'Total' } }, ...fields })
   const field = { w: 116, h: 64, bindings: { value: { tag: 'Total' } } }
@@ -105,12 +107,24 @@ test('no number is cut off or broken into lines', async () => {
       bindings: { pv: { tag: 'Loss' } },
     }),
     element('limits', 'core.level', { ...field, y: 200, props: { llLimit: 1, hiLimit: 80, hhLimit: 90 } }),
+    element('large', 'core.level', {
+      ...{ y: 270, w: 200, h: 44, textScale: 1.5 },
+      props: { hiLimit: 80, hhLimit: 90 },
+    }),
+    ...[
+      element('setpoint', 'core.setpoint', { w: 64, h: 72, bindings: { value: { tag: 'Dose' } } }),
+      element('count', 'core.numericInput', { y: 80, w: 88, h: 64, bindings: { value: { tag: 'Count' } } }),
+      element('speed', 'core.slider', {
+        ...{ y: 150, w: 64, h: 60 },
+        bindings: { value: { tag: 'Dose' } },
+      }),
+    ].map((narrow) => ({ ...narrow, x: 410 })),
   ]
   const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
     ...panel,
     settings: { startScreen: 'main' },
-    tags: [total, energy, loss],
-    screens: [screen('main', elements, { width: 400, height: 300 })] as ProjectDocument['screens'],
+    tags: [total, energy, loss, dose, count],
+    screens: [screen('main', elements, { width: 500, height: 320 })] as ProjectDocument['screens'],
   })
   const drawn = (id: string) => page.locator(`[data-el="${id}"]`)
   const smaller = drawn('smaller').getByText('123,456.7', { exact: true })
@@ -132,4 +146,11 @@ test('no number is cut off or broken into lines', async () => {
   }
   expect(await fields[0][0].inputValue()).toBe('###')
   expect(await drawn('limits').locator('.limit').allTextContents()).toEqual(['HH', 'LL'])
+  expect(await drawn('large').locator('.limit').allTextContents()).toEqual(['HH'])
+
+  // What fits is neither hidden nor smaller than it need be.
+  expect(await drawn('setpoint').innerText()).toContain('1,234.5')
+  expect(await drawn('count').locator('input').inputValue()).toBe('7')
+  const speed = drawn('speed').getByText('1,234.5')
+  expect(await speed.evaluate((text) => getComputedStyle(text).fontSize)).toBe('15px')
 })

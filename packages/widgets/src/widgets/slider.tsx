@@ -148,7 +148,7 @@ function Slider(ctx: WidgetCtx) {
   const label = L(ctx, el.props.label)
   const size = fs(ctx, 15)
   // Beside a long number, the label keeps enough to be known by.
-  const beside = Math.min(estTextWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12
+  const beside = label ? Math.min(estTextWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12 : 0
   const known = shown === undefined ? undefined : { v: shown }
   const caption = fmtValue(known, tag, undefined, undefined, ctx.locale, { units: '' })
   const reading = fitNumber(
@@ -165,9 +165,11 @@ function Slider(ctx: WidgetCtx) {
     <ControlBox>
       <QualityBox ctx={ctx} className="hmi-slider">
         <div className="top">
-          <span className="hmi-control-label" style={{ fontSize: labelSize }}>
-            {label}
-          </span>
+          {label && (
+            <span className="hmi-control-label" style={{ fontSize: labelSize }}>
+              {label}
+            </span>
+          )}
           <span className="reading" style={{ fontSize: reading.size }}>
             {reading.caption}
             {reading.units && (

@@ -86,7 +86,9 @@ function PidFaceplate(ctx: WidgetCtx) {
     const shown = value === undefined ? undefined : { v: value }
     const caption = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units: '' })
     const size = fs(ctx, 12)
-    const fitted = fitNumber({ caption, units: String(units).trim(), size, unitsSize: size }, columns.value)
+    // Small figures stand a little wider than estimated, and would lose an edge.
+    const room = 0.98 * columns.value
+    const fitted = fitNumber({ caption, units: String(units).trim(), size, unitsSize: size }, room)
     return (
       <>
         <span className="name" style={{ fontSize: nameSize }}>

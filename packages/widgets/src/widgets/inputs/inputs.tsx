@@ -249,18 +249,17 @@ function NumericInput(ctx: WidgetCtx) {
   const known = parseUngroupedNumber(entry.text, locale)
   const [isFocused, setFocused] = useState(false)
   const isPlain = entry.isTyped || known === undefined
-  const caption = isPlain ? entry.text : ungrouped(roundedNumber(known, ctx.tag(bTag.value)), locale)
+  const reading = isPlain ? entry.text : ungrouped(roundedNumber(known, ctx.tag(bTag.value)), locale)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text that changes with the focus leaves the cursor behind it
   useLayoutEffect(() => {
     // What is typed takes the number's place. Half typed, it is gone on with when the window has the focus back.
     if (isFocused && !entry.isTyped) field.ref.current?.select()
   }, [isFocused])
   const size = fs(ctx, 15)
-  const room = el.w - 86
-  const shown =
+  const caption =
     isFocused || entry.isTyped
-      ? { caption, size: fitLine(caption, size, room) }
-      : fitNumber({ caption, size, units: '', unitsSize: 0 }, room)
+      ? reading
+      : fitNumber({ caption: reading, units: '', size, unitsSize: 0 }, el.w - 74).caption
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
   return (
     <InputField ctx={ctx}>
@@ -277,7 +276,7 @@ function NumericInput(ctx: WidgetCtx) {
       <div className="row">
         <input
           {...field}
-          value={shown.caption}
+          value={caption}
           onFocus={() => setFocused(true)}
           onBlur={(event) => {
             setFocused(false)
@@ -287,7 +286,7 @@ function NumericInput(ctx: WidgetCtx) {
           type="text"
           inputMode="decimal"
           className="field"
-          style={{ fontSize: shown.size }}
+          style={{ fontSize: fitLine(caption, size, el.w - 86) }}
           aria-invalid={isRefused}
           autoComplete="off"
           data-osk="numeric"

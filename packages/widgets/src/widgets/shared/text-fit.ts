@@ -19,8 +19,8 @@ export function estTextWidth(text: string, size: number): number {
 }
 
 /** In parts of the font size. */
-const FIGURE = 0.65
-const SEPARATOR = 0.28
+const FIGURE = 0.648
+const SEPARATOR = 0.269
 
 /** Of a number as the page draws it, with digits and minus signs of one width: a canvas measures them narrower. */
 export function numberWidth(text: string, size: number): number {
@@ -83,17 +83,13 @@ export function fitNumber(number: NumberText, room: number): FittedNumber {
 
 function shrunk(number: NumberText, room: number): FittedNumber {
   const { caption, units, size, unitsSize } = number
-  const digits = /\d/.test(caption) ? numberWidth(caption, size) : estTextWidth(caption, size)
+  // Beside digits of one width, a minus sign is as wide as they are.
+  const digits = estTextWidth(caption.replace(/^-(?=\d)/, '0'), size)
   const besides = (unitsSize: number) => (units ? UNITS_GAP + estTextWidth(units, unitsSize) : 0)
   const scaled = unitsSize * fitScale(digits + besides(unitsSize), room)
   const readable = Math.max(scaled, Math.min(unitsSize, READABLE_SIZE))
   const scale = fitScale(digits, room - besides(readable))
-  return {
-    ...number,
-    size: size * scale,
-    unitsSize: readable,
-    width: estTextWidth(caption, size) * scale + besides(readable),
-  }
+  return { ...number, size: size * scale, unitsSize: readable, width: digits * scale + besides(readable) }
 }
 
 /** What is drawn smaller from the start stays as it is. */
