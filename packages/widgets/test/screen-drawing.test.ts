@@ -114,8 +114,14 @@ test('a fill stands behind what its own element draws, in place of a face', asyn
     style,
     children: [element('inside', 'core.button', { ...place, props: { label: 'Stop' } })],
   })
+  const innerShadow = { type: 'innerShadow', x: 0, y: 0, blur: 0, spread: 10, color: 'rgb(31 111 139)' }
+  const shadowed = element('shadowed', 'core.button', {
+    ...{ ...place, x: 200, y: 60 },
+    props: { label: 'Stop' },
+    style: { effects: [innerShadow] },
+  })
   const screens = [
-    screen('main', [...faces, frame], { width: 400, height: 480 }),
+    screen('main', [...faces, frame, shadowed], { width: 400, height: 480 }),
   ] as ProjectDocument['screens']
   const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), { ...project, screens })
   await page.locator('[data-el="core.value"]', { hasText: '1.0' }).waitFor()
@@ -137,6 +143,8 @@ test('a fill stands behind what its own element draws, in place of a face', asyn
   }
   for (const { id } of faces) expect([id, await look(id)]).toEqual([id, { showsFill: true, isBlank: false }])
   expect(await look('frame/inside')).toEqual({ showsFill: false, isBlank: false })
+  // An inner shadow alone lies on the face.
+  expect(await look('shadowed')).toEqual({ showsFill: true, isBlank: false })
 })
 
 test('on a fill, faults and values that cannot be trusted can still be read', async () => {

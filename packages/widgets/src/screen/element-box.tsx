@@ -57,9 +57,10 @@ export function canHold({ events }: Pick<ResolvedElement, 'events'>): boolean {
   return EVENT_NAMES.some((name) => events[name]?.some(isHolding))
 }
 
-/** A shadow alone has a background layer, too. */
-function isFilled({ background }: ElementPaint): boolean {
-  return background?.backgroundColor !== undefined || background?.backgroundImage !== undefined
+/** What an inner shadow alone is drawn on is the widget's own face. */
+function isFilled({ background = {} }: ElementPaint): boolean {
+  const { backgroundColor, backgroundImage, backdropFilter } = background
+  return (backgroundColor ?? backgroundImage ?? backdropFilter) !== undefined
 }
 
 function useElementState({ scene, planned: { id } }: ElementBoxProps): ElementState {
