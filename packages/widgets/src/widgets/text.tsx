@@ -120,7 +120,8 @@ function numberWithin(ctx: WidgetCtx, written: string): { shown: string; scale: 
   const scale = scaleWithin(ctx, written, false)
   const font = textFont(ctx.el)
   const { size, letterSpacingPx = autoTracking(size) } = font
-  const glyphs = canvasMeasureText(written, { ...font, letterSpacingPx: 0 }).w
+  // The page's own font needs no measuring, which takes longer than all the rest.
+  const glyphs = font.family ? canvasMeasureText(written, { ...font, letterSpacingPx: 0 }).w : 0
   const width = Math.max(numberWidth(written, size), glyphs) + letterSpacingPx * written.length
   const room = ctx.el.w / width
   if (scale <= room) return { shown: written, scale }

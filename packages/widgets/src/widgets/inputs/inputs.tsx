@@ -20,7 +20,7 @@ import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
 import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
-import { fitLine, fitNumber } from '../shared/text-fit.ts'
+import { fitLine, numberWidth, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
 import { type EntryTarget, isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
 import './inputs.css'
@@ -255,11 +255,8 @@ function NumericInput(ctx: WidgetCtx) {
     // What is typed takes the number's place. Half typed, it is gone on with when the window has the focus back.
     if (isFocused && !entry.isTyped) field.ref.current?.select()
   }, [isFocused])
-  const size = fs(ctx, 15)
-  const caption =
-    isFocused || entry.isTyped
-      ? reading
-      : fitNumber({ caption: reading, units: '', size, unitsSize: 0 }, el.w - 74).caption
+  const isWhole = isFocused || entry.isTyped || numberWidth(reading, READABLE_SIZE) <= el.w - 74
+  const caption = isWhole ? reading : UNREADABLE
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
   return (
     <InputField ctx={ctx}>
@@ -286,7 +283,7 @@ function NumericInput(ctx: WidgetCtx) {
           type="text"
           inputMode="decimal"
           className="field"
-          style={{ fontSize: fitLine(caption, size, el.w - 86) }}
+          style={{ fontSize: fitLine(caption, fs(ctx, 15), el.w - 86) }}
           aria-invalid={isRefused}
           autoComplete="off"
           data-osk="numeric"

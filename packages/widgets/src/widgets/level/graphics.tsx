@@ -355,7 +355,7 @@ function LimitLabels({ at, ...face }: LevelFace & { at(fraction: number): [x: nu
     const isCrowded = shown.some(
       (other) =>
         Math.abs(other.y - y) < 0.65 * size &&
-        Math.abs(other.x - x) < estTextWidth(other.label + label, size) / 2 + 0.4 * size,
+        Math.abs(other.x - x) < estTextWidth(other.label + label, size) / 2 + 0.25 * size,
     )
     if (!isCrowded) shown.push({ label, x, y })
   }
