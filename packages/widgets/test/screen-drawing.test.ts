@@ -147,6 +147,33 @@ test('a fill stands behind what its own element draws, in place of a face', asyn
   expect(await look('shadowed')).toEqual({ showsFill: true, isBlank: false })
 })
 
+test('texts stand out from the fill of their element in every theme', async () => {
+  const fills = { yellow: '#ffd400', token: 'token:warning', red: '#b00020', thin: '#ffd40040' }
+  const elements = Object.entries(fills).map(([id, color], row) =>
+    element(id, 'core.text', {
+      ...{ y: 40 * row, w: 100, h: 32, props: { text: 'Full' } },
+      style: { fills: [{ type: 'solid', color }] },
+    }),
+  )
+  const shown = {
+    ...project,
+    settings: { startScreen: 'main', theme: 'dark' },
+    styles: { colors: [{ name: 'warning', value: '#ffd400' }] },
+    screens: [screen('main', elements)],
+  } as ProjectDocument
+  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), shown)
+  const isDark = (id: string) =>
+    page
+      .getByText('Full')
+      .nth(Object.keys(fills).indexOf(id))
+      .evaluate((text) => {
+        const [red = 0] = getComputedStyle(text).color.match(/\d+/g)!.map(Number)
+        return red < 128
+      })
+  const dark = await Promise.all(Object.keys(fills).map(isDark))
+  expect(dark).toEqual([true, true, false, false])
+})
+
 test('on a fill, faults and values that cannot be trusted can still be read', async () => {
   const fields = {
     ...{ w: 300, h: 120 },

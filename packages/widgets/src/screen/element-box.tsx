@@ -80,6 +80,8 @@ function drawBox(
   const isButton = state.clickable && (planned.acts || elementType(planned.el.type).writesOnClick)
   // The readings of a panel stay readable when none of its controls can be used.
   const isRefused = blocked && (isButton || !planned.isPanel)
+  // What stands in a frame keeps the screen's colours, which a project may have chosen.
+  const theme = children || box.theme === scene.project.settings.theme ? undefined : box.theme
   const className = classes(
     'hmi-el',
     isButton && !blocked && 'clickable',
@@ -105,6 +107,7 @@ function drawBox(
       style={box.css}
       title={alarm?.message}
       {...box.attributes}
+      data-theme={theme}
       {...(isButton && {
         role: 'button',
         tabIndex: 0,

@@ -12,6 +12,7 @@ import type { Css } from '../paint/css.ts'
 import { boxStyle, contentScaleOf, effectiveStyle } from '../paint/element-paint.ts'
 import type { StrokeLayer } from '../paint/strokes.ts'
 import { textInherit } from '../paint/text-style.ts'
+import { themeOn } from '../paint/theme-on-fill.ts'
 import { evalExpr, inputTags, type ReadTag } from '../values/expression.ts'
 import { type MarkedQuality, qualityOf, truthy, valueOn, worstMark } from '../values/value-format.ts'
 import type { AlarmBadge } from '../widget-context.ts'
@@ -78,6 +79,8 @@ export interface ElementPaint {
   attributes: Readonly<Record<string, string>>
   /** Behind the content. */
   background: Css | undefined
+  /** In which the content can be seen there. */
+  theme: 'light' | 'dark' | undefined
   /** Around the content and the child elements, when they are cut to the box. */
   clip: Css | undefined
   /** Over the content. */
@@ -328,6 +331,7 @@ function paintOf(
     css,
     attributes: inherit?.attrs ?? {},
     background: isSelfPainted ? undefined : bg,
+    theme: isSelfPainted ? undefined : themeOn(style?.fills, plan.css),
     clip,
     strokes: isSelfPainted ? [] : strokes.map((layer) => strokeLayer(layer, dyn.stroke)),
   }
