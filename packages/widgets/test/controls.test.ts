@@ -190,6 +190,34 @@ test('what is typed takes the place of a value that comes in just before', async
   }
 })
 
+test('what is typed after a press into a number takes its place, and Escape drops it', async () => {
+  const { page, box, set, devices } = await openControls(
+    {
+      dose: control('numericInput', 'Dose'),
+      table: control('table', 'Dose', { tags: ['Dose'], edit: 'writable' }, { w: 600, h: 200 }),
+    },
+    [register('Dose', 'HR1', { decimals: 1 })],
+  )
+  const written = () => devices[0]!.written.map(([, value]) => value)
+  for (const [input, typed] of [
+    [box('dose').locator('input'), 80],
+    [page.getByLabel('Dose value'), 90],
+  ] as const) {
+    set('Dose', 50.2)
+    await expect.poll(() => input.inputValue()).toBe('50.2')
+    await input.click()
+    await page.keyboard.type('33')
+    await page.keyboard.press('Escape')
+    expect(await input.inputValue()).toBe('50.2')
+    await page.keyboard.press('Tab')
+    await input.click()
+    await page.keyboard.type(String(typed))
+    await page.keyboard.press('Enter')
+    await expect.poll(() => written().at(-1)).toBe(typed)
+  }
+  expect(written()).toEqual([80, 90])
+})
+
 test('a field shows the tag again when the device ignores what was written, and takes what is typed meanwhile', async () => {
   const { page, box, set, devices } = await openControls({ dose: control('numericInput', 'Dose') }, [
     register('Dose'),

@@ -2,15 +2,7 @@ import type { TagValue } from '@zelmora/plugin-api'
 import { isRecord } from '@zelmora/project-schema'
 import { Select } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
-import {
-  type FocusEvent,
-  type KeyboardEvent,
-  type ReactNode,
-  useId,
-  useLayoutEffect,
-  useReducer,
-  useState,
-} from 'react'
+import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { boolOn, parseUngroupedNumber, ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -181,7 +173,11 @@ function writableTag(ctx: WidgetCtx): string | undefined {
   return mayWrite(ctx, tag) ? tag : undefined
 }
 
-function useTypedEntry(ctx: WidgetCtx, meaning: Pick<EntryTarget, 'valueOf' | 'isSame'>) {
+function useTypedEntry(
+  ctx: WidgetCtx,
+  meaning: Pick<EntryTarget, 'valueOf' | 'isSame'>,
+  isEntered?: boolean,
+) {
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   const [entry] = useState(() => new TypedEntry(redraw))
   const tag = writableTag(ctx)
@@ -192,13 +188,15 @@ function useTypedEntry(ctx: WidgetCtx, meaning: Pick<EntryTarget, 'valueOf' | 'i
     write: async (value) => tag !== undefined && ctx.write(tag, value),
   })
   const field = {
-    ref: useFollowedField(entry.text, entry.isTyped),
+    ref: useFollowedField(entry.text, entry.isTyped, isEntered),
     value: entry.text,
     disabled: tag === undefined,
     onChange: (event: { currentTarget: HTMLInputElement }) => entry.type(event.currentTarget.value),
     onKeyDown(event: KeyboardEvent) {
-      // The Enter that ends a composed character belongs to the text.
-      if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+      // The keys that end a composed character belong to the text.
+      if (event.nativeEvent.isComposing) return
+      if (event.key === 'Escape') entry.drop()
+      if (event.key !== 'Enter') return
       event.preventDefault()
       entry.commit()
     },
@@ -241,20 +239,16 @@ function NumericInput(ctx: WidgetCtx) {
     const value = parseUngroupedNumber(text, locale)
     return value !== undefined && isAllowed(value, limits) ? value : undefined
   }
-  const { entry, tag, field } = useTypedEntry(ctx, {
-    valueOf: allowed,
-    isSame: (a, b) => isSameNumber(a, b, locale),
-  })
+  const [isFocused, setFocused] = useState(false)
+  const { entry, tag, field } = useTypedEntry(
+    ctx,
+    { valueOf: allowed, isSame: (a, b) => isSameNumber(a, b, locale) },
+    isFocused,
+  )
   const id = useId()
   const known = parseUngroupedNumber(entry.text, locale)
-  const [isFocused, setFocused] = useState(false)
   const isPlain = entry.isTyped || known === undefined
   const reading = isPlain ? entry.text : ungrouped(roundedNumber(known, ctx.tag(bTag.value)), locale)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the text that changes with the focus leaves the cursor behind it
-  useLayoutEffect(() => {
-    // What is typed takes the number's place. Half typed, it is gone on with when the window has the focus back.
-    if (isFocused && !entry.isTyped) field.ref.current?.select()
-  }, [isFocused])
   const isWhole = isFocused || entry.isTyped || numberWidth(reading, READABLE_SIZE) <= el.w - 74
   const caption = isWhole ? reading : UNREADABLE
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined

@@ -172,7 +172,7 @@ function ValueField({ entry, display, editing, draft, mayWrite, label, ...field 
     <span className={classes('field', isUnwritten && 'unwritten')}>
       <input
         {...field}
-        ref={useFollowedField(display, draft !== undefined)}
+        ref={useFollowedField(display, draft !== undefined, isNumber && isFocused)}
         type="text"
         aria-label={label}
         title={isUnwritten ? 'Not written: Enter writes it, Escape drops it' : undefined}
