@@ -143,3 +143,28 @@ test('only what a press began is refused with a notice, also through a script', 
   await tap(page, 'Asks too much')
   await toasts(page).getByText('Your role cannot open this screen.').waitFor()
 })
+
+test('who leaves a screen is told when it may no longer switch off what it switched on', async () => {
+  const jog = byItself('jog', {
+    screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
+    screenClose: [{ type: 'write', tag: 'Valve', value: false }],
+  })
+  const jogging = screen('jogging', [
+    jog,
+    button('Sign out', 60, [{ type: 'logout' }]),
+    button('Leave', 120, [{ type: 'navigate', screenId: 'second' }]),
+    button('Off', 180, [{ type: 'write', tag: 'Valve', value: false }]),
+  ])
+  const [frame, , second, ...others] = dairy.screens!
+  const start = screen('tall', [button('Side', 0, [{ type: 'navigate', screenId: 'jogging' }])])
+  const screens = [frame, start, second, jogging, ...others] as ProjectDocument['screens']
+  const { page, tag, signIn } = await openDairy({ ...dairy, screens })
+  signIn('olga')
+  await tap(page, 'Side')
+  await expect.poll(() => tag('Valve')).toBe(true)
+  await tap(page, 'Sign out')
+  await page.locator('[data-el="Off"].disabled').waitFor()
+  await tap(page, 'Leave')
+  await toasts(page).getByText('Log in').waitFor()
+  expect(tag('Valve')).toBe(true)
+})

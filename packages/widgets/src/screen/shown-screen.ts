@@ -33,7 +33,7 @@ export class ShownScreen {
     views += 1
     this.screen = screen
     this.operator = new ScreenOperator(views, screen, () => this.live.plan)
-    this.#events = new ScreenEvents(screen, (...run) => this.operator.run(...run))
+    this.#events = new ScreenEvents(screen, this.operator)
     this.live = new LiveScreen(plan, this.#inputs())
     this.#drawn = { plan, session: screen.client?.session }
   }

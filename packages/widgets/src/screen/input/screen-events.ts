@@ -1,9 +1,8 @@
 import type { RequestOptions } from '@zelmora/plugin-api'
-import type { Action, ResolvedElement } from '@zelmora/project-schema'
+import type { ResolvedElement } from '@zelmora/project-schema'
 import { readTags, type ValueSamples, valueChangeTargets } from '../animations.ts'
 import type { OperatedScreen } from './operated-screen.ts'
-
-type Run = (element: ResolvedElement, actions: readonly Action[], options: RequestOptions) => void
+import type { ScreenOperator } from './screen-operator.ts'
 
 /** No press begins it. */
 const BY_ITSELF: RequestOptions = { background: true }
@@ -11,27 +10,36 @@ const BY_ITSELF: RequestOptions = { background: true }
 /** What a screen does by itself: on opening, on closing, and when a value changes. */
 export class ScreenEvents {
   readonly #screen: OperatedScreen
-  readonly #run: Run
+  readonly #operator: ScreenOperator
   #closing: readonly ResolvedElement[] = []
+  /** Those that could write something when the screen opened. */
+  #begun = new Set<ResolvedElement>()
   #samples: ValueSamples | undefined
 
-  constructor(screen: OperatedScreen, run: Run) {
+  constructor(screen: OperatedScreen, operator: ScreenOperator) {
     this.#screen = screen
-    this.#run = run
+    this.#operator = operator
   }
 
   open(elements: readonly ResolvedElement[]): void {
     this.#closing = elements.filter(({ events }) => events.screenClose?.length)
-    for (const element of elements) this.#run(element, element.events.screenOpen ?? [], BY_ITSELF)
+    const { gate } = this.#operator
+    for (const element of elements) {
+      const { screenOpen = [] } = element.events
+      const canWrite = gate.mayOperate() && !gate.actionsRefusal(element, screenOpen)
+      if (screenOpen.length > 0 && canWrite) this.#begun.add(element)
+      this.#operator.run(element, screenOpen, BY_ITSELF)
+    }
   }
 
   close(): void {
-    // They may switch off what the screen switched on when it opened.
     for (const element of this.#closing) {
-      const evenLate = Boolean(element.events.screenOpen?.length)
-      this.#run(element, element.events.screenClose!, { ...BY_ITSELF, evenLate })
+      // It may switch off what the screen switched on when it opened.
+      const evenLate = this.#begun.has(element)
+      this.#operator.run(element, element.events.screenClose!, { ...BY_ITSELF, evenLate })
     }
     this.#closing = []
+    this.#begun.clear()
   }
 
   /** After each change of values, for the elements that watch some. The values on opening are only noted. */
@@ -42,7 +50,7 @@ export class ScreenEvents {
     const { fire, next } = valueChangeTargets(watching, this.#samples, (tag) => client.values.get(tag)?.v)
     this.#samples = next
     for (const element of watching) {
-      if (fire.includes(element.id)) this.#run(element, element.events.valueChange!, BY_ITSELF)
+      if (fire.includes(element.id)) this.#operator.run(element, element.events.valueChange!, BY_ITSELF)
     }
   }
 }

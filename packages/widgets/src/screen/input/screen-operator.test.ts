@@ -190,7 +190,7 @@ test.each([
 
 test('a screen that has closed asks nothing any more, and says what it did not write', async () => {
   const { operator, screen, elements, settled, asked, log } = operate()
-  const events = new ScreenEvents(screen, (element, actions) => operator.run(element, actions))
+  const events = new ScreenEvents(screen, operator)
   events.open(elements)
   await settled()
   screen.isShown = false

@@ -99,9 +99,13 @@ export class WriteGate {
     return refusals.every(Boolean) ? refusals[0] : undefined
   }
 
-  /** Shows the refusal, if there is one. What nobody has asked for is refused without a word. */
+  /**
+   * Shows the refusal, if there is one. What nobody has asked for is refused without a word, unless it would have ended
+   * an output, which now stays on.
+   */
   isRefused(refusal: WriteRefusal | undefined, options?: RequestOptions): boolean {
-    if (refusal && !options?.background) this.#screen.notify('warn', refusal.title, refusal.error)
+    const isSilent = options?.background && !options.evenLate
+    if (refusal && !isSilent) this.#screen.notify('warn', refusal.title, refusal.error)
     return refusal !== undefined
   }
 
