@@ -13,30 +13,44 @@ import {
 
 /** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
 const SHORTEST_SILENCE_MS = 1.75
-/** For the answer to a question. One that gets none is followed by another, for which there is more time. */
+/** For the answer to a question. */
 const SHORTEST_WAIT_MS = 500
-const LONGEST_WAIT_MS = 5000
 const LONGEST_TELEGRAM = 256
-/** After a long standstill the answers to all old questions come one after the other. They end with such a silence. */
-const OLD_ANSWERS_END_MS = 2000
+/** After a standstill the answers to all old requests come one after the other. They end with such a silence. */
+const LONG_SILENCE_MS = 2000
 /** A request that nobody remembers. The last master of the line may have left one, perhaps a moment ago. */
 const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
+const SEVERAL = [UNKNOWN, UNKNOWN]
 
 /**
  * The port of a serial line, for the library's client. A serial telegram does not say which request it answers, and
  * some lines stand still for seconds. So after a request without an answer the line asks questions of its own, until
  * an answer comes that fits none but the newest: as answers keep the order of their requests, all others have passed.
+ * Many devices are silent about what they lack, so that no answer tells. What such a device is asked it has to answer
+ * once, with a silence after it, and then once more: old answers would come between.
  */
 export class SerialLine extends EventEmitter {
   readonly #port: SerialPort
   readonly #params: ModbusRtuParams
   readonly #betweenTelegramsMs: number
+  /** How long a question waits for its answer. */
+  readonly #answerMs: number
+  readonly #longSilenceMs: number
   /** The requests that may still be answered, oldest first. */
   #open: SerialRequest[] = [UNKNOWN]
   /** The longest read that the device has answered. */
   #known: SerialRequest | undefined
-  #received = Buffer.alloc(0)
+  /** The device answers nothing by which the newest request could be told from older ones. */
+  #ignoresOthers = false
+  #received: Buffer = Buffer.alloc(0)
+  /** The newest telegram, until its echo came. */
+  #sent: Buffer | undefined
+  #hasEcho = false
+  /** When the last byte came, and the last answer. */
   #heardAt = 0
+  #answeredAt = 0
+  /** How many came. */
+  #answers = 0
   #clearing: Promise<void> | undefined
   #onAnswer = () => {}
 
@@ -47,6 +61,8 @@ export class SerialLine extends EventEmitter {
     const { baudRate, dataBits, parity, stopBits } = params
     const bitsPerCharacter = 1 + dataBits + (parity === 'none' ? 0 : 1) + stopBits
     this.#betweenTelegramsMs = Math.max(SHORTEST_SILENCE_MS, (3500 * bitsPerCharacter) / baudRate)
+    this.#answerMs = Math.max(params.timeoutMs, SHORTEST_WAIT_MS)
+    this.#longSilenceMs = Math.max(LONG_SILENCE_MS, params.timeoutMs)
     port.on('data', (data: Buffer) => this.#receive(data))
     port.on('error', (error) => this.emit('error', error))
     port.on('close', () => this.emit('close'))
@@ -73,11 +89,9 @@ export class SerialLine extends EventEmitter {
 
   write(telegram: Buffer): void {
     this.#received = Buffer.alloc(0)
-    this.#open.push({
-      code: telegram[1]!,
-      start: telegram.readUInt16BE(2),
-      count: telegram.readUInt16BE(4),
-    })
+    const request = { code: telegram[1]!, start: telegram.readUInt16BE(2), count: telegram.readUInt16BE(4) }
+    this.#open = [...this.#open, request]
+    this.#sent = telegram
     this.#port.write(telegram)
   }
 
@@ -86,61 +100,97 @@ export class SerialLine extends EventEmitter {
    * is what that request is about.
    */
   async isFree(place: SerialRequest, withinMs: number): Promise<boolean> {
-    if (this.#open.length > 0) {
-      this.#clearing ??= this.#clear(this.#known ?? place).finally(() => {
+    if (this.#clearing || this.#open.length > 0) {
+      this.#clearing ??= this.#clear(this.#open.length > 1 ? place : (this.#known ?? place)).finally(() => {
         this.#clearing = undefined
       })
       await within(withinMs, this.#clearing)
     }
     await this.#silence()
-    return this.#open.length === 0
+    return !this.#clearing && this.#open.length === 0
   }
 
+  /** Leaves requests open when the device says nothing. */
   async #clear(place: SerialRequest): Promise<void> {
-    const startedAt = performance.now()
-    let askedAt = startedAt
-    let waitMs = Math.max(this.#params.timeoutMs, SHORTEST_WAIT_MS)
-    for (const question of questionsAbout(place)) {
+    const questions = this.#open.length === 1 && !this.#ignoresOthers ? questionsAbout(place) : []
+    let heardBefore: number | undefined
+    for (const question of questions) {
       if (this.#open.some((request) => isAlike(request, question))) continue
-      await this.#silence()
+      if (await this.#ask(question, this.#answerMs)) heardBefore = this.#answers
       if (this.#open.length === 0 || !this.isOpen) return
-      askedAt = performance.now()
-      this.write(readTelegram(this.#params.unitId, question))
-      await within(waitMs, new Promise<void>((resolve) => (this.#onAnswer = resolve)))
-      if (this.#open.length === 0) return
-      if (this.#open.at(-1) === UNKNOWN) {
-        const silenceMs = Math.max(OLD_ANSWERS_END_MS, this.#params.timeoutMs)
-        while (this.isOpen && performance.now() < this.#heardAt + silenceMs) await this.#silence(silenceMs)
-        return this.#clear(place)
-      }
-      waitMs = Math.max(waitMs, Math.min(2 * waitMs, LONGEST_WAIT_MS))
+      if (this.#open === SEVERAL) return this.#clear(place)
     }
-    // One that spoke and then fell silent answers few questions, but whatever was older has passed.
-    const fellSilent = startedAt < this.#heardAt && this.#heardAt < askedAt
-    this.#open = fellSilent ? [] : [UNKNOWN, UNKNOWN]
+    const wasSilent = heardBefore === this.#answers
+    const answers = await this.#answersTo(place, this.#longSilenceMs)
+    if (this.#open.length === 0 || !this.isOpen) return
+    const isCalm = answers > 0 && (await this.#answersTo(place, this.#answerMs)) === 1
+    if (wasSilent && answers === 1 && isCalm) this.#ignoresOthers = true
+    if (!isCalm) this.#open = SEVERAL
+    else this.#open = this.#ignoresOthers ? [] : [UNKNOWN]
+    if (answers > 0) await this.#clear(place)
+  }
+
+  /** How many answers come until there is such a silence: after a standstill also those to all old requests. */
+  async #answersTo(question: SerialRequest, silenceMs: number): Promise<number> {
+    const before = this.#answers
+    if (!(await this.#ask(question, this.#longSilenceMs))) return 0
+    const left = () => this.#answeredAt + silenceMs - performance.now()
+    while (this.isOpen && left() > 0) await pause(Math.ceil(left()))
+    return this.#answers - before
+  }
+
+  /** Whether an answer came that fits. */
+  async #ask(question: SerialRequest, withinMs: number): Promise<boolean> {
+    await this.#silence()
+    if (this.#open.length === 0 || !this.isOpen) return false
+    this.write(readTelegram(this.#params.unitId, question))
+    const answer = new Promise<boolean>((resolve) => (this.#onAnswer = () => resolve(true)))
+    return within(withinMs, answer, () => false)
   }
 
   /** Waits only once: some lines are never without noise. */
-  async #silence(ms = this.#betweenTelegramsMs): Promise<void> {
-    const left = this.#heardAt + ms - performance.now()
+  async #silence(): Promise<void> {
+    const left = this.#heardAt + this.#betweenTelegramsMs - performance.now()
     if (left > 0) await pause(Math.ceil(left))
   }
 
   #receive(data: Buffer): void {
     this.#heardAt = performance.now()
-    this.#received = Buffer.concat([this.#received, data])
-    const newest = this.#open.at(-1)
-    const answer = newest && findAnswer(this.#received, this.#params.unitId, newest)
-    if (!answer) {
-      this.#received = this.#received.subarray(-LONGEST_TELEGRAM)
-      return
+    this.#received = this.#withoutEcho(Buffer.concat([this.#received, data]))
+    let found = findAnswer(this.#received, this.#params.unitId)
+    while (found) {
+      this.#received = this.#received.subarray(found.end)
+      this.#take(found.answer)
+      found = findAnswer(this.#received, this.#params.unitId)
     }
-    this.#received = Buffer.alloc(0)
-    if (answer[1] === newest.code && isRead(newest) && newest.count >= (this.#known?.count ?? 0))
+    this.#received = this.#received.subarray(-LONGEST_TELEGRAM)
+  }
+
+  /** Two-wire adapters give back what they are sent. Of a write that looks like the answer. */
+  #withoutEcho(received: Buffer): Buffer {
+    const newest = this.#open.at(-1)
+    const at = this.#sent && newest && (this.#hasEcho || isRead(newest)) ? received.indexOf(this.#sent) : -1
+    if (at < 0) return received
+    const end = at + this.#sent!.length
+    this.#sent = undefined
+    return received.subarray(end)
+  }
+
+  #take(answer: Buffer): void {
+    this.#answeredAt = this.#heardAt
+    this.#answers += 1
+    const newest = this.#open.at(-1)
+    // Nobody waits for it, so the one before it belonged to an older request.
+    if (!newest) this.#open = SEVERAL
+    if (!newest || !isAnswerTo(newest, answer)) return
+    if (isRead(newest)) this.#hasEcho = this.#sent === undefined
+    if (answer[1] === newest.code && isRead(newest) && newest.count > (this.#known?.count ?? 0)) {
       this.#known = newest
+      this.#ignoresOthers = false
+    }
     const answered = this.#open.findIndex((request) => request === UNKNOWN || isAnswerTo(request, answer))
     const areOldComing = this.#open[answered] === UNKNOWN && this.#open.length > 2
-    this.#open = areOldComing ? [UNKNOWN] : this.#open.slice(answered + 1)
+    this.#open = areOldComing ? SEVERAL : this.#open.slice(answered + 1)
     this.emit('data', answer)
     this.#onAnswer()
   }
@@ -148,21 +198,12 @@ export class SerialLine extends EventEmitter {
 
 /**
  * Reads whose answers differ. The device may refuse some, which looks the same for all of a kind: after that the first
- * one tells. To others it may say nothing.
+ * one tells.
  */
-function questionsAbout({ code, start }: SerialRequest): SerialRequest[] {
-  const [one, ...longer] = (code <= 2 ? [1, 9, 17, 25] : [1, 2, 3, 4]).map((count) => ({
-    code,
-    start,
-    count,
-  }))
-  const others = [3, 4, 1, 2].filter((other) => other !== code)
-  return longer.flatMap((question, index) => [
-    one!,
-    question,
-    one!,
-    { code: others[index]!, start, count: 1 },
-  ])
+function questionsAbout(place: SerialRequest): SerialRequest[] {
+  const one = { ...place, count: 1 }
+  const other = isAlike(place, one) ? { ...place, count: place.code <= 2 ? 9 : 2 } : one
+  return [place, other, place, { ...one, code: place.code === 3 ? 4 : 3 }]
 }
 
 function isAlike(one: SerialRequest, other: SerialRequest): boolean {

@@ -11,15 +11,17 @@ export interface SerialRequest {
 export const READ_CODES: Record<ModbusArea, number> = { coil: 1, di: 2, hr: 3, ir: 4 }
 const REFUSED = 0x80
 const REFUSAL_LENGTH = 5
+/** Who writes gets back what it began with. */
+const WRITTEN_LENGTH = 8
 const CHECKSUM_LENGTH = 2
 
 export function isRead({ code }: SerialRequest): boolean {
   return code <= 4
 }
 
-/** Functions 1 and 2 read bits, 3 and 4 registers. Who writes gets back what it began with. */
+/** Functions 1 and 2 read bits, 3 and 4 registers. */
 export function answerLength(request: SerialRequest): number {
-  if (!isRead(request)) return 8
+  if (!isRead(request)) return WRITTEN_LENGTH
   return 5 + (request.code <= 2 ? Math.ceil(request.count / 8) : 2 * request.count)
 }
 
@@ -29,13 +31,15 @@ export function isAnswerTo(request: SerialRequest, answer: Buffer): boolean {
   return answer[1] === request.code && answer.length === answerLength(request)
 }
 
-/** The answer to a request among the bytes that came, whatever lies around it. */
-export function findAnswer(bytes: Buffer, unitId: number, request: SerialRequest): Buffer | undefined {
+/** The first answer of a device among the bytes that came, whatever lies around it, and where it ends. */
+export function findAnswer(bytes: Buffer, unitId: number): { answer: Buffer; end: number } | undefined {
   for (let at = 0; at + REFUSAL_LENGTH <= bytes.length; at += 1) {
     if (bytes[at] !== unitId) continue
-    const isRefusal = bytes[at + 1] === (request.code | REFUSED)
-    const answer = bytes.subarray(at, at + (isRefusal ? REFUSAL_LENGTH : answerLength(request)))
-    if (isAnswerTo(request, answer) && checksum(answer) === 0) return answer
+    const code = bytes[at + 1]!
+    const length = code & REFUSED ? REFUSAL_LENGTH : code <= 4 ? 5 + bytes[at + 2]! : WRITTEN_LENGTH
+    const end = at + length
+    const answer = bytes.subarray(at, end)
+    if (end <= bytes.length && checksum(answer) === 0) return { answer, end }
   }
   return undefined
 }
