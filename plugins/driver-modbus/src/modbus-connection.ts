@@ -9,7 +9,7 @@ import type {
 } from '@zelmora/plugin-api'
 import { parseAddress } from '@zelmora/project-schema'
 import { exceptionName, isLinkFailure, messageOf, modbusCause } from './modbus-failure.ts'
-import { ModbusLink, type ModbusSettings } from './modbus-link.ts'
+import { ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
 import { type PlanItem, planBlocks, type ReadBlock } from './read-plan.ts'
 import { encodeRegisters, registerCount, registerDecoder } from './register-codec.ts'
 import { RequestQueue } from './request-queue.ts'
@@ -186,7 +186,8 @@ export class ModbusConnection implements DriverConnection {
     this.#diagnostics.errors += 1
     this.#diagnostics.lastError = cause
     if (exception === ILLEGAL_DATA_ADDRESS && (await this.#readWithoutGaps(block))) return
-    this.#markBad(block, exception)
+    // After one lost telegram a serial line may be busy for seconds. The values stand until they are too old.
+    if (!(failure instanceof NotAsked) || block.readAt === undefined) this.#markBad(block, exception)
     if (exception) return
     if (isLinkFailure(failure)) return this.#fail(cause)
     const oldest = performance.now() - this.#pollDurationMs - this.#pollMs - STALE_MS

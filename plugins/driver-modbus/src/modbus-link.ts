@@ -15,6 +15,10 @@ import { READ_CODES, type SerialRequest } from './serial-telegram.ts'
 export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbus-rtu' }>
 
 const CLOSE_TIMEOUT_MS = 500
+
+/** The request was not sent, as the line was not free. */
+export class NotAsked extends Error {}
+
 /** The road to one device. Only one request may be under way at a time. */
 export class ModbusLink {
   #client = new ModbusRTU()
@@ -120,7 +124,7 @@ export class ModbusLink {
       startBefore === undefined ? this.#settings.params.timeoutMs : startBefore - performance.now()
     const isFree = this.#line ? await this.#line.isFree(place, patienceMs) : true
     if (startBefore !== undefined && performance.now() > startBefore) throw new Error('write timeout')
-    if (!isFree) throw new Error('ETIMEDOUT: the device does not answer')
+    if (!isFree) throw new NotAsked('ETIMEDOUT: the device does not answer')
     try {
       const result = await send()
       this.#answeredAt = performance.now()

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { DriverItem } from '@zelmora/plugin-api'
 import { Connection } from '@zelmora/project-schema'
-import { test as base, expect, onTestFinished } from 'vitest'
+import { test as base, expect, onTestFinished, vi } from 'vitest'
 import { ModbusLink, type ModbusSettings } from '../src/modbus-link.ts'
 import { checksum } from '../src/serial-telegram.ts'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
@@ -69,6 +69,31 @@ test.each<[string, (request: Buffer, answer: Buffer) => boolean]>([
   lost = 2
   await eventually(() => expect(shown()).toContain('bad CommFailure'))
   await eventually(() => expect(shown()).toEqual([7, 9]))
+})
+
+test('a lost telegram spoils no values but those that it asked for', async () => {
+  const device = new TestDevice()
+  const offsets = [50, 90, 130, 170]
+  for (const offset of offsets) device.fill('hr', offset, offset)
+  const answerTo = device.respond
+  let isLost = false
+  device.respond = async (request) => {
+    const answer = await answerTo(request)
+    // It answers nothing that would tell one answer from another.
+    if (!isLost && answer[0] === 3) return answer
+    isLost = false
+    return new Promise(() => {})
+  }
+  const items = offsets.map((offset) => item(`hr:${offset}`))
+  const connection = await connect(device, items, 200)
+  const shown = () => items.map(({ id }) => connection.shown(id))
+  await eventually(() => expect(shown()).toEqual(offsets))
+  const changed = vi.spyOn(connection.values, 'set')
+  isLost = true
+  await eventually(() => expect(shown()).toContain('bad CommFailure'))
+  await eventually(() => expect(shown()).toEqual(offsets))
+  const spoilt = changed.mock.calls.filter(([, { q }]) => q === 'bad').map(([id]) => id)
+  expect(new Set(spoilt).size).toBe(1)
 })
 
 test('an answer is read when it comes, also when nothing else happens in the process', async () => {
