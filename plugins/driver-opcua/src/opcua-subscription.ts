@@ -124,7 +124,7 @@ export class OpcUaSubscription {
       return false
     })
     for (const part of inParts(there, this.#client.itemsPerSubscribe)) {
-      for (const item of part) await this.#missing.get(item)?.terminate()
+      await Promise.all(part.map((item) => this.#missing.get(item)?.terminate()))
       const refused = await this.#monitor(part)
       for (const item of part) this.#missing.delete(item)
       for (const item of refused) {
