@@ -144,16 +144,19 @@ test.each<[Kind, number]>([
   },
 )
 
-test('a device that is silent about what it lacks is read soon, also after a lost telegram', async () => {
-  const { port, read } = openLine('ignores')
-  await vi.advanceTimersByTimeAsync(6000)
+test.each<[Kind, number]>([
+  ['refuses', 3000],
+  ['ignores', 6000],
+])('a device that %s what it lacks is read within %i ms, also when it was switched off', async (kind, ms) => {
+  const { port, read } = openLine(kind)
+  await vi.advanceTimersByTimeAsync(ms)
   expect(read.length).toBeGreaterThan(0)
-  for (let round = 0; round < 3; round += 1) {
+  for (const offMs of [500, 500, 30_000]) {
     port.isSwitchedOff = true
-    await vi.advanceTimersByTimeAsync(500)
+    await vi.advanceTimersByTimeAsync(offMs)
     port.isSwitchedOff = false
     const before = read.length
-    await vi.advanceTimersByTimeAsync(5000)
+    await vi.advanceTimersByTimeAsync(ms)
     expect(read.length).toBeGreaterThan(before)
   }
 })

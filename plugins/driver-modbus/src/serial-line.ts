@@ -21,6 +21,8 @@ const LONG_SILENCE_MS = 2000
 /** A request that nobody remembers. The last master of the line may have left one, perhaps a moment ago. */
 const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
 const SEVERAL = [UNKNOWN, UNKNOWN]
+/** After minutes of silence nobody counts them any more. */
+const MOST_OPEN = 100
 
 /**
  * The port of a serial line, for the library's client. A serial telegram does not say which request it answers, and
@@ -101,7 +103,7 @@ export class SerialLine extends EventEmitter {
    */
   async isFree(place: SerialRequest, withinMs: number): Promise<boolean> {
     if (this.#clearing || this.#open.length > 0) {
-      this.#clearing ??= this.#clear(this.#open.length > 1 ? place : (this.#known ?? place)).finally(() => {
+      this.#clearing ??= this.#clear(this.#open === SEVERAL ? place : (this.#known ?? place)).finally(() => {
         this.#clearing = undefined
       })
       await within(withinMs, this.#clearing)
@@ -112,15 +114,22 @@ export class SerialLine extends EventEmitter {
 
   /** Leaves requests open when the device says nothing. */
   async #clear(place: SerialRequest): Promise<void> {
-    const questions = this.#open.length === 1 && !this.#ignoresOthers ? questionsAbout(place) : []
-    let heardBefore: number | undefined
+    const before = this.#answers
+    let expected = 0
+    const questions = this.#ignoresOthers || this.#open === SEVERAL ? [] : questionsAbout(place)
     for (const question of questions) {
-      if (this.#open.some((request) => isAlike(request, question))) continue
-      if (await this.#ask(question, this.#answerMs)) heardBefore = this.#answers
-      if (this.#open.length === 0 || !this.isOpen) return
+      // Each can tell only once, so a device that is not there gets none.
+      const isThere = await this.#ask(place, this.#open.length > 3 ? this.#longSilenceMs : this.#answerMs)
+      if (this.#open.length > MOST_OPEN) this.#open = SEVERAL
+      if (!isThere || this.#open.length === 0) return
       if (this.#open === SEVERAL) return this.#clear(place)
+      expected += 1
+      if (this.#open.some((request) => isAlike(request, question))) continue
+      if (await this.#ask(question, this.#answerMs)) expected += 1
+      if (this.#open.length === 0 || !this.isOpen) return
     }
-    const wasSilent = heardBefore === this.#answers
+    // Whether it said nothing to those questions, and nothing old came either.
+    const wasSilent = expected > 0 && this.#answers === before + expected
     const answers = await this.#answersTo(place, this.#longSilenceMs)
     if (this.#open.length === 0 || !this.isOpen) return
     const isCalm = answers > 0 && (await this.#answersTo(place, this.#answerMs)) === 1
@@ -180,9 +189,12 @@ export class SerialLine extends EventEmitter {
     this.#answeredAt = this.#heardAt
     this.#answers += 1
     const newest = this.#open.at(-1)
-    // Nobody waits for it, so the one before it belonged to an older request.
-    if (!newest) this.#open = SEVERAL
-    if (!newest || !isAnswerTo(newest, answer)) return
+    if (!newest || !isAnswerTo(newest, answer)) {
+      // Nobody waits for it, so the one before it belonged to an older request.
+      if (!newest) this.#open = SEVERAL
+      this.#ignoresOthers = false
+      return
+    }
     if (isRead(newest)) this.#hasEcho = this.#sent === undefined
     if (answer[1] === newest.code && isRead(newest) && newest.count > (this.#known?.count ?? 0)) {
       this.#known = newest
@@ -203,7 +215,7 @@ export class SerialLine extends EventEmitter {
 function questionsAbout(place: SerialRequest): SerialRequest[] {
   const one = { ...place, count: 1 }
   const other = isAlike(place, one) ? { ...place, count: place.code <= 2 ? 9 : 2 } : one
-  return [place, other, place, { ...one, code: place.code === 3 ? 4 : 3 }]
+  return [other, { ...one, code: place.code === 3 ? 4 : 3 }]
 }
 
 function isAlike(one: SerialRequest, other: SerialRequest): boolean {
