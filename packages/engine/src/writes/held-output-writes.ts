@@ -23,6 +23,7 @@ const LONGEST_LOOK_MS = 5000
 const LONGEST_DOUBT_MS = 60_000
 /** How many ticks a project that ends waits for a reading: one second. */
 const LAST_LOOKS = 10
+const OVERRULED = 'somebody else has written since'
 /** The first session of an engine is 1. */
 const NO_SESSION = 0
 
@@ -61,8 +62,12 @@ export class HeldOutputWrites {
   }
 
   refuseWhileClosed(request: WriteRequest): void {
-    if (!this.closed) return
-    const error = `${request.tag}: nothing can be held while the project changes or the engine stops`
+    if (this.closed)
+      this.#refuse(request, 'nothing can be held while the project changes or the engine stops')
+  }
+
+  #refuse(request: WriteRequest, reason: string): void {
+    const error = `${request.tag}: ${reason}`
     this.#parts.writes.refuseWrite(request, { refusal: { code: 'busy', error } })
   }
 
@@ -71,16 +76,19 @@ export class HeldOutputWrites {
     hold: Ending & { request: WriteRequest },
   ): Promise<{ failure: string | undefined; sent: boolean }> {
     const { duty, request } = hold
-    duty.switchingOn += 1
+    duty.switchingOn.add(hold)
     try {
       return await this.#inTurn(duty, async () => {
         this.refuseWhileClosed(request)
+        if (!duty.switchingOn.has(hold)) this.#refuse(request, OVERRULED)
         const sent = this.driverStatus(request.tag) !== undefined
         const takeBack = duty.expectOn(noteOf(hold), request.tag)
         // It is noted before the device has it.
         this.#duties.publish()
         try {
           const { error } = await this.#parts.writes.holdWrite(request)
+          // A quicker write has overtaken it: the device may have taken either last.
+          if (!duty.isOn) duty.expectOn(noteOf(hold), request.tag)
           if (error === undefined) {
             duty.isAlarmed = false
             duty.foundOn = 0
@@ -92,7 +100,7 @@ export class HeldOutputWrites {
         }
       })
     } finally {
-      duty.switchingOn -= 1
+      duty.switchingOn.delete(hold)
       this.#duties.publish()
     }
   }
@@ -226,7 +234,9 @@ export class HeldOutputWrites {
     const { tag, actor } = ending.request
     for (let attempt = 1; ; attempt += 1) {
       const { failure, refused } = await this.#tryRelease(ending, reason)
-      if (attempt === 1) this.#notify(ending, reason, failure === undefined)
+      // Another end may have switched it off, or somebody has given it a value of his own.
+      const isSettled = failure === undefined || !duty.isOn
+      if (attempt === 1) this.#notify(ending, reason, isSettled)
       if (failure === undefined) {
         if (attempt > 1) {
           const release = `release of ${actor.user}, ${reason}`
@@ -234,8 +244,7 @@ export class HeldOutputWrites {
         }
         return
       }
-      // Another end has switched it off, or somebody has given it a value of his own.
-      if (!duty.isOn) return
+      if (isSettled) return
 
       const wait = RELEASE_RETRY_MS[attempt - 1]
       const givesUp = wait === undefined || refused || this.closed
@@ -279,7 +288,7 @@ export class HeldOutputWrites {
     const release = { reason, holdId, of: actor.user }
     try {
       return await this.#inTurn(duty, async () => {
-        if (await isOverruled(duty)) return { failure: 'somebody else has written since' }
+        if (await isOverruled(duty)) return { failure: OVERRULED }
         const { error } = await this.#parts.writes.releaseWrite(request, release)
         if (error !== undefined) return { failure: error }
         this.#noteTaken(duty)

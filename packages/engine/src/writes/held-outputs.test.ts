@@ -550,6 +550,41 @@ test('a write that fails at a slow device leaves the output to the retries', asy
   expect([motor(), alarm()]).toEqual([[true, false, true, false], false])
 })
 
+test.each([
+  [1, true],
+  [3, true],
+  [3, false],
+])(
+  'after %i quick taps, which a slow device has yet to answer, what somebody writes stays: %s',
+  async (taps, value) => {
+    answerSlowly()
+    for (let tap = 0; tap < taps; tap += 1) {
+      start(eva, 'Motor').catch(() => {})
+      await passes(50)
+      station.holds.releaseHolds(eva, 'client')
+    }
+    const written = writeForGood('Motor', value)
+    await passes(5000)
+    expect(await written).toMatchObject({ ok: true })
+    expect([motor(), alarm()]).toEqual([[true, value], false])
+    // Nothing has failed.
+    expect(station.held.map(({ ok }) => ok)).toEqual(Array(taps).fill(true))
+  },
+)
+
+test('where a write may have overtaken the on value of a tap, the output goes off', async () => {
+  const delays = [1000, 10, 10]
+  station.device.respond = () =>
+    new Promise((resolve) => setTimeout(() => resolve(undefined), delays.shift()))
+  const tapped = start(eva, 'Motor')
+  await passes(50)
+  station.holds.releaseHolds(eva, 'client')
+  const written = writeForGood('Motor', false)
+  await passes(2000)
+  await Promise.all([tapped, written])
+  expect(motor()).toEqual([true, false, false])
+})
+
 test('what is written while an operator holds the output ends with his hold', async () => {
   await start(eva, 'Motor')
   let refusals = 1

@@ -49,11 +49,11 @@ export class Duty {
   reason: ReleaseReason = 'restart'
   /** The holds that have not ended. */
   readonly holds = new Set<{ inherited: boolean }>()
-  /** How many on values are on their way, also of holds that have ended meanwhile. */
-  switchingOn = 0
+  /** Those whose on value is on its way, also of holds that have ended meanwhile. */
+  readonly switchingOn = new Set<Ending>()
   /** The ends whose safe value is being written. */
   readonly returning = new Map<Ending, Promise<void>>()
-  /** What others have begun to write there since nobody holds it. */
+  /** What others have written since the last hold and its on value, or are writing. */
   readonly othersWrites = new Set<Promise<WriteResult>>()
   /** An on value may have arrived, and nothing else since. */
   isOn = false
@@ -73,7 +73,7 @@ export class Duty {
   }
 
   get state(): DutyState {
-    if (this.holds.size + this.switchingOn > 0) return 'held'
+    if (this.holds.size + this.switchingOn.size > 0) return 'held'
     if (!this.isOn && !this.isUnproven) return 'off'
     if (this.isOn && this.returning.size > 0) return 'returning'
     if (this.writer === undefined) return 'gone'
@@ -102,6 +102,13 @@ export class Duty {
       this.isUnproven = isUnproven
       this.note = noteBefore
     }
+  }
+
+  /** Somebody else writes there. What was let go before and is still to be switched on never will be. */
+  giveWay(write: Promise<WriteResult>): void {
+    if (this.holds.size > 0) return
+    this.switchingOn.clear()
+    this.othersWrites.add(write)
   }
 
   /** The place has a value that somebody wanted, or its safe value. */
@@ -190,18 +197,19 @@ export class OutputDuties {
   /** Somebody writes the tag: once the device has taken it, all that this decides on has a value that somebody wanted. */
   async followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> {
     const decidedOn = this.#openAt(tag)
-    for (const duty of decidedOn) if (duty.state !== 'held') duty.othersWrites.add(write)
+    for (const duty of decidedOn) duty.giveWay(write)
+    let isTaken = false
     try {
       const result = await write
-      if (!result.ok || decidedOn.length === 0) return result
-      for (const duty of decidedOn) {
-        if (duty.othersWrites.has(write)) duty.settle()
-        else if (duty.state === 'held') duty.isAlarmed = false
-      }
-      this.publish()
+      isTaken = result.ok
       return result
     } finally {
-      for (const duty of decidedOn) duty.othersWrites.delete(write)
+      for (const duty of decidedOn) {
+        if (!isTaken) duty.othersWrites.delete(write)
+        else if (duty.othersWrites.has(write)) duty.settle()
+        else if (duty.state === 'held') duty.isAlarmed = false
+      }
+      if (decidedOn.length > 0) this.publish()
     }
   }
 
