@@ -7,8 +7,9 @@ import { serveHost } from './host-messages.ts'
 
 const parentPort = openParentPort()
 if (parentPort) {
-  const { end } = serveHost(parentPort, (options) => new Engine(options), process.exit)
-  onEndSignal(end)
+  const { stop } = serveHost(parentPort, (options) => new Engine(options), process.exit)
+  // The desktop host goes on until it has ended.
+  onEndSignal(stop)
 } else {
   console.error('This entry needs the desktop host. In a plain process, start the headless entry.')
   process.exitCode = 1

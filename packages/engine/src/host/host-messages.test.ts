@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { MessageChannel, type MessagePort } from 'node:worker_threads'
 import type { EngineToHostMessage, HostToEngineMessage } from '@zelmora/plugin-api'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../test-support/eventually.ts'
 import { RpcError } from '../base/errors.ts'
 import type { EngineOptions } from '../engine-options.ts'
@@ -51,6 +51,7 @@ let host: EventEmitter
 let posted: EngineToHostMessage[]
 let engines: FakeEngine[]
 let exits: number[]
+let stop: () => Promise<void>
 
 beforeEach(() => {
   host = new EventEmitter()
@@ -63,7 +64,7 @@ beforeEach(() => {
     engines.push(engine)
     return engine as unknown as HostedEngine
   }
-  serveHost(channel as HostChannel, create, (status) => exits.push(status))
+  stop = serveHost(channel as HostChannel, create, (status) => exits.push(status)).stop
 })
 
 const tell = (data: HostToEngineMessage, ...ports: FramePort[]) => host.emit('message', { data, ports })
@@ -118,6 +119,19 @@ test('starts one engine, passes on what it reports and stops it', async () => {
   ])
   tell({ type: 'stop' })
   await eventually(() => expect([exits, engine.stopped]).toEqual([[0], 1]))
+})
+
+test('only without its desktop host does an engine end before all is in order', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  tell({ type: 'init', options: { dataDir: '/data' } })
+  engines[0]!.stop = () => new Promise(() => {})
+  void stop()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(exits).toEqual([])
+  host.emit('close')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(exits).toEqual([1])
 })
 
 test('what comes during the start waits for its end, also for a failed one; a stop does not', async () => {

@@ -30,7 +30,7 @@ export function serveHost(
   channel: HostChannel,
   createEngine: (options: EngineOptions) => HostedEngine,
   exit: (status: number) => void,
-): { end(): void } {
+): { stop(): Promise<void> } {
   const post = (message: EngineToHostMessage) => channel.postMessage(message)
   const clients = new Map<number, Session>()
   let engine: HostedEngine | undefined
@@ -93,10 +93,9 @@ export function serveHost(
     else if (data.type === 'call') void call(data.id, String(data.method), { ...data.params })
     else if (data.type === 'stop') void stop()
   })
-  function end(): void {
+  channel.on('close', () => {
     setTimeout(exit, ORPHAN_LIMIT_MS, 1).unref()
     void stop()
-  }
-  channel.on('close', end)
-  return { end }
+  })
+  return { stop }
 }
