@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -177,11 +177,13 @@ test('an engine that hangs at its start is ended, after any time that a start ca
 
 /** The parent of a process that shares its memory waits for it as for a disk. */
 async function processThatWaits(): Promise<number> {
-  const { pid } = spawn('python3', [
+  const { pid, stdout } = spawn('python3', [
     '-c',
-    'import ctypes, time; ctypes.PyDLL(None).vfork() or time.sleep(60)',
+    'import ctypes, os, time; ctypes.PyDLL(None).vfork() or (os.write(1, b"!"), time.sleep(60))',
   ])
   onTestFinished(() => void execFileSync('pkill', ['-KILL', '-P', String(pid)]))
+  // It also waits for the disk while it starts.
+  await once(stdout, 'data')
   await eventually(() => expect(readFileSync(`/proc/${pid}/stat`, 'utf8')).toContain(') D '))
   return pid!
 }
