@@ -572,6 +572,18 @@ test.each([
   },
 )
 
+test('an output that somebody switches off does not go on for a press that still waits for its device', async () => {
+  answerSlowly()
+  const tapped = start(eva, 'Motor')
+  station.holds.releaseHolds(eva, 'client')
+  const refused = expect(start(eva, 'Motor')).rejects.toMatchObject({ code: 'busy' })
+  await passes(50)
+  void writeForGood('Motor', false)
+  await passes(3000, eva)
+  await Promise.all([tapped, refused])
+  expect(motor()).toEqual([true, false, false])
+})
+
 test('where a write may have overtaken the on value of a tap, the output goes off', async () => {
   const delays = [1000, 10, 10]
   station.device.respond = () =>

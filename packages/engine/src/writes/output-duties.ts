@@ -104,11 +104,10 @@ export class Duty {
     }
   }
 
-  /** Somebody else writes there. What was let go before and is still to be switched on never will be. */
+  /** Somebody else writes there. An on value that still waits for its turn is older, and never sent. */
   giveWay(write: Promise<WriteResult>): void {
-    if (this.holds.size > 0) return
     this.switchingOn.clear()
-    this.othersWrites.add(write)
+    if (this.holds.size === 0) this.othersWrites.add(write)
   }
 
   /** The place has a value that somebody wanted, or its safe value. */

@@ -61,7 +61,8 @@ it('ends a hold that was let go before the engine answered', async () => {
   const { holds, answer, asked } = makeHolds()
   void holds.hold('a', 'Run', ORIGIN)
   holds.release('a')
-  expect([holds.isHeld('a'), asked()]).toEqual([true, ['tags.hold Run main start']])
+  // Its device may take long to answer.
+  expect([holds.isHeld('a'), asked()]).toEqual([true, ['tags.hold Run main start', 'tags.release Run']])
   await answer({ holdId: 'h1' })
   expect([holds.isHeld('a'), asked()]).toEqual([false, ['tags.release h1']])
 })

@@ -100,7 +100,7 @@ export class ClientHolds {
       this.#setHeartbeat(answer.heartbeatMs)
       // Everything was released while the engine was answering.
       if (!this.#entries.has(entry)) {
-        this.#releaseInEngine(answer.holdId)
+        this.#releaseInEngine({ holdId: answer.holdId })
         return false
       }
       if (entry.isLetGo) this.#letGo(entry)
@@ -168,17 +168,21 @@ export class ClientHolds {
   }
 
   #letGo(entry: Entry): void {
-    if (entry.holdId === undefined) {
+    const { holdId, tag } = entry
+    if (holdId === undefined) {
+      if (entry.isLetGo) return
       entry.isLetGo = true
+      // A slow device answers long after: what is written meanwhile must not end with this hold.
+      this.#releaseInEngine({ name: tag })
       return
     }
     this.#drop(entry)
-    this.#releaseInEngine(entry.holdId)
+    this.#releaseInEngine({ holdId })
   }
 
   /** Failures need no answer: without signs of life the engine returns the output to its safe value. */
-  #releaseInEngine(holdId: string): void {
-    this.#client.call('tags.release', { holdId }).catch(() => {})
+  #releaseInEngine(which: { holdId: string } | { name: string }): void {
+    this.#client.call('tags.release', which).catch(() => {})
   }
 
   #ended({ holdId, tag, reason, ok }: HeldEvent): void {
