@@ -1,36 +1,21 @@
-import { launchBrowser } from '@zelmora/ui/test-support/installed-browser'
-import { servePage } from '@zelmora/ui/test-support/page-server'
 import { printFigure } from './measure.ts'
+import { openMeasuredPage } from './measured-page.ts'
 
 /** What presses and hidden buttons cost on a screen of 1,500, beside bare nodes, on a panel with a slow processor. */
 
-const PAGE = new URL('../../../benchmarks/pages/many-buttons.tsx', import.meta.url)
 const ROUNDS = 4
 const SLOWER = 6
 
-const server = await servePage(PAGE)
-const browser = await launchBrowser()
-const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
-page.on('pageerror', (error) => {
-  throw error
-})
-await page.goto(server.url)
-const tools = await page.context().newCDPSession(page)
-await tools.send('Performance.enable', { timeDomain: 'threadTicks' })
+const { page, tools, metric, close } = await openMeasuredPage('many-buttons.tsx')
 await tools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
 
 const settled = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 700)))
-/** What the main thread has used until now, in milliseconds; time in which other programs ran does not count. */
-async function used(): Promise<number> {
-  const { metrics } = await tools.send('Performance.getMetrics')
-  return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
-}
 const costs = new Map<string, number>()
 async function measure(name: string, work: () => Promise<unknown>): Promise<void> {
-  const before = await used()
+  const before = await metric('TaskDuration')
   await work()
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
-  const cost = (await used()) - before
+  const cost = 1000 * ((await metric('TaskDuration')) - before)
   costs.set(name, Math.min(cost, costs.get(name) ?? cost))
 }
 
@@ -55,5 +40,4 @@ for (let round = 0; round < ROUNDS; round++) {
 for (const name of [PRESS, HIDE, PRESS_AFTER])
   printFigure(name, costs.get(`ours ${name}`)!, costs.get(`bare ${name}`)!)
 
-await browser.close()
-await server.close()
+await close()

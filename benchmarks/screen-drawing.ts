@@ -1,27 +1,15 @@
-import { launchBrowser } from '@zelmora/ui/test-support/installed-browser'
-import { servePage } from '@zelmora/ui/test-support/page-server'
+import { openMeasuredPage } from './measured-page.ts'
 
 /** What a screen of 2,000 elements costs in a browser, beside bare nodes that go through the same changes. */
 
-const PAGE = new URL('../../../benchmarks/pages/many-elements.tsx', import.meta.url)
 const ROUNDS = 4
 const UPDATES = 25
 
-const server = await servePage(PAGE)
-const browser = await launchBrowser()
-const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
-page.on('pageerror', (error) => {
-  throw error
-})
-await page.goto(server.url)
-const tools = await page.context().newCDPSession(page)
-await tools.send('Performance.enable', { timeDomain: 'threadTicks' })
+const { page, tools, metric, close } = await openMeasuredPage('many-elements.tsx')
 
-/** What the main thread has used until now, in milliseconds; time in which other programs ran does not count. */
+/** In milliseconds. */
 async function used(): Promise<{ total: number; script: number }> {
-  const { metrics } = await tools.send('Performance.getMetrics')
-  const of = (name: string) => 1000 * metrics.find((metric) => metric.name === name)!.value
-  return { total: of('TaskDuration'), script: of('ScriptDuration') }
+  return { total: 1000 * (await metric('TaskDuration')), script: 1000 * (await metric('ScriptDuration')) }
 }
 
 async function costOf(work: () => Promise<unknown>): Promise<{ total: number; script: number }> {
@@ -98,8 +86,7 @@ async function heapAfterChanges(): Promise<number> {
     }
   })
   await tools.send('HeapProfiler.collectGarbage')
-  const { metrics } = await tools.send('Performance.getMetrics')
-  return metrics.find(({ name }) => name === 'JSHeapUsedSize')!.value
+  return metric('JSHeapUsedSize')
 }
 await page.evaluate(() => window.bench.drawScreen())
 const heaps = [await heapAfterChanges(), await heapAfterChanges(), await heapAfterChanges()]
@@ -111,5 +98,4 @@ console.log(
   }),
 )
 
-await browser.close()
-await server.close()
+await close()

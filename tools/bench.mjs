@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { bundle, bundleHost, bundleOpener } from './bundle.mjs'
 
-const HELPERS = ['make-project.ts', 'make-station.ts', 'measure.ts']
+const HELPERS = ['make-project.ts', 'make-station.ts', 'measure.ts', 'measured-page.ts']
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const filter = process.argv[2] ?? ''
