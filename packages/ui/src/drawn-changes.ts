@@ -8,10 +8,17 @@ export interface Thing {
   box: DOMRect
 }
 
+interface Gone {
+  element: Element
+  parent: Node
+  previous: Node | null
+  next: Node | null
+}
+
 /** What was drawn inside one element in one go. */
 export interface Change {
   came: readonly Element[]
-  gone: readonly { element: Element; parent: Node; next: Node | null }[]
+  gone: readonly Gone[]
   /** What came over other things, or to where others were. */
   covers: readonly Element[]
   /** What stands for something else now. */
@@ -38,6 +45,8 @@ const REACTION_MS = 500
 /** What comes back within this time blinks, and what goes within this time after a press on it answers that. */
 const MEMORY_MS = 2000
 
+/** What the elements of a screen do, by their ids. */
+const purposes = new WeakMap<Element, (id: string) => object | undefined>()
 let changes: Change[] = []
 let observer: MutationObserver | undefined
 /** While it is not 0, what is drawn answers a press. */
@@ -78,10 +87,15 @@ export function noteSwap(element: Element): void {
   note({ came: [], gone: [], covers: [], swapped: [element] }, answering === 0)
 }
 
+/** Of a screen, which may be gone when it is asked what one of its elements did. */
+export function notePurposes(screen: Element, purposeOf: (id: string) => object | undefined): void {
+  purposes.set(screen, purposeOf)
+}
+
 function noteDrawing(parent: Node, records: readonly MutationRecord[]): void {
   const came = records.flatMap(({ addedNodes }) => [...addedNodes].filter(hasThings))
-  const gone = records.flatMap(({ removedNodes, nextSibling: next }) =>
-    [...removedNodes].filter(hasThings).map((element) => ({ element, parent, next })),
+  const gone = records.flatMap(({ removedNodes, previousSibling: previous, nextSibling: next }) =>
+    [...removedNodes].filter(hasThings).map((element) => ({ element, parent, previous, next })),
   )
   if (came.length + gone.length === 0) return
   // The elements of a screen have places of their own, and what one draws anew is still that element.
@@ -135,9 +149,7 @@ export function lookBack(x: number, y: number, at: number, later: readonly Chang
     seenAt > at ? came : came.filter((root) => root.isConnected && !hasBlinked(root)),
   )
   const gone = later.flatMap(({ gone }) => gone).filter(({ element }) => !element.isConnected)
-  for (const { element, parent, next } of gone.toReversed()) {
-    parent.insertBefore(element, next?.parentNode === parent ? next : null)
-  }
+  for (const one of gone.toReversed()) one.parent.insertBefore(one.element, placeOf(one))
   const wasThere = (element: Element) => !came.some((root) => root.contains(element))
   const hits = document.elementsFromPoint(x, y).filter(wasThere)
   const top = hits.map((hit) => thingAt(hit, x, y, wasThere)).find(canBePressed)
@@ -145,6 +157,13 @@ export function lookBack(x: number, y: number, at: number, later: readonly Chang
   for (const { element } of gone) element.remove()
   observer?.takeRecords()
   return thing
+}
+
+/** Before what has come instead, which would push it away on a screen that scrolls. */
+function placeOf({ parent, previous, next }: Gone): Node | null {
+  if (!previous) return parent.firstChild
+  if (previous.parentNode === parent) return previous.nextSibling
+  return next?.parentNode === parent ? next : null
 }
 
 function hasBlinked(root: Element): boolean {
@@ -178,11 +197,23 @@ export function asItLies(element: Element): Thing {
 }
 
 /** Whether a new thing is the one that has gone, for whoever looks at it: drawn anew, or on the next screen. */
-export function isRedrawn({ element, parent, dialog }: Thing, now: Element): boolean {
+export function looksTheSame({ element, parent, dialog }: Thing, now: Element): boolean {
   if (element.isConnected || dialog !== dialogOf(now)) return false
   if (parent === now.parentElement) return nameOf(element) === nameOf(now)
   const look = lookOf(now)
   return look !== '' && look === lookOf(element)
+}
+
+/** The next pump's "Start" only looks the same. */
+export function doesTheSame({ element, parent }: Thing, now: Element): boolean {
+  const purpose = purposeOf(now)
+  return purpose === purposeOf(element) && (purpose !== undefined || parent === now.parentElement)
+}
+
+function purposeOf(element: Element): string | undefined {
+  const id = element.closest('[data-el]')?.getAttribute('data-el')
+  const screen = element.closest(SCREEN)
+  return id && screen ? JSON.stringify(purposes.get(screen)?.(id)) : undefined
 }
 
 function nameOf(element: Element): string {

@@ -8,10 +8,11 @@ import {
   type Change,
   canBePressed,
   changesThat,
+  doesTheSame,
   expectAnswer,
   isIn,
-  isRedrawn,
   lookBack,
+  looksTheSame,
   type Thing,
   thingAt,
 } from './drawn-changes.ts'
@@ -109,16 +110,16 @@ function seenInstead(
   const isNew = isPartOf('came', unseen, thing)
   const isSame = (then: Thing) => {
     const { left, top } = thing.getBoundingClientRect()
-    const isRedrawnThere = isNew && isNear(left - then.box.left, top - then.box.top) && isRedrawn(then, thing)
-    return then.element === thing || isRedrawnThere
+    const isRedrawn = isNew && isNear(left - then.box.left, top - then.box.top) && looksTheSame(then, thing)
+    return then.element === thing || isRedrawn
   }
   const meant = last?.meant
   if (meant && isSame(meant)) return undefined
   const wasHere = meant && !isBack && isIn(meant.box, x, y)
   if (wasHere && (isNew || !isIn(meant.element.getBoundingClientRect(), x, y))) return meant
-  if (isPartOf('covers', unseen, thing)) return asItLies(document.body)
   const before = unseen.length > 0 ? lookBack(x, y, since, unseen) : undefined
-  return before && !isSame(before) ? before : undefined
+  if (before) return isSame(before) && doesTheSame(before, thing) ? undefined : before
+  return isPartOf('covers', unseen, thing) ? asItLies(document.body) : undefined
 }
 
 function isPartOf(kind: 'came' | 'covers' | 'swapped', changes: readonly Change[], thing: Element): boolean {

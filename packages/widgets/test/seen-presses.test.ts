@@ -20,9 +20,18 @@ const stop = write('Running', false)
 /** Of three, each with two ways to the next one. */
 const page = (number: number, ...others: object[]) => {
   const next = { type: 'navigate', screenId: `page${(number % 3) + 1}` }
-  const title = element('title', 'core.text', { x: 300, y: 500, w: 90, props: { text: `page ${number}` } })
+  const title = element('title', 'core.text', {
+    x: 300,
+    y: 500,
+    w: 90,
+    props: { text: `page ${number}` },
+    bindings: { tooltip: { tag: 'Turn' } },
+    events: { click: [], valueChange: [next] },
+  })
   const elements = [
     title,
+    button('halt', 740, 10, write('Halted', true)),
+    button('run', 740, 100, toggle(number === 2 ? 'Pump' : 'Fan')),
     button('next', 10, 500, next),
     card(`next${number}`, 150, 500, 'next', next),
     ...others,
@@ -43,7 +52,7 @@ const panel: ProjectDocument = {
   settings: { startScreen: 'page1' },
   tags: [
     memoryTag('Running', { dataType: 'bool', source: { type: 'memory', initial: true } }),
-    ...['Started', 'Clock', 'Acked', 'Pump', 'Fan', 'Closed'].map((name) =>
+    ...['Started', 'Clock', 'Acked', 'Pump', 'Fan', 'Closed', 'Turn', 'Halted'].map((name) =>
       memoryTag(name, { dataType: 'bool' }),
     ),
     memoryTag('Speed', { max: 90 }),
@@ -83,8 +92,9 @@ const panel: ProjectDocument = {
   ] as ProjectDocument['screens'],
 }
 
-async function openPanel(by = 'mouse') {
-  const live = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel, {
+async function openPanel(by = 'mouse', display = {}) {
+  const project = { ...panel, settings: { ...panel.settings, display } }
+  const live = await openLivePage(new URL('pages/stage.tsx', import.meta.url), project, {
     viewport: size,
     hasTouch: by === 'finger',
   })
@@ -104,7 +114,7 @@ const pause = (page: Page) => page.waitForTimeout(600)
 /** The page hears of what the mouse does only after it has been busy with the first release. */
 async function pressBusyPage(
   page: Page,
-  ...events: readonly ['Pressed' | 'Released', x: number, y: number][]
+  ...events: readonly (readonly ['Pressed' | 'Released', x: number, y: number])[]
 ) {
   const browser = await page.context().newCDPSession(page)
   await page.evaluate(() => {
@@ -192,6 +202,42 @@ test('what is pressed before the next screen is painted was meant for the old on
   await press(360, 230)
   await expect.poll(() => tag('Pump')).toBe(true)
 })
+
+test.each([
+  ['fit', 'press'],
+  ['fit', 'script'],
+  ['scroll', 'press'],
+  ['scroll', 'script'],
+] as const)(
+  'on a screen shown to %s and turned by a %s, a button of both counts at once, but none that looks like another',
+  async (scaleMode, by) => {
+    const { page, press, tag, set } = await openPanel('mouse', { scaleMode })
+    const turnAndPress = async (x: number, y: number, ...turns: number[]) => {
+      await pause(page)
+      if (by === 'script') {
+        set('Turn', !tag('Turn'))
+        await page.getByText(`page ${turns.at(-1)}`).waitFor()
+        await press(x, y)
+        return
+      }
+      const clicks = [...turns.map(() => [70, 530] as const), [x, y] as const]
+      await pressBusyPage(
+        page,
+        ...clicks.flatMap(([x, y]) => [['Pressed', x, y] as const, ['Released', x, y] as const]),
+      )
+    }
+    await turnAndPress(800, 130, 2)
+    await pause(page)
+    expect([tag('Pump'), tag('Fan')]).toEqual([false, false])
+    await turnAndPress(800, 40, 3)
+    await expect.poll(() => tag('Halted')).toBe(true)
+    if (by === 'script') return
+    // Away and back before anything is painted.
+    set('Halted', false)
+    await turnAndPress(800, 40, 1, 2, 3)
+    await expect.poll(() => tag('Halted')).toBe(true)
+  },
+)
 
 test('what closes by itself leaves its press to nothing behind it', async () => {
   const { page, press, tag, set, shown, hidden } = await openPanel()

@@ -1,5 +1,5 @@
 import type { Action, Project, Screen, VarValues } from '@zelmora/project-schema'
-import { classes, toast } from '@zelmora/ui'
+import { classes, notePurposes, toast } from '@zelmora/ui'
 import {
   type CSSProperties,
   type ReactNode,
@@ -98,6 +98,12 @@ export function ScreenView(props: ScreenViewProps) {
   }, [shown, pointers, mode, client])
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the elements' states depend on besides live values
   useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session])
+  useLayoutEffect(() => {
+    notePurposes(box.current!, (id) => {
+      const { type, props, events, bindings } = plan.places.get(id) ?? {}
+      return { type, props, events, bindings }
+    })
+  }, [plan])
 
   const vars = useKept(plan.vars)
   const scene = useMemo(
