@@ -6,19 +6,14 @@ export interface Thing {
   parent: Element | null
   dialog: Element | null
   box: DOMRect
-}
-
-interface Gone {
-  element: Element
-  parent: Node
-  previous: Node | null
-  next: Node | null
+  /** Of an element of a screen: all that decides what it does. */
+  purpose: string | undefined
 }
 
 /** What was drawn inside one element in one go. */
 export interface Change {
   came: readonly Element[]
-  gone: readonly Gone[]
+  gone: readonly { element: Element; parent: Node; next: Node | null }[]
   /** What came over other things, or to where others were. */
   covers: readonly Element[]
   /** What stands for something else now. */
@@ -47,7 +42,7 @@ const MEMORY_MS = 2000
 
 /** What the elements of a screen do, by their ids. */
 const purposes = new WeakMap<Element, (id: string) => object | undefined>()
-let changes: Change[] = []
+let changes: readonly Change[] = []
 let observer: MutationObserver | undefined
 /** While it is not 0, what is drawn answers a press. */
 let answering = 0
@@ -61,7 +56,8 @@ export function followDrawing(): void {
       if (known) known.push(record)
       else byParent.set(record.target, [record])
     }
-    for (const [parent, ofParent] of byParent) noteDrawing(parent, ofParent)
+    const unpainted = new Set(changesThat(({ seenAt }) => seenAt === Infinity).flatMap(({ came }) => came))
+    note([...byParent].flatMap(([parent, ofParent]) => changeIn(parent, ofParent, unpainted) ?? []))
   })
   observer.observe(document, { childList: true, subtree: true })
 }
@@ -84,20 +80,24 @@ export function expectAnswer(element: Element): void {
 
 /** For what stays in the document, but stands for something else now: another row, or a question that has changed. */
 export function noteSwap(element: Element): void {
-  note({ came: [], gone: [], covers: [], swapped: [element] }, answering === 0)
+  note([newChange({ swapped: [element] }, answering === 0)])
 }
 
-/** Of a screen, which may be gone when it is asked what one of its elements did. */
+/** Tells what the elements of a screen do. */
 export function notePurposes(screen: Element, purposeOf: (id: string) => object | undefined): void {
   purposes.set(screen, purposeOf)
 }
 
-function noteDrawing(parent: Node, records: readonly MutationRecord[]): void {
+function changeIn(
+  parent: Node,
+  records: readonly MutationRecord[],
+  unpainted: ReadonlySet<Element>,
+): Change | undefined {
   const came = records.flatMap(({ addedNodes }) => [...addedNodes].filter(hasThings))
-  const gone = records.flatMap(({ removedNodes, previousSibling: previous, nextSibling: next }) =>
-    [...removedNodes].filter(hasThings).map((element) => ({ element, parent, previous, next })),
+  const gone = records.flatMap(({ removedNodes, nextSibling: next }) =>
+    [...removedNodes].filter(hasThings).map((element) => ({ element, parent, next })),
   )
-  if (came.length + gone.length === 0) return
+  if (came.length + gone.length === 0) return undefined
   // The elements of a screen have places of their own, and what one draws anew is still that element.
   const hasReplaced = (root: Element) =>
     gone.length > 0 &&
@@ -108,26 +108,23 @@ function noteDrawing(parent: Node, records: readonly MutationRecord[]): void {
     (gone.length > 0 ? gone.map(({ element }) => element) : came).some((root) => holds(root, LIVE))
   const { element, at } = pressed ?? { element: null, at: 0 }
   const isExpected = performance.now() - at < MEMORY_MS && gone.some((root) => root.element.contains(element))
-  const seen = gone.filter(({ element }) => wasPainted(element))
-  note({ came, gone: seen, covers, swapped: [] }, answering === 0 && isLive && !isExpected)
+  const seen = gone.filter(({ element }) => !unpainted.has(element))
+  return newChange({ came, gone: seen, covers }, answering === 0 && isLive && !isExpected)
 }
 
-function wasPainted(element: Element): boolean {
-  return !changes.some(({ seenAt, came }) => seenAt === Number.POSITIVE_INFINITY && came.includes(element))
+function newChange(drawn: Partial<Change>, isSurprise: boolean): Change {
+  const reactionMs = isSurprise ? REACTION_MS : 0
+  const isAnswer = answering > 0
+  return { came: [], gone: [], covers: [], swapped: [], ...drawn, isAnswer, reactionMs, seenAt: Infinity }
 }
 
-function note(drawn: Pick<Change, 'came' | 'gone' | 'covers' | 'swapped'>, isSurprise: boolean): void {
+function note(drawn: readonly Change[]): void {
+  // A hidden window paints nothing, and would keep all that ever was in it.
+  if (drawn.length === 0 || document.hidden) return
   const forgotten = performance.now() - MEMORY_MS
-  changes = changes.filter(({ seenAt }) => seenAt > forgotten)
-  const change = {
-    ...drawn,
-    isAnswer: answering > 0,
-    seenAt: Number.POSITIVE_INFINITY,
-    reactionMs: isSurprise ? REACTION_MS : 0,
-  }
-  changes.push(change)
+  changes = changesThat(({ seenAt }) => seenAt > forgotten).concat(drawn)
   afterPainting(() => {
-    change.seenAt = performance.now()
+    for (const change of drawn) change.seenAt = performance.now()
   })
 }
 
@@ -144,32 +141,51 @@ export function changesThat(matter: (change: Change) => boolean): readonly Chang
  * gone: to measure it whenever anything goes would cost far more.
  */
 export function lookBack(x: number, y: number, at: number, later: readonly Change[]): Thing | undefined {
-  const came = later.flatMap(({ came, seenAt }) =>
-    // What came before and has gone since was there, and so was what blinks.
-    seenAt > at ? came : came.filter((root) => root.isConnected && !hasBlinked(root)),
+  const blinking = namesOfGone()
+  const hasBlinked = (root: Element) => blinking.get(root.parentNode!)?.has(nameOf(root))
+  const came = new Set(
+    later.flatMap(({ came, seenAt }) =>
+      // What came before and has gone since was there, and so was what blinks.
+      seenAt > at ? came : came.filter((root) => root.isConnected && !hasBlinked(root)),
+    ),
   )
-  const gone = later.flatMap(({ gone }) => gone).filter(({ element }) => !element.isConnected)
-  for (const one of gone.toReversed()) one.parent.insertBefore(one.element, placeOf(one))
-  const wasThere = (element: Element) => !came.some((root) => root.contains(element))
+  const gone = later
+    .flatMap(({ gone }) => gone)
+    .filter(({ element }) => !element.isConnected && !came.has(element))
+  // In a list, or on a screen that scrolls, it has the place of what has gone.
+  const instead = later
+    .flatMap(({ covers }) => covers)
+    .filter((root) => root instanceof HTMLElement && !root.matches(COVERS)) as HTMLElement[]
+  const displays = instead.map(({ style }) => style.display)
+
+  for (const { style } of instead) style.display = 'none'
+  for (const { element, parent, next } of gone.toReversed()) {
+    parent.insertBefore(element, next?.parentNode === parent ? next : null)
+  }
+  const wasThere = (element: Element) => {
+    for (let place: Element | null = element; place; place = place.parentElement) {
+      if (came.has(place)) return false
+    }
+    return true
+  }
   const hits = document.elementsFromPoint(x, y).filter(wasThere)
   const top = hits.map((hit) => thingAt(hit, x, y, wasThere)).find(canBePressed)
   const thing = top && asItLies(top)
   for (const { element } of gone) element.remove()
+  for (const [index, { style }] of instead.entries()) style.display = displays[index]!
   observer?.takeRecords()
   return thing
 }
 
-/** Before what has come instead, which would push it away on a screen that scrolls. */
-function placeOf({ parent, previous, next }: Gone): Node | null {
-  if (!previous) return parent.firstChild
-  if (previous.parentNode === parent) return previous.nextSibling
-  return next?.parentNode === parent ? next : null
-}
-
-function hasBlinked(root: Element): boolean {
-  return changes.some(({ gone }) =>
-    gone.some(({ element, parent }) => parent === root.parentNode && nameOf(element) === nameOf(root)),
-  )
+/** By their parents, of all that has gone lately: what comes back blinks. */
+function namesOfGone(): ReadonlyMap<Node, ReadonlySet<string>> {
+  const names = new Map<Node, Set<string>>()
+  for (const { element, parent } of changes.flatMap(({ gone }) => gone)) {
+    const known = names.get(parent)
+    if (known) known.add(nameOf(element))
+    else names.set(parent, new Set([nameOf(element)]))
+  }
+  return names
 }
 
 /** What would take a press on the element. */
@@ -193,7 +209,8 @@ export function canBePressed(thing: Element): boolean {
 
 export function asItLies(element: Element): Thing {
   const box = element.getBoundingClientRect()
-  return { element, parent: element.parentElement, dialog: dialogOf(element), box }
+  const [parent, dialog, purpose] = [element.parentElement, dialogOf(element), purposeOf(element)]
+  return { element, parent, dialog, box, purpose }
 }
 
 /** Whether a new thing is the one that has gone, for whoever looks at it: drawn anew, or on the next screen. */
@@ -205,9 +222,8 @@ export function looksTheSame({ element, parent, dialog }: Thing, now: Element): 
 }
 
 /** The next pump's "Start" only looks the same. */
-export function doesTheSame({ element, parent }: Thing, now: Element): boolean {
-  const purpose = purposeOf(now)
-  return purpose === purposeOf(element) && (purpose !== undefined || parent === now.parentElement)
+export function doesTheSame({ parent, purpose }: Thing, now: Element): boolean {
+  return parent === now.parentElement || (purpose !== undefined && purpose === purposeOf(now))
 }
 
 function purposeOf(element: Element): string | undefined {

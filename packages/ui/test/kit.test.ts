@@ -178,3 +178,26 @@ test('the theme follows the system while nobody chose one, and is kept', async (
   await page.emulateMedia({ colorScheme: 'dark' })
   await expect.poll(theme).toBe('dark')
 })
+
+test('a hidden window keeps nothing of what comes and goes in it', async () => {
+  const page = await openKit()
+  const browser = await page.context().newCDPSession(page)
+  const countNodes = async () => {
+    await browser.send('HeapProfiler.collectGarbage')
+    return (await browser.send('Memory.getDOMCounters')).nodes
+  }
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'hidden', { value: true })
+    window.requestAnimationFrame = () => 0
+  })
+  const before = await countNodes()
+  await page.evaluate(async () => {
+    for (let round = 0; round < 1000; round++) {
+      const button = document.body.appendChild(document.createElement('button'))
+      await Promise.resolve()
+      button.remove()
+      await Promise.resolve()
+    }
+  })
+  expect(await countNodes()).toBeLessThan(before + 500)
+})
