@@ -132,6 +132,12 @@ export function afterPainting(run: () => void): void {
   requestAnimationFrame(() => setTimeout(run))
 }
 
+export function hasGoneByItself(element: Element): boolean {
+  return changes.some(
+    ({ isAnswer, gone }) => !isAnswer && gone.some((root) => root.element.contains(element)),
+  )
+}
+
 export function changesThat(matter: (change: Change) => boolean): readonly Change[] {
   return changes.filter(matter)
 }

@@ -6,7 +6,7 @@
  * A press that was meant for something else reaches nothing.
  */
 import { answerPress, BUTTONS, followDrawing, SCREEN, takerOf } from './drawn-changes.ts'
-import { endPress, forgetPress, judgePress, type Press, type Refused } from './stray-presses.ts'
+import { endPress, forgetPress, judgePress, liftPress, type Press, type Refused } from './stray-presses.ts'
 
 interface Finger {
   /** What lay under it when it went down, from the inside out. */
@@ -127,7 +127,7 @@ function lift(pointer: PointerEvent): void {
   const { pointerId, clientX, clientY } = pointer
   const press = presses.get(pointerId)
   if (press) {
-    Object.assign(press, { x: clientX, y: clientY })
+    liftPress(press, clientX, clientY)
     end(press)
   }
   const finger = fingers.get(pointerId)

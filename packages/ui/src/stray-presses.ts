@@ -5,11 +5,13 @@
 import {
   afterPainting,
   asItLies,
+  BUTTONS,
   type Change,
   canBePressed,
   changesThat,
   doesTheSame,
   expectAnswer,
+  hasGoneByItself,
   isIn,
   lookBack,
   looksTheSame,
@@ -22,10 +24,10 @@ export type Refused = 'all' | 'click' | undefined
 
 export interface Press {
   pointerId: number
-  /** Where it went down, and later where it went up: a pointer that dragged has pressed nothing where it began. */
+  /** Where it went down, and later where it went up. */
   x: number
   y: number
-  /** Absent where nothing can be pressed. */
+  /** Absent where nothing can be pressed, or something was dragged. */
   meant: Thing | undefined
   refused: Refused
   /** When the first of the quick presses at its place began. */
@@ -62,7 +64,9 @@ export function judgePress({
   // No other is down, whether its end was reported or not.
   if (isPrimary) for (const press of recent) press.endedAt = Math.min(press.endedAt, timeStamp)
   recent = recent.filter(({ endedAt }) => isSettling(endedAt, timeStamp))
-  const last = recent.findLast((press) => isNear(press.x - x, press.y - y))
+  const last = recent.findLast(
+    (press) => isNear(press.x - x, press.y - y) || isOnGoneButton(press.meant, x, y),
+  )
   const isBack = last !== recent.at(-1)
   const since = last?.since ?? timeStamp
   const backSince = last && !isBack ? last.backSince : timeStamp
@@ -124,6 +128,18 @@ function seenInstead(
 
 function isPartOf(kind: 'came' | 'covers' | 'swapped', changes: readonly Change[], thing: Element): boolean {
   return changes.some((change) => change[kind].some((root) => root.contains(thing)))
+}
+
+/** Who hammers on a button presses all over it. */
+function isOnGoneButton(meant: Thing | undefined, x: number, y: number): boolean {
+  if (!meant?.element.matches(BUTTONS)) return false
+  return isIn(meant.box, x, y) && hasGoneByItself(meant.element)
+}
+
+/** Where it went up: a pointer that dragged has pressed nothing where it began. */
+export function liftPress(press: Press, x: number, y: number): void {
+  if (!isNear(press.x - x, press.y - y)) press.meant = undefined
+  Object.assign(press, { x, y })
 }
 
 export function endPress(press: Press): void {
