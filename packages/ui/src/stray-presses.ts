@@ -1,6 +1,7 @@
 /**
  * Tells a press that was meant for something else: it acts only on what could be seen at its place when somebody made up
- * his mind to press there. Quick presses at one place are all meant for what the first of them hit.
+ * his mind to press there, or on what looks and does the same. Quick presses at one place are all meant for what the
+ * first of them hit.
  */
 import {
   afterPainting,
