@@ -122,6 +122,24 @@ async function stopClock(page: Page) {
   }
 }
 
+test('of many quick presses of Enter, none confirms what the first one asked', async () => {
+  const { page, tag, dialog } = await openPanel()
+  await page.locator('[data-el="speed"]').focus()
+  const until = await stopClock(page)
+  await page.keyboard.press('Enter')
+  const confirm = dialog.getByRole('button', { name: 'Confirm' })
+  await until(async () => (await confirm.count()) > 0 && (await confirm.isEnabled()))
+  for (let press = 0; press < 5; press++) {
+    await page.clock.runFor(200)
+    await page.keyboard.press('Enter')
+  }
+  expect(await dialog.count()).toBe(1)
+  expect(tag('Speed')).toBe(900)
+  await page.clock.runFor(500)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => tag('Speed')).toBe(1200.5)
+})
+
 test('a press that began before the confirmation could be read does not count', async () => {
   const { page, engine, tag, dialog } = await openPanel()
   let answer = () => {}

@@ -15,13 +15,22 @@ export function Confirm({ request, onAnswer }: ConfirmProps) {
   const confirm = useRef<HTMLButtonElement>(null)
   // Nothing that a key is still held for has the focus.
   useEffect(() => content.current?.focus(), [])
-  // Nor does a key confirm that was meant for what stood there before.
+  // Nor does a key confirm that was meant for what stood there before: quick presses all belong to the first.
   useEffect(() => {
     if (!canConfirm) return
-    const settled = setTimeout(() => {
-      if (document.activeElement === content.current) confirm.current?.focus()
-    }, SETTLING_MS)
-    return () => clearTimeout(settled)
+    let settled: ReturnType<typeof setTimeout> | undefined
+    const settle = () => {
+      clearTimeout(settled)
+      settled = setTimeout(() => {
+        if (document.activeElement === content.current) confirm.current?.focus()
+      }, SETTLING_MS)
+    }
+    settle()
+    addEventListener('keydown', settle, true)
+    return () => {
+      removeEventListener('keydown', settle, true)
+      clearTimeout(settled)
+    }
   }, [canConfirm])
 
   return (
