@@ -99,6 +99,30 @@ test('one keyboard types into fields of screens and dialogs', async () => {
   expect(await keyboard.count()).toBe(0)
 })
 
+test('a keyboard that is about to close types no rest of a number', async () => {
+  const { tag, keyboard, press, box } = await openShell('olga')
+  const dose = box('dose').locator('input')
+  await dose.click()
+  await keyboard.waitFor()
+  // A first digit that came too soon has pressed the screen, and a slow panel still shows the keyboard.
+  await dose.evaluate((field) => {
+    const keys = [...document.querySelectorAll('[data-osk-panel] button')]
+    const send = (name: string, ...types: string[]) => {
+      const key = keys.find((key) => key.textContent === name || key.ariaLabel === name)!
+      for (const type of types) key.dispatchEvent(new PointerEvent(type, { bubbles: true, detail: 1 }))
+    }
+    field.blur()
+    send('5', 'pointerdown')
+    send('Enter', 'pointerdown', 'click')
+  })
+  await keyboard.waitFor({ state: 'detached' })
+  expect(tag('Dose')).toBe(0)
+  await dose.click()
+  await press('7', '5')
+  await keyboard.getByLabel('Enter').click()
+  await expect.poll(() => tag('Dose')).toBe(75)
+})
+
 test('the login form signs in with password or PIN, and says why it does not', async () => {
   const { page, box, keyboard, press } = await openShell(null)
   const form = box('login')

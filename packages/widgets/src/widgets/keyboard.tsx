@@ -112,8 +112,11 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
   }, [isOpen, field, showsNumbers])
   if (!isOpen) return null
 
+  /** A press elsewhere has ended the typing, though a slow panel still shows the keys: the rest is another text. */
+  const hasLeft = () => document.activeElement !== field && !panel.current?.contains(document.activeElement)
   /** As if typed on a real keyboard, with all that the field makes of it. */
   const edit = (command: 'insertText' | 'delete', text?: string) => {
+    if (hasLeft()) return
     field.focus()
     document.execCommand(command, false, text)
     setIsShifted(false)
@@ -177,7 +180,7 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
         <Button tabIndex={-1} onClick={() => setNumbersFor(numbersFor === field ? undefined : field)}>
           {showsNumbers ? 'ABC' : '123'}
         </Button>
-        <Button tabIndex={-1} aria-label="Enter" onClick={() => pressEnter(field)}>
+        <Button tabIndex={-1} aria-label="Enter" onClick={() => hasLeft() || pressEnter(field)}>
           <CornerDownLeft aria-hidden size={20} />
         </Button>
         <Button className="wide" tabIndex={-1} onClick={() => field.blur()}>
