@@ -294,6 +294,9 @@ test('in a report no number breaks and a long word leaves room for every column,
     sheet.locator('footer').evaluate((footer) => innerHeight - footer.getBoundingClientRect().bottom)
   await expect.poll(blank).toBeLessThan(20)
   expect(await blank()).toBeGreaterThanOrEqual(0)
+
+  await page.setViewportSize({ width: 800, height: 480 })
+  await expect.poll(() => sheet.getByText('Samples').evaluate(isWhole)).toBe(true)
 })
 
 test('a trend has a gap where the device was gone, and is live only while it shows the present', async () => {

@@ -31,9 +31,10 @@ function reportCell(cell: ReportCell): string {
   return text.includes('\r') ? quotedCell(text) : csvCell(text)
 }
 
+/** On paper, letters have their full size. A narrower sheet on a screen has smaller ones, so that the tables fit. */
 const STYLE = `
   @page { size: A4; margin: 16mm 14mm; }
-  body { margin: 0; font: 10.5pt system-ui, sans-serif; color: #1b1f24; }
+  body { margin: 0; font: min(10.5pt, 2.5vw) system-ui, sans-serif; color: #1b1f24; }
   header { display: flex; justify-content: space-between; align-items: flex-end; gap: 12mm;
     padding-bottom: 3mm; border-bottom: 1.5pt solid #1b1f24; }
   header .label { font-size: 8pt; letter-spacing: 0.12em; text-transform: uppercase; color: #5c6570; }

@@ -129,6 +129,7 @@ function Preview({ html }: { html: string }) {
         <iframe
           title="Report preview"
           sandbox="allow-same-origin"
+          scrolling="no"
           tabIndex={-1}
           srcDoc={html}
           style={{ height }}
