@@ -52,7 +52,7 @@ function Window() {
   return (
     <Rt value={rt}>
       <SystemContext value={{ project, session, can, run } as unknown as SystemApi}>
-        <div style={{ height: '100vh' }}>{PAGES[page]}</div>
+        <div style={{ container: 'page / inline-size', height: '100vh' }}>{PAGES[page]}</div>
       </SystemContext>
     </Rt>
   )

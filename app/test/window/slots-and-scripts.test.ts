@@ -168,3 +168,33 @@ test('who leaves a screen is told when it may no longer switch off what it switc
   await toasts(page).getByText('Log in').waitFor()
   expect(tag('Valve')).toBe(true)
 })
+
+test.each([
+  ['a large window', 1920, 1480],
+  ['a panel', 1024, 850],
+])('a page beside other things of %s shows its alarms whole', async (_, width, left) => {
+  const alarm = { id: 'hi', type: 'HI', limit: 8, classId: 'process', message: 'Cheese cellar far too warm' }
+  const { page } = await openWindow(
+    {
+      ...{ id: 'dairy', name: 'Dairy', settings: { startScreen: 'alarms', anonymousRole: 'operator' } },
+      roles: ROLES,
+      alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 2, color: '#f00' }],
+      tags: [memoryTag('Cellar.Temp', { source: { type: 'memory', initial: 14 }, alarms: [alarm] as never })],
+      screens: [
+        screen('alarms', [element('page', 'core.page', { w: left, h: 480, props: { page: 'alarms' } })], {
+          width,
+          height: 500,
+        }),
+      ] as ProjectDocument['screens'],
+    },
+    { viewport: { width, height: 600 } },
+  )
+  for (const text of [alarm.message, 'Cellar.Temp']) {
+    const cell = page.getByRole('cell', { name: text, exact: true })
+    await cell.waitFor()
+    expect(await cell.evaluate((box) => [box.scrollWidth <= box.clientWidth, box.clientWidth > 60])).toEqual([
+      true,
+      true,
+    ])
+  }
+})
