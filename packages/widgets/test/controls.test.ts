@@ -92,19 +92,24 @@ test('a numeric field shows the decimals of its tag, and writes none of them awa
   await expect.poll(() => devices[0]!.written).toEqual([['Dose', 7.125]])
 })
 
-test('a number that is typed into a numeric field takes the place of the one before, however often the field is pressed', async () => {
-  const { page, box, tag } = await openControls({ speed: control('numericInput', 'Speed') }, [
-    memoryTag('Speed'),
-  ])
-  const field = box('speed').locator('input')
-  for (const typed of ['8355', '6970']) {
-    await field.click()
-    // Apart from each other: a double click would select the number by itself.
-    await page.waitForTimeout(600)
-    await field.click()
-    await page.keyboard.type(typed)
-    await page.keyboard.press('Enter')
-    await expect.poll(() => tag('Speed')).toBe(Number(typed))
+test('what is typed takes the place of a number, however often it is pressed', async () => {
+  const { page, box, tag } = await openControls(
+    {
+      speed: control('numericInput', 'Speed'),
+      table: control('table', 'Speed', { tags: ['Speed'], edit: 'writable' }, { w: 600, h: 200 }),
+    },
+    [memoryTag('Speed')],
+  )
+  for (const input of [box('speed').locator('input'), page.getByLabel('Speed value')]) {
+    for (const typed of ['8355', '6970']) {
+      await input.click()
+      // Apart from each other: a double click would select the number by itself.
+      await page.waitForTimeout(600)
+      await input.click()
+      await page.keyboard.type(typed)
+      await page.keyboard.press('Enter')
+      await expect.poll(() => tag('Speed')).toBe(Number(typed))
+    }
   }
 })
 

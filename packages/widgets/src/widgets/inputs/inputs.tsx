@@ -269,10 +269,6 @@ function NumericInput(ctx: WidgetCtx) {
           {...field}
           value={caption}
           onFocus={() => setFocused(true)}
-          // Another press would put the cursor into the number, and "80" typed behind 50 would write 5080.
-          onClick={({ currentTarget: box }) => {
-            if (!entry.isTyped && box.selectionStart === box.selectionEnd) box.select()
-          }}
           onBlur={(event) => {
             setFocused(false)
             field.onBlur(event)
