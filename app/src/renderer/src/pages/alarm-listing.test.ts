@@ -33,6 +33,7 @@ test.each([
   [{}, 'Active · Unack'],
   [{ acked: true }, 'Active · Ack'],
   [{ active: false }, 'RTN · Unack'],
+  [{ active: false, acked: true }, 'RTN · Ack'],
   [{ outOfService: true }, 'Out of service'],
   [{ suppressed: true, outOfService: true }, 'Suppressed'],
   [{ suppressed: true, shelved: { until: 0, by: '', reason: '' } }, 'Shelved'],

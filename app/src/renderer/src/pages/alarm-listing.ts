@@ -33,7 +33,7 @@ export function alarmStatus(alarm: ActiveAlarm): { text: string; tone: AlarmTone
   if (alarm.shelved) return { text: 'Shelved', tone: 'shelved' }
   if (alarm.suppressed) return { text: 'Suppressed', tone: 'shelved' }
   if (alarm.outOfService) return { text: 'Out of service', tone: 'shelved' }
-  if (!alarm.active) return { text: 'RTN · Unack', tone: 'returned' }
+  if (!alarm.active) return { text: alarm.acked ? 'RTN · Ack' : 'RTN · Unack', tone: 'returned' }
   return alarm.acked
     ? { text: 'Active · Ack', tone: 'acknowledged' }
     : { text: 'Active · Unack', tone: 'unacknowledged' }

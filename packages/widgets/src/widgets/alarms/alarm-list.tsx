@@ -72,7 +72,7 @@ function AlarmList(ctx: WidgetCtx) {
   const isHeard = useEngineHeard()
   const rows = isLive ? filterAlarmRows(active, filter) : sampleAlarms()
   const list = useRef<HTMLDivElement>(null)
-  const drawn = useHeldOrder(rows, list).slice(
+  const drawn = useHeldOrder(rows, active, list).slice(
     0,
     Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS)),
   )

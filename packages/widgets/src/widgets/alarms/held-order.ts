@@ -4,13 +4,14 @@ import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 /** Longer than from a press to the next one: in a shower of alarms, the first may have hit what has just moved. */
 const HOLD_AFTER_MS = 2000
 
-/** Keeps every alarm in its place while somebody presses in the list. */
+/** Keeps every alarm in its place while somebody presses in the list, which shows some of all alarms. */
 export function useHeldOrder(
   listed: readonly ActiveAlarm[],
+  alarms: readonly ActiveAlarm[],
   list: RefObject<HTMLElement | null>,
 ): readonly ActiveAlarm[] {
   const [held, setHeld] = useState<readonly ActiveAlarm[]>()
-  const rows = held ? inHeldOrder(held, listed) : listed
+  const rows = held ? inHeldOrder(held, listed, alarms) : listed
   const hold = useEffectEvent(() => setHeld(rows))
   useEffect(() => {
     let release: ReturnType<typeof setTimeout> | undefined
@@ -37,13 +38,26 @@ export function useHeldOrder(
   return rows
 }
 
-/** The present alarms in the places of those `held`; what has gone keeps its place, and what is new comes last. */
-export function inHeldOrder(held: readonly ActiveAlarm[], present: readonly ActiveAlarm[]): ActiveAlarm[] {
-  const byKey = new Map(present.map((alarm) => [alarm.key, alarm]))
-  const kept = held.map((alarm) => {
-    const now = byKey.get(alarm.key)
-    byKey.delete(alarm.key)
-    return now ?? alarm
-  })
-  return [...kept, ...byKey.values()]
+/** Every alarm as it is now, in the places of those `held`. What has left the list stays, and what is new comes last. */
+export function inHeldOrder(
+  held: readonly ActiveAlarm[],
+  listed: readonly ActiveAlarm[],
+  alarms: readonly ActiveAlarm[],
+): ActiveAlarm[] {
+  const present = new Map([...alarms, ...listed].map((alarm) => [alarm.key, alarm]))
+  const heldKeys = new Set(held.map(({ key }) => key))
+  return [
+    ...held.map((alarm) => present.get(alarm.key) ?? { ...alarm, ...OVER }),
+    ...listed.filter(({ key }) => !heldKeys.has(key)),
+  ]
 }
+
+/** The engine no longer tells of an alarm that has returned, is acknowledged and counts like any other. */
+const OVER = {
+  state: 'NORMAL',
+  active: false,
+  acked: true,
+  shelved: undefined,
+  suppressed: undefined,
+  outOfService: undefined,
+} as const
