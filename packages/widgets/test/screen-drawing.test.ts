@@ -76,10 +76,11 @@ test('what a viewer may not use fades, but not the readings of a control loop', 
 test('an alarm shows on its element although no other value changes', async () => {
   const tank = memoryTag('Tank', {
     source: { type: 'memory', initial: 50 },
-    alarms: [{ id: 'high', type: 'HI', classId: 'high', limit: 80, message: 'Tank high' }],
+    alarms: [{ id: 'high', type: 'HI', classId: 'high', limit: 80, message: 'string:high' }],
   })
   const shown = {
     ...project,
+    strings: [{ id: 'high', values: { en: 'Tank high' } }],
     alarmClasses: [{ id: 'high', name: 'High', kind: 'alarm', priority: 2, color: '#f76b15' }],
     tags: [tank],
     screens: [screen('main', [element('tank', 'core.level', { w: 200, h: 40, ...shows('Tank') })])],

@@ -23,6 +23,7 @@ const open = (screenId: string, pump?: number) => ({
 
 const project: ProjectDocument = {
   ...plant,
+  strings: [{ id: 'note_title', values: { de: 'note {pump}' } }],
   roles: [{ id: 'operator', name: 'Operator', permissions: ['view', 'operate'], areas: ['*'] }],
   screens: [
     screen(
@@ -47,7 +48,13 @@ const project: ProjectDocument = {
     ),
     screen('second', [press('Back', 0, 0, { type: 'back' })], { width: 800, height: 450 }),
     popup('face', 'modal'),
-    popup('note', 'floating'),
+    popup('note', 'floating', {
+      popup: { mode: 'floating', chrome: 'system', title: 'string:{kind}_title' },
+      params: [
+        { name: 'pump', type: 'number', default: 1 },
+        { name: 'kind', type: 'string', default: 'note' },
+      ],
+    }),
     popup('secret', 'modal', { permission: 'engineer' }),
   ],
 }

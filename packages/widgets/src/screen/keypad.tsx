@@ -24,7 +24,12 @@ interface KeypadProps {
 }
 
 /** Takes a number for one tag. Each request gets a keypad of its own, so nothing typed for one tag goes to another. */
-export function Keypad({ request: { tag, limits, units }, locale, isReplacement, onAnswer }: KeypadProps) {
+export function Keypad({
+  request: { tag, title, limits, units },
+  locale,
+  isReplacement,
+  onAnswer,
+}: KeypadProps) {
   const [entry, setEntry] = useState('')
   /** A key was pressed that may not have been meant: without it, what follows would be another number. */
   const [isBroken, setBroken] = useState(false)
@@ -84,7 +89,7 @@ export function Keypad({ request: { tag, limits, units }, locale, isReplacement,
       open
       onOpenChange={() => onAnswer()}
       className="zm-keypad"
-      title={tag.description || tag.name || 'Enter value'}
+      title={title}
       description={
         <>
           Current <strong>{shownCurrent ?? '–'}</strong> {units} <QualityOverlay {...mark} />

@@ -11,6 +11,7 @@ import X from 'lucide-react/icons/x'
 import { type PointerEvent, useId, useRef } from 'react'
 import { type PopupApi, PopupContext } from '../screen/popup-context.ts'
 import { ScreenView } from '../screen/screen-view.tsx'
+import { localize } from '../widgets/shared/texts.ts'
 import type { Popup } from './popup-stack.ts'
 
 interface PopupWindowProps {
@@ -46,7 +47,9 @@ export function PopupWindow(props: PopupWindowProps) {
   const { params, modal, x, y } = popup
   useFocusReturn()
   const titleId = useId()
-  const title = fillTemplate(screen.popup?.title ?? screen.name, { vars, params })
+  const fill = (text: string) => fillTemplate(text, { vars, params })
+  // Both may hold inputs: the name of a translated text, and the text itself.
+  const title = fill(localize(project, fill(screen.popup?.title ?? screen.name)))
   const chrome = popupChrome(screen.popup)
   const drag = useRef<Drag>(undefined)
 

@@ -4,6 +4,7 @@ import {
   type Element,
   effectiveConfirm,
   type Project,
+  resolveString,
   type Tag,
 } from '@zelmora/project-schema'
 import { decimalsOf, fmtValue } from '../values/value-format.ts'
@@ -55,7 +56,7 @@ export function dialogNeeded(
 }
 
 export function linesOf(
-  project: Pick<Project, 'settings'>,
+  project: Pick<Project, 'settings' | 'strings'>,
   tagOf: TagOf,
   element: ConfirmingElement | undefined,
   intents: readonly WriteIntent[],
@@ -67,7 +68,7 @@ export function linesOf(
     const old = current(intent.tag)
     return {
       ...intent,
-      label: tag?.description || intent.tag,
+      label: resolveString(project, tag?.description, locale) || intent.tag,
       mode: confirmModeFor(project, tag, element),
       old,
       from: shownValue(old, tag, locale),

@@ -1,3 +1,4 @@
+import { resolveString } from '@zelmora/project-schema'
 import { Button, Segmented } from '@zelmora/ui'
 import { useEngineHeard } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
@@ -104,7 +105,7 @@ export function TrendsPage() {
                     />
                     <i style={{ background: place >= 0 ? penColor(place) : 'transparent' }} />
                     <span className="name">
-                      <strong>{description || name}</strong>
+                      <strong>{resolveString(project ?? undefined, description) || name}</strong>
                       <span className="zm-mono">{name}</span>
                     </span>
                   </label>

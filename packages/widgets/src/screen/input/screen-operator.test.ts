@@ -26,8 +26,9 @@ const project = Project.parse({
   schemaVersion: SCHEMA_VERSION,
   id: 'p',
   name: 'P',
+  strings: [{ id: 'flow', values: { en: 'Flow' } }],
   tags: [
-    { name: 'Free', dataType: 'float64', max: 200 },
+    { name: 'Free', description: 'string:flow', dataType: 'float64', max: 200 },
     { name: 'Asked', dataType: 'float64', confirmMode: 'afterEntry' },
     { name: 'Run', dataType: 'bool' },
     { name: 'Locked', dataType: 'bool', access: 'R' },
@@ -185,7 +186,7 @@ test.each([
   onTestFinished(() => clearSetpointFace('elsewhere'))
   click(id)
   await settled()
-  expect(operator.keypads.shown()?.request).toMatchObject({ limits: { max }, units: 'l' })
+  expect(operator.keypads.shown()?.request).toMatchObject({ title: 'Flow', limits: { max }, units: 'l' })
 })
 
 test('a screen that has closed asks nothing any more, and says what it did not write', async () => {

@@ -1,5 +1,11 @@
 import type { RequestOptions } from '@zelmora/plugin-api'
-import { type Action, elementType, type ResolvedElement, type Tag } from '@zelmora/project-schema'
+import {
+  type Action,
+  elementType,
+  type ResolvedElement,
+  resolveString,
+  type Tag,
+} from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
@@ -15,6 +21,7 @@ import { type ConfirmRequest, WriteGate } from './write-gate.ts'
 
 export interface KeypadRequest {
   tag: Tag
+  title: string
   limits: KeypadLimits
   units: string
 }
@@ -77,7 +84,9 @@ export class ScreenOperator {
     const own = this.#plan().byId.get(element.id)
     const isOwn = own?.bTag.value === name && elementType(own.el.type).writesOnClick === 'keypad'
     const { units, min, max } = isOwn ? setpointFaceOf(own.el.props, tag) : keypadBounds(tag)
-    const request = { tag, limits: limits ?? { min, max }, units }
+    const { project, locale } = this.screen
+    const title = resolveString(project, tag.description, locale) || name
+    const request = { tag, title, limits: limits ?? { min, max }, units }
     void this.keypads.ask(request).then((value) => {
       if (value !== undefined) void this.gate.write(element, name, value)
     })
