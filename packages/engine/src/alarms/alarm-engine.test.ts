@@ -31,7 +31,7 @@ beforeEach(() => {
   logged = []
   alarms = new AlarmEngine(db, {
     clock,
-    evaluate: (expression) => suppressing.has(expression),
+    evaluate: () => suppressing,
     log: (_, message) => logged.push(message),
   })
   alarms.on('changed', () => heard.push('changed'))
@@ -41,7 +41,8 @@ beforeEach(() => {
   })
 })
 
-const suppressing = new Set<string>()
+/** What every expression that suppresses an alarm says. */
+let suppressing: boolean | undefined = false
 
 const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
   testTag(name, {
@@ -233,15 +234,18 @@ test('a shelve that ended without power does not come back when the clock has lo
 
 test('suppressed and out-of-service alarms go on but are not annunciated', () => {
   configure(tag('A', { suppressWhen: 'off' }), tag('B', {}))
-  suppressing.add('off')
+  suppressing = true
   alarms.tick()
   set('A', 120)
   alarms.setOutOfService('B:HI', true, 'ann', 'repair')
   alarms.setOutOfService('B:HI', true, 'ann')
   expect(states()).toEqual({ 'A:HI': 'UNACK_ACTIVE', 'B:HI': 'NORMAL' })
+  // It cannot be told until the devices have answered after a load.
+  suppressing = undefined
+  alarms.tick()
   expect(alarms.annunciated()).toEqual([])
   expect(alarms.isSounding()).toBe(true)
-  suppressing.clear()
+  suppressing = false
   alarms.tick()
   alarms.tick()
   expect(alarms.annunciated().map((alarm) => alarm.key)).toEqual(['A:HI'])
@@ -250,12 +254,12 @@ test('suppressed and out-of-service alarms go on but are not annunciated', () =>
 
 test('an alarm that loses its suppression with the next project is back at once', () => {
   configure(tag('A', { suppressWhen: 'off' }))
-  suppressing.add('off')
+  suppressing = true
   alarms.tick()
   set('A', 120)
   configure(tag('A', {}))
   alarms.tick()
-  suppressing.clear()
+  suppressing = false
   expect(alarms.annunciated().map((alarm) => alarm.key)).toEqual(['A:HI'])
   expect(events.at(-1)?.event).toBe('UNSUPPRESS')
 })

@@ -42,8 +42,8 @@ const MAX_SHELVE_MINUTES = 7 * 24 * 60
 const CORRECTION_MS = 1000
 
 interface AlarmEngineOptions {
-  /** Evaluates a `suppressWhen` expression. */
-  evaluate?: (expression: string) => boolean
+  /** Evaluates a `suppressWhen` expression. Answers nothing while that cannot be told. */
+  evaluate?: (expression: string) => boolean | undefined
   log?: Log
   clock?: Clock
 }
@@ -60,7 +60,7 @@ interface Moment {
  */
 export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: AlarmEvent] }> {
   readonly #journal: AlarmJournal
-  readonly #evaluate: (expression: string) => boolean
+  readonly #evaluate: (expression: string) => boolean | undefined
   readonly #log: Log
   readonly #clock: Clock
 
@@ -238,13 +238,13 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
 
   #suppress(alarm: AlarmRuntime, now: number): void {
     const { suppressWhen } = alarm.def
-    const suppressed = Boolean(suppressWhen) && this.#holds(suppressWhen!)
-    if (suppressed === (alarm.suppressed ?? false)) return
+    const suppressed = suppressWhen ? this.#holds(suppressWhen) : false
+    if (suppressed === undefined || suppressed === (alarm.suppressed ?? false)) return
     alarm.suppressed = suppressed
     this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
   }
 
-  #holds(expression: string): boolean {
+  #holds(expression: string): boolean | undefined {
     try {
       return this.#evaluate(expression)
     } catch {

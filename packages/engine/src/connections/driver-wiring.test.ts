@@ -160,8 +160,9 @@ test.each([
       { ...plc, vars },
       { ...plc, id: 'other' },
     ],
+    tags: [input('A')],
   })
-  const { drivers, lines, devices, state } = station
+  const { drivers, lines, devices, state, tags } = station
   const site = { values, issues: [], source: '/site.json' }
   Object.assign(state, { site, running: applyVars(state.project!, values) })
   drivers.startAll(state.running!)
@@ -169,5 +170,6 @@ test.each([
   const [refused] = connectionStates(station)
   expect(refused!.diag.status).toBe('error')
   expect(refused!.diag.lastError).toContain(message)
+  expect(tags.get('A')).toMatchObject({ v: null, q: 'bad', sub: 'CommFailure' })
   expect(lines[0]).toContain('error: site config (/site.json): Connection "PLC" is not started: ')
 })

@@ -109,6 +109,7 @@ export class Drivers {
     const problem = this.#settingsProblem(connection.id)
     if (problem !== undefined) {
       this.#notStarted.set(connection.id, { status: 'error', lastError: `BadSettings: ${problem}` })
+      this.#markBad(items)
       return
     }
     const process = createDriver(this.#parts, connection, items)
@@ -138,8 +139,6 @@ export class Drivers {
       (...args: Args) => {
         if (this.#processes.get(id) === process) listener(...args)
       }
-    const names = items.map((item) => item.id)
-    const markBad = () => stores.alarms.batch(() => tags.markBad(names, COMM_FAILURE))
     let lastStatus: string | undefined
 
     process.on(
@@ -161,7 +160,7 @@ export class Drivers {
           log.event('driver', failed ? 'warn' : 'info', full, safe)
         }
         lastStatus = status
-        if (failed) markBad()
+        if (failed) this.#markBad(items)
       }),
     )
     process.on(
@@ -174,7 +173,7 @@ export class Drivers {
           `${name}: ${cause}; restarting`,
           `${name}: ${causeCode(cause)}; restarting`,
         )
-        markBad()
+        this.#markBad(items)
       }),
     )
     process.on(
@@ -185,6 +184,12 @@ export class Drivers {
         log.event('driver', level, `${name}: ${message}`, `${name}: ${causeCode(cause)}`)
       }),
     )
+  }
+
+  #markBad(items: readonly DriverItem[]): void {
+    const { stores, tags } = this.#parts
+    const names = items.map(({ id }) => id)
+    stores.alarms.batch(() => tags.markBad(names, COMM_FAILURE))
   }
 
   /** Two restarts at once are one: a second start would leave the first one's process without an owner. */

@@ -1,7 +1,15 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
-import { engineer, memoryTag, packageOf, plc, unknownPassword } from '../../test-support/test-project.ts'
+import { PlayedDevice, reading } from '../../test-support/played-device.ts'
+import {
+  deviceTag,
+  engineer,
+  memoryTag,
+  packageOf,
+  plc,
+  unknownPassword,
+} from '../../test-support/test-project.ts'
 import { startTestStation } from '../../test-support/test-station.ts'
 
 const setpoint = memoryTag('Setpoint', { dataType: 'int16', source: { type: 'memory', initial: 5 } })
@@ -189,4 +197,38 @@ test('an engine that stops lets no load go on', async () => {
   await refused
   expect(hosts).toEqual(['old'])
   expect(parts.drivers.get('plc')).toBeUndefined()
+})
+
+test('devices that have not answered yet raise no alarm by what is worked out from them', async () => {
+  const devices: PlayedDevice[] = []
+  const { engine, parts } = await startTestStation({
+    driverFactory(...given) {
+      const device = Object.assign(new PlayedDevice(...given), { silent: true })
+      devices.push(device)
+      return device
+    },
+  })
+  const input = (name: string, address: string, connectionId = 'plc') =>
+    deviceTag(name, { dataType: 'float64', source: { type: 'device', connectionId, address } })
+  const cold = { id: 'LO', type: 'LO' as const, limit: 20, classId: 'high', message: 'Cold' }
+  const oven = packageOf({
+    alarmClasses: [{ id: 'high', name: 'High', kind: 'alarm', priority: 1, color: '#f00' }],
+    connections: [plc, { ...plc, id: 'spare', enabled: false }],
+    tags: [
+      ...[input('Left', 'hr:0'), input('Right', 'hr:4'), input('Spare', 'hr:0', 'spare')],
+      { ...expression('Mean', "(tag('Left') + tag('Right')) / 2"), alarms: [cold] },
+      expression('Hottest', "Math.max(tag('Right'), tag('Spare'))"),
+    ],
+  })
+  const value = (name: string) => parts.tags.get(name)?.v
+  const tell = (name: string, v: number) => devices.at(-1)!.emit('values', [{ id: name, ...reading(v) }])
+  for (const _ of ['first start', 'next deploy']) {
+    await engine.deployPackage(oven, 'cli')
+    tell('Left', 25)
+    expect([value('Mean'), value('Hottest')]).toEqual([null, null])
+    tell('Right', 26)
+    // Nobody waits for a connection that is switched off.
+    expect([value('Mean'), value('Hottest')]).toEqual([25.5, 26])
+  }
+  expect(parts.stores.alarms.history()).toEqual([])
 })

@@ -27,9 +27,10 @@ export async function prepareProject(
   const cycles = expressionCycles(running.tags)
   if (cycles.length > 0) throw new RpcError('not_deployable', cycles.map(fmtCycle).join('; '))
   const all = [...running.tags, ...systemTags()]
+  const off = new Set(running.connections.flatMap(({ enabled, id }) => (enabled ? [] : [id])))
   return {
     running,
-    tags: await inSlices(tags.prepare(all)),
+    tags: await inSlices(tags.prepare(all, off)),
     alarmed: all.filter(({ alarms }) => alarms.length > 0),
     scriptHost: await scripts.prepare(running, vars),
   }

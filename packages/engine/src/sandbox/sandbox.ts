@@ -83,6 +83,8 @@ export class Sandbox {
   readonly dryWrites: { tag: string; value: unknown }[] = []
   /** What the current run asked of its panel. */
   uiActions: ScriptUiAction[] = []
+  /** Whether the current run has read a tag that still waits for its first value. */
+  hasReadAwaited = false
   /** Widget calls since the current run, timer callback or database answer began. */
   uiOps = 0
   /** The limit of promise continuations and database answers. */
@@ -259,6 +261,7 @@ export class Sandbox {
     if (!bridge) return { ok: false, error: NOT_READY, ms: 0, logs: [] }
     this.uiActions = []
     this.uiOps = 0
+    this.hasReadAwaited = false
     const outcome = this.outcomeOf(bridge, timeoutMs, enter)
     const ms = Math.round(performance.now() - start)
     this.tidy(bridge)

@@ -3,6 +3,7 @@ import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { clip } from '../base/text.ts'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
+import { AWAITED } from '../tags/tag-database.ts'
 import { LOCK_JS, UI_JS } from './preludes.ts'
 import type { Effects, Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
@@ -69,7 +70,11 @@ function scriptApi(
   effects: Effects | undefined,
 ): Record<string, HostOperation | Record<string, HostOperation>> {
   const { host, caps } = box
-  const read = (name: ScriptArguments[0]) => host.read?.(bridge.textOf(name))
+  const read = (name: ScriptArguments[0]) => {
+    const value = host.read?.(bridge.textOf(name))
+    if (value?.sub === AWAITED) box.hasReadAwaited = true
+    return value
+  }
   const readValue: HostOperation = (name) => read(name)?.v ?? null
 
   return {

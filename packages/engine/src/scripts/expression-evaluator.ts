@@ -20,9 +20,14 @@ const EXPR_HELPERS = [
   ...['Object', 'Date', 'isNaN', 'isFinite', 'parseFloat', 'parseInt'],
 ].join(', ')
 
+export interface ExprResult extends ScriptRunResult {
+  /** A tag that it has read still waits for its first value, so that the outcome means nothing yet. */
+  waits?: boolean
+}
+
 interface KnownSlow extends SlowExpression {
   /** The last outcome, which holds until there is a new one. */
-  result: ScriptRunResult
+  result: ExprResult
   failures: number
   restsUntil: number
 }
@@ -31,7 +36,7 @@ export interface ExprVmOptions {
   /** Shared by all evaluators, since they share the engine's time. */
   slow: SlowExpressions
   /** Hears of the new outcome of an expression whose last one was answered meanwhile. */
-  onRefreshed?: ((expr: string, result: ScriptRunResult) => void) | undefined
+  onRefreshed?: ((expr: string, result: ExprResult) => void) | undefined
 }
 
 /** Evaluates expressions in a hardened sandbox. Each is compiled once. */
@@ -50,7 +55,7 @@ export class ExprVm {
   }
 
   /** While slow ones wait, or pause, they are answered with their last outcome, and evaluated in their turn. */
-  eval(expr: string): ScriptRunResult {
+  eval(expr: string): ExprResult {
     const known = this.#slow.get(expr)
     if (!known) {
       const result = this.#evaluate(expr)
@@ -66,7 +71,7 @@ export class ExprVm {
     return known.result
   }
 
-  #watch(expr: string, result: ScriptRunResult): void {
+  #watch(expr: string, result: ExprResult): void {
     const slow: KnownSlow = {
       result,
       failures: 0,
@@ -79,7 +84,7 @@ export class ExprVm {
     this.#note(slow, result)
   }
 
-  #evaluateAgain(expr: string, slow: KnownSlow): ScriptRunResult {
+  #evaluateAgain(expr: string, slow: KnownSlow): ExprResult {
     const isShortTry = slow.failures % WHOLE_TRY_EVERY > 0
     const result = this.#evaluate(expr, isShortTry ? TRY_MS : EVALUATE_MS)
     this.#note(slow, result)
@@ -87,18 +92,18 @@ export class ExprVm {
     return result
   }
 
-  #note(slow: KnownSlow, result: ScriptRunResult): void {
+  #note(slow: KnownSlow, result: ExprResult): void {
     slow.result = result
     slow.failures = result.ok ? 0 : slow.failures + 1
     this.#options.slow.charge(slow, result.ms)
     if (!this.#box.bridge) slow.restsUntil = performance.now() + REST_MS
   }
 
-  #evaluate(expr: string, limitMs = EVALUATE_MS): ScriptRunResult {
+  #evaluate(expr: string, limitMs = EVALUATE_MS): ExprResult {
     // A sandbox that broke is built anew at its next use, and what was compiled in it is gone.
     if (!this.#box.bridge) this.#compiled.clear()
     const known = this.#compiled.get(expr)
-    if (known) return this.#box.call(known, limitMs)
+    if (known) return this.#call(known, limitMs)
 
     const start = performance.now()
     const built = this.#box.compile(sourceOf(expr), COMPILE_MS)
@@ -108,11 +113,16 @@ export class ExprVm {
     const { compiled } = built
     if (this.#compiled.size < EXPR_CACHE_MAX) {
       this.#compiled.set(expr, compiled)
-      return this.#box.call(compiled, limitMs)
+      return this.#call(compiled, limitMs)
     }
-    const result = this.#box.call(compiled, limitMs)
+    const result = this.#call(compiled, limitMs)
     this.#box.bridge?.release(compiled)
     return result
+  }
+
+  #call(compiled: QuickJSHandle, limitMs: number): ExprResult {
+    const result = this.#box.call(compiled, limitMs)
+    return this.#box.hasReadAwaited ? { ...result, waits: true } : result
   }
 
   dispose(): void {

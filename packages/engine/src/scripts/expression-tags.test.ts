@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { scriptStation } from '../../test-support/script-station.ts'
-import { memoryTag } from '../../test-support/test-project.ts'
+import { deviceTag, memoryTag, plc } from '../../test-support/test-project.ts'
 import { ExpressionTags } from './expression-tags.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
@@ -53,19 +53,58 @@ test('an expression tag has the value, the type and the quality that its tags gi
   expect(Object.fromEntries(Object.keys(expected).map((name) => [name, stateOf(name)]))).toEqual(expected)
 })
 
-test('long chains follow their first tag at once, and a cycle ends as a bad value', async () => {
+test('what is worked out from devices has no value before they have told theirs', async () => {
+  station = await scriptStation({
+    connections: [plc],
+    tags: [
+      ...['A', 'B'].map((name) => deviceTag(name, { dataType: 'float64' })),
+      computed('Twice', 'tag("Sum") * 2'),
+      computed('Sum', 'tag("A") + tag("B")'),
+      computed('Named', '["A", "B"].reduce((sum, name) => sum + tag(name), 0)'),
+      computed('Text', 'tag("B").toFixed(1)', { dataType: 'string' }),
+      computed('First', 'tag("A") ?? tag("B")'),
+    ],
+  })
+  const states = () => ['Sum', 'Twice', 'Named', 'Text', 'First'].map(stateOf)
+  const suppressed = () => station.scripts.evaluateCondition('!tag("A") || !tag("B")')
+  const waiting = [null, 'uncertain', 'WaitingForInitialData']
+  const tell = (id: string, v: number) => station.device.emit('values', [{ id, v, q: 'good', ts: 0 }])
+
+  station.expressions.evalAll()
+  expect(states()).toEqual(Array(5).fill(waiting))
+  tell('A', 20)
+  station.expressions.evalChanging()
+  expect(states()).toEqual([...Array(4).fill(waiting), [20, 'uncertain']])
+  expect(suppressed()).toBeUndefined()
+  tell('B', 30)
+  station.expressions.evalChanging()
+  expect(states()).toEqual([
+    [50, 'good'],
+    [100, 'good'],
+    [50, 'good'],
+    ['30.0', 'good'],
+    [20, 'good'],
+  ])
+  expect(suppressed()).toBe(false)
+})
+
+test('long chains follow their first tag at once, and one that changes what it reads ends as a bad value', async () => {
   const length = 5000
   station = await scriptStation({
     tags: [
       memoryTag('T0'),
       ...Array.from({ length }, (_, index) => computed(`T${index + 1}`, `tag("T${index}") + 1`)),
-      computed('Egg', 'tag("Hen") + tag("T0")'),
-      computed('Hen', 'tag("Egg") + 1'),
+      memoryTag('Horn', { dataType: 'bool' }),
+      computed('Silence', '!tag("Horn")', {
+        dataType: 'bool',
+        alarms: [{ id: 'ON', type: 'digital', classId: 'high', message: 'Silent' }],
+      }),
     ],
   })
   station.tags.set('T0', { v: 1, q: 'good', ts: 0 })
   expect(stateOf(`T${length}`)).toEqual([length + 1, 'good'])
-  expect(stateOf('Egg')).toEqual([null, 'bad', 'ConfigError'])
+  station.expressions.evalAll()
+  expect(stateOf('Silence')).toEqual([null, 'bad', 'ConfigError'])
 })
 
 test('between changes only those are evaluated that may change by themselves, or failed', async () => {

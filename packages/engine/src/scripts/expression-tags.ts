@@ -1,16 +1,17 @@
-import type { ScriptRunResult, TagValue } from '@zelmora/plugin-api'
+import type { TagValue } from '@zelmora/plugin-api'
 import { coerce, messageOf, type Project, type Tag } from '@zelmora/project-schema'
 import { tagReads } from '@zelmora/project-schema/node'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { TagDB } from '../tags/tag-database.ts'
+import type { ExprResult } from './expression-evaluator.ts'
 import { isSteady } from './steady-expressions.ts'
 
 interface ExpressionTagsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
   tags: Pick<TagDB, 'get' | 'set' | 'setCalculated'>
-  scripts: { evalExpr(expr: string): ScriptRunResult }
+  scripts: { evalExpr(expr: string): ExprResult }
 }
 
 interface ExpressionTag {
@@ -30,7 +31,7 @@ interface Step {
   tag: ExpressionTag
   ends: boolean
   /** When it has been evaluated already. */
-  result?: ScriptRunResult | undefined
+  result?: ExprResult | undefined
 }
 
 /** Keeps the tags up to date that are worked out from others. */
@@ -82,7 +83,7 @@ export class ExpressionTags {
   }
 
   /** Takes a new outcome of an expression that was too slow to wait for. */
-  refreshed(expr: string, result: ScriptRunResult): void {
+  refreshed(expr: string, result: ExprResult): void {
     for (const tag of this.#tags) if (tag.expr === expr) this.#evaluate([tag], result)
   }
 
@@ -90,7 +91,7 @@ export class ExpressionTags {
    * A new value reaches its dependents depth first. The steps are kept in a list: a chain of some thousand tags would
    * overflow the stack.
    */
-  #evaluate(tags: readonly ExpressionTag[], result?: ScriptRunResult): void {
+  #evaluate(tags: readonly ExpressionTag[], result?: ExprResult): void {
     const steps = this.#steps
     for (let index = tags.length - 1; index >= 0; index -= 1)
       steps.push({ tag: tags[index]!, ends: false, result })
@@ -114,7 +115,7 @@ export class ExpressionTags {
     }
   }
 
-  #update(tag: ExpressionTag, result?: ScriptRunResult): void {
+  #update(tag: ExpressionTag, result?: ExprResult): void {
     const { clock, log, scripts, tags } = this.#parts
     const { name } = tag.definition
     try {
@@ -124,7 +125,9 @@ export class ExpressionTags {
         if (quality === 'bad') q = 'bad'
         else if (quality !== 'good' && q === 'good') q = 'uncertain'
       }
-      const { ok, value } = result ?? scripts.evalExpr(tag.expr)
+      const { ok, value, waits } = result ?? scripts.evalExpr(tag.expr)
+      // A figure made of what no device has told yet would be recorded, and might raise alarms.
+      if (waits) return
       tag.failed = !ok
       if (ok) tags.setCalculated(name, { v: converted(tag.definition, value), q, ts: clock.now() })
       else this.#fail(tag)

@@ -2,7 +2,7 @@ import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue 
 import { type Script, type VarValues, within } from '@zelmora/project-schema'
 import type { ScriptHostApi } from '../sandbox/host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'
-import { ExprVm, type ExprVmOptions } from './expression-evaluator.ts'
+import { type ExprResult, ExprVm, type ExprVmOptions } from './expression-evaluator.ts'
 import { SlowExpressions } from './slow-expressions.ts'
 
 const EXPR_MEMORY_MB = 32
@@ -136,7 +136,7 @@ export class ScriptHost {
     }
   }
 
-  evalExpr(expr: string, owner: ExprOwner = 'tag'): ScriptRunResult {
+  evalExpr(expr: string, owner: ExprOwner = 'tag'): ExprResult {
     return this.#evaluators.get(owner)?.eval(expr) ?? failed('scripting not loaded')
   }
 

@@ -6,6 +6,7 @@ import { clip } from '../base/text.ts'
 import type { ScriptCaller } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 import { CutOffScripts, type CutOffScriptsParts } from './cut-off-scripts.ts'
+import type { ExprResult } from './expression-evaluator.ts'
 import type { ExpressionTags } from './expression-tags.ts'
 import { PacedRuns } from './paced-runs.ts'
 import { countError, type ExprOwner, type ScriptEvent, ScriptHost } from './project-sandboxes.ts'
@@ -278,14 +279,14 @@ export class ProjectScripts {
     return this.#host.stats
   }
 
-  evalExpr(expr: string, owner?: ExprOwner): ScriptRunResult {
+  evalExpr(expr: string, owner?: ExprOwner): ExprResult {
     return this.#host.evalExpr(expr, owner)
   }
 
-  /** Whether a condition that suppresses an alarm holds; one that fails does not. */
-  evaluateCondition(expr: string): boolean {
-    const { ok, value } = this.evalExpr(expr, 'alarm')
-    return ok && Boolean(value)
+  /** Whether a condition that suppresses an alarm holds; one that fails does not. Nothing while it waits for a tag. */
+  evaluateCondition(expr: string): boolean | undefined {
+    const { ok, value, waits } = this.evalExpr(expr, 'alarm')
+    return waits ? undefined : ok && Boolean(value)
   }
 
   /** For the end of the engine. */

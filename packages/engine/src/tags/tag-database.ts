@@ -6,6 +6,9 @@ import { atOnce, type Steps } from '../base/slices.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { scaleToEu, withoutNumber } from './value-conversion.ts'
 
+/** The status detail of a tag from the load of its project until it has a value. */
+export const AWAITED = 'WaitingForInitialData'
+
 type TagListener = (name: string, value: Vqt, previous: Vqt) => void
 
 interface TagEntry {
@@ -38,16 +41,21 @@ export class TagDB {
     this.#failures = new FailureLog(parts)
   }
 
-  /** Makes the records of new tags beside the present ones. Throws when an initial value does not fit its tag. */
-  *prepare(definitions: readonly Tag[]): Steps<PreparedTags> {
+  /**
+   * Makes the records of new tags beside the present ones. Nobody waits for those of the connections that are `off`.
+   * Throws when an initial value does not fit its tag.
+   */
+  *prepare(definitions: readonly Tag[], off: ReadonlySet<string> = new Set()): Steps<PreparedTags> {
     const ts = this.#clock.now()
     const entries = new Map<string, TagEntry>()
     const memory: TagEntry[] = []
     for (const definition of definitions) {
-      const inMemory = definition.source.type === 'memory'
+      const { source } = definition
+      const inMemory = source.type === 'memory'
+      const isOff = source.type === 'device' && off.has(source.connectionId)
       const value: Vqt = inMemory
         ? { v: startValueOf(definition), q: 'good', ts }
-        : { v: null, q: 'uncertain', ts, sub: 'WaitingForInitialData' }
+        : { v: null, q: 'uncertain', ts, ...(!isOff && { sub: AWAITED }) }
       const entry = { definition, value, arrivedAt: undefined }
       entries.set(definition.name, entry)
       if (inMemory) memory.push(entry)
