@@ -1,5 +1,16 @@
 import type { Locator, Page } from 'playwright-core'
 
+/** Until somebody can see what has been drawn: a press that begins sooner is meant for what was there before. */
+export async function painted(page: Page): Promise<void> {
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
+}
+
+/** A short press by "mouse" or "finger", on what can be seen at that place. */
+export async function pressAt(page: Page, by: string, x: number, y: number): Promise<void> {
+  await painted(page)
+  await (by === 'finger' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y))
+}
+
 /**
  * One finger, with the browser's own recognition of gestures: a touch can become a long one, which the touches of
  * `tap()` never do.
@@ -16,6 +27,7 @@ export async function fingerOn(page: Page) {
     const box = (await target.boundingBox())!
     x = Math.round(box.x + box.width / 2)
     y = Math.round(box.y + box.height / 2)
+    await painted(page)
     await send('mousePressed')
   }
   const up = () => send('mouseReleased')

@@ -1,5 +1,6 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { pressAt } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
@@ -62,16 +63,14 @@ const panel: ProjectDocument = {
   ] as ProjectDocument['screens'],
 }
 
-async function openPanel(by = 'mouse') {
+async function openPanel(by = 'mouse', viewport = size) {
   const live = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel, {
-    viewport: size,
+    viewport,
     hasTouch: by === 'finger',
   })
   const { page } = live
   await page.locator('[data-el="watch"]').getByText('OFF').waitFor()
-  const press = (x: number, y: number) =>
-    by === 'finger' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
-  return { ...live, press }
+  return { ...live, press: (x: number, y: number) => pressAt(page, by, x, y) }
 }
 
 const centreOf = async (page: Page, selector: string) => {
@@ -116,8 +115,7 @@ test.each([
   ['finger', size],
   ['finger', { width: 800, height: 480 }],
 ])('a number typed at once by %s on a panel of %j arrives whole, and once', async (by, viewport) => {
-  const { page, press, tag } = await openPanel(by)
-  await page.setViewportSize(viewport)
+  const { page, press, tag } = await openPanel(by, viewport)
   const key = (name: string) => centreOf(page, `.zm-keypad .keys > :text-is("${name}")`)
   const opener = await centreOf(page, '[data-el="level"]')
   await press(...opener)
@@ -133,8 +131,7 @@ test.each([
 })
 
 test('a keypad without room beside the finger takes no number that lacks a digit', async () => {
-  const { page, press, tag } = await openPanel('finger')
-  await page.setViewportSize({ width: 500, height: 500 })
+  const { page, press, tag } = await openPanel('finger', { width: 500, height: 500 })
   // A press on the way to a key that comes to lie there.
   const opener = await centreOf(page, '[data-el="level"]')
   await press(...opener)
