@@ -261,22 +261,40 @@ test('alarms are acknowledged and shelved in the list', async () => {
   expect(await page.getByText('All clear').count()).toBe(0)
 })
 
-test('whoever may do more with an alarm still reads its whole message, also once it has returned', async () => {
-  const message = 'Wet well about to overflow'
-  const level = number('Level', 99, {
-    alarms: [{ id: 'hi', type: 'HI', limit: 90, classId: 'high', message }],
-  })
-  const list = element('list', 'core.alarmList', { w: 416, h: 296 })
-  const screens = [screen('main', [list], { width: 800, height: 400 })] as ProjectDocument['screens']
-  const { page, engine } = await open({ ...alarmPanel, screens, tags: [level] })
-  const isWhole = () =>
-    page.getByText(message).evaluate((text) => text.clientWidth > 0 && text.scrollWidth <= text.clientWidth)
-  await page.getByRole('button', { name: 'Shelve' }).waitFor()
-  expect(await isWhole()).toBe(true)
-  engine.parts.tags.set('Level', { v: 1, q: 'good', ts: Date.now() })
-  await page.getByText('RTN').waitFor()
-  expect(await isWhole()).toBe(true)
-})
+test.each([
+  { w: 416, scale: 1 },
+  { w: 240, scale: 1 },
+  { w: 264, scale: 1.5 },
+])(
+  'in a list of $w px with texts × $scale, whoever may do more with an alarm still reads its whole message, also once it has returned',
+  async ({ w, scale }) => {
+    const message = 'Wet well 3 is about to overflow'
+    const level = number('Level', 99, {
+      alarms: [{ id: 'hi', type: 'HI', limit: 90, classId: 'high', message }],
+    })
+    const list = element('list', 'core.alarmList', { w, h: 296 })
+    const screens = [screen('main', [list], { width: 800, height: 400 })] as ProjectDocument['screens']
+    const styles = { typography: { scale } } as ProjectDocument['styles']
+    const { page, engine } = await open({ ...alarmPanel, styles, screens, tags: [level] })
+    const cut = () =>
+      page.locator('.hmi-alarm-list').evaluate((list) => {
+        const { right } = list.getBoundingClientRect()
+        return [...list.querySelectorAll('.message, button')]
+          .filter(
+            (part) =>
+              part.scrollWidth > part.clientWidth ||
+              part.scrollHeight > part.clientHeight + 1 ||
+              part.getBoundingClientRect().right > right,
+          )
+          .map(({ textContent }) => textContent)
+      })
+    await page.getByRole('button', { name: 'Shelve' }).waitFor()
+    expect(await cut()).toEqual([])
+    engine.parts.tags.set('Level', { v: 1, q: 'good', ts: Date.now() })
+    await page.getByText('RTN').waitFor()
+    expect(await cut()).toEqual([])
+  },
+)
 
 test('who shelves an alarm is told that somebody else has done so meanwhile', async () => {
   const { page, engine } = await open(alarmPanel)

@@ -59,8 +59,12 @@ export const alarmList: WidgetDef = {
 }
 
 const DEFAULT_ROWS = 5
-/** Pixels. Rows take the room that there is, as far as they stay one line. */
-const ROW_HEIGHT = { least: 32, most: 44 }
+/** Pixels. Rows take the room that there is, from two lines of text on. */
+const ROW_HEIGHT = { least: 36, most: 44 }
+/** The same with the buttons below the message. */
+const STACKED_ROW_HEIGHT = { least: 76, most: 84 }
+/** Pixels. In a list with less, what its user may do leaves the message no room beside the buttons. */
+const WIDTH_BESIDE = { ack: 270, shelve: 340 }
 /** A second tap within this time is the end of a double one. */
 const DOUBLE_TAP_MS = 500
 
@@ -104,7 +108,11 @@ function AlarmList(ctx: WidgetCtx) {
     if (!isRepeated) loopIn(alarm)
   }
   const { box, view, look } = useScrollView(el.h)
-  const rowHeight = clamp(view.height / drawn.length, fs(ctx, ROW_HEIGHT.least), fs(ctx, ROW_HEIGHT.most))
+  const isStacked = (['ack', 'shelve'] as const).some(
+    (right) => permissions?.includes(right) && el.w < fs(ctx, WIDTH_BESIDE[right]),
+  )
+  const { least, most } = isStacked ? STACKED_ROW_HEIGHT : ROW_HEIGHT
+  const rowHeight = clamp(view.height / drawn.length, fs(ctx, least), fs(ctx, most))
   const { start, end } = rowsInView(drawn.length, { ...view, rowHeight })
   const pressesAt = useMovedRows(
     drawn.map(({ key }) => key),
@@ -144,7 +152,7 @@ function AlarmList(ctx: WidgetCtx) {
     <ControlBox>
       <div
         ref={list}
-        className="hmi-alarm-list hmi-data-card"
+        className={classes('hmi-alarm-list hmi-data-card', isStacked && 'stacked')}
         role="listbox"
         aria-label="Active alarms"
         tabIndex={0}
