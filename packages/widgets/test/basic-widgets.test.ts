@@ -93,3 +93,44 @@ test('a value follows its tag, and a navigation button without a target is no bu
   expect([await fill('.ground'), await fill('.value')]).toEqual(['rgb(214, 64, 159)', 'rgb(255, 255, 255)'])
   expect(await page.getByRole('button', { name: 'Nowhere' }).count()).toBe(0)
 })
+
+test('a text in Arabic reads from right to left, names in other letters from left to right', async () => {
+  const text = 'شغل Pump P-101 الآن'
+  const types = ['core.button', 'core.navButton', 'core.text', 'core.toggle', 'core.value']
+  const screens = [
+    screen(
+      'main',
+      types.map((type, index) =>
+        element(type, type, { y: 80 * index, w: 300, h: 70, props: { text, label: text } }),
+      ),
+      { width: 800, height: 400 },
+    ),
+  ] as ProjectDocument['screens']
+  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), { ...panel, screens })
+  await page
+    .getByText('شغل')
+    .nth(types.length - 1)
+    .waitFor()
+  const orders = await page.evaluate(
+    (types) =>
+      types.map((type) => {
+        const texts = document.createTreeWalker(
+          document.querySelector(`[data-el="${type}"]`)!,
+          NodeFilter.SHOW_TEXT,
+        )
+        const words: { word: string; x: number }[] = []
+        while (texts.nextNode()) {
+          const node = texts.currentNode as Text
+          for (const { 0: word, index } of node.data.matchAll(/شغل|Pump|P-101|الآن/g)) {
+            const range = document.createRange()
+            range.setStart(node, index)
+            range.setEnd(node, index + word.length)
+            words.push({ word, x: range.getBoundingClientRect().x })
+          }
+        }
+        return words.sort((a, b) => a.x - b.x).map(({ word }) => word)
+      }),
+    types,
+  )
+  expect(orders).toEqual(types.map(() => ['الآن', 'Pump', 'P-101', 'شغل']))
+})

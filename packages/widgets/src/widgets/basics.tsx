@@ -51,26 +51,31 @@ const ARROW = 24
 function ButtonFace(ctx: WidgetCtx) {
   const text = L(ctx, ctx.el.props.label, 'Button')
   return (
-    <div
-      className={`hmi-button ${P(ctx, 'variant', 'secondary')}`}
-      style={{ fontSize: buttonTextSize(ctx, text) }}
-    >
-      <ButtonText text={text} />
+    <div className={`hmi-button ${P(ctx, 'variant', 'secondary')}`}>
+      <ButtonText ctx={ctx} text={text} />
     </div>
   )
 }
 
-export function buttonTextSize(ctx: WidgetCtx, text: string, besides = 0): number {
-  const { w, h } = ctx.el
-  return fitWords(text, fs(ctx, 14), { w: w - BUTTON_FRAME - besides, h: h - 2 })
+/** What a line could end in: the name "P-101". */
+const JOINED = /(\S+[^\s\p{L}\p{M}\p{N}]\S+)/u
+
+interface ButtonTextProps {
+  ctx: WidgetCtx
+  text: string
+  /** The width of what else the button holds. */
+  besides?: number
 }
 
-/** A word breaks only where it alone is too wide: the name "P-101" stays whole. */
-export function ButtonText({ text }: { text: string }) {
+/** A word breaks only where it alone is too wide. */
+export function ButtonText({ ctx, text, besides = 0 }: ButtonTextProps) {
+  const { w, h } = ctx.el
+  const room = w - BUTTON_FRAME - besides
+  const fontSize = fitWords(text, fs(ctx, 14), { w: room, h: h - 2 })
   return (
-    <span className="hmi-main-text">
-      {text.split(/(\s+)/).map((part, index) =>
-        index % 2 === 1 ? (
+    <span className="hmi-main-text" style={{ fontSize }}>
+      {text.split(JOINED).map((part, index) =>
+        index % 2 === 0 || estTextWidth(part, fontSize) > 0.95 * room ? (
           part
         ) : (
           // biome-ignore lint/suspicious/noArrayIndexKey: a word may come twice
@@ -103,17 +108,16 @@ export const navButton: WidgetDef = {
 function NavButtonFace(ctx: WidgetCtx) {
   const { label, screenId } = ctx.el.props
   const text = L(ctx, label, 'Screen')
-  const fontSize = buttonTextSize(ctx, text, ARROW)
   if (!navButtonTarget(ctx.project.screens, screenId).clickable) {
     return (
-      <div className="hmi-button hmi-nav-dead" data-nav="off" aria-disabled style={{ fontSize }}>
-        <ButtonText text={text || 'Screen'} />
+      <div className="hmi-button hmi-nav-dead" data-nav="off" aria-disabled>
+        <ButtonText ctx={ctx} text={text || 'Screen'} besides={ARROW} />
       </div>
     )
   }
   return (
-    <div className="hmi-button nav" style={{ fontSize }}>
-      <ButtonText text={text} />
+    <div className="hmi-button nav">
+      <ButtonText ctx={ctx} text={text} besides={ARROW} />
       <ChevronRightIcon size={16} strokeWidth={1.5} aria-hidden />
     </div>
   )

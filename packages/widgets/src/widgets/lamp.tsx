@@ -5,7 +5,7 @@ import type { CSSProperties, KeyboardEvent } from 'react'
 import { valueOn } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { mayWrite } from '../writes/write-refusals.ts'
-import { ButtonText, buttonTextSize } from './basics.tsx'
+import { ButtonText } from './basics.tsx'
 import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { ControlBox, QualityBox } from './shared/frames.tsx'
 import { choiceValue, isChosen } from './shared/numbers.ts'
@@ -183,12 +183,12 @@ function LampButton({ ctx, states, label, color }: LampButtonProps) {
         <button
           type="button"
           className="hmi-button hmi-lamp-button"
-          style={{ ...colorStyle(color), fontSize: buttonTextSize(ctx, label) }}
+          style={colorStyle(color)}
           disabled={!mayWrite(ctx, tag)}
           onClick={press}
           onKeyDown={ignoreRepeats}
         >
-          <ButtonText text={label} />
+          <ButtonText ctx={ctx} text={label} />
         </button>
       </QualityBox>
     </ControlBox>
