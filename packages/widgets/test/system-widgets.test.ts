@@ -40,9 +40,18 @@ test('the classic frame leads to every screen, and those without room are under 
   await expect.poll(() => menu.locator('[aria-current]:visible').innerText()).toBe('Energy and cost')
   expect(await more.count()).toBe(0)
 
+  // The browser draws the open list from these alone.
+  const listColors = () =>
+    page
+      .getByLabel('Language')
+      .locator('option')
+      .first()
+      .evaluate((option) => [getComputedStyle(option).color, getComputedStyle(option).backgroundColor])
+  expect(await listColors()).toEqual(['rgb(227, 228, 230)', 'rgb(43, 44, 48)'])
   const theme = page.locator('[data-el="hdr-theme"] button')
   await theme.click()
   await expect.poll(() => theme.getAttribute('data-theme')).toBe('light')
+  expect(await listColors()).toEqual(['rgb(31, 33, 37)', 'rgb(246, 246, 247)'])
   await page.getByLabel('Language').selectOption({ label: 'Deutsch' })
   await expect.poll(() => page.getByLabel('Language').inputValue()).toBe('de')
 })
