@@ -29,6 +29,10 @@ beforeEach(() => {
   heard = []
   events = []
   logged = []
+  start()
+})
+
+function start() {
   alarms = new AlarmEngine(db, {
     clock,
     evaluate: () => suppressing,
@@ -39,7 +43,7 @@ beforeEach(() => {
     heard.push(`${event.event} ${event.key}`)
     events.push(event)
   })
-})
+}
 
 /** What every expression that suppresses an alarm says. */
 let suppressing: boolean | undefined = false
@@ -87,6 +91,24 @@ test('an alarm rises, returns and is acknowledged', () => {
     ['ACTIVE', '120', undefined, undefined],
   ])
   expect(events.map((event) => event.id)).toEqual([1, 2, 3])
+})
+
+test('a message keeps its value until the device has answered again, and clients learn one that it lacked', () => {
+  configure(tag('T', {}))
+  set('T', 120)
+  const message = () => alarms.active()[0]!.message
+  for (const [restarts, meanwhile] of [
+    [false, 'at 120'],
+    [true, 'at '],
+  ] as const) {
+    if (restarts) start()
+    configure(tag('T', {}))
+    set('T', null, 'uncertain')
+    expect(message()).toBe(meanwhile)
+    set('T', 50)
+    expect(message()).toBe('at 50')
+  }
+  expect(heard).toEqual(['changed'])
 })
 
 test('a class without acknowledgement leaves the list on its own', () => {

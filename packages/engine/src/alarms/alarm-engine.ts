@@ -5,6 +5,7 @@ import type {
   AlarmEventKind,
   AlarmHistoryFilter,
   AlarmKpis,
+  TagValue,
   Vqt,
 } from '@zelmora/plugin-api'
 import {
@@ -74,6 +75,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   #activeList: readonly ActiveAlarm[] | undefined
 
   #persistState = true
+  /** A message has its value now, of which clients have been told without one since the start. */
+  #hasFilledGap = false
   /** Transitions that are neither stored nor announced yet. */
   #transitions: AlarmEvent[] = []
   /** States to save. They stay here while the database refuses them. */
@@ -146,11 +149,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     let now: Moment | undefined
     for (const alarm of alarms) {
       const holds = condition(alarm.def, alarm.cond, value)
-      const shown = typeof value.v === 'string' ? clip(value.v, LONGEST_LINE) : value.v
-      if (alarm.value !== shown) {
-        alarm.value = shown
-        if (isShown(alarm)) this.#activeList = undefined
-      }
+      this.#takeValue(alarm, value.v)
       if (holds === undefined) continue
       alarm.cond = holds
       if (holds === alarm.active) {
@@ -163,6 +162,17 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       }
     }
     if (!this.#batching) this.#settle()
+  }
+
+  /** The alarm keeps its value while the tag has none, as after a load, until the device has answered. */
+  #takeValue(alarm: AlarmRuntime, value: TagValue): void {
+    const shown = typeof value === 'string' ? clip(value, LONGEST_LINE) : value
+    if (shown === null || shown === alarm.value) return
+    if (isShown(alarm)) {
+      this.#activeList = undefined
+      this.#hasFilledGap ||= alarm.value === null
+    }
+    alarm.value = shown
   }
 
   /** Ends delays and shelves, and evaluates suppressions. */
@@ -422,11 +432,19 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     this.#activeList = undefined
   }
 
-  /** Stores and announces what has happened. It is true on a full disk as well, so a failure is only logged. */
+  /** Stores and announces what has happened. */
   #settle(): void {
     const transitions = this.#transitions
-    if (transitions.length === 0) return
+    if (transitions.length === 0 && !this.#hasFilledGap) return
     this.#transitions = []
+    this.#hasFilledGap = false
+    if (transitions.length > 0) this.#keep(transitions)
+    for (const event of transitions) this.#announce(() => this.emit('event', event))
+    this.#announce(() => this.emit('changed'))
+  }
+
+  /** What has happened is true on a full disk as well, so a failure is only logged. */
+  #keep(transitions: readonly AlarmEvent[]): void {
     try {
       // On a full disk, a try for each of thousands would hold up the engine.
       if (this.#waiting.isEmpty) this.#store(transitions)
@@ -440,8 +458,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
           `${transitions.length} event(s) not stored yet, the first ${first.event} ${first.key}`,
       )
     }
-    for (const event of transitions) this.#announce(() => this.emit('event', event))
-    this.#announce(() => this.emit('changed'))
   }
 
   /** Stores the events and states that the database has refused so far. Fails while it still does. */
