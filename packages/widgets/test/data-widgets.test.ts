@@ -388,7 +388,7 @@ test('the columns of a query keep their widths while it scrolls, and numbers sta
   const ends = await page
     .locator('.hmi-table :is(th, td).number')
     .evaluateAll((cells) => [...new Set(cells.map((cell) => getComputedStyle(cell).textAlign))])
-  expect(ends).toEqual(['end'])
+  expect(ends).toEqual(['right'])
   expect(await page.locator('th.number').count()).toBe(2)
 })
 
