@@ -18,7 +18,7 @@ const panel: ProjectDocument = {
     screen(
       'main',
       [
-        at(10, 'core.text', 232, 24, { text: 'Northfield: pumps and energy', size: 16, weight: 600 }),
+        at(10, 'core.text', 270, 24, { text: 'Northfield: pumps and energy', size: 16, weight: 600 }),
         at(50, 'core.text', 200, 40, { text: 'Find the cause before you reset', size: 14, wrap: true }),
         at(100, 'core.navMenu', 400, 40),
         at(150, 'core.clock', 92, 40),
@@ -30,6 +30,22 @@ const panel: ProjectDocument = {
           tags: ['Pump1.Speed', 'Pump1.Current'],
         }),
         at(710, 'core.userBadge', 148, 40),
+        ...['Έναρξη', 'تشغيل', 'Zażółć', 'Машина'].map((label, index) =>
+          element(`small${index}`, 'core.button', {
+            x: 450 + 80 * index,
+            y: 10,
+            w: 62,
+            h: 48,
+            props: { label },
+          }),
+        ),
+        element('hug', 'core.text', {
+          x: 450,
+          y: 100,
+          h: 30,
+          sizing: { h: 'hug' },
+          props: { text: 'Northfield' },
+        }),
       ],
       { width: 800, height: 760 },
     ),
@@ -53,38 +69,48 @@ const panel: ProjectDocument = {
   ] as ProjectDocument['screens'],
 }
 
-test('with larger texts no word is cut, broken or out of its box', async () => {
-  const { page } = await openLivePage(new URL('pages/shell.tsx', import.meta.url), panel, {
+test.each<[string, { scale?: number; fontFamily?: string }]>([
+  ['larger texts', { scale: 1.5 }],
+  ['a wider font', { fontFamily: 'monospace' }],
+])('with %s no word is cut, broken or out of its box', async (_, typography) => {
+  const styled = { ...panel, styles: { typography } } as ProjectDocument
+  const { page } = await openLivePage(new URL('pages/shell.tsx', import.meta.url), styled, {
     viewport: { width: 800, height: 800 },
   })
   await page.getByText('1,234,567,890,123.0').first().waitFor()
   await page.evaluate(() => document.fonts.ready)
-  const faults = await page.evaluate(() => {
-    const faults: string[] = []
-    for (const element of document.querySelectorAll('[data-el]')) {
-      const box = element.getBoundingClientRect()
-      const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
-      while (texts.nextNode()) {
-        const node = texts.currentNode as Text
-        const parent = node.parentElement!
-        if (!parent.checkVisibility({ visibilityProperty: true })) continue
-        const isCut =
-          parent.scrollWidth > parent.clientWidth && getComputedStyle(parent).overflow === 'hidden'
-        for (const { 0: word, index } of node.data.matchAll(/\S+/g)) {
-          const range = document.createRange()
-          range.setStart(node, index)
-          range.setEnd(node, index + word.length)
-          const { left, top, right, bottom } = range.getBoundingClientRect()
-          const isOut =
-            left < box.left - 1 || top < box.top - 1 || right > box.right + 1 || bottom > box.bottom + 1
-          const isBroken = range.getClientRects().length > 1
-          if (isCut || isOut || isBroken) faults.push(`${element.getAttribute('data-el')}: ${word}`)
+  const button = page.locator('.hmi-button').first()
+  expect(await button.evaluate((button) => getComputedStyle(button).fontFamily)).toContain(
+    typography.fontFamily ?? 'Inter',
+  )
+  const faults = () =>
+    page.evaluate(() => {
+      const faults: string[] = []
+      for (const element of document.querySelectorAll('[data-el]')) {
+        const box = element.getBoundingClientRect()
+        const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+        while (texts.nextNode()) {
+          const node = texts.currentNode as Text
+          const parent = node.parentElement!
+          if (!parent.checkVisibility({ visibilityProperty: true })) continue
+          const isCut =
+            parent.scrollWidth > parent.clientWidth && getComputedStyle(parent).overflow === 'hidden'
+          for (const { 0: word, index } of node.data.matchAll(/\S+/g)) {
+            const range = document.createRange()
+            range.setStart(node, index)
+            range.setEnd(node, index + word.length)
+            const { left, top, right, bottom } = range.getBoundingClientRect()
+            const isOut =
+              left < box.left - 1 || top < box.top - 1 || right > box.right + 1 || bottom > box.bottom + 1
+            const isBroken = range.getClientRects().length > 1
+            if (isCut || isOut || isBroken) faults.push(`${element.getAttribute('data-el')}: ${word}`)
+          }
         }
       }
-    }
-    return faults
-  })
-  expect(faults).toEqual([])
+      return faults
+    })
+  // Letters of other languages have fonts that come later.
+  await expect.poll(faults).toEqual([])
 })
 
 test('a trend with many pens names them all above its plot', async () => {

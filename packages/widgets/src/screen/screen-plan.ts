@@ -27,6 +27,7 @@ import {
 import { navButtonTarget } from '../navigation/screen-access.ts'
 import type { Css } from '../paint/css.ts'
 import { fillsCss, isVisible } from '../paint/fills-and-effects.ts'
+import { fontStack } from '../paint/text-style.ts'
 import { inputTags } from '../values/expression.ts'
 import type { WidgetDef } from '../widgets/shared/definition.ts'
 import { parseTagList, trendPens } from '../widgets/shared/tag-lists.ts'
@@ -275,6 +276,8 @@ function screenCss(
 ): Css {
   const variables = tokenCssVars(project.styles, project.settings.theme)
   const css: Css = { ...variables, width, height }
+  const font = fontStack(project.styles?.typography?.fontFamily)
+  if (font) css.fontFamily = font
   const textScale = projectTextScale(project)
   if (textScale !== 1) css['--zm-ts'] = textScale
   if (fills?.some(isVisible)) return { ...css, ...fillsCss(applyTokens(fills, colors), { assetUrl }) }

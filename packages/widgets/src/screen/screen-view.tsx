@@ -26,7 +26,7 @@ import { kept } from './same-content.ts'
 import { type PlannedNode, planScreen, type ScreenPlan } from './screen-plan.ts'
 import { isHeldDown, ScreenPointers } from './screen-pointers.ts'
 import { ShownScreen } from './shown-screen.ts'
-import { canvasMeasureText } from './text-measure.ts'
+import { canvasMeasureText, measureInFont } from './text-measure.ts'
 import { Confirm } from './write-confirmation.tsx'
 
 interface ScreenViewProps {
@@ -56,7 +56,8 @@ export function ScreenView(props: ScreenViewProps) {
   const system = useSystem()
   const locale = system?.locale ?? activeLocale(project)
   const popups = usePopups()
-  const plan = usePlan(props)
+  const fonts = useSyncExternalStore(followFonts, loadedFonts)
+  const plan = usePlan(props, fonts)
   const box = useRef<HTMLDivElement>(null)
   const [overlay, setOverlay] = useState<HTMLElement | null>(null)
 
@@ -106,9 +107,10 @@ export function ScreenView(props: ScreenViewProps) {
   }, [plan])
 
   const vars = useKept(plan.vars)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: texts are fitted again with new fonts
   const scene = useMemo(
     () => ({ shown, project, locale, vars, showHints }),
-    [shown, project, locale, vars, showHints],
+    [shown, project, locale, vars, showHints, fonts],
   )
   const elements = useMemo(() => drawPlan(scene, plan), [scene, plan])
   return (
@@ -153,13 +155,13 @@ function drawPlan(scene: ScreenScene, { tree, elements }: ScreenPlan): ReactNode
 }
 
 /** Made again only for a new project, size or parameters; elements that stay equal keep their records. */
-function usePlan({ project, screen, mode, assetUrl, ...inputs }: ScreenViewProps): ScreenPlan {
+function usePlan({ project, screen, mode, assetUrl, ...inputs }: ScreenViewProps, fonts: number): ScreenPlan {
   const last = useRef<ScreenPlan>(undefined)
   const params = useKept(inputs.params)
   const vars = useKept(inputs.vars)
-  const fonts = useSyncExternalStore(followFonts, loadedFonts)
   // biome-ignore lint/correctness/useExhaustiveDependencies: texts that give elements their size are measured again with new fonts
   return useMemo(() => {
+    measureInFont(project.styles?.typography?.fontFamily)
     last.current = planScreen(
       {
         project,

@@ -1,7 +1,10 @@
 import { AUTO_LINE_HEIGHT, estimateText, type MeasureText } from '@zelmora/project-schema'
-import { fontStack } from '../paint/text-style.ts'
+import { fontStack, SANS_STACK } from '../paint/text-style.ts'
 
 let canvas: CanvasRenderingContext2D | null | undefined
+
+/** Of the project whose screens the window shows, where it has a font of its own. */
+let projectFont: string | undefined
 
 /** Measures with the fonts of the page; where nothing can be drawn, by estimate. */
 export const canvasMeasureText: MeasureText = (text, font) => {
@@ -10,11 +13,39 @@ export const canvasMeasureText: MeasureText = (text, font) => {
   }
   if (!canvas) return estimateText(text, font)
   const { size, weight, family, letterSpacingPx = 0 } = font
-  canvas.font = `${weight} ${size}px ${fontStack(family) ?? pageFont()}`
+  canvas.font = `${weight} ${size}px ${fontStack(family) ?? projectFont ?? pageFont()}`
   return { w: canvas.measureText(text).width + letterSpacingPx * text.length, h: size * AUTO_LINE_HEIGHT }
 }
 
 function pageFont(): string {
   const family = getComputedStyle(document.documentElement).getPropertyValue('--font-sans').trim()
   return family || 'sans-serif'
+}
+
+/** Bold, in parts of the font size. */
+const widths = new Map<string, number>()
+/** Texts that keep changing must not fill the memory. */
+const MOST_WIDTHS = 10_000
+/** Small letters stand the furthest apart. */
+const MEASURED = { size: 14, weight: 600 }
+
+/** Texts without a font of their own are measured in the project's from now on. */
+export function measureInFont(family: string | undefined): void {
+  const stack = fontStack(family)
+  projectFont = stack === SANS_STACK ? undefined : stack
+  widths.clear()
+}
+
+export function hasProjectFont(): boolean {
+  return projectFont !== undefined
+}
+
+/** Measured once, in parts of the font size. */
+export function widthOnce(text: string): number {
+  const known = widths.get(text)
+  if (known !== undefined) return known
+  if (widths.size >= MOST_WIDTHS) widths.clear()
+  const width = canvasMeasureText(text, MEASURED).w / MEASURED.size
+  widths.set(text, width)
+  return width
 }

@@ -79,7 +79,7 @@ function Clock(ctx: WidgetCtx) {
   })
   const sizes = [time === undefined ? 0 : 15, date === undefined ? 0 : 11.5]
   const scale = scaleOfLines(sizes, ctx.textScale, ctx.el.h)
-  const size = (text: string, pixels: number) => fitLine(text, scaledPx(pixels, scale), ctx.el.w, pixels)
+  const size = (text: string, pixels: number) => fitLine(text, scaledPx(pixels, scale), ctx.el.w)
   return (
     <div className="hmi-clock">
       {time !== undefined && (

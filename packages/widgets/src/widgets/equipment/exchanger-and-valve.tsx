@@ -27,7 +27,7 @@ import {
 } from '../shared/definition.ts'
 import { QualityBox } from '../shared/frames.tsx'
 import { designPreview, dnum, previewOn } from '../shared/preview.ts'
-import { fitNumber } from '../shared/text-fit.ts'
+import { fitNumber, UNITS_GAP } from '../shared/text-fit.ts'
 import { chromePad, Equipment, type EquipmentColors, equipColors, FaultBadge, labelOf } from './common.tsx'
 
 export const heatExchanger: WidgetDef = {
@@ -72,7 +72,9 @@ function HeatExchanger(ctx: WidgetCtx) {
   const shown = mode === 'live' ? b.duty : { v: duty ?? null }
   const caption = fmtValue(shown, tag, undefined, undefined, locale, { units: '' })
   const size = fs({ textScale }, 11)
-  const reading = fitNumber({ caption, units: tag?.units?.trim() ?? '', size, unitsSize: size }, w)
+  // The blank before the units is wider than a gap in some fonts.
+  const room = w - UNITS_GAP
+  const reading = fitNumber({ caption, units: tag?.units?.trim() ?? '', size, unitsSize: size }, room)
   const status = fault
     ? 'Fault'
     : caption === NO_VALUE

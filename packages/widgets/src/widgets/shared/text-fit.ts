@@ -1,6 +1,8 @@
+import { hasProjectFont, widthOnce } from '../../screen/text-measure.ts'
+
 /** How texts keep within their boxes. */
 
-/** Widths of characters, in parts of the font size; of two for one character the later holds. */
+/** Widths of characters in the window's own font, in parts of the font size; of two for one character the later holds. */
 const WIDTHS = new Map(
   Object.entries({
     ABCDEFGHIJKLMNOPQRSTUVWXYZ: 0.72,
@@ -11,11 +13,20 @@ const WIDTHS = new Map(
   }).flatMap(([characters, width]) => Array.from(characters, (character) => [character, width] as const)),
 )
 
-/** Good enough to place texts without measuring them, which would hold up every drawing. */
+/** What Western languages are written with, by character, and the rest between: its letters may join. */
+const PARTS = /[ -ÿ]|[^ -ÿ]+/g
+
+/** Good enough to place texts. Most are not measured, which would hold up every drawing. */
 export function estTextWidth(text: string, size: number): number {
   let width = 0
-  for (const character of text) width += WIDTHS.get(character) ?? 0.6
+  for (const part of text.match(PARTS) ?? []) width += partWidth(part)
   return width * size
+}
+
+function partWidth(part: string): number {
+  if (part <= 'ÿ' && !hasProjectFont()) return WIDTHS.get(part) ?? 0.6
+  // All digits are drawn as wide as this one.
+  return widthOnce(part.replace(/\d/, '0'))
 }
 
 /** In parts of the font size. */
@@ -24,6 +35,7 @@ const SEPARATOR = 0.269
 
 /** Of a number as the page draws it, with digits and minus signs of one width: a canvas measures them narrower. */
 export function numberWidth(text: string, size: number): number {
+  if (hasProjectFont()) return estTextWidth(text, size)
   const figures = text.match(/[\d−-]/g)?.length ?? 0
   return size * (FIGURE * figures + SEPARATOR * (text.length - figures))
 }

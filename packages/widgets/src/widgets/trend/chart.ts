@@ -90,12 +90,12 @@ export function valueAxis(look: AxisLook, width: number, axis: uPlot.Axis): uPlo
 type AxisFont = [text: string, deviceSize: number, size: number]
 
 const fontOf = (axis: uPlot.Axis) => axis.font as unknown as AxisFont
-const FONT_FAMILY = 'Inter Variable, sans-serif'
 
 /** Before the first drawing. As an option the chart reads whole pixels only: "10.5px" would become 5. */
-export function setAxisFonts({ axes }: uPlot, size: number): void {
+export function setAxisFonts({ axes, root }: uPlot, size: number): void {
+  const { fontFamily } = getComputedStyle(root)
   const deviceSize = Math.round(size * devicePixelRatio * 100) / 100
-  for (const axis of axes) fontOf(axis).splice(0, 3, `${deviceSize}px ${FONT_FAMILY}`, deviceSize, size)
+  for (const axis of axes) fontOf(axis).splice(0, 3, `${deviceSize}px ${fontFamily}`, deviceSize, size)
 }
 
 /** The chart itself knows the mouse alone. */
