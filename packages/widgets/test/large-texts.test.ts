@@ -10,6 +10,7 @@ const panel: ProjectDocument = {
   id: 'panel',
   name: 'Panel',
   settings: { startScreen: 'main' },
+  strings: [{ id: 'plant', values: { en: 'Northfield waterworks' } }],
   styles: { typography: { scale: 1.5 } } as ProjectDocument['styles'],
   tags: [
     memoryTag('Total', { units: 'kWh', max: 2e12, source: { type: 'memory', initial: 1_234_567_890_123 } }),
@@ -44,7 +45,7 @@ const panel: ProjectDocument = {
           y: 100,
           h: 30,
           sizing: { h: 'hug' },
-          props: { text: 'Northfield' },
+          props: { text: 'string:plant' },
         }),
       ],
       { width: 800, height: 760 },

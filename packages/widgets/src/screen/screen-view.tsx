@@ -14,7 +14,7 @@ import { useEngine, useEvent } from '../engine/engine-hooks.ts'
 import { useSystem } from '../system-api.ts'
 import { WIDGET_MAP } from '../widgets/registry.ts'
 import { ScreenOverlay, screenEmbed } from '../widgets/shared/frames.tsx'
-import { activeLocale } from '../widgets/shared/texts.ts'
+import { activeLocale, localize } from '../widgets/shared/texts.ts'
 import { heldRegistry } from '../writes/held-buttons.ts'
 import { sessionRights } from '../writes/write-refusals.ts'
 import { canHold, ElementBox, HoldingElementBox, type ScreenScene } from './element-box.tsx'
@@ -170,7 +170,7 @@ function usePlan({ project, screen, mode, assetUrl, ...inputs }: ScreenViewProps
         params,
         vars,
         assetUrl,
-        measureText: canvasMeasureText,
+        measureText: (line, font) => canvasMeasureText(localize(project, line), font),
         definitionOf: (type) => WIDGET_MAP.get(type),
       },
       last.current,
