@@ -180,6 +180,27 @@ test('typed recipe values outlive the page and are never taken for loaded ones',
   await expect.poll(() => tag('Start')).toBe(55)
 })
 
+test('numbers of a recipe are whole on a small panel too', async () => {
+  const tag = 'Storage.Basin.Inflow.Setpoint'
+  const fields = [{ id: 'start', tag, label: 'Inflow', min: 0, max: 1000 }]
+  const { page } = await openLivePage(PAGES, {
+    ...station,
+    tags: [...station.tags!, memoryTag(tag, { source: { type: 'memory', initial: 123.456789012345 } })],
+    recipeTypes: [
+      { id: 'pump', name: 'Pump', fields, records: [{ name: 'Storm', values: { start: 123.4568 } }] },
+    ],
+  })
+  await page.setViewportSize({ width: 800, height: 600 })
+  await show(page, 'recipes')
+  await page.getByText('Storm').click()
+  await button(page, 'Compare to process').click()
+  await page.getByText('live 123.456789012345').waitFor()
+  for (const name of ['.range', '.result']) {
+    const cell = page.locator(`td${name}`)
+    expect(await cell.evaluate((cell) => cell.scrollWidth - cell.clientWidth)).toBe(0)
+  }
+})
+
 test('recipe values stand in the language of the page until they are edited', async () => {
   const { page } = await openLivePage(PAGES, { ...station, settings: { locale: 'de' } })
   await show(page, 'recipes')

@@ -1,6 +1,6 @@
 import { randomText, seededRandom } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
-import { jsonText, normalizeValue, ResultBuilder, shortFloat, uniqueColumns } from './query-result.ts'
+import { jsonText, normalizeValue, ResultBuilder, uniqueColumns } from './query-result.ts'
 
 test.each([
   [undefined, null],
@@ -25,11 +25,6 @@ test.each([
   ['null', null],
 ])('the JSON document %s arrives as %o', (text, cell) => {
   expect(jsonText(text)).toBe(cell)
-})
-
-test('a number of 32 bits reads as it was written', () => {
-  for (const value of [12.3, 1e-10, 16_777_216, -0.1, 3.4e38])
-    expect(shortFloat(Math.fround(value))).toBe(value)
 })
 
 test('columns get names of their own', () => {

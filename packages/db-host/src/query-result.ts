@@ -31,15 +31,6 @@ export function bigintText(text: string): string | number {
   return /^-?\d+$/.test(text) && Number.isSafeInteger(Number(text)) ? Number(text) : text
 }
 
-/** The shortest number that a column of 32 bits holds as this value: 12.3 for 12.300000190734863. */
-export function shortFloat(value: number): number {
-  for (let digits = 6; digits < 9; digits += 1) {
-    const short = Number(value.toPrecision(digits))
-    if (Math.fround(short) === value) return short
-  }
-  return value
-}
-
 /** A JSON document as the server wrote it: read as numbers, its large ones would change. */
 export function jsonText(text: string): DbCell {
   const compact = text.replace(/("[^"\\]*(?:\\.[^"\\]*)*")|\s+/g, '$1')

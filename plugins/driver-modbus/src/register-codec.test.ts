@@ -53,6 +53,12 @@ test.each<[number, DataType, number[][]]>([
   }
 })
 
+test('a number of 32 bits is read as it was written', () => {
+  const read = registerDecoder('float32', 'ABCD')
+  for (const value of [276.35, -0.1, 16_777_213, 1e-10, Number.NaN])
+    expect(read(Number.isNaN(value) ? [0x7fc0, 0] : encodeRegisters(value, 'float32', 'ABCD'), 0)).toBe(value)
+})
+
 test.each<[number, DataType, number[] | string]>([
   [2.5, 'int16', [3]],
   [-2.5, 'int16', [0xfffe]],

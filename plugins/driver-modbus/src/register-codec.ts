@@ -4,6 +4,7 @@ import {
   FLOAT32_MAX,
   INTEGER_RANGES,
   isIntegerType,
+  shortFloat,
 } from '@zelmora/project-schema'
 
 /** 16-bit registers, each a number from 0 to 65535. */
@@ -36,7 +37,7 @@ export function registerDecoder(dataType: DataType, order: ByteOrder): (words: W
   const read = {
     int32: () => value.getInt32(0),
     uint32: () => value.getUint32(0),
-    float32: () => value.getFloat32(0),
+    float32: () => shortFloat(value.getFloat32(0)),
     float64: () => value.getFloat64(0),
     bool: undefined,
     string: undefined,

@@ -2,14 +2,16 @@ import { DataType } from 'node-opcua-client'
 import { expect, test } from 'vitest'
 import { convertValue, nodeValue, zelmoraTypeFromUa } from './opcua-values.ts'
 
-test.each<[unknown, boolean, unknown]>([
-  [undefined, false, null],
-  [[1, 5], false, 4_294_967_301],
-  [[0xffff_ffff, 0xffff_ffff], true, -1],
-  [[0xffff_ffff, 0xffff_ffff], false, 2 ** 64],
-  [[1, 2, 3], false, '1,2,3'],
-  [new Date(5), false, 5],
-])('%j is read', (value, signed, expected) => expect(convertValue(value, signed)).toBe(expected))
+test.each<[unknown, DataType, unknown]>([
+  [undefined, DataType.Null, null],
+  [[1, 5], DataType.UInt64, 4_294_967_301],
+  [[0xffff_ffff, 0xffff_ffff], DataType.Int64, -1],
+  [[0xffff_ffff, 0xffff_ffff], DataType.UInt64, 2 ** 64],
+  [[1, 2, 3], DataType.Byte, '1,2,3'],
+  [new Date(5), DataType.DateTime, 5],
+  [Math.fround(276.35), DataType.Float, 276.35],
+  [Math.fround(276.35), DataType.Double, Math.fround(276.35)],
+])('%j of type %i is read', (value, type, expected) => expect(convertValue(value, type)).toBe(expected))
 
 test.each<[unknown, DataType, unknown]>([
   [2.5, DataType.Int16, 3],

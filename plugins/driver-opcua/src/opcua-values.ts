@@ -3,6 +3,7 @@ import {
   FLOAT32_MAX,
   INTEGER_RANGES,
   numberFromText,
+  shortFloat,
   type DataType as TagType,
   validateNodeId,
 } from '@zelmora/project-schema'
@@ -73,7 +74,7 @@ export function tagValue(id: string, { sourceTimestamp, statusCode, value }: Dat
   const ts = sourceTimestamp?.getTime() ?? Date.now()
   const bad = (sub?: string): DriverValue => ({ id, v: null, q: 'bad', ts, ...(sub && { sub }) })
   if (!statusCode || statusCode.isBad()) return bad(statusCode?.name)
-  const v = convertValue(value?.value, value?.dataType === DataType.Int64)
+  const v = convertValue(value?.value, value?.dataType)
   // What a meter sends for "no measurement".
   if (typeof v === 'number' && !Number.isFinite(v)) return bad('NotANumber')
   return statusCode.isGoodish()
@@ -82,14 +83,15 @@ export function tagValue(id: string, { sourceTimestamp, statusCode, value }: Dat
 }
 
 /** A 64-bit integer comes as its high and low half, both without a sign. */
-export function convertValue(value: unknown, signed = false): TagValue {
+export function convertValue(value: unknown, dataType?: DataType): TagValue {
   if (value === null || value === undefined) return null
+  if (typeof value === 'number' && dataType === DataType.Float) return shortFloat(value)
   if (typeof value === 'number' || typeof value === 'boolean' || typeof value === 'string') return value
   if (typeof value === 'bigint') return Number(value)
   if (value instanceof Date) return value.getTime()
   if (Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'number')) {
     const [high, low] = value as [number, number]
-    return (signed ? high | 0 : high) * 2 ** 32 + low
+    return (dataType === DataType.Int64 ? high | 0 : high) * 2 ** 32 + low
   }
   return String(value)
 }

@@ -7,13 +7,13 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
-import { dbParamFor, lex } from '@zelmora/project-schema'
+import { dbParamFor, lex, shortFloat } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import mysql from 'mysql2'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, mysqlClassify, toFailure } from '../failures.ts'
-import { jsonText, ResultBuilder, SeenAgain, shortFloat } from '../query-result.ts'
+import { jsonText, ResultBuilder, SeenAgain } from '../query-result.ts'
 import { mysqlReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig

@@ -8,13 +8,13 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
-import type { SqlValue } from '@zelmora/project-schema'
+import { type SqlValue, shortFloat } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import sql from 'mssql'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
 import { DbFailure, isLost, mssqlClassify, toFailure } from '../failures.ts'
-import { bigintText, ResultBuilder, SeenAgain, shortFloat } from '../query-result.ts'
+import { bigintText, ResultBuilder, SeenAgain } from '../query-result.ts'
 import { mssqlReadOnlyProblem } from './query-guards.ts'
 
 type Config = DbRuntimeConfig & DbServerConfig

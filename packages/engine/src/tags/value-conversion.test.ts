@@ -1,4 +1,4 @@
-import type { DataType, Tag } from '@zelmora/project-schema'
+import { type DataType, shortFloat, type Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { scaleToEu, scaleToRaw } from './value-conversion.ts'
 
@@ -26,11 +26,15 @@ test('what is set in tenths reads as it was set, whatever the ranges', () => {
   const wrong: unknown[] = []
   for (const [rawMin, rawMax] of rawRanges) {
     for (const [euMin, euMax] of euRanges) {
-      const scaled = tag('float64', { rawMin, rawMax, euMin, euMax, clamp: true })
+      const ranges = { rawMin, rawMax, euMin, euMax, clamp: true }
+      const scaled = tag('float64', ranges)
+      const single = tag('float32', ranges)
       const [low, high] = [Math.min(euMin, euMax), Math.max(euMin, euMax)]
       for (let tenths = Math.ceil(low * 10); tenths <= high * 10; tenths += 1) {
         const read = scaleToEu(scaled, scaleToRaw(scaled, tenths / 10))
-        if (read !== tenths / 10) wrong.push([rawMin, rawMax, euMin, euMax, tenths / 10, read])
+        const held = shortFloat(Math.fround(scaleToRaw(single, tenths / 10) as number))
+        for (const result of [read, scaleToEu(single, held)])
+          if (result !== tenths / 10) wrong.push([rawMin, rawMax, euMin, euMax, tenths / 10, result])
       }
     }
   }

@@ -5,6 +5,7 @@ import {
   isIntegerType,
   roundDecimals,
   roundHalfUp,
+  type Scaling,
   type Tag,
 } from '@zelmora/project-schema'
 
@@ -12,6 +13,8 @@ type Converted = Pick<Tag, 'dataType' | 'scaling'>
 
 /** Of the 17 that a number has at most, those that a few calculations leave right. */
 const SURE_DIGITS = 15
+/** Of a device that holds 32 bits: as many as its value needs. */
+const FLOAT32_DIGITS = [6, 7, 8, 9]
 /** Larger powers of ten are not exact. */
 const MOST_DECIMALS = 22
 
@@ -21,12 +24,16 @@ export function withoutNumber({ dataType }: Converted, value: TagValue): TagValu
 }
 
 /** From the device's raw value to engineering units. */
-export function scaleToEu({ scaling }: Converted, raw: TagValue): TagValue {
+export function scaleToEu({ dataType, scaling }: Converted, raw: TagValue): TagValue {
   if (!scaling || typeof raw !== 'number') return raw
   const { rawMin, rawMax, euMin, euMax } = scaling
   const factor = (euMax - euMin || 1) / (rawMax - rawMin || 1)
   const largestTerm = (Math.abs(raw) + Math.abs(rawMin)) * Math.abs(factor) + Math.abs(euMin)
-  const eu = withoutNoise((raw - rawMin) * factor + euMin, largestTerm)
+  const rounded = (digits: number) => withoutNoise((raw - rawMin) * factor + euMin, largestTerm, digits)
+  // Of all numbers that the device holds as this value, the shortest is taken for the one that was written.
+  const isHeld = (digits: number) => Math.fround(unscaled(scaling, rounded(digits))) === Math.fround(raw)
+  const shortest = dataType === 'float32' ? FLOAT32_DIGITS.find(isHeld) : undefined
+  const eu = rounded(shortest ?? SURE_DIGITS)
   return scaling.clamp ? clamp(eu, Math.min(euMin, euMax), Math.max(euMin, euMax)) : eu
 }
 
@@ -34,22 +41,26 @@ export function scaleToEu({ scaling }: Converted, raw: TagValue): TagValue {
  * Rounds away the last digits of a sum, which binary fractions get wrong: 550 of 1000 is 55 of 100 and not
  * 55.00000000000001.
  */
-function withoutNoise(sum: number, largestTerm: number): number {
-  const decimals = SURE_DIGITS - Math.ceil(Math.log10(largestTerm))
-  return decimals < 0 ? sum : roundDecimals(sum, Math.min(decimals, MOST_DECIMALS))
+function withoutNoise(sum: number, largestTerm: number, digits: number): number {
+  const decimals = digits - Math.ceil(Math.log10(largestTerm))
+  return roundDecimals(sum, clamp(decimals, 0, MOST_DECIMALS))
 }
 
 /** From engineering units to what the device takes. */
 export function scaleToRaw({ dataType, scaling }: Converted, eu: TagValue): TagValue {
   if (!scaling || typeof eu !== 'number') return eu
-  const { rawMin, rawMax, euMin, euMax } = scaling
+  const { euMin, euMax } = scaling
   const low = Math.min(euMin, euMax)
   const high = Math.max(euMin, euMax)
   if (scaling.clamp && (eu < low || eu > high)) {
     throw new RangeError(`${eu} is outside the scaled range ${low}..${high}`)
   }
-  const exact = ((eu - euMin) / (euMax - euMin || 1)) * (rawMax - rawMin || 1) + rawMin
+  const exact = unscaled(scaling, eu)
   const raw = isIntegerType(dataType) ? roundHalfUp(exact) : exact
   checkRange(dataType, raw, 'raw value')
   return raw
+}
+
+function unscaled({ rawMin, rawMax, euMin, euMax }: Scaling, eu: number): number {
+  return ((eu - euMin) / (euMax - euMin || 1)) * (rawMax - rawMin || 1) + rawMin
 }

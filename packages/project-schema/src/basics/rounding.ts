@@ -13,3 +13,14 @@ export function roundDecimals(value: number, digits: number): number {
 export function clamp(value: number, low: number, high: number): number {
   return Math.min(Math.max(value, low), high)
 }
+
+/**
+ * The shortest number that 32 bits hold as this value: 12.3 for 12.300000190734863. Nine digits tell all of them apart,
+ * so what has no more stays as it is, and a counter loses no unit.
+ */
+export function shortFloat(value: number): number {
+  const full = Number(value.toPrecision(9))
+  if (full === value || Math.fround(full) !== value) return value
+  const short = [6, 7, 8].map((digits) => Number(value.toPrecision(digits)))
+  return short.find((number) => Math.fround(number) === value) ?? full
+}

@@ -1,15 +1,12 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber, shortFloat, type Tag } from '@zelmora/project-schema'
 import { clampDecimals } from '../../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
 
 /** A value as text without the noise of its binary form: 0.45, not 0.44999998807907104. */
 export function plainNumber(value: number, tag: Pick<Tag, 'dataType'> | undefined): string {
-  const short = (digits: number) => Number(value.toPrecision(digits))
-  if (tag?.dataType !== 'float32') return String(short(15))
-  const digits = [6, 7, 8].find((digits) => Math.fround(short(digits)) === Math.fround(value))
-  return String(short(digits ?? 9))
+  return String(tag?.dataType === 'float32' ? shortFloat(Math.fround(value)) : Number(value.toPrecision(15)))
 }
 
 /** For a field that nobody is typing into: no more decimals than the tag has. */
