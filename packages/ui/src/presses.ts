@@ -36,6 +36,8 @@ let newest: Press | undefined
 const waiting: (() => void)[] = []
 let last: { target: Element; at: number } | undefined
 const scrolledAt = new WeakMap<EventTarget, number>()
+/** Whoever works here last used a finger, no key and no mouse. */
+let isByFinger = false
 
 /** For the whole window, before anything in it listens. Asked for again, it changes nothing. */
 export function clickByTouch(): void {
@@ -46,6 +48,9 @@ export function clickByTouch(): void {
   addEventListener('pointerup', lift, true)
   addEventListener('touchend', click, { capture: true, passive: false })
   addEventListener('keydown', answerPress, true)
+  addEventListener('keydown', noteKey, true)
+  hideRing(HTMLElement.prototype)
+  hideRing(SVGElement.prototype)
   addEventListener('scroll', ({ target, timeStamp }) => target && scrolledAt.set(target, timeStamp), true)
   for (const type of ['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'] as const) {
     addEventListener(type, refuse, true)
@@ -66,8 +71,26 @@ export function refusalOf(pointerId: number): Refused {
   return presses.get(pointerId)?.refused
 }
 
+function noteKey({ isTrusted }: KeyboardEvent): void {
+  // Those of the keyboard on the screen are pressed by fingers.
+  if (isTrusted) isByFinger = false
+}
+
+/**
+ * The focus ring is for whoever works by keys. Wherever a script gives the focus, the browser leaves the ring out after
+ * a press of the mouse, but knows nothing of the clicks that are played here. Fields that are typed in always have it.
+ */
+function hideRing(elements: HTMLOrSVGElement & Element): void {
+  const { focus } = elements
+  elements.focus = function (this: typeof elements, options) {
+    const isHidden = isByFinger && !this.matches(BROWSERS_OWN)
+    focus.call(this, isHidden ? { ...options, focusVisible: false } : options)
+  }
+}
+
 function begin(pointer: PointerEvent): void {
   const { pointerId } = pointer
+  isByFinger = pointer.pointerType === 'touch'
   for (const [id, { endedAt }] of presses) if (endedAt < Number.POSITIVE_INFINITY) presses.delete(id)
   answerPress()
   const path = pointer.composedPath()
@@ -208,7 +231,8 @@ function playClick(target: Element, { isAnswered, end, pointer }: Finger): void 
 
   answerPress()
   if (!isAnswered) {
-    if (target.dispatchEvent(new MouseEvent('mousedown', { ...usual, buttons: 1 }))) focusFrom(target)
+    const field = target.closest('label')?.control ?? target
+    if (target.dispatchEvent(new MouseEvent('mousedown', { ...usual, buttons: 1 }))) focusFrom(field)
     target.dispatchEvent(new MouseEvent('mouseup', usual))
   }
   target.dispatchEvent(new PointerEvent('click', { ...usual, pointerId, pointerType, isPrimary }))

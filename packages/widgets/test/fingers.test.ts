@@ -1,6 +1,7 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { fingerOn } from '@zelmora/ui/test-support'
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
@@ -26,6 +27,7 @@ const panel: ProjectDocument = {
       max: 100,
       source: { type: 'memory', initial: 80 },
     }),
+    memoryTag('Note', { dataType: 'string' }),
     memoryTag('Level', { min: 0, max: 100, source: { type: 'memory', initial: 60 } }),
   ],
   components: [
@@ -46,6 +48,7 @@ const panel: ProjectDocument = {
         control('mode', 'checkbox', 460, 20, 'Mode'),
         control('level', 'setpoint', 680, 20, 'Level'),
         control('speed', 'slider', 20, 200, 'Level'),
+        control('note', 'textInput', 680, 120, 'Note'),
         button('fast', 240, 120, { click: [{ type: 'write', tag: 'Speed', value: 100 }] }),
         button('open', 350, 418, { press: [{ type: 'openPopup', screenId: 'popup', params: {} }] }),
         button('beside', 20, 300, { press: [{ type: 'openPopup', screenId: 'popup', params: {} }] }),
@@ -92,6 +95,32 @@ test('a finger that rests on something before it goes up has pressed it, once', 
   await finger.rest(confirm)
   await expect.poll(() => tag('Speed')).toBe(100)
   expect([tag('Pump'), tag('Mode')]).toEqual([false, true])
+})
+
+test('what a finger presses has no focus ring, unless it is typed in', async () => {
+  const { page, box, finger, dialog } = await openPanel()
+  const press = async (target: Locator) => {
+    await finger.down(target)
+    await finger.up()
+  }
+  const isRinged = (target: Locator) =>
+    target.evaluate((element) =>
+      element === document.activeElement ? element.matches(':focus-visible') : 'not focused',
+    )
+  const checkbox = box('mode').locator('input')
+  await press(box('pump'))
+  await expect.poll(() => isRinged(box('pump'))).toBe(false)
+  await press(box('mode').locator('label'))
+  await expect.poll(() => isRinged(checkbox)).toBe(false)
+  await press(box('level'))
+  await expect.poll(() => isRinged(dialog.locator('.display'))).toBe(false)
+  await press(dialog.getByRole('button', { name: 'Cancel' }))
+  await expect.poll(() => isRinged(box('level'))).toBe(false)
+
+  await page.keyboard.press('Shift+Tab')
+  await expect.poll(() => isRinged(checkbox)).toBe(true)
+  await press(box('note').locator('input'))
+  await expect.poll(() => isRinged(box('note').locator('input'))).toBe(true)
 })
 
 test.each(['open', 'beside'])('a popup that opens in mid-press takes none of it: "%s"', async (opener) => {
