@@ -1,7 +1,7 @@
 import { memoryTag, recordPast, screen, unknownPassword } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { openLivePage } from '@zelmora/widgets/test-support'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 
 const PAGES = new URL('../pages/system-pages.tsx', import.meta.url)
@@ -135,6 +135,31 @@ test('the Loop-In of an alarm writes what the operator confirms, and nothing whe
   await row(page, 'Tank high').press('Enter')
   await dialog.getByRole('button', { name: 'OK' }).click()
   await expect.poll(() => tag('Inlet')).toBe(10)
+})
+
+test('a small page tells below the list what to do about an alarm, and leaves its row in view', async () => {
+  const tags = ['A', 'B', 'C', 'D', 'E', 'F'].map((name) => tank(name))
+  const viewport = { width: 800, height: 380 }
+  const { page } = await openLivePage(PAGES, { ...station, recipeTypes: [], tags }, { viewport })
+  await show(page, 'alarms')
+  const chosen = page.getByRole('row').nth(4)
+  const action = page.getByText('Corrective action', { exact: true })
+  const bottomOf = async (part: Locator) => {
+    const { y, height } = (await part.boundingBox())!
+    return y + height
+  }
+  await expect
+    .poll(async () => {
+      // A press on a row that has only just come does not count.
+      await chosen.click()
+      return action.count()
+    })
+    .toBe(1)
+  expect(await bottomOf(chosen)).toBeLessThan((await action.boundingBox())!.y)
+  expect(await bottomOf(action)).toBeLessThan(viewport.height)
+  await button(page, 'Close').click()
+  await action.waitFor({ state: 'detached' })
+  await expect.poll(() => bottomOf(page.getByRole('table').locator('..'))).toBeGreaterThan(350)
 })
 
 test('a flood draws only the alarms in view, and a list that is scrolled keeps its place', async () => {

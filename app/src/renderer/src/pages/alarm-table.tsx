@@ -1,6 +1,6 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
 import { type AlarmDef, resolveString } from '@zelmora/project-schema'
-import { Button, classes, Dialog, EmptyState, Field, Input, Select, toast } from '@zelmora/ui'
+import { Button, classes, Dialog, EmptyState, Field, IconButton, Input, Select, toast } from '@zelmora/ui'
 import {
   AlarmShape,
   decimalsOf,
@@ -19,6 +19,7 @@ import {
   useSystem,
   useTagsVersion,
 } from '@zelmora/widgets'
+import X from 'lucide-react/icons/x'
 import { type FormEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { fmtDateTime, fmtTime, useRt } from '../page-context.ts'
 import { alarmClassOf, alarmDefinitions, alarmStatus, alarmValueText, listedAlarms } from './alarm-listing.ts'
@@ -45,6 +46,11 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
   const unacknowledged = listed.filter(({ acked }) => !acked)
   const mayAck = can('ack')
   const mayShelve = can('shelve')
+  useEffect(() => {
+    if (!selectedKey) return
+    // Its details may have taken the room where it was.
+    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+  }, [selectedKey])
 
   const ask = (request: (call: EngineCall) => Promise<unknown>, refused: string) => {
     if (client) request(client.call).catch((failure) => toast('err', refused, failureOf(failure).message))
@@ -182,6 +188,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
             alarm={selected}
             definition={definitions.get(selected.key)}
             onLoopIn={() => loopIn(selected)}
+            onClose={() => setSelectedKey(undefined)}
           />
         ) : (
           <EmptyState title="No alarm selected">
@@ -224,9 +231,10 @@ interface AlarmDetailProps {
   alarm: ActiveAlarm
   definition: AlarmDef | undefined
   onLoopIn(): void
+  onClose(): void
 }
 
-function AlarmDetail({ alarm, definition, onLoopIn }: AlarmDetailProps) {
+function AlarmDetail({ alarm, definition, onLoopIn, onClose }: AlarmDetailProps) {
   const project = useRt().project ?? undefined
   const { key, activeTs, ackTs, ackBy, shelved, loopIn } = alarm
   const text = (rationale: string | undefined) => resolveString(project, rationale) || '—'
@@ -261,20 +269,29 @@ function AlarmDetail({ alarm, definition, onLoopIn }: AlarmDetailProps) {
       )}
       {definition && (
         <dl>
-          <dt>Cause</dt>
-          <dd>{text(definition.cause)}</dd>
-          <dt>Consequence</dt>
-          <dd>{text(definition.consequence)}</dd>
-          <dt>Corrective action</dt>
-          <dd>{text(definition.action)}</dd>
+          <div>
+            <dt>Cause</dt>
+            <dd>{text(definition.cause)}</dd>
+          </div>
+          <div>
+            <dt>Consequence</dt>
+            <dd>{text(definition.consequence)}</dd>
+          </div>
+          <div>
+            <dt>Corrective action</dt>
+            <dd>{text(definition.action)}</dd>
+          </div>
           {definition.loopIn && (
-            <>
+            <div>
               <dt>Loop-In</dt>
               <dd className="zm-mono">{loopInText(definition.loopIn)}</dd>
-            </>
+            </div>
           )}
         </dl>
       )}
+      <IconButton label="Close" className="close" onClick={onClose}>
+        <X aria-hidden size={20} />
+      </IconButton>
     </>
   )
 }
