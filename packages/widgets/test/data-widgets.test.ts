@@ -437,6 +437,22 @@ test('a table writes what Enter ends, and marks what stands there unwritten', as
   expect(tag('Jog')).toBe(false)
 })
 
+test('a narrow table shows the whole name of each value that it writes', async () => {
+  const names = ['Arrivee', 'Depart', 'Reduite'].map((name) => `Convoyeur.Reglage.Vitesse${name}`)
+  const columns = ['name', 'description', 'value', 'unit', 'quality', 'alarm', 'low', 'high']
+  const { page } = await open(
+    projectOf(
+      'core.table',
+      { rowSource: 'pattern', patterns: ['Convoyeur.**'], columns, edit: 'writable' },
+      { tags: names.map((name) => number(name, 10, { description: 'Vitesse de consigne du convoyeur' })) },
+    ),
+  )
+  const cells = page.locator('td.name')
+  await expect.poll(() => cells.allInnerTexts()).toEqual(names)
+  const cut = await cells.evaluateAll((cells) => cells.map((cell) => cell.scrollWidth - cell.clientWidth))
+  expect(cut).toEqual([0, 0, 0])
+})
+
 test('a text in a table is written with the on-screen keyboard', async () => {
   const { page, tag } = await open({
     ...tablePanel,

@@ -3,6 +3,7 @@ import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
+import { estTextWidth } from '../shared/text-fit.ts'
 import { csvFileName, tableCsv } from './csv.ts'
 import { TableEditing } from './edit.ts'
 import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
@@ -26,7 +27,7 @@ import {
 } from './rows.ts'
 import { TagRow } from './tag-row.tsx'
 
-/** Pixels. Fixed, so that no new value moves the columns; the texts share what is left. */
+/** Pixels. Fixed, so that no new value moves the columns. */
 const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
   value: 124,
   unit: 64,
@@ -37,6 +38,11 @@ const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
   high: 104,
 }
 const LEAST_TEXT_WIDTH = 120
+
+/** Pixels. All names are whole, also those of other pages: their ends tell which value somebody changes. */
+function nameWidth(entries: readonly TableEntry[]): number {
+  return entries.reduce((widest, { name }) => Math.max(widest, estTextWidth(name, 13) + 24), LEAST_TEXT_WIDTH)
+}
 
 /** Tags as rows. */
 export function TagTable({ ctx }: { ctx: WidgetCtx }) {
@@ -85,7 +91,9 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
 
   const problems = mode === 'design' ? patternProblems(props).join(' · ') : ''
   const today = new Date().toDateString()
-  const width = columns.reduce((sum, column) => sum + (WIDTHS[column] ?? LEAST_TEXT_WIDTH), 0)
+  const name = useMemo(() => nameWidth(all.entries), [all])
+  const widths = columns.map((column) => WIDTHS[column] ?? (column === 'name' ? name : LEAST_TEXT_WIDTH))
+  const widened = columns.includes('description') ? 'description' : 'name'
   return (
     <TableFrame
       ctx={ctx}
@@ -97,10 +105,10 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
       exported={exported}
       fileName={(at) => csvFileName(screenId, el.id, at)}
     >
-      <table style={{ minWidth: fs(ctx, width) }}>
+      <table style={{ minWidth: widths.reduce((sum, width) => sum + fs(ctx, width), 0) }}>
         <colgroup>
-          {columns.map((column) => (
-            <col key={column} style={{ width: WIDTHS[column] && fs(ctx, WIDTHS[column]) }} />
+          {columns.map((column, index) => (
+            <col key={column} style={{ width: column === widened ? undefined : fs(ctx, widths[index]!) }} />
           ))}
         </colgroup>
         <thead>
