@@ -21,6 +21,11 @@ const panel: ProjectDocument = {
       max: 90,
     }),
     memoryTag('Speed', { confirmMode: 'afterEntry', decimals: 0, source: { type: 'memory', initial: 900 } }),
+    memoryTag('Mode', {
+      dataType: 'string',
+      confirmMode: 'afterEntry',
+      source: { type: 'memory', initial: 'يدوي' },
+    }),
     memoryTag('Pump', { dataType: 'bool' }),
     memoryTag('Alert', { dataType: 'bool' }),
   ],
@@ -47,6 +52,7 @@ const panel: ProjectDocument = {
         }),
         button('level', 10, 10, click({ type: 'setpoint', tag: 'Level' })),
         button('speed', 150, 10, click({ type: 'write', tag: 'Speed', value: 1200.5 })),
+        button('mode', 430, 10, click({ type: 'write', tag: 'Mode', value: 'آلي' })),
         button(
           'watch',
           290,
@@ -121,6 +127,13 @@ async function stopClock(page: Page) {
     await expect.poll(step).toBe(true)
   }
 }
+
+test('a confirmation tells the old value before the new one in every language', async () => {
+  const { page, dialog } = await openPanel()
+  await page.locator('[data-el="mode"]').click()
+  const [from, to] = [dialog.getByText('يدوي'), dialog.getByText('آلي')]
+  expect((await from.boundingBox())!.x).toBeLessThan((await to.boundingBox())!.x)
+})
 
 test('of many quick presses of Enter, none confirms what the first one asked', async () => {
   const { page, tag, dialog } = await openPanel()

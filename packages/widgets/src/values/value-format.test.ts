@@ -29,6 +29,7 @@ describe('shown values', () => {
     ['own on text', [{ v: true }, BAR, 0, '', 'en', { onText: ' Open ' }], 'Open'],
     ['blank off text', [{ v: false }, BAR, 0, '', 'en', { offText: '  ' }], 'OFF'],
     ['text', [{ v: 'Running' }, BAR], 'Running'],
+    ['units from the right', [{ v: -2 }, BAR, 0, '', 'en', { units: 'بار' }], '\u2066-2 بار\u2069'],
   ])('%s', (_, given, shown) => {
     expect(fmtValue(...(given as Parameters<typeof fmtValue>))).toBe(shown)
   })

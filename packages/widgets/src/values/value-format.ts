@@ -134,8 +134,14 @@ function canonicalLocale(tag: string): string | undefined {
   }
 }
 
+/** Hebrew, Arabic and what else is written from right to left. */
+const FROM_THE_RIGHT = /[\u0590-\u08ff]/
+
 export function withUnits(text: string, units: string): string {
-  return units === '' || text.endsWith(` ${units}`) ? text : `${text} ${units}`
+  if (units === '' || text.endsWith(` ${units}`)) return text
+  const value = `${text} ${units}`
+  // Else a minus sign may change the side of its number, and two such values their places: "5 → 7" would read "7 → 5".
+  return FROM_THE_RIGHT.test(units) ? `\u2066${value}\u2069` : value
 }
 
 /**

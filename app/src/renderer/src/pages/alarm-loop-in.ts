@@ -11,6 +11,7 @@ import {
   type SystemApi,
   toggledValue,
   UNKNOWN_TOGGLE,
+  withUnits,
 } from '@zelmora/widgets'
 
 /** From an alarm to the point of the process behind it. The page is no screen, so what needs one is only explained. */
@@ -85,9 +86,13 @@ async function loopInConfirm(
     throw failure
   })
   if (!asked || asked.mode === 'none') return {}
-  const units = asked.units ? ` ${asked.units}` : ''
   const text = (shown: TagValue) =>
-    `${typeof shown === 'number' ? formatNumber(locale, shown, { decimals: decimalsOf(shown, 0) }) : (shown ?? '—')}${units}`
+    withUnits(
+      typeof shown === 'number'
+        ? formatNumber(locale, shown, { decimals: decimalsOf(shown, 0) })
+        : String(shown ?? '—'),
+      asked.units ?? '',
+    )
   const choice = await confirmDialog({
     title: `Change ${asked.description || name}?`,
     message: `${text(asked.old)} → ${text(asked.value)}`,
