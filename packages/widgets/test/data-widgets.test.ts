@@ -263,23 +263,23 @@ test('alarms are acknowledged and shelved in the list', async () => {
 
 test.each([
   { w: 416, scale: 1 },
-  { w: 240, scale: 1 },
+  { w: 240, scale: 1, sound: false },
   { w: 264, scale: 1.5 },
 ])(
   'in a list of $w px with texts × $scale, whoever may do more with an alarm still reads its whole message, also once it has returned',
-  async ({ w, scale }) => {
+  async ({ w, scale, sound }) => {
     const message = 'Wet well 3 is about to overflow'
     const level = number('Level', 99, {
       alarms: [{ id: 'hi', type: 'HI', limit: 90, classId: 'high', message }],
     })
-    const list = element('list', 'core.alarmList', { w, h: 296 })
+    const list = element('list', 'core.alarmList', { w, h: 296, props: { sound } })
     const screens = [screen('main', [list], { width: 800, height: 400 })] as ProjectDocument['screens']
     const styles = { typography: { scale } } as ProjectDocument['styles']
     const { page, engine } = await open({ ...alarmPanel, styles, screens, tags: [level] })
     const cut = () =>
       page.locator('.hmi-alarm-list').evaluate((list) => {
         const { right } = list.getBoundingClientRect()
-        return [...list.querySelectorAll('.message, button')]
+        return [...list.querySelectorAll('.title, .message, button')]
           .filter(
             (part) =>
               part.scrollWidth > part.clientWidth ||

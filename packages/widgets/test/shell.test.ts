@@ -148,6 +148,7 @@ test('the login form signs in with password or PIN, and says why it does not', a
 test('the menu of the badge stays on the screen, offers what the user may do, and closes', async () => {
   const { page, box } = await openShell('olga')
   const badge = box('user').getByRole('button')
+  expect(await badge.innerText()).toMatch(/Operator$/)
   await badge.click()
   const menu = page.locator('.hmi-user-menu')
   expect(await menu.getByRole('button').allInnerTexts()).toEqual([
