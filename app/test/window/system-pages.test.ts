@@ -32,6 +32,7 @@ const station: ProjectDocument = {
         'recipe.load',
         'report.run',
         'engineer',
+        'user.admin',
       ],
     },
     { id: 'shift', name: 'Shift lead', permissions: ['view', 'recipe.edit', 'recipe.load', 'report.run'] },
@@ -239,6 +240,21 @@ test('recipe values stand in the language of the page until they are edited', as
   expect(await box.inputValue()).toBe('1.234')
   await page.keyboard.type('5')
   expect(await box.inputValue()).toBe('5')
+})
+
+test('users and their roles are named whole on a small panel', async () => {
+  const roles = [
+    ...station.roles!,
+    { id: 'chief', name: "Chef d'exploitation", permissions: ['view' as const] },
+  ]
+  const chief = { ...lead, displayName: 'Lena', roles: ['chief'] }
+  const { page } = await openLivePage(PAGES, { ...station, roles }, { users: [chief], user: 'eve' })
+  await page.setViewportSize({ width: 614, height: 400 })
+  await show(page, 'users')
+  const cells = row(page, "Chef d'exploitation").getByRole('cell')
+  await cells.first().waitFor()
+  const cut = await cells.evaluateAll((cells) => cells.map((cell) => cell.scrollWidth - cell.clientWidth))
+  expect(cut).toEqual([0, 0, 0, 0, 0, 0, 0])
 })
 
 test('a kiosk opens its file dialog for engineers alone', async () => {

@@ -53,7 +53,7 @@ export function UsersPage() {
                   <td title={user.username}>
                     <strong>{user.username}</strong>
                   </td>
-                  <td title={user.displayName}>{user.displayName}</td>
+                  <td className="name">{user.displayName}</td>
                   <td className="roles">
                     {user.roles.map((role) => (
                       <span key={role} className="zm-chip">
