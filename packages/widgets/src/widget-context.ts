@@ -12,6 +12,7 @@ export interface AlarmBadge {
   acked: boolean
   active: boolean
   message: string
+  value: TagValue
 }
 
 /** What the operator may enter. */

@@ -80,7 +80,7 @@ test('an alarm shows on its element although no other value changes', async () =
   })
   const shown = {
     ...project,
-    strings: [{ id: 'high', values: { en: 'Tank high' } }],
+    strings: [{ id: 'high', values: { en: 'Tank high: {value}' } }],
     alarmClasses: [{ id: 'high', name: 'High', kind: 'alarm', priority: 2, color: '#f76b15' }],
     tags: [tank],
     screens: [screen('main', [element('tank', 'core.level', { w: 200, h: 40, ...shows('Tank') })])],
@@ -94,7 +94,7 @@ test('an alarm shows on its element although no other value changes', async () =
     window.requestAnimationFrame = (run) => requestAnimationFrame(() => setTimeout(run, 200))
   })
   engine.parts.tags.set('Tank', { v: 95, q: 'good', ts: Date.now() })
-  await expect.poll(() => level.getAttribute('title')).toBe('Tank high')
+  await expect.poll(() => level.getAttribute('title')).toBe('Tank high: 95')
 })
 
 test('a fill stands behind what its own element draws, in place of a face', async () => {

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AlarmEvent, EngineNotice } from '@zelmora/plugin-api'
-import { type AlarmNotify, messageOf, resolveString } from '@zelmora/project-schema'
+import { type AlarmNotify, alarmMessage, messageOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
@@ -119,7 +119,7 @@ export class AlarmNotifications {
     const { log, state } = this.#parts
     const { key, tag, alarmId, classId, priority, value, ts } = event
     try {
-      const message = resolveString(state.project, event.message)
+      const message = alarmMessage(state.project, event)
       const payload = { event: 'ACTIVE', key, tag, alarmId, classId, priority, message, value, ts } as const
       const { error, status, statusCode } = await notifyAlarmActive(settings, payload)
       if (status === 'posted') {

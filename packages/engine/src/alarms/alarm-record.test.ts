@@ -1,7 +1,7 @@
 import type { Quality, TagValue } from '@zelmora/plugin-api'
 import { AlarmDef } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { condition, formatAlarmMessage } from './alarm-record.ts'
+import { condition } from './alarm-record.ts'
 
 const definition = (fields: Partial<AlarmDef>) =>
   AlarmDef.parse({ id: 'A', type: 'HI', classId: 'c', message: 'm', ...fields })
@@ -47,9 +47,4 @@ test('only quality alarms look at the quality', () => {
   expect(of({ type: 'HI', limit: 5 }, 'bad', 0)).toBeUndefined()
   expect(of({ type: 'digital' }, 'uncertain', null)).toBeUndefined()
   expect(of({ type: 'HI', limit: 5 }, 'uncertain', 0)).toBe(false)
-})
-
-test('a message shows its value literally, everywhere', () => {
-  expect(formatAlarmMessage('{value} of {max}: {value}', '$&')).toBe('$& of {max}: $&')
-  expect(formatAlarmMessage('at {value} bar', null)).toBe('at  bar')
 })

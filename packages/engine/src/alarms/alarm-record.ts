@@ -1,5 +1,11 @@
 import type { ActiveAlarm, AlarmShelve, TagValue, Vqt } from '@zelmora/plugin-api'
-import { type AlarmClass, type AlarmDef, alarmStateOf, type Tag } from '@zelmora/project-schema'
+import {
+  type AlarmClass,
+  type AlarmDef,
+  alarmStateOf,
+  formatAlarmMessage,
+  type Tag,
+} from '@zelmora/project-schema'
 
 /** `until` is what people are told. A corrected clock ends nothing: the shelve does so at `endsAt`, in monotonic time. */
 interface Shelve extends AlarmShelve {
@@ -94,10 +100,6 @@ export function condition(def: AlarmDef, holds: boolean, value: Vqt): boolean | 
 
 export function onDelay(def: AlarmDef): number {
   return def.type === 'quality' ? Math.max(def.onDelayMs, QUALITY_MIN_DELAY_MS) : def.onDelayMs
-}
-
-export function formatAlarmMessage(template: string, value: TagValue): string {
-  return template.replaceAll('{value}', () => (value === null ? '' : String(value)))
 }
 
 /** Something for the operator to see: the alarm stands, or nobody has acknowledged it yet. */

@@ -1,5 +1,5 @@
 import type { AlarmEvent, ReportData, ReportSection } from '@zelmora/plugin-api'
-import { type Project, type ReportBlock, type ReportDef, resolveString } from '@zelmora/project-schema'
+import { alarmMessage, type Project, type ReportBlock, type ReportDef } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import type { Historian } from '../historian/historian.ts'
@@ -95,7 +95,7 @@ async function alarmSummary(
   const rows = [...alarms.values()]
     .sort((a, b) => b.occurrences - a.occurrences)
     .map(({ newest, lastTs, occurrences, acks }) => [
-      resolveString(project, newest.message),
+      alarmMessage(project, newest),
       newest.tag,
       occurrences,
       acks,

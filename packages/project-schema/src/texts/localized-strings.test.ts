@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { nextLanguage, projectLanguages, resolveLocalizedText, resolveString } from './localized-strings.ts'
+import {
+  alarmMessage,
+  formatAlarmMessage,
+  nextLanguage,
+  projectLanguages,
+  resolveLocalizedText,
+  resolveString,
+} from './localized-strings.ts'
 
 const project = {
   settings: { locale: 'de', languages: ['en', 'de'] },
@@ -45,4 +52,15 @@ test('languages of a project, and the way through them', () => {
   const next = (current: string) => nextLanguage(['en', 'de', 'fr'], current)
   expect([next('en'), next('fr'), next('it')]).toEqual(['de', 'en', 'en'])
   expect([nextLanguage([], ''), nextLanguage([], 'it')]).toEqual(['en', 'it'])
+})
+
+test('a message shows its value literally, everywhere', () => {
+  expect(formatAlarmMessage('{value} of {max}: {value}', '$&')).toBe('$& of {max}: $&')
+  expect(formatAlarmMessage('at {value} bar', null)).toBe('at  bar')
+})
+
+test('so does a message that is translated only where it is read', () => {
+  const strings = [{ id: 'hot', values: { de: 'Zu warm: {value} °C', fr: '{value} °C' } }]
+  const alarm = { message: 'string:hot', value: 71.5 }
+  expect(alarmMessage({ strings }, alarm, 'de')).toBe('Zu warm: 71.5 °C')
 })

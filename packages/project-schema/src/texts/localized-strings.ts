@@ -1,6 +1,7 @@
 import { isRecord, ownValue } from '../basics/json.ts'
 import type { Project, StringEntry } from '../records/project.ts'
 import { stringById } from '../records/project-index.ts'
+import type { ParamValue } from '../records/vocabulary.ts'
 
 /** What the texts of a project are resolved against; a window may have none yet. */
 type TextProject = { settings?: Partial<Project['settings']>; strings?: Project['strings'] } | undefined
@@ -67,6 +68,20 @@ export function resolveLocalizedText(project: TextProject, reference: unknown, l
   if (id === undefined) return source
   const { fallback } = reference
   return translation(project, id, language) ?? (typeof fallback === 'string' && fallback ? fallback : id)
+}
+
+/** Nothing stands for a missing value. */
+export function formatAlarmMessage(template: string, value: ParamValue | null): string {
+  return template.replaceAll('{value}', () => String(value ?? ''))
+}
+
+/** The message as shown. Of one in several languages, only who reads it knows the text that the value belongs in. */
+export function alarmMessage(
+  project: TextProject,
+  { message, value }: { message: string; value: ParamValue | null },
+  language?: string,
+): string {
+  return formatAlarmMessage(resolveString(project, message, language), value)
 }
 
 /** The entry's text in the wanted language, else in the project's languages, else in any. */

@@ -1,5 +1,6 @@
 import {
   type Action,
+  alarmMessage,
   EVENT_NAMES,
   elementType,
   type ResolvedElement,
@@ -12,7 +13,6 @@ import type { StrokeLayer } from '../paint/strokes.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
 import type { AlarmBadge, WidgetCtx } from '../widget-context.ts'
 import { AlarmShape } from '../widgets/shared/frames.tsx'
-import { localize } from '../widgets/shared/texts.ts'
 import type { ElementPaint, ElementState, ShownElement } from './element-state.ts'
 import type { PlannedElement } from './screen-plan.ts'
 import type { ShownScreen } from './shown-screen.ts'
@@ -106,7 +106,7 @@ function drawBox(
       data-el={planned.id}
       className={className}
       style={box.css}
-      title={alarm && localize(scene.project, alarm.message, scene.locale)}
+      title={alarm && alarmMessage(scene.project, alarm, scene.locale)}
       {...box.attributes}
       data-theme={theme}
       {...(isButton && {

@@ -1,5 +1,5 @@
 import type { AlarmEvent, AlarmEventKind } from '@zelmora/plugin-api'
-import { isInService, resolveString } from '@zelmora/project-schema'
+import { alarmMessage, isInService } from '@zelmora/project-schema'
 import { Button, classes, Segmented, Select } from '@zelmora/ui'
 import { AlarmShape } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
@@ -66,7 +66,7 @@ export function History() {
     question: hours,
     ask: (call) => call('alarms.history', { from: Date.now() - Number(hours) * HOUR_MS, limit: MAX_EVENTS }),
   })
-  const messageOf = ({ message }: AlarmEvent) => resolveString(project ?? undefined, message)
+  const messageOf = (event: AlarmEvent) => alarmMessage(project ?? undefined, event)
 
   const draw = (row: AlarmEvent) => ({
     ...openRow(row.id),
@@ -188,7 +188,7 @@ function Kpis() {
                   <td title={akey}>
                     <span className="zm-mono">{akey}</span>
                   </td>
-                  <td>{resolveString(project ?? undefined, message)}</td>
+                  <td>{alarmMessage(project ?? undefined, { message, value: '…' })}</td>
                   <td className="num">{n}</td>
                 </tr>
               ))}

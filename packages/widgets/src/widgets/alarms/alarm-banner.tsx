@@ -1,5 +1,5 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
-import { type AlarmClass, coversArea, fmtLocalTime } from '@zelmora/project-schema'
+import { type AlarmClass, alarmMessage, coversArea, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
@@ -12,7 +12,6 @@ import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
 import { estTextWidth } from '../shared/text-fit.ts'
-import { localize } from '../shared/texts.ts'
 import { ALARM_FILTER_PROPS, bannerAlarms } from './alarm-rows.ts'
 import './alarms.css'
 
@@ -107,7 +106,7 @@ function AlarmBanner(ctx: WidgetCtx) {
   const tint = topClass ?? alarmClasses.find(({ priority }) => priority === top?.priority)
 
   const message = top
-    ? localize(project, top.message)
+    ? alarmMessage(project, top)
     : isHeard
       ? 'No active alarms'
       : 'No connection: alarms unknown'

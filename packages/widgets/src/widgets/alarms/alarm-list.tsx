@@ -1,5 +1,5 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
+import { alarmMessage, clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
@@ -215,7 +215,8 @@ function AlarmList(ctx: WidgetCtx) {
               }
               onShelve={
                 permissions?.includes('shelve') && !alarm.shelved
-                  ? () => setShelving({ key: alarm.key, message: L(ctx, alarm.message) })
+                  ? () =>
+                      setShelving({ key: alarm.key, message: alarmMessage(ctx.project, alarm, ctx.locale) })
                   : undefined
               }
               onUnshelve={
@@ -268,7 +269,7 @@ interface AlarmRowProps {
 function AlarmRow(props: AlarmRowProps) {
   const { ctx, alarm, presses, look, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } = props
   const { loopIn, acked, priority, activeTs } = alarm
-  const message = L(ctx, alarm.message)
+  const message = alarmMessage(ctx.project, alarm, ctx.locale)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
     press && (
       <button
