@@ -57,6 +57,7 @@ test('languages of a project, and the way through them', () => {
 test('a message shows its value literally, everywhere', () => {
   expect(formatAlarmMessage('{value} of {max}: {value}', '$&')).toBe('$& of {max}: $&')
   expect(formatAlarmMessage('at {value} bar', null)).toBe('at  bar')
+  expect(formatAlarmMessage('الغرفة: {value} °C', -18)).toBe('الغرفة: \u200e-18 °C')
 })
 
 test('so does a message that is translated only where it is read', () => {

@@ -70,9 +70,14 @@ export function resolveLocalizedText(project: TextProject, reference: unknown, l
   return translation(project, id, language) ?? (typeof fallback === 'string' && fallback ? fallback : id)
 }
 
+/** Letters of Hebrew, Arabic and what else is written from right to left. */
+export const FROM_THE_RIGHT = /[\u0590-\u08ff]/
+
 /** Nothing stands for a missing value. */
 export function formatAlarmMessage(template: string, value: ParamValue | null): string {
-  return template.replaceAll('{value}', () => String(value ?? ''))
+  // The mark for left to right: else a minus sign would stand behind its number, where it passes for a dash.
+  const mark = FROM_THE_RIGHT.test(template) ? '\u200e' : ''
+  return template.replaceAll('{value}', () => mark + String(value ?? ''))
 }
 
 /** The message as shown. Of one in several languages, only who reads it knows the text that the value belongs in. */

@@ -1,5 +1,5 @@
 import type { Quality, Vqt } from '@zelmora/plugin-api'
-import { clamp, decimalNumber, roundHalfUp, type Tag } from '@zelmora/project-schema'
+import { clamp, decimalNumber, FROM_THE_RIGHT, roundHalfUp, type Tag } from '@zelmora/project-schema'
 
 /**
  * How process values are shown, read back from typed text, and marked when they cannot be trusted. Whatever shows a
@@ -133,9 +133,6 @@ function canonicalLocale(tag: string): string | undefined {
     return undefined
   }
 }
-
-/** Hebrew, Arabic and what else is written from right to left. */
-const FROM_THE_RIGHT = /[\u0590-\u08ff]/
 
 export function withUnits(text: string, units: string): string {
   if (units === '' || text.endsWith(` ${units}`)) return text
