@@ -35,6 +35,7 @@ import {
   onDelay,
   toActiveAlarm,
 } from './alarm-record.ts'
+import type { TextsOfAlarms } from './alarm-texts.ts'
 
 const MINUTE = 60_000
 const DAY = 86_400_000
@@ -377,6 +378,16 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     const now = this.#moment()
     const isStale = (alarm: AlarmRuntime) => alarm.active && now.monotonic - alarm.activeSince > DAY
     return { ...this.#journal.kpis(now.wall), stale: [...this.#alarms.values()].filter(isStale).length }
+  }
+
+  /** Keeps what the project's alarms say, for whoever reads of them later. */
+  keepTexts(project: TextsOfAlarms): void {
+    try {
+      this.#journal.texts.configure(project)
+    } catch (error) {
+      // On a full disk, the next load does it.
+      this.#log('error', `alarm texts: ${messageOf(error)}`)
+    }
   }
 
   /** Whether acknowledgements and shelves survive a restart. The journal is kept in any case. */

@@ -1,5 +1,5 @@
 import type { ActiveAlarm, AlarmShelve } from '@zelmora/plugin-api'
-import { AlarmClass, type AlarmDef, hornState, type Tag } from '@zelmora/project-schema'
+import { AlarmClass, type AlarmDef, hornState, type Project, type Tag } from '@zelmora/project-schema'
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
@@ -253,4 +253,19 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
   const kept = (list: readonly ActiveAlarm[]) =>
     list.map(({ key, acked, shelved }) => ({ key, acked, shelved })).sort((a, b) => (a.key < b.key ? -1 : 1))
   expect(kept(restarted.active())).toEqual(kept(waiting))
+})
+
+test('what a translated alarm said can be read when no project has its text any more', () => {
+  const door = tag('Door', { message: 'string:door' })
+  const strings = (text: string) => [{ id: 'door', values: { de: text } }]
+  const settings = { languages: ['de'] } as Project['settings']
+  const alarms = start([door])
+  alarms.keepTexts({ settings, strings: strings('Tür offen'), tags: [door] })
+  raise(alarms, 'Door')
+  const messages = (read: AlarmEngine) => [read.history()[0]!.message, read.kpis().top10Last24h[0]!.message]
+  expect(messages(alarms)).toEqual(['string:door', 'string:door'])
+
+  const later = start([])
+  later.keepTexts({ settings, strings: [], tags: [] })
+  expect(messages(later)).toEqual(['Tür offen', 'Tür offen'])
 })

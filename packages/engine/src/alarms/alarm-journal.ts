@@ -6,6 +6,7 @@ import { clip, LONGEST_LINE } from '../base/text.ts'
 import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import { columnsOf } from '../runtime-database/runtime-database.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
+import { AlarmTexts } from './alarm-texts.ts'
 
 /** A row of `alarm_state`: what survives a restart of the engine. */
 export interface SavedAlarmState {
@@ -52,6 +53,7 @@ const FLOOD_LIMIT = 10
 
 /** The alarm tables of the runtime database: every transition, and the state that survives a restart. */
 export class AlarmJournal {
+  readonly texts: AlarmTexts
   readonly #db: Database
   readonly #insertEvent: Statement
   readonly #saveState: Statement<[SavedAlarmState]>
@@ -60,6 +62,7 @@ export class AlarmJournal {
 
   constructor(db: Database) {
     this.#db = db
+    this.texts = new AlarmTexts(db)
     this.#insertEvent = db.prepare(
       `INSERT INTO alarm_events
          (ts, akey, tag, alarm_id, class_id, priority, event, message, value, user, comment)
@@ -78,7 +81,7 @@ export class AlarmJournal {
       `id, ts, akey, tag, alarm_id, class_id, priority, event,
        ${['message', 'value', 'user', 'comment'].map((column) => shortened(column, LONGEST_LINE))}`,
       "(@tag = '' OR tag = @tag)",
-      toAlarmEvent,
+      (row) => ({ ...toAlarmEvent(row), message: this.texts.readable(row.message) }),
     )
   }
 
@@ -160,7 +163,11 @@ export class AlarmJournal {
     return {
       alarmsLast10Min: n,
       flood: n > FLOOD_LIMIT,
-      top10Last24h: frequent.map(({ akey, message, n }) => ({ akey, message, n })),
+      top10Last24h: frequent.map(({ akey, message, n }) => ({
+        akey,
+        message: this.texts.readable(message),
+        n,
+      })),
     }
   }
 }

@@ -48,7 +48,7 @@ interface ProjectLoaderParts {
   stores: {
     audit: Pick<AuditLog, 'log' | 'commitWith'>
     accounts: Pick<Auth, 'setRoles' | 'syncAccounts'>
-    alarms: Pick<AlarmEngine, 'batch' | 'configure' | 'setPersistState'>
+    alarms: Pick<AlarmEngine, 'batch' | 'configure' | 'keepTexts' | 'setPersistState'>
     historian: Pick<Historian, 'configure' | 'status'>
     recipes: Pick<RecipeService, 'configure'>
   }
@@ -279,6 +279,7 @@ export class ProjectLoader {
     const { accounts, alarms, historian, recipes } = stores
     accounts.setRoles(project.roles)
     alarms.setPersistState(project.settings.alarms?.persistState ?? true)
+    alarms.keepTexts(running)
     alarms.configure(alarmed, [...running.alarmClasses, SYSTEM_ALARM_CLASS])
     // Sets a system tag, whose alarm has to be there.
     holds.reapply()
