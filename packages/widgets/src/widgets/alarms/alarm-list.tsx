@@ -209,7 +209,7 @@ function AlarmList(ctx: WidgetCtx) {
               isShelving={alarm.key === shelving?.key}
               onTap={(event) => tap(alarm, event)}
               onAck={
-                permissions?.includes('ack') && !alarm.acked
+                permissions?.includes('ack')
                   ? () => ask((call) => call('alarms.ack', { keys: [alarm.key] }), 'Acknowledge failed')
                   : undefined
               }
@@ -272,15 +272,7 @@ function AlarmRow(props: AlarmRowProps) {
   const message = alarmMessage(ctx.project, alarm, ctx.locale)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
     press && (
-      <button
-        type="button"
-        className="hmi-action"
-        onClick={(event) => {
-          event.stopPropagation()
-          press()
-        }}
-        {...more}
-      >
+      <button type="button" className="hmi-action" onClick={press} {...more}>
         {text}
       </button>
     )
@@ -309,8 +301,10 @@ function AlarmRow(props: AlarmRowProps) {
         </span>
       </span>
       <span className="status">{statusText(alarm)}</span>
-      <span className="buttons">
-        {button('ACK', onAck, { className: 'hmi-action primary' })}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: it only keeps presses of the buttons from the row */}
+      <span className="buttons" onClick={(event) => event.stopPropagation()}>
+        {/* It leaves a gap: whoever presses there once more must not run the Loop-In. */}
+        {button('ACK', onAck, { className: 'hmi-action primary', disabled: acked })}
         {button('Shelve', onShelve)}
         {button('Unshelve', onUnshelve, { title: 'Return this alarm to service' })}
       </span>
