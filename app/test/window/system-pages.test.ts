@@ -211,7 +211,7 @@ test('numbers of a recipe are whole on a small panel too', async () => {
   const fields = [{ id: 'start', tag, label: 'Inflow', min: 0, max: 1000 }]
   const { page } = await openLivePage(PAGES, {
     ...station,
-    tags: [...station.tags!, memoryTag(tag, { source: { type: 'memory', initial: 123.456789012345 } })],
+    tags: [...station.tags!, memoryTag(tag, { source: { type: 'memory', initial: 123456789.123 } })],
     recipeTypes: [
       { id: 'pump', name: 'Pump', fields, records: [{ name: 'Storm', values: { start: 123.4568 } }] },
     ],
@@ -220,7 +220,7 @@ test('numbers of a recipe are whole on a small panel too', async () => {
   await show(page, 'recipes')
   await page.getByText('Storm').click()
   await button(page, 'Compare to process').click()
-  await page.getByText('live 123.456789012345').waitFor()
+  await page.locator('td.result', { hasText: 'delta 123456665.666' }).waitFor()
   for (const name of ['.range', '.result']) {
     const cell = page.locator(`td${name}`)
     expect(await cell.evaluate((cell) => cell.scrollWidth - cell.clientWidth)).toBe(0)

@@ -8,7 +8,7 @@ import type {
   RecipeRecord,
   TagValue,
 } from '@zelmora/plugin-api'
-import { messageOf, ownValue, type RecipeType } from '@zelmora/project-schema'
+import { messageOf, ownValue, type RecipeType, shortReading } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { RpcError } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
@@ -115,8 +115,7 @@ export function compareRecord(
     if (!isNumber(live)) {
       return { tag, label, recipe, ok: false, error: 'missing or non-numeric live value' }
     }
-    // Without the noise of its last digits: operators read it.
-    const delta = Number((live - (recipe ?? Number.NaN)).toPrecision(12))
+    const delta = shortReading(live - (recipe ?? Number.NaN))
     const compared = { tag, label, recipe, live, delta }
     return matches(live, recipe)
       ? { ...compared, ok: true }

@@ -24,3 +24,11 @@ export function shortFloat(value: number): number {
   const short = [6, 7, 8].map((digits) => Number(value.toPrecision(digits)))
   return short.find((number) => Math.fround(number) === value) ?? full
 }
+
+/**
+ * For people, what was read from the process without digits that say nothing: 30 for 30.0003616898148. Two values that
+ * the comparison with a recipe tells apart never become the same.
+ */
+export function shortReading(value: number): number {
+  return Number(Math.abs(value) < 1 ? value.toPrecision(4) : value.toFixed(3))
+}

@@ -50,3 +50,14 @@ test('numbers have two decimals, and a missing value is empty', () => {
     '',
   ])
 })
+
+test('the journal shows what its texts say', () => {
+  const texts = ['46.3773148148148', '0042', '1.50', 'Batch 7', 'NaN']
+  expect(texts.map((text) => alarmValueText(text, 'es'))).toEqual([
+    '46,377',
+    '0042',
+    '1,50',
+    'Batch 7',
+    'NaN',
+  ])
+})

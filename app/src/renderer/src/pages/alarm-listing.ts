@@ -1,5 +1,11 @@
 import type { ActiveAlarm, TagValue } from '@zelmora/plugin-api'
-import { type AlarmClass, type AlarmDef, decimalNumber, type Project } from '@zelmora/project-schema'
+import {
+  type AlarmClass,
+  type AlarmDef,
+  decimalNumber,
+  type Project,
+  shortReading,
+} from '@zelmora/project-schema'
 import { formatNumber, ungrouped } from '@zelmora/widgets'
 
 /** Which alarms a table lists, in which order, and in which words. */
@@ -46,8 +52,10 @@ export function alarmValueText(
 ): string {
   if (typeof value === 'number') return formatNumber(locale, value, { decimals })
   const text = String(value ?? '')
-  // The journal keeps numbers as texts.
-  return Number.isFinite(decimalNumber(text)) ? ungrouped(text, locale) : text
+  // The journal keeps numbers as texts. Others may look like them: a batch "0042" keeps its zeros.
+  const number = decimalNumber(text)
+  if (!Number.isFinite(number)) return text
+  return ungrouped(String(number) === text ? shortReading(number) : text, locale)
 }
 
 /** A class that the project does not have, such as that of the engine's own alarms, is a grey circle. */

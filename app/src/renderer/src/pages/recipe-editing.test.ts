@@ -1,7 +1,7 @@
 import type { EngineCall, RecipeRecord } from '@zelmora/plugin-api'
 import { EngineError } from '@zelmora/widgets'
 import { expect, test, vi } from 'vitest'
-import { fieldBad, KeptEditing, RecipeEditing, rangeText } from './recipe-editing.ts'
+import { fieldBad, fieldOutcome, KeptEditing, RecipeEditing, rangeText } from './recipe-editing.ts'
 
 const record = (name: string, version: number, values: Record<string, number>): RecipeRecord => ({
   typeId: 'pump',
@@ -230,4 +230,16 @@ test('limits are told, and checked once there is a value', () => {
   const isBad = (value?: number) =>
     fieldBad(field, Object.fromEntries(value === undefined ? [] : [[field.id, value]]))
   expect([undefined, 100, 100.5, -1].map(isBad)).toEqual([false, false, true, true])
+})
+
+test('what the process holds is shown without the digits that a device adds', () => {
+  const [tag, values] = ['T', { a: 30 }]
+  const held = { tag, ok: true, readback: 30.0003616898148 }
+  const live = { tag, label: 'L', ok: true, live: 46.3773148148148 }
+  const other = { ...live, ok: false, delta: 1.377, error: 'delta 1.377' }
+  const shown = (result: object) =>
+    fieldOutcome({ id: 'a', tag, label: 'L' }, { values, ...result } as never, 'es').text
+  expect(shown({ kind: 'load', answer: { results: [held] } })).toBe('verified 30')
+  expect(shown({ kind: 'compare', answer: { fields: [live] } })).toBe('live 46,377')
+  expect(shown({ kind: 'compare', answer: { fields: [other] } })).toBe('delta 1,377')
 })

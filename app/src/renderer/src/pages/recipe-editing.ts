@@ -1,5 +1,5 @@
 import type { CompareResult, EngineCall, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
-import { ownValue, type RecipeField } from '@zelmora/project-schema'
+import { ownValue, type RecipeField, shortReading } from '@zelmora/project-schema'
 import { type ConfirmOptions, confirmDialog, toast } from '@zelmora/ui'
 import { failureOf, ungrouped } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
@@ -407,14 +407,17 @@ export function rangeText({ min, max }: RecipeField, units = '', locale?: string
   return `${ungrouped(min ?? '−∞', locale)} … ${ungrouped(max ?? '∞', locale)} ${units}`.trim()
 }
 
+export function valueText(value: unknown, locale: string | undefined): string {
+  return typeof value === 'number' ? ungrouped(shortReading(value), locale) : String(value ?? '')
+}
+
 /** What the process answered for a field. */
 export function fieldOutcome(
   { tag }: RecipeField,
   { kind, answer }: RecipeResult,
   locale?: string,
 ): { ok: boolean; text: string } {
-  const text = (value: unknown) =>
-    typeof value === 'number' ? ungrouped(value, locale) : String(value ?? '')
+  const text = (value: unknown) => valueText(value, locale)
   if (kind === 'load') {
     const entry = answer.results.find((result) => result.tag === tag)
     if (!entry?.ok) return { ok: false, text: entry?.error ?? '' }
@@ -424,5 +427,6 @@ export function fieldOutcome(
   if (!entry) return { ok: false, text: '' }
   const { ok, live, delta, error } = entry
   if (ok) return { ok, text: `live ${text(live)}` }
-  return { ok, text: error ?? `live ${text(live)} (Δ ${text(delta)})` }
+  // The engine writes a point in every language.
+  return { ok, text: error?.replace(String(delta), text(delta)) ?? `live ${text(live)} (Δ ${text(delta)})` }
 }

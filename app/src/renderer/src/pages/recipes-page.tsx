@@ -18,6 +18,7 @@ import {
   type RecipeEditing,
   rangeText,
   recordFacts,
+  valueText,
 } from './recipe-editing.ts'
 import './pages.css'
 import './recipes.css'
@@ -346,7 +347,7 @@ function Versions({ type, name, versions, onClose }: VersionsProps) {
               <td>{user}</td>
               {type.fields.map(({ id }) => (
                 <td key={id} className="num">
-                  {ungrouped(ownValue(values, id) ?? '', locale)}
+                  {valueText(ownValue(values, id), locale)}
                 </td>
               ))}
             </tr>
