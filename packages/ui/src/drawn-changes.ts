@@ -46,6 +46,8 @@ let changes: readonly Change[] = []
 let observer: MutationObserver | undefined
 /** While it is not 0, what is drawn answers a press. */
 let answering = 0
+/** Unless it follows the process. */
+let isFollowing = false
 let pressed: { element: Element; at: number } | undefined
 
 export function followDrawing(): void {
@@ -64,6 +66,7 @@ export function followDrawing(): void {
 
 /** React draws what a press changes in the same turn, or with the next message that it sends itself. */
 export function answerPress(): void {
+  isFollowing = false
   answering += 1
   const { port1, port2 } = new MessageChannel()
   port1.onmessage = () => {
@@ -71,6 +74,14 @@ export function answerPress(): void {
     port1.close()
   }
   setTimeout(() => port2.postMessage(undefined))
+}
+
+/** What is drawn in this turn follows the process: a busy window may still be answering a press meanwhile. */
+export function followProcess(): void {
+  isFollowing = true
+  setTimeout(() => {
+    isFollowing = false
+  })
 }
 
 /** What takes it away may have to ask the engine first, and is no surprise. */
@@ -114,7 +125,7 @@ function changeIn(
 
 function newChange(drawn: Partial<Change>, isSurprise: boolean): Change {
   const reactionMs = isSurprise ? REACTION_MS : 0
-  const isAnswer = answering > 0
+  const isAnswer = answering > 0 && !isFollowing
   return { came: [], gone: [], covers: [], swapped: [], ...drawn, isAnswer, reactionMs, seenAt: Infinity }
 }
 

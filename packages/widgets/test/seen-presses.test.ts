@@ -175,6 +175,19 @@ test.each([
   },
 )
 
+test('"Stop" gives way to no "Start" elsewhere on it, though the window is still busy with the press', async () => {
+  const { page, press, tag, shown } = await openPanel()
+  await page.evaluate(() => {
+    const { setTimeout } = window
+    window.setTimeout = ((run: () => void, ms = 0) => setTimeout(run, ms + 200)) as typeof setTimeout
+  })
+  await press(165, 40)
+  await shown('startCard/face')
+  await press(240, 40)
+  await pause(page)
+  expect([tag('Running'), tag('Started')]).toEqual([false, false])
+})
+
 test.each([250, 600])('a button that blinks every %i ms can be pressed whenever it is seen', async (ms) => {
   const { page, press, tag, set, shown, hidden } = await openPanel()
   let isOn = false
