@@ -56,7 +56,8 @@ async function expressionStation(expressions: readonly string[]) {
   const tags = new TagDB({ clock: systemClock, log })
   const host = new ScriptHost({ read: (name) => tags.get(name) })
   await host.load([], {})
-  const expressionTags = new ExpressionTags({ clock: systemClock, log, tags, scripts: host })
+  const stores = { alarms: { onValue() {} } }
+  const expressionTags = new ExpressionTags({ clock: systemClock, log, tags, stores, scripts: host })
   const definitions = [
     ...Array.from(values.keys(), (name) => ({ name, source: { type: 'memory' } })),
     ...expressions.map((expr, index) => ({

@@ -144,14 +144,15 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     }
   }
 
-  onValue(tag: string, value: Vqt): void {
+  /** One that is doubtful, in that some of what it was worked out from is missing, raises alarms but ends none. */
+  onValue(tag: string, value: Vqt, isDoubtful = false): void {
     const alarms = this.#byTag.get(tag)
     if (!alarms) return
     let now: Moment | undefined
     for (const alarm of alarms) {
       const holds = condition(alarm.def, alarm.cond, value)
       this.#takeValue(alarm, value.v)
-      if (holds === undefined) continue
+      if (holds === undefined || (isDoubtful && !holds)) continue
       alarm.cond = holds
       if (holds === alarm.active) {
         alarm.pendingOn = undefined

@@ -199,20 +199,29 @@ test('an engine that stops lets no load go on', async () => {
   expect(parts.drivers.get('plc')).toBeUndefined()
 })
 
-test('devices that have not answered yet raise no alarm by what is worked out from them', async () => {
+const alarmClasses = [{ id: 'high', name: 'High', kind: 'alarm' as const, priority: 1, color: '#f00' }]
+const input = (name: string, address: string, connectionId = 'plc') =>
+  deviceTag(name, { dataType: 'float64', source: { type: 'device', connectionId, address } })
+
+/** A station whose devices say nothing by themselves. */
+async function silentStation() {
   const devices: PlayedDevice[] = []
-  const { engine, parts } = await startTestStation({
+  const station = await startTestStation({
     driverFactory(...given) {
       const device = Object.assign(new PlayedDevice(...given), { silent: true })
       devices.push(device)
       return device
     },
   })
-  const input = (name: string, address: string, connectionId = 'plc') =>
-    deviceTag(name, { dataType: 'float64', source: { type: 'device', connectionId, address } })
+  const { clock, engine, parts } = station
+  return { clock, engine, parts, devices }
+}
+
+test('devices that have not answered yet raise no alarm by what is worked out from them', async () => {
+  const { devices, engine, parts } = await silentStation()
   const cold = { id: 'LO', type: 'LO' as const, limit: 20, classId: 'high', message: 'Cold' }
   const oven = packageOf({
-    alarmClasses: [{ id: 'high', name: 'High', kind: 'alarm', priority: 1, color: '#f00' }],
+    alarmClasses,
     connections: [plc, { ...plc, id: 'spare', enabled: false }],
     tags: [
       ...[input('Left', 'hr:0'), input('Right', 'hr:4'), input('Spare', 'hr:0', 'spare')],
@@ -232,3 +241,37 @@ test('devices that have not answered yet raise no alarm by what is worked out fr
   }
   expect(parts.stores.alarms.history()).toEqual([])
 })
+
+test.each(['fails at once', 'fails late', 'says nothing'])(
+  'a device that %s keeps away no alarm that others give',
+  async (fate) => {
+    const { clock, devices, engine, parts } = await silentStation()
+    const high = { id: 'HI', type: 'HI' as const, limit: 20, classId: 'high', message: 'Gas' }
+    const on = { id: 'ON', type: 'digital' as const, classId: 'high', message: 'Gas' }
+    const garage = packageOf({
+      alarmClasses,
+      connections: [plc, { ...plc, id: 'other' }],
+      tags: [
+        ...[input('Near', 'hr:0'), input('Far', 'hr:0', 'other')],
+        { ...expression('Most', "Math.max(tag('Far'), tag('Near'))"), alarms: [high] },
+        { ...expression('Any', "tag('Far') > 20 || tag('Near') > 20"), dataType: 'bool', alarms: [on] },
+        { ...expression('Named', "['Far', 'Near'].some((name) => tag(name) > 20)"), alarms: [on] },
+      ],
+    })
+    const raised = () => parts.stores.alarms.active().flatMap(({ active, tag }) => (active ? [tag] : []))
+    const load = async (gas: number) => {
+      await engine.deployPackage(garage, 'cli')
+      const [near, far] = devices.splice(0)
+      if (fate === 'fails at once') far!.report('backoff')
+      near!.emit('values', [{ id: 'Near', ...reading(gas) }])
+      if (fate === 'fails late') far!.report('backoff')
+      if (fate === 'says nothing') clock.pass(20_000)
+      parts.expressions.evalChanging()
+    }
+    await load(50)
+    expect(raised().sort()).toEqual(['Any', 'Most', 'Named'])
+    await load(5)
+    // Nobody knows whether the gas is gone where the dead device is.
+    if (fate !== 'says nothing') expect(raised()).toEqual(expect.arrayContaining(['Any', 'Most']))
+  },
+)

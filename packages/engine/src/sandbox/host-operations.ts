@@ -7,6 +7,8 @@ import type { ScriptDbRequest } from '../project-databases/script-request.ts'
  */
 export interface ScriptHostApi {
   read?(tag: string): Vqt | undefined
+  /** Whether its first value since the load is still to come. */
+  isAwaited?(tag: string): boolean
   /** Writes later and reports a refusal by itself. */
   write?(tag: string, value: unknown, scriptId: string): void
   log?(level: ScriptLogLevel, message: string, scriptId: string): void

@@ -257,11 +257,11 @@ export class Sandbox {
   private run(timeoutMs: number, enter: (bridge: ValueBridge) => QuickJSHandle): ScriptRunResult {
     const start = performance.now()
     const firstLine = this.linesLogged
+    this.hasReadAwaited = false
     const bridge = this.open()
     if (!bridge) return { ok: false, error: NOT_READY, ms: 0, logs: [] }
     this.uiActions = []
     this.uiOps = 0
-    this.hasReadAwaited = false
     const outcome = this.outcomeOf(bridge, timeoutMs, enter)
     const ms = Math.round(performance.now() - start)
     this.tidy(bridge)

@@ -3,7 +3,6 @@ import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { clip } from '../base/text.ts'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
-import { AWAITED } from '../tags/tag-database.ts'
 import { LOCK_JS, UI_JS } from './preludes.ts'
 import type { Effects, Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
@@ -71,9 +70,9 @@ function scriptApi(
 ): Record<string, HostOperation | Record<string, HostOperation>> {
   const { host, caps } = box
   const read = (name: ScriptArguments[0]) => {
-    const value = host.read?.(bridge.textOf(name))
-    if (value?.sub === AWAITED) box.hasReadAwaited = true
-    return value
+    const tag = bridge.textOf(name)
+    if (host.isAwaited?.(tag)) box.hasReadAwaited = true
+    return host.read?.(tag)
   }
   const readValue: HostOperation = (name) => read(name)?.v ?? null
 

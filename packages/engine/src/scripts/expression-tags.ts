@@ -1,6 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { coerce, messageOf, type Project, type Tag } from '@zelmora/project-schema'
 import { tagReads } from '@zelmora/project-schema/node'
+import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { TagDB } from '../tags/tag-database.ts'
@@ -10,7 +11,8 @@ import { isSteady } from './steady-expressions.ts'
 interface ExpressionTagsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
-  tags: Pick<TagDB, 'get' | 'set' | 'setCalculated'>
+  tags: Pick<TagDB, 'get' | 'isAwaited' | 'set' | 'setCalculated'>
+  stores: { alarms: Pick<AlarmEngine, 'onValue'> }
   scripts: { evalExpr(expr: string): ExprResult }
 }
 
@@ -23,6 +25,8 @@ interface ExpressionTag {
   restless: boolean
   /** The last evaluation failed, perhaps for want of time or memory: it is tried again. */
   failed: boolean
+  /** It has had no value since the load, since a tag that it reads had none. */
+  waits: boolean
   evaluating: boolean
 }
 
@@ -57,7 +61,8 @@ export class ExpressionTags {
       if (definition.source.type !== 'expression') continue
       const { expr } = definition.source
       const reads = tagReads(expr)
-      const tag = { definition, expr, reads, restless: !isSteady(expr), failed: false, evaluating: false }
+      const restless = !isSteady(expr)
+      const tag = { definition, expr, reads, restless, failed: false, waits: false, evaluating: false }
       this.#tags.push(tag)
       for (const name of reads) {
         const dependents = this.#dependents.get(name)
@@ -77,9 +82,16 @@ export class ExpressionTags {
     for (const tag of this.#tags) this.#evaluate([tag])
   }
 
-  /** Evaluates what can change without a change of a tag: by the clock, the alarms or the variables of scripts. */
+  /**
+   * Evaluates what can change without a change of a tag: by the clock, the alarms or the variables of scripts, or since
+   * it has waited long enough.
+   */
   evalChanging(): void {
-    for (const tag of this.#tags) if (tag.restless || tag.failed) this.#evaluate([tag])
+    const { tags } = this.#parts
+    for (const tag of this.#tags) {
+      const isDue = tag.waits && !tags.isAwaited(tag.definition.name)
+      if (isDue || tag.restless || tag.failed) this.#evaluate([tag])
+    }
   }
 
   /** Takes a new outcome of an expression that was too slow to wait for. */
@@ -116,7 +128,7 @@ export class ExpressionTags {
   }
 
   #update(tag: ExpressionTag, result?: ExprResult): void {
-    const { clock, log, scripts, tags } = this.#parts
+    const { clock, log, scripts, stores, tags } = this.#parts
     const { name } = tag.definition
     try {
       let q: 'good' | 'uncertain' | 'bad' = 'good'
@@ -125,12 +137,20 @@ export class ExpressionTags {
         if (quality === 'bad') q = 'bad'
         else if (quality !== 'good' && q === 'good') q = 'uncertain'
       }
-      const { ok, value, waits } = result ?? scripts.evalExpr(tag.expr)
+      const { ok, value, waits = false } = result ?? scripts.evalExpr(tag.expr)
+      const hasWaited = tag.waits
+      tag.waits = waits
       // A figure made of what no device has told yet would be recorded, and might raise alarms.
       if (waits) return
       tag.failed = !ok
-      if (ok) tags.setCalculated(name, { v: converted(tag.definition, value), q, ts: clock.now() })
-      else this.#fail(tag)
+      if (!ok) {
+        this.#fail(tag)
+        return
+      }
+      const outcome = { v: converted(tag.definition, value), q, ts: clock.now() }
+      // One device that does not come up must not keep away the alarm that the others give.
+      if (hasWaited && q === 'bad') stores.alarms.onValue(name, { ...outcome, q: 'uncertain' }, true)
+      tags.setCalculated(name, outcome)
     } catch (error) {
       tag.failed = true
       this.#fail(tag)

@@ -35,7 +35,7 @@ export interface ScriptApiParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   clock: { now(): number }
   state: Pick<ProjectState, 'project'>
-  tags: Pick<TagDB, 'get'>
+  tags: Pick<TagDB, 'get' | 'isAwaited'>
   writes: Pick<WritePath, 'checkWrite' | 'writeTag'>
   stores: {
     audit: Pick<AuditLog, 'logAll'>
@@ -61,6 +61,7 @@ export function engineScriptApi(
 ): ScriptHostApi {
   return {
     read: (tag) => parts.tags.get(tag),
+    isAwaited: (tag) => parts.tags.isAwaited(tag),
     write: (tag, value, scriptId) => writeTag(parts, run, { tag, value, scriptId }),
     log: (level, message, scriptId) => logLine(parts, level, message, scriptId),
     activeAlarmCount: () => parts.stores.alarms.annunciated().length,

@@ -7,7 +7,9 @@ import type { SystemLog } from '../base/system-log.ts'
 import { scaleToEu, withoutNumber } from './value-conversion.ts'
 
 /** The status detail of a tag from the load of its project until it has a value. */
-export const AWAITED = 'WaitingForInitialData'
+const AWAITED = 'WaitingForInitialData'
+/** In this time after a load a driver has its device's first values, or knows that there will be none. */
+const PATIENCE_MS = 20_000
 
 type TagListener = (name: string, value: Vqt, previous: Vqt) => void
 
@@ -33,6 +35,8 @@ export class TagDB {
   readonly #failures: FailureLog
   readonly #listeners = new Map<TagListener, string>()
   #entries = new Map<string, TagEntry>()
+  /** When they replaced others, in monotonic time. */
+  #replacedAt = 0
   /** Accepted changes since the engine started. */
   changes = 0
 
@@ -73,6 +77,7 @@ export class TagDB {
     }
     const replaced = this.#entries
     this.#entries = entries
+    this.#replacedAt = this.#clock.monotonic()
     return replaced
   }
 
@@ -83,6 +88,11 @@ export class TagDB {
 
   get(name: string): Vqt | undefined {
     return this.#entries.get(name)?.value
+  }
+
+  /** Whether the tag has had no value since the load, and will probably have one soon. */
+  isAwaited(name: string): boolean {
+    return this.get(name)?.sub === AWAITED && this.#clock.monotonic() - this.#replacedAt < PATIENCE_MS
   }
 
   definition(name: string): Tag | undefined {
