@@ -260,7 +260,10 @@ test('what a translated alarm said can be read when no project has its text any 
   const strings = (text: string) => [{ id: 'door', values: { de: text } }]
   const settings = { languages: ['de'] } as Project['settings']
   const alarms = start([door])
-  alarms.keepTexts({ settings, strings: strings('Tür offen'), tags: [door] })
+  for (const isFull of [true, false]) {
+    db.pragma(`query_only = ${isFull}`)
+    alarms.keepTexts({ settings, strings: strings('Tür offen'), tags: [door] })
+  }
   raise(alarms, 'Door')
   const messages = (read: AlarmEngine) => [read.history()[0]!.message, read.kpis().top10Last24h[0]!.message]
   expect(messages(alarms)).toEqual(['string:door', 'string:door'])

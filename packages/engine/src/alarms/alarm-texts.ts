@@ -24,12 +24,12 @@ export class AlarmTexts {
   /** Takes over the texts of a project's alarms. */
   configure(project: TextsOfAlarms): void {
     this.#present = new Set(project.strings?.map(({ id }) => `string:${id}`))
-    const before = JSON.stringify([...this.#kept])
     for (const { message } of project.tags.flatMap(({ alarms }) => alarms)) {
       if (this.#present.has(message)) this.#kept.set(message, resolveString(project, message))
     }
-    const after = JSON.stringify([...this.#kept])
-    if (after !== before) metaSet(this.#db, KEPT, after)
+    const kept = JSON.stringify([...this.#kept])
+    // The last ones may not be on the disk yet.
+    if (kept !== metaGet(this.#db, KEPT)) metaSet(this.#db, KEPT, kept)
   }
 
   /** The message as the journal has it, or what it said where the project cannot tell. */
