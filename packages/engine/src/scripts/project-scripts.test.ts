@@ -366,6 +366,17 @@ test('a script that is cut off for good raises an alarm until somebody acknowled
   }
 })
 
+test('scripts read alarms as people do', async () => {
+  const hot = { id: 'HI', type: 'HI' as const, limit: 60, classId: 'high', message: 'string:hot' }
+  station = await scriptStation({
+    strings: [{ id: 'hot', values: { en: 'Too hot: {value} °C' } }],
+    tags: [memoryTag('Oven', { alarms: [hot] })],
+    scripts: [script('list', action, 'return alarms.list().map(({ message }) => message)')],
+  })
+  station.stores.alarms.onValue('Oven', { v: 71.5, q: 'good', ts: 0 })
+  expect(station.scripts.run('list', { type: 'action' }).value).toEqual(['Too hot: 71.5 °C'])
+})
+
 test('a script that does not compile is loaded, and says why when it runs', async () => {
   station = await scriptStation({
     scripts: [script('broken', action, 'return ((1)'), script('fine', action, 'return 1 // one')],

@@ -1,4 +1,4 @@
-import { coversArea, messageOf } from '@zelmora/project-schema'
+import { alarmMessage, coversArea, messageOf } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAllAfterwards } from '../audit/record-afterwards.ts'
@@ -66,9 +66,10 @@ export function engineScriptApi(
     log: (level, message, scriptId) => logLine(parts, level, message, scriptId),
     activeAlarmCount: () => parts.stores.alarms.annunciated().length,
     listAlarms: () =>
-      parts.stores.alarms
-        .annunciated()
-        .map(({ key, message, acked, priority, area }) => ({ key, message, acked, priority, area })),
+      parts.stores.alarms.annunciated().map((alarm) => {
+        const { key, acked, priority, area } = alarm
+        return { key, message: alarmMessage(parts.state.project, alarm), acked, priority, area }
+      }),
     ackAlarms: (keys, scriptId) => ackAlarms(parts, run, keys, scriptId),
     loadRecipe: (typeId, name, scriptId) => loadRecipe(parts, run, { typeId, name, scriptId }),
     projectInfo() {
