@@ -274,6 +274,24 @@ test('suppressed and out-of-service alarms go on but are not annunciated', () =>
   expect(events.map((event) => event.event)).toEqual(['SUPPRESS', 'ACTIVE', 'OOS', 'OOS', 'UNSUPPRESS'])
 })
 
+test('an alarm waits for its suppression to be known before it is raised', () => {
+  configure(tag('A', { suppressWhen: 'off' }), tag('B', { suppressWhen: 'off' }))
+  suppressing = undefined
+  set('A', 120)
+  alarms.tick()
+  expect([states(), events]).toEqual([{}, []])
+  suppressing = true
+  alarms.tick()
+  set('B', 120)
+  expect(alarms.annunciated()).toEqual([])
+  expect(events.map(({ event, key }) => `${event} ${key}`)).toEqual([
+    'SUPPRESS A:HI',
+    'ACTIVE A:HI',
+    'SUPPRESS B:HI',
+    'ACTIVE B:HI',
+  ])
+})
+
 test('an alarm that loses its suppression with the next project is back at once', () => {
   configure(tag('A', { suppressWhen: 'off' }))
   suppressing = true

@@ -197,7 +197,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (alarm.cond) {
       alarm.pendingOff = undefined
       alarm.pendingOn ??= now.monotonic
-      if (now.monotonic - alarm.pendingOn >= onDelay(alarm.def)) this.#activate(alarm, now)
+      const isDue = now.monotonic - alarm.pendingOn >= onDelay(alarm.def)
+      if (isDue && this.#suppress(alarm, now.wall)) this.#activate(alarm, now)
       else this.#timed.add(alarm)
     } else {
       alarm.pendingOn = undefined
@@ -248,12 +249,16 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     this.#announce(() => this.emit('changed'))
   }
 
-  #suppress(alarm: AlarmRuntime, now: number): void {
+  /** Answers whether it can be told: until then the alarm is not raised, or each start would sound suppressed ones. */
+  #suppress(alarm: AlarmRuntime, now: number): boolean {
     const { suppressWhen } = alarm.def
     const suppressed = suppressWhen ? this.#holds(suppressWhen) : false
-    if (suppressed === undefined || suppressed === (alarm.suppressed ?? false)) return
-    alarm.suppressed = suppressed
-    this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
+    if (suppressed === undefined) return false
+    if (suppressed !== (alarm.suppressed ?? false)) {
+      alarm.suppressed = suppressed
+      this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
+    }
+    return true
   }
 
   #holds(expression: string): boolean | undefined {
