@@ -177,6 +177,8 @@ test.each([
   const { page } = await openWindow(
     {
       ...{ id: 'dairy', name: 'Dairy', settings: { startScreen: 'alarms', anonymousRole: 'operator' } },
+      // Pages have columns for the window's own font.
+      styles: { typography: { fontFamily: 'monospace' } } as ProjectDocument['styles'],
       roles: ROLES,
       alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 2, color: '#f00' }],
       tags: [memoryTag('Cellar.Temp', { source: { type: 'memory', initial: 14 }, alarms: [alarm] as never })],
@@ -196,5 +198,6 @@ test.each([
       true,
       true,
     ])
+    expect(await cell.evaluate((box) => getComputedStyle(box).fontFamily)).toMatch(/^"Inter/)
   }
 })

@@ -127,3 +127,37 @@ test('a trend with many pens names them all above its plot', async () => {
   })
   expect(above).toHaveLength(6)
 })
+
+test('larger texts make no reading smaller', async () => {
+  const value = (id: string, y: number, w: number, h: number, props: object) =>
+    element(id, 'core.value', { y, w, h, props, bindings: { value: { tag: 'Total' } } })
+  const screens = [
+    screen(
+      'main',
+      [
+        value('lined', 0, 140, 60, { label: 'Suction', compact: true, sparkline: true }),
+        value('bare', 80, 130, 40, { label: '', compact: true }),
+        value('boxed', 140, 160, 70, { label: 'Suction', sparkline: true }),
+      ],
+      { width: 400, height: 300 },
+    ),
+  ] as ProjectDocument['screens']
+  const tags = [memoryTag('Total', { source: { type: 'memory', initial: 2.5 } })]
+  const sizesAt = async (scale: number) => {
+    const styles = { typography: { scale } } as ProjectDocument['styles']
+    const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), {
+      ...panel,
+      screens,
+      tags,
+      styles,
+    })
+    const readings = page.locator('.reading', { hasText: '2.5' })
+    await expect.poll(() => readings.count()).toBe(3)
+    return readings.evaluateAll((texts) =>
+      texts.map((text) => Number.parseFloat(getComputedStyle(text).fontSize)),
+    )
+  }
+  const usual = await sizesAt(1)
+  const larger = await sizesAt(1.5)
+  expect(larger.filter((size, index) => size < usual[index]! - 1)).toEqual([])
+})

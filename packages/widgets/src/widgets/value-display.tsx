@@ -53,19 +53,21 @@ function ValueDisplay(ctx: WidgetCtx) {
   const unitsText = typeof shown?.v === 'boolean' ? '' : units(ctx)
   const share = !isCompact ? 0.4 : hasLine ? 0.34 : 0.46
   const room = isCompact ? { w: el.w, h: el.h } : { w: el.w - 30, h: el.h - 14 }
-  const besides = fs(ctx, 13 * 1.25 + 2) + (hasLine ? 18 : 0)
-  const size = Math.max(14, Math.min(el.h * share, el.w / 5.2, (room.h - besides) / 1.1))
+  const label = L(ctx, el.props.label ?? (tag?.description || undefined), 'Value')
+  const height = room.h - (label ? fs(ctx, 2) : 0) - (hasLine ? 18 : 0)
+  const size = Math.max(14, Math.min(el.h * share, el.w / 5.2, (height - (label ? 13 * 1.25 : 0)) / 1.1))
   // The number fills its box whatever the text scale is; its units follow the scale.
   const unitsSize = 0.5 * textScale * size
   const reading =
     typeof shown?.v === 'string'
       ? { caption: text, units: unitsText, size, unitsSize }
       : fitNumber({ caption: text, units: unitsText, size, unitsSize }, room.w)
-  const label = L(ctx, el.props.label ?? (tag?.description || undefined), 'Value')
+  // The label takes no room from the number, which is what people come for.
+  const labelSize = Math.max(13, Math.min(fs(ctx, 13), (height - 1.1 * size) / 1.25))
   const className = `hmi-value${isCompact ? ' compact' : ''}${hasLine ? ' lined' : ''}`
   return (
     <QualityBox ctx={ctx} className={className}>
-      <div className="label" style={{ fontSize: fitLine(label, fs(ctx, 13), room.w, 13) }}>
+      <div className="label" style={{ fontSize: fitLine(label, labelSize, room.w, 13) }}>
         {label}
       </div>
       <div
