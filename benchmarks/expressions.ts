@@ -56,7 +56,7 @@ async function expressionStation(expressions: readonly string[]) {
   const tags = new TagDB({ clock: systemClock, log })
   const host = new ScriptHost({ read: (name) => tags.get(name) })
   await host.load([], {})
-  const stores = { alarms: { onValue() {} } }
+  const stores = { alarms: { batch: (work: () => void) => work(), onValue() {} } }
   const expressionTags = new ExpressionTags({ clock: systemClock, log, tags, stores, scripts: host })
   const definitions = [
     ...Array.from(values.keys(), (name) => ({ name, source: { type: 'memory' } })),

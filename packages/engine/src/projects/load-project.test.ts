@@ -266,10 +266,15 @@ test.each(['fails at once', 'fails late', 'says nothing'])(
       near!.emit('values', [{ id: 'Near', ...reading(gas) }])
       if (fate === 'fails late') far!.report('backoff')
       if (fate === 'says nothing') clock.pass(20_000)
+      changes = 0
       parts.expressions.evalChanging()
     }
+    let changes = 0
+    parts.stores.alarms.on('changed', () => (changes += 1))
     await load(50)
     expect(raised().sort()).toEqual(['Any', 'Most', 'Named'])
+    // Thousands may have waited: they are stored together.
+    expect(changes).toBe(1)
     await load(5)
     // Nobody knows whether the gas is gone where the dead device is.
     if (fate !== 'says nothing') expect(raised()).toEqual(expect.arrayContaining(['Any', 'Most']))

@@ -12,7 +12,7 @@ interface ExpressionTagsParts {
   clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
   tags: Pick<TagDB, 'get' | 'isAwaited' | 'set' | 'setCalculated'>
-  stores: { alarms: Pick<AlarmEngine, 'onValue'> }
+  stores: { alarms: Pick<AlarmEngine, 'batch' | 'onValue'> }
   scripts: { evalExpr(expr: string): ExprResult }
 }
 
@@ -87,11 +87,13 @@ export class ExpressionTags {
    * it has waited long enough.
    */
   evalChanging(): void {
-    const { tags } = this.#parts
-    for (const tag of this.#tags) {
-      const isDue = tag.waits && !tags.isAwaited(tag.definition.name)
-      if (isDue || tag.restless || tag.failed) this.#evaluate([tag])
-    }
+    const { stores, tags } = this.#parts
+    const isDue = ({ definition, failed, restless, waits }: ExpressionTag) =>
+      restless || failed || (waits && !tags.isAwaited(definition.name))
+    // Thousands may have waited for the same device.
+    stores.alarms.batch(() => {
+      for (const tag of this.#tags) if (isDue(tag)) this.#evaluate([tag])
+    })
   }
 
   /** Takes a new outcome of an expression that was too slow to wait for. */
