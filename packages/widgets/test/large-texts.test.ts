@@ -31,7 +31,7 @@ const panel: ProjectDocument = {
           tags: ['Pump1.Speed', 'Pump1.Current'],
         }),
         at(710, 'core.userBadge', 148, 40),
-        ...['Έναρξη', 'تشغيل', 'Zażółć', 'Машина'].map((label, index) =>
+        ...['Έναρξη', 'تشغيل', 'Zażółć', 'Машина', 'Öffnen'].map((label, index) =>
           element(`small${index}`, 'core.button', {
             x: 450 + 80 * index,
             y: 10,

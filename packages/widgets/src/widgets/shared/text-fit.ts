@@ -5,7 +5,7 @@ import { hasProjectFont, widthOnce } from '../../screen/text-measure.ts'
 /** Widths of characters in the window's own font, in parts of the font size; of two for one character the later holds. */
 const WIDTHS = new Map(
   Object.entries({
-    ABCDEFGHIJKLMNOPQRSTUVWXYZ: 0.72,
+    ABCDEFGHIJKLMNOPQRSTUVWXYZÀÁÂÃÄÅÇÈÉÊËÑÒÓÔÕÖØÙÚÛÜÝ: 0.72,
     'mwMW@%': 0.92,
     ' frt()[]{}-': 0.42,
     "iljI.,:;'|!`": 0.32,
