@@ -459,6 +459,29 @@ test('a narrow table shows the whole name of each value that it writes', async (
   expect(cut).toEqual([0, 0, 0])
 })
 
+test('long names leave the values of a narrow table in view', async () => {
+  const names = ['Arrivee', 'Depart'].map((name) => `Usine.Expedition.Convoyeur1.Reglage.Vitesse${name}`)
+  const props = { tags: names, columns: ['name', 'value', 'unit'], edit: 'writable', paging: 'scroll' }
+  const { page } = await open({
+    ...tablePanel,
+    tags: names.map((name) => number(name, 10)),
+    screens: [screen('main', [element('table', 'core.table', { w: 400, h: 200, props })])],
+  } as ProjectDocument)
+  const rows = await page.locator('.hmi-table').evaluate((table) => {
+    const bounds = table.getBoundingClientRect()
+    const scale = bounds.width / 400
+    return [...table.querySelectorAll('tbody tr')].map((row) => {
+      const name = row.querySelector('td.name > span')!
+      return {
+        isWhole: name.scrollHeight <= name.clientHeight,
+        hasField: row.querySelector('input')!.getBoundingClientRect().right < bounds.right,
+        height: Math.round(row.getBoundingClientRect().height / scale),
+      }
+    })
+  })
+  expect(rows).toEqual(names.map(() => ({ isWhole: true, hasField: true, height: 28 })))
+})
+
 test('a text in a table is written with the on-screen keyboard', async () => {
   const { page, tag } = await open({
     ...tablePanel,

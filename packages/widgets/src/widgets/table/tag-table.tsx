@@ -39,6 +39,9 @@ const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
 }
 const LEAST_TEXT_WIDTH = 120
 
+/** Pixels. */
+const SCROLL_BAR = 16
+
 /** Pixels. All names are whole, also those of other pages: their ends tell which value somebody changes. */
 function nameWidth(entries: readonly TableEntry[]): number {
   return entries.reduce((widest, { name }) => Math.max(widest, estTextWidth(name, 13) + 24), LEAST_TEXT_WIDTH)
@@ -91,8 +94,15 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
 
   const problems = mode === 'design' ? patternProblems(props).join(' · ') : ''
   const today = new Date().toDateString()
-  const name = useMemo(() => nameWidth(all.entries), [all])
-  const widths = columns.map((column) => WIDTHS[column] ?? (column === 'name' ? name : LEAST_TEXT_WIDTH))
+  const longest = useMemo(() => nameWidth(all.entries), [all])
+  const widthOf = (column: TableColumn) =>
+    fs(ctx, WIDTHS[column] ?? (column === 'name' ? longest : LEAST_TEXT_WIDTH))
+  // A name rather takes a second line than drives its value and the units out of view.
+  const wanted = columns.slice(0, Math.max(columns.indexOf('value'), columns.indexOf('unit')) + 1)
+  const excess = wanted.reduce((sum, column) => sum + widthOf(column), SCROLL_BAR - el.w)
+  const isNarrow = wanted.includes('name') && excess > 0
+  const name = Math.max(fs(ctx, LEAST_TEXT_WIDTH), fs(ctx, longest) - (isNarrow ? excess : 0))
+  const widths = columns.map((column) => (column === 'name' ? name : widthOf(column)))
   const widened = columns.includes('description') ? 'description' : 'name'
   return (
     <TableFrame
@@ -105,10 +115,13 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
       exported={exported}
       fileName={(at) => csvFileName(screenId, el.id, at)}
     >
-      <table style={{ minWidth: widths.reduce((sum, width) => sum + fs(ctx, width), 0) }}>
+      <table
+        className={isNarrow ? 'narrow' : undefined}
+        style={{ minWidth: widths.reduce((sum, width) => sum + width, 0) }}
+      >
         <colgroup>
           {columns.map((column, index) => (
-            <col key={column} style={{ width: column === widened ? undefined : fs(ctx, widths[index]!) }} />
+            <col key={column} style={{ width: column === widened ? undefined : widths[index] }} />
           ))}
         </colgroup>
         <thead>
