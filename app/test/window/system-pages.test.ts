@@ -208,7 +208,8 @@ test('typed recipe values outlive the page and are never taken for loaded ones',
 
 test('numbers of a recipe are whole on a small panel too', async () => {
   const tag = 'Storage.Basin.Inflow.Setpoint'
-  const fields = [{ id: 'start', tag, label: 'Inflow', min: 0, max: 1000 }]
+  const label = 'Inflow into the basin from the sewer'
+  const fields = [{ id: 'start', tag, label, min: 0, max: 1000 }]
   const { page } = await openLivePage(PAGES, {
     ...station,
     tags: [...station.tags!, memoryTag(tag, { source: { type: 'memory', initial: 123456789.123 } })],
@@ -221,7 +222,7 @@ test('numbers of a recipe are whole on a small panel too', async () => {
   await page.getByText('Storm').click()
   await button(page, 'Compare to process').click()
   await page.locator('td.result', { hasText: 'delta 123456665.666' }).waitFor()
-  for (const name of ['.range', '.result']) {
+  for (const name of ['.parameter', '.range', '.result']) {
     const cell = page.locator(`td${name}`)
     expect(await cell.evaluate((cell) => cell.scrollWidth - cell.clientWidth)).toBe(0)
   }
