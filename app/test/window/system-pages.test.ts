@@ -243,19 +243,25 @@ test('recipe values stand in the language of the page until they are edited', as
   expect(await box.inputValue()).toBe('5')
 })
 
-test('users and their roles are named whole on a small panel', async () => {
+test('users, their roles and times are whole on a small panel', async () => {
   const roles = [
     ...station.roles!,
     { id: 'chief', name: "Chef d'exploitation", permissions: ['view' as const] },
   ]
   const chief = { ...lead, displayName: 'Lena', roles: ['chief'] }
-  const { page } = await openLivePage(PAGES, { ...station, roles }, { users: [chief], user: 'eve' })
+  const { page, engine } = await openLivePage(PAGES, { ...station, roles }, { users: [chief], user: 'eve' })
+  const now = Date.now()
+  engine.parts.stores.db.prepare('UPDATE users SET last_login = ?, locked_until = ?').run(now, now + 100_000)
   await page.setViewportSize({ width: 614, height: 400 })
   await show(page, 'users')
   const cells = row(page, "Chef d'exploitation").getByRole('cell')
   await cells.first().waitFor()
   const cut = await cells.evaluateAll((cells) => cells.map((cell) => cell.scrollWidth - cell.clientWidth))
   expect(cut).toEqual([0, 0, 0, 0, 0, 0, 0])
+  const rest = await page
+    .getByRole('table')
+    .evaluate((table) => table.clientWidth - table.parentElement!.clientWidth)
+  expect(rest).toBe(0)
 })
 
 test('a kiosk opens its file dialog for engineers alone', async () => {

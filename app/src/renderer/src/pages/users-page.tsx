@@ -67,8 +67,8 @@ export function UsersPage() {
                   <td data-testid="user-pin">
                     <SetOrNot set={user.pin} />
                   </td>
-                  <td>{user.lastLogin === undefined ? '—' : fmtDateTime(user.lastLogin)}</td>
-                  <td>
+                  <td className="time">{user.lastLogin === undefined ? '—' : fmtDateTime(user.lastLogin)}</td>
+                  <td className="time">
                     {user.lockedUntil > Date.now() ? (
                       <span className="zm-chip danger">
                         <Lock aria-label="Locked" size={12} />
