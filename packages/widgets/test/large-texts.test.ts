@@ -46,7 +46,18 @@ const panel: ProjectDocument = {
           h: 30,
           sizing: { h: 'hug' },
           props: { text: 'string:plant' },
+          text: { case: 'upper' },
         }),
+        ...[{}, { case: 'upper' }].map((text, index) =>
+          element(`alarm${index}`, 'core.text', {
+            x: 450,
+            y: 150 + 40 * index,
+            w: 230,
+            h: 30,
+            props: { text: 'Pump P-101 without water' },
+            text,
+          }),
+        ),
       ],
       { width: 800, height: 760 },
     ),

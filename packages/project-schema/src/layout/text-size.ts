@@ -2,6 +2,7 @@ import { withFields } from '../basics/keep-identity.ts'
 import { clamp, roundDecimals, roundHalfUp } from '../basics/rounding.ts'
 import { finiteNumber } from '../basics/value-text.ts'
 import type { Element, ElementOverride } from '../records/elements.ts'
+import type { TextStyle } from '../records/paint-and-text-style.ts'
 import { assetById } from '../records/project-index.ts'
 import type { Asset, StyleTokens } from '../records/styles-and-assets.ts'
 import { clampSize, isFrameLike, type Size } from './box.ts'
@@ -62,6 +63,8 @@ interface TextFont {
   family?: string | undefined
   /** Extra space after every character, text scale applied. */
   letterSpacingPx?: number | undefined
+  /** Capital letters are wider. */
+  case?: TextStyle['case']
 }
 
 /** Measures one line of text, in pixels; only the width is used. */
@@ -76,6 +79,7 @@ export function textFont(element: Pick<Element, 'props' | 'text'>, scale = 1): T
     weight: finiteNumber(props.weight ?? text?.fontWeight) || DEFAULT_FONT_WEIGHT,
   }
   if (text?.fontFamily) font.family = text.fontFamily
+  if (text?.case) font.case = text.case
   const spacing = text?.letterSpacing
   if (typeof props.letterSpacing === 'number') font.letterSpacingPx = props.letterSpacing * scale
   else if (spacing)

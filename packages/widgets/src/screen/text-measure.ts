@@ -1,4 +1,4 @@
-import { AUTO_LINE_HEIGHT, estimateText, type MeasureText } from '@zelmora/project-schema'
+import { AUTO_LINE_HEIGHT, estimateText, type MeasureText, type TextStyle } from '@zelmora/project-schema'
 import { fontStack, SANS_STACK } from '../paint/text-style.ts'
 
 let canvas: CanvasRenderingContext2D | null | undefined
@@ -8,13 +8,28 @@ let projectFont: string | undefined
 
 /** Measures with the fonts of the page; where nothing can be drawn, by estimate. */
 export const canvasMeasureText: MeasureText = (text, font) => {
-  if (canvas === undefined) {
-    canvas = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d')
-  }
+  if (canvas === undefined) canvas = typeof document === 'undefined' ? null : canvasOfPage()
   if (!canvas) return estimateText(text, font)
   const { size, weight, family, letterSpacingPx = 0 } = font
   canvas.font = `${weight} ${size}px ${fontStack(family) ?? projectFont ?? pageFont()}`
-  return { w: canvas.measureText(text).width + letterSpacingPx * text.length, h: size * AUTO_LINE_HEIGHT }
+  canvas.letterSpacing = `${letterSpacingPx}px`
+  return { w: canvas.measureText(inCase(text, font.case)).width, h: size * AUTO_LINE_HEIGHT }
+}
+
+/** As the style sheet writes it. */
+export function inCase(text: string, style: TextStyle['case']): string {
+  if (style === 'upper') return text.toUpperCase()
+  if (style === 'lower') return text.toLowerCase()
+  if (style !== 'title') return text
+  return text.replace(/(?<![\p{L}\p{N}_'’])\p{L}/gu, (first) => first.toUpperCase())
+}
+
+/** Only a canvas on the page draws digits and hyphens as the page does, all of one width. */
+function canvasOfPage(): CanvasRenderingContext2D | null {
+  const canvas = document.createElement('canvas')
+  canvas.hidden = true
+  document.body.append(canvas)
+  return canvas.getContext('2d')
 }
 
 function pageFont(): string {

@@ -2,7 +2,7 @@ import { AUTO_LINE_HEIGHT, clamp, solidPaint, textFont } from '@zelmora/project-
 import { TypeIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { autoTracking, effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
-import { canvasMeasureText } from '../screen/text-measure.ts'
+import { canvasMeasureText, inCase } from '../screen/text-measure.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { fitWords, numberWidth, READABLE_SIZE, UNREADABLE } from './shared/text-fit.ts'
@@ -108,7 +108,9 @@ function TextRender(ctx: WidgetCtx) {
 function scaleWithin({ el, textScale }: WidgetCtx, shown: string, wrap: boolean): number {
   if (textScale <= 1) return textScale
   const font = textFont(el)
-  if (wrap) return clamp(fitWords(shown, font.size * textScale, el) / font.size, 1, textScale)
+  if (wrap) {
+    return clamp(fitWords(inCase(shown, font.case), font.size * textScale, el) / font.size, 1, textScale)
+  }
   const lines = shown.split('\n')
   const width = Math.max(1, ...lines.map((line) => canvasMeasureText(line, font).w))
   const height = lines.length * font.size * AUTO_LINE_HEIGHT
@@ -121,8 +123,9 @@ function numberWithin(ctx: WidgetCtx, written: string): { shown: string; scale: 
   const font = textFont(ctx.el)
   const { size, letterSpacingPx = autoTracking(size) } = font
   // The page's own font needs no measuring, which takes longer than all the rest.
-  const glyphs = font.family ? canvasMeasureText(written, { ...font, letterSpacingPx: 0 }).w : 0
-  const width = Math.max(numberWidth(written, size), glyphs) + letterSpacingPx * written.length
+  const width = font.family
+    ? canvasMeasureText(written, { ...font, letterSpacingPx }).w
+    : numberWidth(written, size) + letterSpacingPx * written.length
   const room = ctx.el.w / width
   if (scale <= room) return { shown: written, scale }
   // Small letters stand further apart.

@@ -33,7 +33,7 @@ function partWidth(part: string): number {
 const FIGURE = 0.648
 const SEPARATOR = 0.269
 
-/** Of a number as the page draws it, with digits and minus signs of one width: a canvas measures them narrower. */
+/** Of a number as the page draws it, with digits and minus signs of one width. */
 export function numberWidth(text: string, size: number): number {
   if (hasProjectFont()) return estTextWidth(text, size)
   const figures = text.match(/[\d−-]/g)?.length ?? 0
