@@ -1,4 +1,4 @@
-import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import { element, memoryTag, packageOf, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -167,6 +167,37 @@ test('who leaves a screen is told when it may no longer switch off what it switc
   await tap(page, 'Leave')
   await toasts(page).getByText('Log in').waitFor()
   expect(tag('Valve')).toBe(true)
+})
+
+test('an open list of alarms cuts none of its texts once a deploy has enlarged them', async () => {
+  const alarm = {
+    id: 'hi',
+    type: 'HI',
+    limit: 8,
+    classId: 'process',
+    message: 'Cheese cellar far too warm again',
+  }
+  const size = { width: 800, height: 480 }
+  const enlarged = (scale: number): ProjectDocument => ({
+    ...{ id: 'dairy', name: 'Dairy', roles: ROLES, settings: dairy.settings },
+    styles: { typography: { scale } } as ProjectDocument['styles'],
+    alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 2, color: '#f00' }],
+    tags: [memoryTag('Cellar.Temp', { source: { type: 'memory', initial: 14 }, alarms: [alarm] as never })],
+    screens: [
+      screen('frame', [slot('main', 0, 800)], { kind: 'layout', ...size }),
+      screen('tall', [button('Next', 0, [{ type: 'navigate', screenId: 'alarms' }])], size),
+      screen('alarms', [element('list', 'core.alarmList', { w: 400, h: 200 })], size),
+    ] as ProjectDocument['screens'],
+  })
+  const { page, engine, users } = await openWindow(enlarged(1), { viewport: size })
+  await tap(page, 'Next')
+  const message = page.getByText(alarm.message)
+  await message.waitFor()
+  await engine.deployPackage(packageOf(enlarged(1.5), users), 'test')
+  await expect.poll(() => message.evaluate((text) => getComputedStyle(text).fontSize)).toBe('19.5px')
+  for (const text of [message, page.getByText('Active alarms')]) {
+    expect(await text.evaluate((text) => text.scrollWidth <= text.clientWidth)).toBe(true)
+  }
 })
 
 test.each([

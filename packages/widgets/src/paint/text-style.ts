@@ -148,6 +148,18 @@ export function fs(context: Partial<Pick<WidgetCtx, 'textScale'>>, pixels: numbe
   return scaledPx(pixels, textScaleOf(context))
 }
 
+/**
+ * Whether the element is narrower than so many times the size of its text. The style sheet could ask that as well, but the
+ * browser may keep the answer ("@container" in "em") when only the text has grown.
+ */
+export function isNarrow(
+  context: Pick<WidgetCtx, 'el' | 'textScale'>,
+  times: number,
+  pixels: number,
+): boolean {
+  return context.el.w < times * fs(context, pixels)
+}
+
 /** The element's text style with the text properties of older projects laid over it. */
 export function effectiveText(element: {
   props: Readonly<Record<string, unknown>>

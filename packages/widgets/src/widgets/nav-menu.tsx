@@ -4,6 +4,7 @@ import { MenuIcon } from 'lucide-react'
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import { type ComponentProps, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { useAlarms } from '../engine/engine-hooks.ts'
+import { isNarrow } from '../paint/text-style.ts'
 import { useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { P, type WidgetDef } from './shared/definition.ts'
@@ -166,7 +167,10 @@ function NavMenu(ctx: WidgetCtx) {
   const variant = ['pills', 'list'].find((known) => known === el.props.variant) ?? 'tabs'
   return (
     <ControlBox>
-      <div ref={row} className={classes('hmi-nav', variant, isVertical && 'vertical')}>
+      <div
+        ref={row}
+        className={classes('hmi-nav', variant, isVertical && 'vertical', isNarrow(ctx, 6.5, 14) && 'narrow')}
+      >
         {items.map((item, index) => (
           <Item
             // biome-ignore lint/suspicious/noArrayIndexKey: a screen may be listed twice

@@ -1,9 +1,10 @@
 import { projectLanguages } from '@zelmora/project-schema'
-import { Select } from '@zelmora/ui'
+import { classes, Select } from '@zelmora/ui'
 import { LanguagesIcon, SunMoonIcon } from 'lucide-react'
 import Moon from 'lucide-react/icons/moon'
 import Sun from 'lucide-react/icons/sun'
 import { useState } from 'react'
+import { isNarrow } from '../paint/text-style.ts'
 import { useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import type { WidgetDef } from './shared/definition.ts'
@@ -109,7 +110,7 @@ function LanguageSwitch(ctx: WidgetCtx) {
   }
   return (
     <ControlBox>
-      <div className="hmi-language" inert={!isLive}>
+      <div className={classes('hmi-language', isNarrow(ctx, 5, 12) && 'narrow')} inert={!isLive}>
         <LanguagesIcon aria-hidden size={16} strokeWidth={1.75} />
         <Select
           aria-label="Language"

@@ -4,7 +4,7 @@ import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { useAlarms, useEngineHeard, useEvent } from '../../engine/engine-hooks.ts'
-import { fs } from '../../paint/text-style.ts'
+import { fs, isNarrow } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import type { WidgetDef } from '../shared/definition.ts'
@@ -152,7 +152,11 @@ function AlarmList(ctx: WidgetCtx) {
     <ControlBox>
       <div
         ref={list}
-        className={classes('hmi-alarm-list hmi-data-card', isStacked && 'stacked')}
+        className={classes(
+          'hmi-alarm-list hmi-data-card',
+          isStacked && 'stacked',
+          isNarrow(ctx, 26, 13) && 'narrow',
+        )}
         role="listbox"
         aria-label="Active alarms"
         tabIndex={0}
@@ -200,7 +204,8 @@ function AlarmList(ctx: WidgetCtx) {
           {start > 0 && <div style={{ gridRow: `span ${start}` }} />}
           {drawn.slice(start, end).map((alarm, index) => (
             <AlarmRow
-              key={alarm.key}
+              // Rows that stay would keep what "@container" made of the old text scale.
+              key={`${alarm.key} ${ctx.textScale}`}
               ctx={ctx}
               alarm={alarm}
               presses={pressesAt(start + index)}
