@@ -39,7 +39,7 @@ const scrolledAt = new WeakMap<EventTarget, number>()
 /** Whoever works here last used a finger, no key and no mouse. */
 let isByFinger = false
 
-/** For the whole window, before anything in it listens. Asked for again, it changes nothing. */
+/** For the whole window, once, before anything in it listens. */
 export function clickByTouch(): void {
   followDrawing()
   addEventListener('pointerdown', begin, true)
