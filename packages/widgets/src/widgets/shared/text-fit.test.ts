@@ -31,4 +31,6 @@ test('words shrink before they break', () => {
   expect(fitWords('Störungsquittierung', 14, box)).toBeCloseTo(11.5, 0)
   expect(fitWords('Start the second pump by hand', 21, box)).toBeLessThan(21)
   expect(fitWords('Rindfleischetikettierungsgesetz', 14, box)).toBe(READABLE_SIZE)
+  // Two lines, which may end after any of these characters.
+  expect(fitWords('污水处理厂一号进水泵房手动启动与停止控制按钮', 14, box)).toBe(14)
 })

@@ -126,12 +126,15 @@ export function scaleOfLines(sizes: readonly number[], textScale: number, height
 /** One line that is so much smaller reads better than two. */
 const SLIGHTLY_SMALLER = 0.85
 
+/** Written without blanks: a line may end after any character. */
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/u
+
 /** The font size with which a text stays in a box without breaking its words, as far as it can be read. */
 export function fitWords(text: string, wanted: number, { w, h }: Box): number {
-  const words = text.split(/\s+/)
+  const [words, between] = UNSPACED.test(text) ? [Array.from(text), ''] : [text.split(/\s+/), ' ']
   const fits = (size: number, most: number) => {
     const widths = words.map((word) => estTextWidth(word, size))
-    const lines = linesOf(widths, w, estTextWidth(' ', size))
+    const lines = linesOf(widths, w, estTextWidth(between, size))
     return Math.max(...widths) <= w && lines <= most && lines * LINE_HEIGHT * size <= h
   }
   const least = Math.min(wanted, READABLE_SIZE)
