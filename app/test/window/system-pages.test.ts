@@ -139,9 +139,14 @@ test('the Loop-In of an alarm writes what the operator confirms, and nothing whe
 })
 
 test('a small page tells below the list what to do about an alarm, and leaves its row in view', async () => {
-  const tags = ['A', 'B', 'C', 'D', 'E', 'F'].map((name) => tank(name))
+  const tags = ['A', 'B', 'C', 'D', 'E', 'F'].map((name) =>
+    tank(name, { type: 'write', tag: name, value: 0 }),
+  )
   const viewport = { width: 800, height: 380 }
   const { page } = await openLivePage(PAGES, { ...station, recipeTypes: [], tags }, { viewport })
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Animation.enable')
+  await devtools.send('Animation.setPlaybackRate', { playbackRate: 0 })
   await show(page, 'alarms')
   const chosen = page.getByRole('row').nth(4)
   const action = page.getByText('Corrective action', { exact: true })
@@ -156,8 +161,16 @@ test('a small page tells below the list what to do about an alarm, and leaves it
       return action.count()
     })
     .toBe(1)
-  expect(await bottomOf(chosen)).toBeLessThan((await action.boundingBox())!.y)
+  // The second tap of a double one is for the row, and a later one must not run the Loop-In either.
+  expect(await action.isVisible()).toBe(false)
+  await page.locator('.detail').evaluate((detail) => detail.getAnimations()[0]!.finish())
+  await expect.poll(async () => (await bottomOf(chosen)) < (await action.boundingBox())!.y).toBe(true)
   expect(await bottomOf(action)).toBeLessThan(viewport.height)
+  const loopIn = button(page, 'Loop-In (write)')
+  expect(await loopIn.count()).toBe(0)
+
+  await devtools.send('Animation.setPlaybackRate', { playbackRate: 1 })
+  await loopIn.waitFor()
   await button(page, 'Close').click()
   await action.waitFor({ state: 'detached' })
   await expect.poll(() => bottomOf(page.getByRole('table').locator('..'))).toBeGreaterThan(350)

@@ -46,11 +46,6 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
   const unacknowledged = listed.filter(({ acked }) => !acked)
   const mayAck = can('ack')
   const mayShelve = can('shelve')
-  useEffect(() => {
-    if (!selectedKey) return
-    // Its details may have taken the room where it was.
-    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
-  }, [selectedKey])
 
   const ask = (request: (call: EngineCall) => Promise<unknown>, refused: string) => {
     if (client) request(client.call).catch((failure) => toast('err', refused, failureOf(failure).message))
@@ -182,7 +177,14 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
           )}
         </LongTable>
       </section>
-      <aside className="zm-section detail">
+      <aside
+        className="zm-section detail"
+        // Where the details come later, they may take the room of their row.
+        onAnimationStart={({ target, currentTarget }) => {
+          if (target !== currentTarget) return
+          list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+        }}
+      >
         {selected ? (
           <AlarmDetail
             alarm={selected}
