@@ -92,8 +92,8 @@ async function takePictures({ window, browser, address, theme, name, scene }: Ta
         // Dialogs leave a part of the window free.
         await page.setViewportSize({ ...size, height: size.height + Math.ceil(rest * 1.2) })
       }
-      // Charts and layouts follow a new size after a moment.
-      await page.waitForTimeout(300)
+      // Charts and layouts follow a new size after a moment, and an alarm's details come half a second later.
+      await page.waitForTimeout(700)
       await page.screenshot({ path: `${path}-${size.width}.png` })
     }
   } finally {
