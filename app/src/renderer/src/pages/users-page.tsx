@@ -67,12 +67,14 @@ export function UsersPage() {
                   <td data-testid="user-pin">
                     <SetOrNot set={user.pin} />
                   </td>
-                  <td className="time">{user.lastLogin === undefined ? '—' : fmtDateTime(user.lastLogin)}</td>
+                  <td className="time">
+                    {user.lastLogin === undefined ? '—' : <Moment at={user.lastLogin} />}
+                  </td>
                   <td className="time">
                     {user.lockedUntil > Date.now() ? (
                       <span className="zm-chip danger">
                         <Lock aria-label="Locked" size={12} />
-                        {fmtDateTime(user.lockedUntil)}
+                        <Moment at={user.lockedUntil} />
                       </span>
                     ) : (
                       '—'
@@ -95,4 +97,14 @@ export function UsersPage() {
 
 function SetOrNot({ set }: { set: boolean }) {
   return set ? 'Set' : <span className="note">Not set</span>
+}
+
+/** In one line, or in two whole parts. */
+function Moment({ at }: { at: number }) {
+  const [date, time] = fmtDateTime(at).split(' ')
+  return (
+    <span className="moment">
+      <span>{date}</span> <span>{time}</span>
+    </span>
+  )
 }
