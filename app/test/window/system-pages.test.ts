@@ -105,6 +105,21 @@ test('an operator acknowledges an alarm, shelves it with a reason and takes it b
   expect(await isWhole()).toBe(true)
 })
 
+test('whoever may acknowledge and shelve in one area does so there, whatever stands in others', async () => {
+  const tags = [...station.tags!, { ...tank('Creek'), area: 'North' }, { ...tank('Pond'), area: 'South' }]
+  const roles = [{ id: 'north', name: 'North', permissions: ['view', 'ack', 'shelve'], areas: ['North'] }]
+  const { page, engine } = await openLivePage(PAGES, { ...station, tags, roles } as ProjectDocument, {
+    users: [{ username: 'ann', roles: ['north'] }],
+  })
+  await show(page, 'alarms')
+  await button(page, 'Acknowledge all').click()
+  const others = () => engine.parts.stores.alarms.active().flatMap(({ tag, acked }) => (acked ? [] : [tag]))
+  await expect.poll(others).toEqual(['Pond'])
+  await expect.poll(() => button(page, 'Acknowledge all').isDisabled()).toBe(true)
+  const offers = (name: string) => row(page, `${name} high`).getByRole('button').allInnerTexts()
+  expect([await offers('Creek'), await offers('Pond')]).toEqual([['Shelve'], []])
+})
+
 test('the alarms page follows the values, and marks one that is not known any more', async () => {
   const { page, engine, disconnect } = await openLivePage(PAGES, { ...station, settings: { locale: 'de' } })
   await show(page, 'alarms')

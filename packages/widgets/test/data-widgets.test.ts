@@ -314,6 +314,24 @@ test('who shelves an alarm is told that somebody else has done so meanwhile', as
   expect(await form.getByLabel('Reason').inputValue()).toBe('Noise')
 })
 
+test('a list offers to acknowledge and shelve the alarms of its user’s areas', async () => {
+  const tags = ['North', 'South'].map((area) => alarmed(area, { area }))
+  const roles = [{ id: 'north', name: 'North', permissions: ['view', 'ack', 'shelve'], areas: ['North'] }]
+  const { page, engine } = await open({ ...alarmPanel, tags, roles } as ProjectDocument, {
+    users: [{ username: 'ann', roles: ['north'] }],
+  })
+  for (const { name } of tags) engine.parts.tags.set(name!, { v: true, q: 'good', ts: Date.now() })
+  const offers = (name: string) =>
+    page
+      .getByRole('option')
+      .filter({ hasText: `${name} fault` })
+      .getByRole('button')
+      .allInnerTexts()
+  await expect.poll(() => offers('North')).toEqual(['ACK', 'Shelve'])
+  await page.getByText('South fault').waitFor()
+  expect(await offers('South')).toEqual([])
+})
+
 test('a banner offers to acknowledge what its user may acknowledge', async () => {
   const tags = ['North', 'South'].map((area) => alarmed(area, { area }))
   const roles = [{ id: 'north', name: 'North', permissions: ['view', 'ack'], areas: ['North'] }]

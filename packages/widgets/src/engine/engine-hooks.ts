@@ -1,4 +1,5 @@
 import type { ActiveAlarm, ConnectionState, SessionInfo } from '@zelmora/plugin-api'
+import { coversArea } from '@zelmora/project-schema'
 import { createContext, useCallback, useContext, useEffect, useReducer, useState } from 'react'
 import type { ClientEvents, EngineClient } from './engine-client.ts'
 import { windowFrames } from './frame-collector.ts'
@@ -56,6 +57,12 @@ export const useConnections = () => useEvent('connections', (client) => client.c
 
 /** False while what the window shows may no longer be so, such as that there are no alarms. */
 export const useEngineHeard = () => useEvent('connections', (client) => client.isHeard, true)
+
+/** Whether the engine lets the user acknowledge and shelve the alarm, given the permission for it. */
+export function useOwnAlarms(): (alarm: Pick<ActiveAlarm, 'area'>) => boolean {
+  const areas = new Set(useEvent('session', ({ session }) => session?.areas, undefined))
+  return ({ area }) => coversArea(areas, area)
+}
 
 /** The setter is for the answers of sign-in and sign-out, which the engine does not repeat as events. */
 export function useSession(): [SessionInfo | null, (session: SessionInfo | null) => void] {

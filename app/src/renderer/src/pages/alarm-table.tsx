@@ -16,6 +16,7 @@ import {
   useEngineHeard,
   useHeldOrder,
   useMovedRows,
+  useOwnAlarms,
   useSystem,
   useTagsVersion,
 } from '@zelmora/widgets'
@@ -44,6 +45,8 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
 
   const selected = rows.find(({ key }) => key === selectedKey)
   const unacknowledged = listed.filter(({ acked }) => !acked)
+  const isOwn = useOwnAlarms()
+  const ownUnacknowledged = unacknowledged.filter(isOwn)
   const mayAck = can('ack')
   const mayShelve = can('shelve')
 
@@ -112,17 +115,17 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
           </td>
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps presses of the buttons from the row */}
           <td className="buttons" onClick={keep} onDoubleClick={keep}>
-            {!acked && mayAck && (
+            {!acked && mayAck && isOwn(alarm) && (
               <Button size="sm" className="ack" onClick={() => acknowledge([alarm])}>
                 Ack
               </Button>
             )}
-            {mayShelve && !shelved && (
+            {mayShelve && isOwn(alarm) && !shelved && (
               <Button size="sm" variant="ghost" className="shelve" onClick={() => setShelving(alarm)}>
                 Shelve
               </Button>
             )}
-            {mayShelve && shelved && (
+            {mayShelve && isOwn(alarm) && shelved && (
               <Button
                 size="sm"
                 variant="ghost"
@@ -145,7 +148,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
           {listed.length} alarm(s) · <span>{unacknowledged.length} unacknowledged</span>
         </span>
         {mayAck && (
-          <Button disabled={unacknowledged.length === 0} onClick={() => acknowledge(unacknowledged)}>
+          <Button disabled={ownUnacknowledged.length === 0} onClick={() => acknowledge(ownUnacknowledged)}>
             Acknowledge all
           </Button>
         )}

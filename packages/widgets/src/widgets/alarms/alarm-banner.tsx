@@ -1,9 +1,9 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
-import { type AlarmClass, alarmMessage, coversArea, fmtLocalTime } from '@zelmora/project-schema'
+import { type AlarmClass, alarmMessage, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
-import { useAlarms, useEngineHeard, useEvent } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEngineHeard, useOwnAlarms } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
@@ -110,8 +110,8 @@ function AlarmBanner(ctx: WidgetCtx) {
     : isHeard
       ? 'No active alarms'
       : 'No connection: alarms unknown'
-  const areas = new Set(useEvent('session', ({ session }) => session?.areas, undefined))
-  const ownUnacknowledged = alarms.filter(({ acked, area }) => !acked && coversArea(areas, area)).length
+  const isOwn = useOwnAlarms()
+  const ownUnacknowledged = alarms.filter((alarm) => !alarm.acked && isOwn(alarm)).length
   // Without the engine nobody can, and the mark of old alarms has its room.
   const hasAckAll = isHeard && isShown(ctx, 'ackAll') && ownUnacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))

@@ -3,7 +3,7 @@ import { alarmMessage, clamp, finiteNumber, fmtLocalTime } from '@zelmora/projec
 import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
-import { useAlarms, useEngineHeard, useEvent } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEngineHeard, useEvent, useOwnAlarms } from '../../engine/engine-hooks.ts'
 import { fs, isNarrow } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
@@ -83,6 +83,7 @@ function AlarmList(ctx: WidgetCtx) {
   const hasSound = sound !== false
   const session = useEvent('session', ({ session }) => session, null)
   const permissions = isLive ? session?.permissions : undefined
+  const isOwn = useOwnAlarms()
 
   const [isSilenced, setSilenced] = useState(false)
   useBeep(isLive ? soundingAlarmKeys(rows) : [], { live: isLive, sound: hasSound, silenced: isSilenced })
@@ -210,6 +211,7 @@ function AlarmList(ctx: WidgetCtx) {
               alarm={alarm}
               presses={pressesAt(start + index)}
               look={alarmClassLook(project.alarmClasses, alarm.classId)}
+              isOwn={isOwn(alarm)}
               isFocused={alarm.key === focused}
               isShelving={alarm.key === shelving?.key}
               onTap={(event) => tap(alarm, event)}
@@ -262,6 +264,8 @@ interface AlarmRowProps {
   alarm: ActiveAlarm
   presses: ReturnType<ReturnType<typeof useMovedRows>>
   look: ReturnType<typeof alarmClassLook>
+  /** Else its user can do nothing about it. */
+  isOwn: boolean
   isFocused: boolean
   /** The form below is about it. */
   isShelving: boolean
@@ -272,7 +276,8 @@ interface AlarmRowProps {
 }
 
 function AlarmRow(props: AlarmRowProps) {
-  const { ctx, alarm, presses, look, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } = props
+  const { ctx, alarm, presses, look, isOwn, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } =
+    props
   const { loopIn, acked, priority, activeTs } = alarm
   const message = alarmMessage(ctx.project, alarm, ctx.locale)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
@@ -308,10 +313,10 @@ function AlarmRow(props: AlarmRowProps) {
       <span className="status">{statusText(alarm)}</span>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: it only keeps presses of the buttons from the row */}
       <span className="buttons" onClick={(event) => event.stopPropagation()}>
-        {/* It leaves a gap: whoever presses there once more must not run the Loop-In. */}
-        {button('ACK', onAck, { className: 'hmi-action primary', disabled: acked })}
-        {button('Shelve', onShelve)}
-        {button('Unshelve', onUnshelve, { title: 'Return this alarm to service' })}
+        {/* They leave gaps: whoever presses there must not run the Loop-In. */}
+        {button('ACK', onAck, { className: 'hmi-action primary', disabled: acked || !isOwn })}
+        {button('Shelve', onShelve, { disabled: !isOwn })}
+        {button('Unshelve', onUnshelve, { title: 'Return this alarm to service', disabled: !isOwn })}
       </span>
     </div>
   )
