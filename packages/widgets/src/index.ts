@@ -14,7 +14,14 @@ export * from './stage/screen-stage.tsx'
 export type { LayoutReport } from './stage/stage-layout.ts'
 export * from './system-api.ts'
 export * from './values/quality-overlay.tsx'
-export { decimalsOf, formatNumber, qualityMark, ungrouped, withUnits } from './values/value-format.ts'
+export {
+  decimalsOf,
+  formatNumber,
+  qualityMark,
+  shownAlarmMessage,
+  ungrouped,
+  withUnits,
+} from './values/value-format.ts'
 export type * from './widget-context.ts'
 export { SHELVE_CHOICES, SHELVE_DEFAULT_MINUTES, shelveReady } from './widgets/alarms/alarm-rows.ts'
 export { useHeldOrder } from './widgets/alarms/held-order.ts'

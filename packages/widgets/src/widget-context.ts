@@ -11,6 +11,8 @@ export interface AlarmBadge {
   shape: AlarmClass['shape']
   acked: boolean
   active: boolean
+  tag: string
+  alarmId: string
   message: string
   value: TagValue
 }

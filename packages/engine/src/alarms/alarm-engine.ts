@@ -434,7 +434,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       classId: alarm.cls.id,
       priority: alarm.cls.priority,
       event,
-      message: formatAlarmMessage(alarm.def.message, alarm.value),
+      message: formatAlarmMessage(alarm.def.message, alarm.value, alarm.tag),
       value: alarm.value,
       user,
       comment,

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AlarmEvent, EngineNotice } from '@zelmora/plugin-api'
-import { type AlarmNotify, alarmMessage, messageOf } from '@zelmora/project-schema'
+import { type AlarmNotify, alarmMessage, messageOf, shortReading } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
@@ -117,7 +117,8 @@ export class AlarmNotifications {
 
   async #notify(receiver: Receiver, event: AlarmEvent, settings: AlarmNotify): Promise<void> {
     const { log, state } = this.#parts
-    const { key, tag, alarmId, classId, priority, value, ts } = event
+    const { key, tag, alarmId, classId, priority, ts } = event
+    const value = typeof event.value === 'number' ? shortReading(event.value) : event.value
     try {
       const message = alarmMessage(state.project, event)
       const payload = { event: 'ACTIVE', key, tag, alarmId, classId, priority, message, value, ts } as const

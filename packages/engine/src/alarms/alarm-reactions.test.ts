@@ -63,7 +63,7 @@ function station(tags: object[], notify?: object) {
   database.subscribe((name, value) => alarms.onValue(name, value), 'alarms')
   database.configure(project.tags)
   alarms.configure(project.tags, project.alarmClasses)
-  const set = (name: string, v: boolean) => database.set(name, { v, q: 'good', ts: Date.now() })
+  const set = (name: string, v: boolean | number) => database.set(name, { v, q: 'good', ts: Date.now() })
   return { alarms, reactions, set, horn: () => database.get('Horn')?.v, notices, lines, rows }
 }
 
@@ -121,6 +121,19 @@ test('an activation is posted with the text that people read, unless it is shelv
     { event: 'ACTIVE', key: 'Pump:A', classId: 'posted', message: 'Pump tripped', value: true },
   ])
   expect(notices).toEqual([])
+})
+
+test('a number is posted without the digits that calculating leaves behind', async () => {
+  const { bodies, url } = await receiver(200)
+  const alarm = { id: 'A', type: 'LO', limit: -1, classId: 'posted', message: 'Room: {value} Pa' }
+  const { alarms, set } = station([memoryTag('Room', { alarms: [alarm] as never })], {
+    enabled: true,
+    webhookUrl: url,
+  })
+  set('Room', -1.7999999999999998)
+  await eventually(() => expect(bodies).toHaveLength(1))
+  expect(JSON.parse(bodies[0]!)).toMatchObject({ message: 'Room: -1.8 Pa', value: -1.8 })
+  expect(alarms.history()).toMatchObject([{ message: 'Room: -1.8 Pa', value: '-1.7999999999999998' }])
 })
 
 test('a webhook that fails, and one without an address, are noticed', async () => {

@@ -128,7 +128,7 @@ export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
     classId: cls.id,
     priority: cls.priority,
     kind: cls.kind,
-    message: formatAlarmMessage(def.message, alarm.value),
+    message: formatAlarmMessage(def.message, alarm.value, alarm.tag),
     cause: def.cause,
     consequence: def.consequence,
     action: def.action,

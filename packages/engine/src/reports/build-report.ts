@@ -1,5 +1,11 @@
 import type { AlarmEvent, ReportData, ReportSection } from '@zelmora/plugin-api'
-import { alarmMessage, type Project, type ReportBlock, type ReportDef } from '@zelmora/project-schema'
+import {
+  alarmMessage,
+  type Project,
+  type ReportBlock,
+  type ReportDef,
+  shownDecimals,
+} from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import type { Historian } from '../historian/historian.ts'
@@ -69,7 +75,9 @@ async function tagStats(
   for (const name of tags) {
     const { units = '', decimals = 2 } = definitions.get(name) ?? {}
     const { min, max, avg, last, count } = await sources.historian.stats(name, from, to)
-    const figures = [min, max, avg, last].map((value) => (value === null ? null : rounded(value, decimals)))
+    const figures = [min, max, avg, last].map((value) =>
+      value === null ? null : shownDecimals(value, decimals),
+    )
     rows.push([name, units, ...figures, count])
   }
   return { title, columns: ['Tag', 'Units', 'Min', 'Max', 'Average', 'Last', 'Samples'], rows }
@@ -125,9 +133,4 @@ async function auditExtract(
 
 function timeCell(instant: number, zone: string): string {
   return instant === 0 ? '' : fmtZoned(instant, zone)
-}
-
-/** The nearest value with so many decimals, halves away from zero, worked out on the exact value of the number. */
-function rounded(value: number, decimals: number): number {
-  return Number(value.toFixed(decimals)) + 0
 }

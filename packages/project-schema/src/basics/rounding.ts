@@ -10,6 +10,11 @@ export function roundDecimals(value: number, digits: number): number {
   return Math.round(value * factor) / factor + 0
 }
 
+/** As values are shown: halves of the exact binary value go away from zero, so 1.005, which lies below one, gives 1. */
+export function shownDecimals(value: number, digits: number): number {
+  return Number(value.toFixed(digits)) + 0
+}
+
 export function clamp(value: number, low: number, high: number): number {
   return Math.min(Math.max(value, low), high)
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Tag } from '../records/tags.ts'
 import {
   alarmMessage,
   formatAlarmMessage,
@@ -64,4 +65,27 @@ test('so does a message that is translated only where it is read', () => {
   const strings = [{ id: 'hot', values: { de: 'Zu warm: {value} °C', fr: '{value} °C' } }]
   const alarm = { message: 'string:hot', value: 71.5 }
   expect(alarmMessage({ strings }, alarm, 'de')).toBe('Zu warm: 71.5 °C')
+})
+
+test('a number in a message has the decimals of its tag, and is written as its reader writes numbers', () => {
+  const german = (number: number) => String(number).replace('.', ',')
+  const reads = (template: string, value: string | number, more: object = {}, recorded?: string) => {
+    const tag = {
+      name: 'T',
+      dataType: 'float64',
+      decimals: 1,
+      alarms: [{ id: 'hi', message: template }],
+      ...more,
+    }
+    const message = recorded ?? formatAlarmMessage(template, value, tag as Tag)
+    const alarm = { tag: 'T', alarmId: 'hi', message, value }
+    return [message, alarmMessage({ tags: [tag as Tag] }, alarm, 'de', german)]
+  }
+  expect(reads('Tank 1.5: {value} °C', 1.4999999999999998)).toEqual(['Tank 1.5: 1.5 °C', 'Tank 1.5: 1,5 °C'])
+  // From the journal.
+  expect(reads('{value} Pa', '-1.7999999999999998')).toEqual(['-1.8 Pa', '-1,8 Pa'])
+  expect(reads('Fault {value}', 5021)).toEqual(['Fault 5021', 'Fault 5021'])
+  expect(reads('Batch {value}', '007.50', { dataType: 'string' })).toEqual(['Batch 007.50', 'Batch 007.50'])
+  // What the project words otherwise by now stays as it was recorded.
+  expect(reads('Tank 2: {value}', 1.5, {}, 'Tank 1: 1.5')[1]).toBe('Tank 1: 1.5')
 })

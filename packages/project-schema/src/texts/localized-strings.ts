@@ -1,10 +1,15 @@
 import { isRecord, ownValue } from '../basics/json.ts'
+import { shownDecimals } from '../basics/rounding.ts'
+import { decimalNumber } from '../basics/value-text.ts'
 import type { Project, StringEntry } from '../records/project.ts'
-import { stringById } from '../records/project-index.ts'
+import { recordsByName, stringById } from '../records/project-index.ts'
+import type { Tag } from '../records/tags.ts'
 import type { ParamValue } from '../records/vocabulary.ts'
 
 /** What the texts of a project are resolved against; a window may have none yet. */
-type TextProject = { settings?: Partial<Project['settings']>; strings?: Project['strings'] } | undefined
+type TextProject =
+  | { settings?: Partial<Project['settings']>; strings?: Project['strings']; tags?: Project['tags'] }
+  | undefined
 
 /** A text, or a string id with the text to show when the project has no such string. */
 type TextReference = string | { key?: string | undefined; fallback?: string | undefined }
@@ -73,20 +78,60 @@ export function resolveLocalizedText(project: TextProject, reference: unknown, l
 /** Letters of Hebrew, Arabic and what else is written from right to left. */
 export const FROM_THE_RIGHT = /[\u0590-\u08ff]/
 
-/** Nothing stands for a missing value. */
-export function formatAlarmMessage(template: string, value: ParamValue | null): string {
+/** Nothing stands for a missing value. Numbers are written by `write`. */
+export function formatAlarmMessage(
+  template: string,
+  value: ParamValue | null,
+  tag?: Pick<Tag, 'dataType' | 'decimals'>,
+  write: (reading: number) => string = String,
+): string {
   // The mark for left to right: else a minus sign would stand behind its number, where it passes for a dash.
   const mark = FROM_THE_RIGHT.test(template) ? '\u200e' : ''
-  return template.replaceAll('{value}', () => mark + String(value ?? ''))
+  return template.replaceAll('{value}', () => mark + valueText(value, tag, write))
+}
+
+/** Up to as many decimals as the tag has: a fault code stays whole. */
+function valueText(
+  value: ParamValue | null,
+  tag: Pick<Tag, 'dataType' | 'decimals'> | undefined,
+  write: (reading: number) => string,
+): string {
+  const text = String(value ?? '')
+  if (!tag || tag.dataType === 'string') return text
+  // The journal keeps numbers as texts.
+  const number = decimalNumber(text)
+  return Number.isFinite(number) ? write(shownDecimals(number, tag.decimals)) : text
+}
+
+/** An alarm, or an event of one, as the engine tells it. */
+interface ToldAlarm {
+  tag?: string
+  alarmId?: string
+  message: string
+  value: ParamValue | null
 }
 
 /** The message as shown. Of one in several languages, only who reads it knows the text that the value belongs in. */
 export function alarmMessage(
   project: TextProject,
-  { message, value }: { message: string; value: ParamValue | null },
+  alarm: ToldAlarm,
   language?: string,
+  write?: (reading: number) => string,
 ): string {
-  return formatAlarmMessage(resolveString(project, message, language), value)
+  const text = resolveString(project, alarmTemplate(project, alarm), language)
+  return formatAlarmMessage(text, alarm.value, tagOf(project, alarm), write)
+}
+
+/** The message with "{value}" in place of the value, unless the project words it otherwise by now. */
+export function alarmTemplate(project: TextProject, alarm: ToldAlarm): string {
+  const { alarmId, message, value } = alarm
+  const tag = tagOf(project, alarm)
+  const template = tag?.alarms?.find(({ id }) => id === alarmId)?.message
+  return template !== undefined && formatAlarmMessage(template, value, tag) === message ? template : message
+}
+
+function tagOf(project: TextProject, { tag }: ToldAlarm): Tag | undefined {
+  return tag === undefined ? undefined : recordsByName(project?.tags ?? []).get(tag)
 }
 
 /** The entry's text in the wanted language, else in the project's languages, else in any. */

@@ -10,12 +10,12 @@ export function alarmBadges(alarms: readonly ActiveAlarm[], classes: readonly Al
   const byId = new Map(classes.map((alarmClass) => [alarmClass.id, alarmClass]))
   const badges = new Map<string, AlarmBadge>()
   for (const alarm of alarms) {
-    const { tag, priority, classId, acked, active, message, value } = alarm
+    const { tag, priority, classId, acked, active, alarmId, message, value } = alarm
     if (!isInService(alarm) || (!active && acked)) continue
     const worst = badges.get(tag)
     if (worst && worst.priority <= priority) continue
     const { color = '#ffc53d', shape = 'circle' } = byId.get(classId) ?? {}
-    badges.set(tag, { priority, color, shape, acked, active, message, value })
+    badges.set(tag, { priority, color, shape, acked, active, tag, alarmId, message, value })
   }
   return badges
 }

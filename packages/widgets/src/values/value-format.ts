@@ -1,5 +1,12 @@
 import type { Quality, Vqt } from '@zelmora/plugin-api'
-import { clamp, decimalNumber, FROM_THE_RIGHT, roundHalfUp, type Tag } from '@zelmora/project-schema'
+import {
+  alarmMessage,
+  clamp,
+  decimalNumber,
+  FROM_THE_RIGHT,
+  roundHalfUp,
+  type Tag,
+} from '@zelmora/project-schema'
 
 /**
  * How process values are shown, read back from typed text, and marked when they cannot be trusted. Whatever shows a
@@ -81,6 +88,15 @@ export function decimalsOf(value: number, least: number): number {
  */
 export function ungrouped(plain: string | number, locale: string | undefined): string {
   return String(plain).replace('.', separator(safeLocale(locale), 'decimal', 1.1))
+}
+
+/** The message in the window's language, the number in it too. */
+export function shownAlarmMessage(
+  project: Parameters<typeof alarmMessage>[0],
+  alarm: Parameters<typeof alarmMessage>[1],
+  locale = project?.settings?.locale,
+): string {
+  return alarmMessage(project, alarm, locale, (reading) => ungrouped(reading, locale))
 }
 
 /** The number that was typed without groups, with a point or with the language's own sign. */

@@ -1,5 +1,5 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { type AlarmDef, alarmMessage, resolveString } from '@zelmora/project-schema'
+import { type AlarmDef, resolveString } from '@zelmora/project-schema'
 import { Button, classes, Dialog, EmptyState, Field, IconButton, Input, Select, toast } from '@zelmora/ui'
 import {
   AlarmShape,
@@ -11,6 +11,7 @@ import {
   SHELVE_DEFAULT_MINUTES,
   ShelvedNote,
   shelveReady,
+  shownAlarmMessage,
   useAlarms,
   useEngine,
   useEngineHeard,
@@ -68,7 +69,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
     const { key, acked, active, shelved } = alarm
     const look = alarmClassOf(project, alarm.classId)
     const status = alarmStatus(alarm)
-    const message = alarmMessage(project ?? undefined, alarm)
+    const message = shownAlarmMessage(project ?? undefined, alarm)
     return {
       ...pressesAt(index),
       className: classes(
@@ -245,7 +246,7 @@ function AlarmDetail({ alarm, definition, onLoopIn, onClose }: AlarmDetailProps)
   const text = (rationale: string | undefined) => resolveString(project, rationale) || '—'
   return (
     <>
-      <h2>{alarmMessage(project, alarm)}</h2>
+      <h2>{shownAlarmMessage(project, alarm)}</h2>
       <div className="zm-mono">{key}</div>
       <dl className="facts">
         <dt>Raised</dt>
@@ -345,7 +346,7 @@ function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
       onOpenChange={onClose}
       className="zm-shelve-dialog"
       title="Shelve alarm"
-      description={alarm && alarmMessage(project ?? undefined, alarm)}
+      description={alarm && shownAlarmMessage(project ?? undefined, alarm)}
       footer={
         <>
           <Button variant="ghost" size="lg" onClick={onClose}>

@@ -1,7 +1,7 @@
 import type { AlarmEvent, AlarmEventKind } from '@zelmora/plugin-api'
-import { alarmMessage, isInService } from '@zelmora/project-schema'
+import { isInService } from '@zelmora/project-schema'
 import { Button, classes, Segmented, Select } from '@zelmora/ui'
-import { AlarmShape } from '@zelmora/widgets'
+import { AlarmShape, shownAlarmMessage } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
 import { useState } from 'react'
 import { bareCell, literalCell, saveCsv } from '../csv-export.ts'
@@ -66,7 +66,7 @@ export function History() {
     question: hours,
     ask: (call) => call('alarms.history', { from: Date.now() - Number(hours) * HOUR_MS, limit: MAX_EVENTS }),
   })
-  const messageOf = (event: AlarmEvent) => alarmMessage(project ?? undefined, event)
+  const messageOf = (event: AlarmEvent) => shownAlarmMessage(project ?? undefined, event)
 
   const draw = (row: AlarmEvent) => ({
     ...openRow(row.id),
@@ -188,7 +188,7 @@ function Kpis() {
                   <td title={akey}>
                     <span className="zm-mono">{akey}</span>
                   </td>
-                  <td>{alarmMessage(project ?? undefined, { message, value: '…' })}</td>
+                  <td>{shownAlarmMessage(project ?? undefined, { message, value: '…' })}</td>
                   <td className="num">{n}</td>
                 </tr>
               ))}

@@ -1,5 +1,5 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
-import { type AlarmClass, alarmMessage, fmtLocalTime } from '@zelmora/project-schema'
+import { type AlarmClass, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
@@ -7,6 +7,7 @@ import { useAlarms, useEngineHeard, useOwnAlarms } from '../../engine/engine-hoo
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
+import { shownAlarmMessage } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
@@ -106,7 +107,7 @@ function AlarmBanner(ctx: WidgetCtx) {
   const tint = topClass ?? alarmClasses.find(({ priority }) => priority === top?.priority)
 
   const message = top
-    ? alarmMessage(project, top)
+    ? shownAlarmMessage(project, top)
     : isHeard
       ? 'No active alarms'
       : 'No connection: alarms unknown'

@@ -1,10 +1,11 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { alarmMessage, clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
+import { clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { useAlarms, useEngineHeard, useEvent, useOwnAlarms } from '../../engine/engine-hooks.ts'
 import { fs, isNarrow } from '../../paint/text-style.ts'
+import { shownAlarmMessage } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import type { WidgetDef } from '../shared/definition.ts'
@@ -223,7 +224,10 @@ function AlarmList(ctx: WidgetCtx) {
               onShelve={
                 permissions?.includes('shelve') && !alarm.shelved
                   ? () =>
-                      setShelving({ key: alarm.key, message: alarmMessage(ctx.project, alarm, ctx.locale) })
+                      setShelving({
+                        key: alarm.key,
+                        message: shownAlarmMessage(ctx.project, alarm, ctx.locale),
+                      })
                   : undefined
               }
               onUnshelve={
@@ -279,7 +283,7 @@ function AlarmRow(props: AlarmRowProps) {
   const { ctx, alarm, presses, look, isOwn, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } =
     props
   const { loopIn, acked, priority, activeTs } = alarm
-  const message = alarmMessage(ctx.project, alarm, ctx.locale)
+  const message = shownAlarmMessage(ctx.project, alarm, ctx.locale)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
     press && (
       <button type="button" className="hmi-action" onClick={press} {...more}>
