@@ -3,6 +3,7 @@ import { type Project, ReportDef } from '@zelmora/project-schema'
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { testTag } from '../../test-support/test-project.ts'
 import { AlarmEngine } from '../alarms/alarm-engine.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { buildReport, type ReportSources } from './build-report.ts'
@@ -75,6 +76,23 @@ test('counts the alarms of the whole period, the most frequent and then the late
     ['old', 'Pump', 2, 1, '2024-05-01 08:00:00 +00:00'],
     ['acked only', 'Pump', 0, 1, '2024-05-01 10:00:00 +00:00'],
   ])
+})
+
+test('tells an alarm with the value that raised it, not with the one that ended it', async () => {
+  const tank = testTag('Tank', {
+    alarms: [{ id: 'HI', type: 'HI', limit: 15, classId: 'high', message: 'Tank too warm: {value} °C' }],
+  })
+  const alarms = new AlarmEngine(db, { clock: { now: () => NOW - 1, monotonic: () => 0 } })
+  alarms.configure([tank], [])
+  for (const v of [15.24, 9.533063077765588]) alarms.onValue('Tank', { v, q: 'good', ts: NOW })
+  const told = async () => {
+    const { sections } = await buildReport(definition, { ...project, tags: [tank] }, sources, NOW, 'UTC')
+    return sections[1]!.rows[0]![0]
+  }
+  expect(await told()).toBe('Tank too warm: 15.2 °C')
+  // It came before the period.
+  db.exec("DELETE FROM alarm_events WHERE event = 'ACTIVE'")
+  expect(await told()).toBe('Tank too warm: … °C')
 })
 
 test('writes the report as CSV', async () => {

@@ -1,6 +1,7 @@
 import type { AlarmEvent, ReportData, ReportSection } from '@zelmora/plugin-api'
 import {
   alarmMessage,
+  alarmTemplate,
   type Project,
   type ReportBlock,
   type ReportDef,
@@ -88,7 +89,10 @@ async function alarmSummary(
   { title }: Extract<ReportBlock, { type: 'alarmSummary' }>,
   { project, sources, from, to, zone, label }: Frame,
 ): Promise<ReportSection> {
-  const alarms = new Map<string, { newest: AlarmEvent; lastTs: number; occurrences: number; acks: number }>()
+  const alarms = new Map<
+    string,
+    { newest: AlarmEvent; raised?: AlarmEvent; lastTs: number; occurrences: number; acks: number }
+  >()
   for (const event of await sources.alarms.historyInSlices({ from, to, limit: MAX_ALARM_EVENTS })) {
     let alarm = alarms.get(event.key)
     if (!alarm) {
@@ -97,13 +101,21 @@ async function alarmSummary(
     }
     // After a time correction the newest event need not have the latest time.
     alarm.lastTs = Math.max(alarm.lastTs, event.ts)
-    if (event.event === 'ACTIVE') alarm.occurrences += 1
+    if (event.event === 'ACTIVE') {
+      alarm.raised ??= event
+      alarm.occurrences += 1
+    }
     if (event.event === 'ACK') alarm.acks += 1
   }
   const rows = [...alarms.values()]
     .sort((a, b) => b.occurrences - a.occurrences)
-    .map(({ newest, lastTs, occurrences, acks }) => [
-      alarmMessage(project, newest),
+    .map(({ newest, raised, lastTs, occurrences, acks }) => [
+      // The newest value may be the one that ended the alarm.
+      alarmMessage(project, {
+        ...newest,
+        message: alarmTemplate(project, newest),
+        value: raised ? raised.value : '…',
+      }),
       newest.tag,
       occurrences,
       acks,

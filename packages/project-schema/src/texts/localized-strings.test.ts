@@ -86,6 +86,8 @@ test('a number in a message has the decimals of its tag, and is written as its r
   expect(reads('{value} Pa', '-1.7999999999999998')).toEqual(['-1.8 Pa', '-1,8 Pa'])
   expect(reads('Fault {value}', 5021)).toEqual(['Fault 5021', 'Fault 5021'])
   expect(reads('Batch {value}', '007.50', { dataType: 'string' })).toEqual(['Batch 007.50', 'Batch 007.50'])
+  const digits = '17.619674225456556'
+  expect(reads('Tank: {value}', digits, {}, `Tank: ${digits}`)[1]).toBe('Tank: 17,6')
   // What the project words otherwise by now stays as it was recorded.
   expect(reads('Tank 2: {value}', 1.5, {}, 'Tank 1: 1.5')[1]).toBe('Tank 1: 1.5')
 })

@@ -127,7 +127,10 @@ export function alarmTemplate(project: TextProject, alarm: ToldAlarm): string {
   const { alarmId, message, value } = alarm
   const tag = tagOf(project, alarm)
   const template = tag?.alarms?.find(({ id }) => id === alarmId)?.message
-  return template !== undefined && formatAlarmMessage(template, value, tag) === message ? template : message
+  if (template === undefined) return message
+  // Older rows of the journal have every digit.
+  const isSame = [tag, undefined].some((given) => formatAlarmMessage(template, value, given) === message)
+  return isSame ? template : message
 }
 
 function tagOf(project: TextProject, { tag }: ToldAlarm): Tag | undefined {
