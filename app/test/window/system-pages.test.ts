@@ -138,6 +138,20 @@ test('the alarms page follows the values, and marks one that is not known any mo
   await expect.poll(() => value.innerText()).toBe('COMM')
 })
 
+test('the value in a message is written like those beside it, and left out where many alarms are counted', async () => {
+  const alarm = { id: 'hi', type: 'HI', limit: 8, classId: 'process', message: 'Cellar: {value} °C' }
+  const source = { type: 'memory', initial: 17.619674225456556 } as const
+  const tags = [...station.tags!, memoryTag('Cellar', { source, alarms: [alarm] as never })]
+  const settings = { locale: 'de', languages: ['de'] }
+  const { page } = await openLivePage(PAGES, { ...station, settings, tags } as ProjectDocument)
+  await show(page, 'alarms')
+  await row(page, 'Cellar: 17,6 °C').waitFor()
+  await page.getByRole('radio', { name: 'History' }).click()
+  await row(page, 'Cellar: 17,6 °C').waitFor()
+  await page.getByRole('radio', { name: 'Performance' }).click()
+  await row(page, 'Cellar: … °C').waitFor()
+})
+
 test('the Loop-In of an alarm writes what the operator confirms, and nothing when he declines', async () => {
   const { page, tag } = await openLivePage(PAGES, station)
   await show(page, 'alarms')

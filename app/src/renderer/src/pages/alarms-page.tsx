@@ -3,10 +3,10 @@ import { isInService } from '@zelmora/project-schema'
 import { Button, classes, Segmented, Select } from '@zelmora/ui'
 import { AlarmShape, shownAlarmMessage } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { bareCell, literalCell, saveCsv } from '../csv-export.ts'
 import { fmtDateTime, usePoll, useRt } from '../page-context.ts'
-import { type AlarmTone, alarmClassOf, alarmValueText } from './alarm-listing.ts'
+import { type AlarmTone, alarmClassOf, alarmDefinitions, alarmValueText } from './alarm-listing.ts'
 import { ActiveTable } from './alarm-table.tsx'
 import { LongTable, useOpenRow } from './long-table.tsx'
 import './alarms.css'
@@ -152,6 +152,7 @@ export function alarmHistoryCsv(rows: readonly AlarmEvent[], messageOf: (row: Al
 /** How well operators can follow the alarms. */
 function Kpis() {
   const { project } = useRt()
+  const definitions = useMemo(() => alarmDefinitions(project), [project])
   const { answer: kpis } = usePoll({ every: REFRESH_MS, ask: (call) => call('alarms.kpis') })
   if (!kpis) return null
   const { alarmsLast10Min, flood, stale, top10Last24h } = kpis
@@ -188,7 +189,13 @@ function Kpis() {
                   <td title={akey}>
                     <span className="zm-mono">{akey}</span>
                   </td>
-                  <td>{shownAlarmMessage(project ?? undefined, { message, value: '…' })}</td>
+                  <td>
+                    {/* One value would say nothing about many alarms. */}
+                    {shownAlarmMessage(project ?? undefined, {
+                      message: definitions.get(akey)?.message ?? message,
+                      value: '…',
+                    })}
+                  </td>
                   <td className="num">{n}</td>
                 </tr>
               ))}
