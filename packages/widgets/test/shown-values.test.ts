@@ -119,6 +119,13 @@ test('no number is cut off or broken into lines', async () => {
         bindings: { value: { tag: 'Dose' } },
       }),
     ].map((narrow) => ({ ...narrow, x: 410 })),
+    ...['core.value', 'core.setpoint'].map((type, index) =>
+      element(`small${index}`, type, {
+        ...{ x: 210 + 100 * index, y: 270, w: 90, h: 40 },
+        props: { units: 'bar', compact: true },
+        bindings: { value: { tag: 'Count' } },
+      }),
+    ),
   ]
   const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
     ...panel,
@@ -153,4 +160,7 @@ test('no number is cut off or broken into lines', async () => {
   expect(await drawn('count').locator('input').inputValue()).toBe('7')
   const speed = drawn('speed').getByText('1,234.5')
   expect(await speed.evaluate((text) => getComputedStyle(text).fontSize)).toBe('15px')
+  const units = page.getByText('bar', { exact: true })
+  const sizes = await units.evaluateAll((texts) => texts.map((text) => getComputedStyle(text).fontSize))
+  expect(sizes).toEqual(['10px', '10px'])
 })

@@ -8,7 +8,7 @@ import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
 import { designPreview, dv } from './shared/preview.ts'
 import { clearSetpointFace, publishSetpointFace, setpointFaceOf } from './shared/setpoint-faces.ts'
-import { fitLine, fitNumber, fitWords } from './shared/text-fit.ts'
+import { fitLine, fitNumber, fitWords, READABLE_SIZE } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './toggle-and-setpoint.css'
 
@@ -114,7 +114,8 @@ function Setpoint(ctx: WidgetCtx) {
   const shown = mode === 'live' ? ctx.b.value : dv(ctx, 'value')
   const size = fs(ctx, Math.max(14, Math.min(el.h * 0.36, 24)))
   const caption = fmtValue(shown, tag, undefined, undefined, ctx.locale, { units: '' })
-  const reading = fitNumber({ caption, units: face.units, size, unitsSize: size / 2 }, el.w - 26)
+  const unitsSize = Math.max(READABLE_SIZE, size / 2)
+  const reading = fitNumber({ caption, units: face.units, size, unitsSize }, el.w - 26)
   return (
     <QualityBox ctx={ctx} className="hmi-setpoint">
       <Pencil className="pencil" size={12} strokeWidth={1.5} aria-hidden />

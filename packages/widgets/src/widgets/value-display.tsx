@@ -8,7 +8,7 @@ import { DESIGN_PREVIEW, P, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
 import { units } from './shared/numbers.ts'
 import { dv } from './shared/preview.ts'
-import { fitLine, fitNumber } from './shared/text-fit.ts'
+import { fitLine, fitNumber, READABLE_SIZE } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './value-display.css'
 
@@ -57,7 +57,7 @@ function ValueDisplay(ctx: WidgetCtx) {
   const height = room.h - (label ? fs(ctx, 2) : 0) - (hasLine ? 18 : 0)
   const size = Math.max(14, Math.min(el.h * share, el.w / 5.2, (height - (label ? 13 * 1.25 : 0)) / 1.1))
   // The number fills its box whatever the text scale is; its units follow the scale.
-  const unitsSize = 0.5 * textScale * size
+  const unitsSize = Math.max(READABLE_SIZE, 0.5 * textScale * size)
   const reading =
     typeof shown?.v === 'string'
       ? { caption: text, units: unitsText, size, unitsSize }
