@@ -75,6 +75,9 @@ const panel: ProjectDocument = {
             'Pump2.Speed',
           ],
         }),
+        at(250, 'core.barChart', 340, 180, {
+          tags: [1, 2, 3, 4, 5, 6].map((tank) => `Storage${tank}.Level`),
+        }),
       ],
       { width: 800, height: 720 },
     ),
@@ -125,7 +128,7 @@ test.each<[string, { scale?: number; fontFamily?: string }]>([
   await expect.poll(faults).toEqual([])
 })
 
-test('a trend with many pens names them all above its plot', async () => {
+test('a trend with many pens names them all above its plot, and bars are told apart', async () => {
   const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), {
     ...panel,
     settings: { startScreen: 'crowded' },
@@ -137,6 +140,10 @@ test('a trend with many pens names them all above its plot', async () => {
     return pens.filter((pen) => pen.top >= top && pen.bottom <= bottom && pen.width > 30)
   })
   expect(above).toHaveLength(6)
+
+  const numbers = page.locator('.hmi-bar-chart .bar').getByText(/^\d$/)
+  const cut = await numbers.evaluateAll((texts) => texts.map((text) => text.scrollWidth - text.clientWidth))
+  expect(cut).toEqual([0, 0, 0, 0, 0, 0])
 })
 
 test('larger texts make no reading smaller', async () => {

@@ -10,6 +10,7 @@ import { barFraction } from './shared/numbers.ts'
 import { penColor } from './shared/pen-colors.ts'
 import { designSample } from './shared/preview.ts'
 import { parseTagList } from './shared/tag-lists.ts'
+import { TagName, tellingParts } from './shared/tag-name.tsx'
 import { L } from './shared/texts.ts'
 import './bar-chart.css'
 
@@ -69,6 +70,7 @@ function BarChart(ctx: WidgetCtx) {
   useTagsVersion(isLive ? names : [])
   const { min, max } = barLimits(props)
   const title = L(ctx, typeof label === 'string' ? label : 'Bars')
+  const parts = tellingParts(names)
 
   const bars = names.map((name, index) => {
     const vqt = isLive ? client?.values.get(name) : undefined
@@ -89,9 +91,11 @@ function BarChart(ctx: WidgetCtx) {
     <div className="hmi-bar-chart">
       {title && <div className="title">{title}</div>}
       <div className={orientation === 'horizontal' ? 'bars horizontal' : 'bars'}>
-        {bars.map(({ name, color, length, mark, title }) => (
+        {bars.map(({ name, color, length, mark, title }, index) => (
           <div key={name} className="bar">
-            <span className="name">{name}</span>
+            <div className="name">
+              <TagName parts={parts[index]!} />
+            </div>
             <div className="track">
               <div className="fill" style={{ '--length': length, background: color } as object} />
               <QualityOverlay {...(mark && { mark, title })} />

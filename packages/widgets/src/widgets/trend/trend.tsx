@@ -7,6 +7,7 @@ import { P, type WidgetDef } from '../shared/definition.ts'
 import { ControlBox } from '../shared/frames.tsx'
 import { penColor } from '../shared/pen-colors.ts'
 import { trendPens, y2TagNames } from '../shared/tag-lists.ts'
+import { TagName, tellingParts } from '../shared/tag-name.tsx'
 import { estTextWidth, fitColumns, fitLine } from '../shared/text-fit.ts'
 import { seenScale } from './chart.ts'
 import { TrendData } from './trend-data.ts'
@@ -108,8 +109,10 @@ function Trend(ctx: WidgetCtx) {
   const room = ctx.el.w - 32
   const titleRoom = 0.45 * room
   const titleSize = fitLine(title, fs(ctx, 13), titleRoom)
+  const names = view.pens.map(({ tag }) => tag)
+  const parts = tellingParts(names)
   const legend = fitColumns(
-    view.pens.map(({ tag }) => tag),
+    names,
     Math.min(fs(ctx, 12), titleSize),
     {
       w: room - Math.min(estTextWidth(title, titleSize), titleRoom),
@@ -131,7 +134,7 @@ function Trend(ctx: WidgetCtx) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a tag may be listed twice
             <span key={index} className="pen" title={tag}>
               <i style={{ background: color }} />
-              <span>{tag}</span>
+              <TagName parts={parts[index]!} />
             </span>
           ))}
         </div>
