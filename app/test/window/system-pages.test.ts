@@ -248,7 +248,7 @@ test('typed recipe values outlive the page and are never taken for loaded ones',
   await expect.poll(() => tag('Start')).toBe(55)
 })
 
-test('numbers of a recipe are whole on a small panel too', async () => {
+test('names and numbers of a recipe are whole beside results', async () => {
   const tag = 'Storage.Basin.Inflow.Setpoint'
   const label = 'Inflow into the basin from the sewer'
   const fields = [{ id: 'start', tag, label, min: 0, max: 1000 }]
@@ -264,9 +264,11 @@ test('numbers of a recipe are whole on a small panel too', async () => {
   await page.getByText('Storm').click()
   await button(page, 'Compare to process').click()
   await page.locator('td.result', { hasText: 'delta 123456665.666' }).waitFor()
-  for (const name of ['.parameter', '.range', '.result']) {
-    const cell = page.locator(`td${name}`)
-    expect(await cell.evaluate((cell) => cell.scrollWidth - cell.clientWidth)).toBe(0)
+  for (const width of [800, 1128, 1280]) {
+    await page.setViewportSize({ width, height: 600 })
+    const cells = page.locator('td:is(.parameter, .range, .result)')
+    const cut = await cells.evaluateAll((cells) => cells.map((cell) => cell.scrollWidth - cell.clientWidth))
+    expect(cut).toEqual([0, 0, 0])
   }
 })
 
