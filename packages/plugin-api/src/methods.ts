@@ -236,7 +236,14 @@ export interface EngineMethods {
   /** How many records were saved. */
   'recipes.importCsv': { params: { typeId: string; csv: string }; result: number }
   'reports.list': { params: NoParams; result: ReportDef[] }
-  'reports.run': { params: { reportId: string }; result: ReportOutput }
+  'reports.run': {
+    params: {
+      reportId: string
+      /** Absent: the project's own. */
+      language?: string | undefined
+    }
+    result: ReportOutput
+  }
 
   'connections.status': { params: NoParams; result: ConnectionState[] }
   'connections.test': {

@@ -83,7 +83,8 @@ export class AlarmReactions {
     const { clock, events, log, state } = this.#parts
     const alarmClass = unsaved.unsavedClass ?? state.project?.alarmClasses.find(({ id }) => id === classId)
     if (!alarmClass) throw new RpcError('not_found', `Unknown alarm class ${classId}`)
-    const { id, name, priority } = alarmClass
+    const { id, priority } = alarmClass
+    const name = resolveString(state.project, alarmClass.name)
     const settings = unsaved.settings ?? alarmClass.notify
 
     const payload = {

@@ -1,5 +1,11 @@
 import type { RollbackInspection } from '@zelmora/plugin-api'
-import { connectionWithVars, deviceAddress, effectiveVars, type Project } from '@zelmora/project-schema'
+import {
+  connectionWithVars,
+  deviceAddress,
+  effectiveVars,
+  type Project,
+  resolveString,
+} from '@zelmora/project-schema'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import type { ProjectState } from './project-state.ts'
 
@@ -18,7 +24,7 @@ export function inspectionOfRollback(
     connections: project.connections.flatMap((connection) => {
       const { enabled, id, name } = connection
       const [from, to] = [addresses.get(id), deviceAddress(connectionWithVars(connection, vars))]
-      return enabled && from !== to ? [{ name, from, to }] : []
+      return enabled && from !== to ? [{ name: resolveString(project, name), from, to }] : []
     }),
     keepsChangedSite: siteFiles.returnOf(file)?.isChanged === true,
   }

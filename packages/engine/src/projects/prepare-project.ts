@@ -1,4 +1,11 @@
-import { applyVars, effectiveVars, type Project, type SiteConfig, type Tag } from '@zelmora/project-schema'
+import {
+  applyVars,
+  effectiveVars,
+  type Project,
+  projectInLanguage,
+  type SiteConfig,
+  type Tag,
+} from '@zelmora/project-schema'
 import { expressionCycles, fmtCycle } from '@zelmora/project-schema/node'
 import { RpcError } from '../base/errors.ts'
 import { inSlices } from '../base/slices.ts'
@@ -8,7 +15,7 @@ import { systemTags } from '../tags/system-tags.ts'
 import type { PreparedTags, TagDB } from '../tags/tag-database.ts'
 
 export interface PreparedProject {
-  /** With the site's variables filled in. */
+  /** As `ProjectState` has it. */
   running: Project
   tags: PreparedTags
   /** All tags that have alarms, those of the station included. */
@@ -23,7 +30,7 @@ export async function prepareProject(
   site: SiteConfig,
 ): Promise<PreparedProject> {
   const vars = effectiveVars(project, site)
-  const running = applyVars(project, vars)
+  const running = applyVars(projectInLanguage(project, project.settings.locale), vars)
   const cycles = expressionCycles(running.tags)
   if (cycles.length > 0) throw new RpcError('not_deployable', cycles.map(fmtCycle).join('; '))
   const all = [...running.tags, ...systemTags()]

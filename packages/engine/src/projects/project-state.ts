@@ -4,7 +4,10 @@ import type { Project, SiteConfig } from '@zelmora/project-schema'
 export interface ProjectState {
   /** As it was handed to the load: what engineers read and what a failed load restores. */
   project?: Project | undefined
-  /** The same with the site's variables filled in: what tags, alarms, history and connections work on. */
+  /**
+   * The same with the site's variables filled in, and named in the project's own language: what tags, alarms, history and
+   * connections work on.
+   */
   running?: Project | undefined
   /** SHA-256 of the package, or of the document for a preview. */
   hash?: string | undefined

@@ -5,6 +5,7 @@ import {
   type Project,
   type ReportBlock,
   type ReportDef,
+  resolveString,
   shownDecimals,
 } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
@@ -33,6 +34,7 @@ interface Frame {
   label: string
 }
 
+/** In the project's active language. */
 export async function buildReport(
   definition: ReportDef,
   project: Project,
@@ -43,10 +45,13 @@ export async function buildReport(
   const { from, to } = reportPeriod(definition, now, zone)
   const frame = { project, sources, from, to, zone, label: timeLabel(from, to, zone) }
   const sections: ReportSection[] = []
-  for (const block of definition.blocks) sections.push(await buildSection(block, frame))
+  for (const block of definition.blocks) {
+    const title = resolveString(project, block.title)
+    sections.push(await buildSection({ ...block, title }, frame))
+  }
   return {
     id: definition.id,
-    title: definition.name,
+    title: resolveString(project, definition.name),
     project: project.name,
     from,
     to,
@@ -79,7 +84,7 @@ async function tagStats(
     const figures = [min, max, avg, last].map((value) =>
       value === null ? null : shownDecimals(value, decimals),
     )
-    rows.push([name, units, ...figures, count])
+    rows.push([name, resolveString(project, units), ...figures, count])
   }
   return { title, columns: ['Tag', 'Units', 'Min', 'Max', 'Average', 'Last', 'Samples'], rows }
 }

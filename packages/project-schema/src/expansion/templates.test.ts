@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { Element } from '../records/elements.ts'
 import { AlarmDef } from '../records/tags.ts'
-import { fillAlarm, fillDeep, fillElement, fillExpr, fillTemplate, templateNames } from './templates.ts'
+import {
+  fillAlarm,
+  fillDeep,
+  fillElement,
+  fillExpr,
+  fillProps,
+  fillTemplate,
+  templateNames,
+} from './templates.ts'
 
 test('a text takes variables first, then parameters, and keeps what has no value', () => {
   const params = { index: 4, Line: 'inner' }
@@ -78,6 +86,17 @@ test('every live input of an element is filled, those of its channel drivers too
     },
   })
   expect(fillElement(element, { params: { other: 1 } })).toBe(element)
+})
+
+test('a text may be named with templates and hold some, and what a choice writes is never translated', () => {
+  const textFor = (text: string) => (text === 'string:pump' ? 'Pumpe {nr}' : text)
+  const options = [{ value: 'string:pump', label: 'string:pump' }]
+  expect(
+    fillProps({ title: 'string:{kind}', options }, { params: { kind: 'pump', nr: 7 }, textFor }),
+  ).toEqual({
+    title: 'Pumpe 7',
+    options: [{ value: 'string:pump', label: 'Pumpe 7' }],
+  })
 })
 
 test('the texts of an alarm stay texts and its suppression stays an expression', () => {

@@ -6,6 +6,7 @@ import type { ChannelDriver } from '../records/animations.ts'
 import { type Element, EXTRA_EVENTS } from '../records/elements.ts'
 import type { AlarmDef, Binding } from '../records/tags.ts'
 import type { ParamValue } from '../records/vocabulary.ts'
+import { translatedProps } from '../texts/project-language.ts'
 
 /**
  * Texts of a project may hold "${NAME}", the value of a site variable, and "{NAME}", an input of the component master
@@ -16,6 +17,8 @@ export interface FillContext {
   vars?: Readonly<Record<string, ParamValue>> | undefined
   /** Values of "{NAME}". */
   params?: Readonly<Record<string, ParamValue>> | undefined
+  /** What people read in place of a text in the properties of elements. Absent: the texts as they are stored. */
+  textFor?: ((text: string) => string) | undefined
   /** What filling may cost; absent: only each text has its limit. */
   budget?: FillBudget | undefined
 }
@@ -214,7 +217,14 @@ function fillDriver(driver: ChannelDriver, context: FillContext): ChannelDriver 
 }
 
 export function fillProps(props: Element['props'], context: FillContext): Element['props'] {
-  return mapValues(props, (value) => fillDeep(value, context))
+  const filled = mapValues(props, (value) => fillDeep(value, context))
+  const { textFor } = context
+  if (!textFor) return filled
+  // Both may hold templates: the name of a translated text, and the text itself.
+  return translatedProps(filled, (text) => {
+    const shown = textFor(text)
+    return shown === text ? text : fillTemplate(shown, context)
+  })
 }
 
 export function fillElement(element: Element, context: FillContext): Element {

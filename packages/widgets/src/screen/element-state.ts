@@ -150,7 +150,7 @@ function liveState(
   if (!isVisible) return { shown: false, dyn }
 
   const record = overrides.get(id)
-  const base = record ? applyUiOverride(planned.el, record, plan.colors) : planned.el
+  const base = record ? applyUiOverride(planned.el, record, plan) : planned.el
   const last = before?.shown ? before : undefined
   const box = liveBox(base, dyn, uiBox(plan.places.get(id)!, plan.places, overrides))
   const el = kept(last?.el, placed(base, box))

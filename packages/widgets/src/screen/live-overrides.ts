@@ -4,11 +4,13 @@ import {
   type Box,
   type ResolvedElement,
   scriptableDef,
+  translatedProps,
 } from '@zelmora/project-schema'
 import type { ScreenOverrides } from '../engine/override-table.ts'
 import { legacyPaintProps } from '../paint/element-paint.ts'
 import type { DynamicRecord } from './animations.ts'
 import { sameContent } from './same-content.ts'
+import type { ScreenPlan } from './screen-plan.ts'
 
 /** What project scripts have set on the elements of a screen, as it is drawn. */
 
@@ -43,14 +45,15 @@ const TEXT_LEGACY = new Map([
 export function applyUiOverride(
   element: ResolvedElement,
   record: OverrideRecord,
-  colors: ReadonlyMap<string, string>,
+  { colors, textFor }: Pick<ScreenPlan, 'colors' | 'textFor'>,
 ): ResolvedElement {
   const { type } = element
   const values = Object.entries(record).filter(
     ([key]) => !UI_RENDER_KEYS.includes(key) && scriptableDef(type, key),
   )
   if (values.length === 0) return element
-  const drawn = applyScriptValues(element, applyTokens(Object.fromEntries(values), colors)) as ResolvedElement
+  const shown = translatedProps(applyTokens(Object.fromEntries(values), colors), textFor)
+  const drawn = applyScriptValues(element, shown) as ResolvedElement
 
   const paintProps = legacyPaintProps(type)
   const replaced = values.flatMap(([key]) => {

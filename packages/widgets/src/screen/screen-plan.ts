@@ -14,6 +14,7 @@ import {
   type ResolvedElement,
   recordsByName,
   resolveScreen,
+  resolveString,
   resolveStyleRefs,
   resolveTextRef,
   type Screen,
@@ -60,6 +61,8 @@ export interface ScreenPlan {
   /** Of the screen box: size, background and the project's custom properties. */
   css: Css
   tag(name: string | undefined): Tag | undefined
+  /** What people read in place of a text that names one of the project's strings. */
+  textFor(text: string): string
 }
 
 export interface PlannedElement {
@@ -98,7 +101,7 @@ export interface PlannedNode {
 }
 
 interface PlanInputs {
-  /** As shown: `settings.theme` is the current theme. */
+  /** As shown: in the current theme and language. */
   project: Project
   screen: Screen
   mode: 'live' | 'design'
@@ -126,11 +129,12 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
   const colors = tokenMap(project.styles, project.settings.theme)
   const textScale = projectTextScale(project)
   const projectTags = recordsByName(project.tags)
+  const textFor = (text: string) => resolveString(project, text)
 
   const places = new Map<string, ResolvedElement>()
   const nodes = new Map<string, PlannedNode & { children: PlannedNode[] }>()
   const tree: PlannedNode[] = []
-  for (const resolved of resolveScreen(project, screen, { params, vars, measureText })) {
+  for (const resolved of resolveScreen(project, screen, { params, vars, textFor, measureText })) {
     const { id } = resolved
     const element = kept(before?.places.get(id), withTokens(resolved, project.styles, colors))
     places.set(id, element)
@@ -170,6 +174,7 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
     textScale,
     css: screenCss(project, screen, colors, assetUrl),
     tag: (name) => (name ? projectTags.get(name) : undefined),
+    textFor,
   }
 }
 

@@ -1,4 +1,10 @@
-import type { Action, Project, Screen, VarValues } from '@zelmora/project-schema'
+import {
+  type Action,
+  type Project,
+  projectInLanguage,
+  type Screen,
+  type VarValues,
+} from '@zelmora/project-schema'
 import { classes, notePurposes, toast } from '@zelmora/ui'
 import {
   type CSSProperties,
@@ -14,7 +20,7 @@ import { useEngine, useEvent } from '../engine/engine-hooks.ts'
 import { useSystem } from '../system-api.ts'
 import { WIDGET_MAP } from '../widgets/registry.ts'
 import { ScreenOverlay, screenEmbed } from '../widgets/shared/frames.tsx'
-import { activeLocale, localize } from '../widgets/shared/texts.ts'
+import { activeLocale } from '../widgets/shared/texts.ts'
 import { heldRegistry } from '../writes/held-buttons.ts'
 import { sessionRights } from '../writes/write-refusals.ts'
 import { canHold, ElementBox, HoldingElementBox, type ScreenScene } from './element-box.tsx'
@@ -49,15 +55,16 @@ interface ScreenViewProps {
 
 /** One screen of the project, drawn from live values and ready for the operator. */
 export function ScreenView(props: ScreenViewProps) {
-  const { project, screen, mode, showHints = false, className, style } = props
+  const { screen, mode, showHints = false, className, style } = props
   const engine = useEngine()
   const client = mode === 'live' ? engine : null
   const session = useEvent('session', ({ session }) => session, null)
   const system = useSystem()
-  const locale = system?.locale ?? activeLocale(project)
+  const locale = system?.locale ?? activeLocale(props.project)
+  const project = projectInLanguage(props.project, locale)
   const popups = usePopups()
   const fonts = useSyncExternalStore(followFonts, loadedFonts)
-  const plan = usePlan(props, fonts)
+  const plan = usePlan({ ...props, project }, fonts)
   const box = useRef<HTMLDivElement>(null)
   const [overlay, setOverlay] = useState<HTMLElement | null>(null)
 
@@ -170,7 +177,7 @@ function usePlan({ project, screen, mode, assetUrl, ...inputs }: ScreenViewProps
         params,
         vars,
         assetUrl,
-        measureText: (line, font) => canvasMeasureText(localize(project, line), font),
+        measureText: canvasMeasureText,
         definitionOf: (type) => WIDGET_MAP.get(type),
       },
       last.current,

@@ -1,5 +1,5 @@
 import type { SessionInfo } from '@zelmora/plugin-api'
-import type { Action, Project } from '@zelmora/project-schema'
+import { type Action, type Project, projectInLanguage } from '@zelmora/project-schema'
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { navCurrent, navInit, navPush, slotName } from '../navigation/history.ts'
 import { type SystemApi, SystemContext, useSystem } from '../system-api.ts'
@@ -48,7 +48,10 @@ function OwnSystem(props: LiveSystemProps) {
   const [prefs, setPrefs] = useStagePrefs(project)
   const [nav, setNav] = useState(() => navInit(screenId))
   useEffect(() => setNav((nav) => navPush(nav, screenId)), [screenId])
-  const shown = useMemo(() => ({ ...project, settings: { ...project.settings, ...prefs } }), [project, prefs])
+  const shown = useMemo(() => {
+    const translated = projectInLanguage(project, prefs.locale)
+    return { ...translated, settings: { ...translated.settings, theme: prefs.theme } }
+  }, [project, prefs])
 
   const run = (action: Action) => {
     const preferred = prefStep(project, prefs, action)

@@ -153,7 +153,6 @@ export const frame: WidgetDef = {
   render: PanelCard,
 }
 
-/** The texts are shown as written: old projects have them in one language. */
 function PanelCard(ctx: WidgetCtx) {
   const { el } = ctx
   const title = String(el.props.title ?? '')

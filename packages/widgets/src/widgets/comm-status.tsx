@@ -103,12 +103,16 @@ export function watchedConnections(
   project: Pick<Project, 'connections'>,
   known: readonly ConnectionState[],
 ): WatchedConnections {
-  const names = connectionIds(rows)
+  const listed = connectionIds(rows)
   const isWatched = ({ id, name }: { id: string; name: string }) =>
-    names.length === 0 || names.includes(id) || names.includes(name)
+    listed.length === 0 || listed.includes(id) || listed.includes(name)
   const connections = project.connections.filter(isWatched)
-  const states = known.filter(isWatched)
-  return { isLost: names.length > 0 && connections.length + states.length === 0, connections, states }
+  // The engine names them in the project's own language, not in that of the window.
+  const names = new Map(project.connections.map(({ id, name }) => [id, name]))
+  const states = known
+    .map((state) => ({ ...state, name: names.get(state.id) ?? state.name }))
+    .filter(isWatched)
+  return { isLost: listed.length > 0 && connections.length + states.length === 0, connections, states }
 }
 
 function connectionIds(rows: unknown): string[] {

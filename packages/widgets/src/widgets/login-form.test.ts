@@ -16,10 +16,9 @@ test.each([
 
 test('the screen after a sign-in is told by its name, else by its id', () => {
   const project = {
-    strings: [{ id: 'pumps', values: { en: 'Pumps' } }],
     screens: [
       { id: 'a', name: 'Overview' },
-      { id: 'b', name: 'string:pumps' },
+      { id: 'b', name: 'Pumps' },
     ],
   }
   const label = (afterLogin: string) =>

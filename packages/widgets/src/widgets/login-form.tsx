@@ -8,7 +8,6 @@ import { useSystem } from '../system-api.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { P, type WidgetDef } from './shared/definition.ts'
 import { ControlBox } from './shared/frames.tsx'
-import { localize } from './shared/texts.ts'
 import './login-form.css'
 
 export const loginForm: WidgetDef = {
@@ -202,9 +201,7 @@ function pinDigits(text: string): string {
 /** Which screen opens after a sign-in, as operators know it. */
 export function policyLabel(project: Project | undefined): string {
   const id = project?.settings.login?.afterLogin?.trim()
-  return project && id
-    ? localize(project, project.screens.find((screen) => screen.id === id)?.name || id)
-    : ''
+  return (id && project?.screens.find((screen) => screen.id === id)?.name) || id || ''
 }
 
 export function loginError(failure: unknown): LoginError {

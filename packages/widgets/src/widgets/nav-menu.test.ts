@@ -6,11 +6,10 @@ const project = Project.parse({
   schemaVersion: SCHEMA_VERSION,
   id: 'p',
   name: 'Plant',
-  strings: [{ id: 'pumps', values: { en: 'Pumps' } }],
   screens: [
     { id: 'detail', name: 'Detail', level: 2 },
     { id: 'main', name: 'Main', level: 1 },
-    { id: 'pumps', name: 'string:pumps', level: 1 },
+    { id: 'pumps', name: 'Pumps', level: 1 },
     { id: 'popup', name: 'Popup', kind: 'popup' },
     { id: 'layout', name: 'Layout', kind: 'layout' },
     { id: 'setup', name: 'Setup', permission: 'engineer' },

@@ -10,7 +10,7 @@ import type { WidgetCtx } from '../widget-context.ts'
 import { P, type WidgetDef } from './shared/definition.ts'
 import { ControlBox } from './shared/frames.tsx'
 import { ScreenMenu } from './shared/screen-menu.tsx'
-import { localize, trimmedText } from './shared/texts.ts'
+import { trimmedText } from './shared/texts.ts'
 import './nav-menu.css'
 
 export const navMenu: WidgetDef = {
@@ -94,13 +94,12 @@ export function navItems(
   const listed = project.screens.filter(
     ({ kind, permission }) => kind !== 'popup' && kind !== 'layout' && can(permission ?? 'view'),
   )
-  const label = (text: string) => localize(project, text)
   if (source === 'manual') {
     const rows = Array.isArray(items) ? items.filter(isRecord) : []
     return rows.flatMap((row) => {
       const screen = listed.find(({ id }) => id === trimmedText(row.screenId))
       return screen
-        ? [{ label: label(trimmedText(row.label) || screen.name || screen.id), screenId: screen.id }]
+        ? [{ label: trimmedText(row.label) || screen.name || screen.id, screenId: screen.id }]
         : []
     })
   }
@@ -108,7 +107,7 @@ export function navItems(
   return listed
     .filter(({ level }) => picked.length === 0 || picked.includes(level))
     .sort((a, b) => a.level - b.level)
-    .map(({ id, name }) => ({ label: label(name), screenId: id }))
+    .map(({ id, name }) => ({ label: name, screenId: id }))
 }
 
 function navLevelList(raw: unknown): number[] {

@@ -13,7 +13,6 @@ import { P, type WidgetDef } from './shared/definition.ts'
 import { ControlBox } from './shared/frames.tsx'
 import { ScreenMenu } from './shared/screen-menu.tsx'
 import { scaleOfLines } from './shared/text-fit.ts'
-import { L } from './shared/texts.ts'
 import './user-badge.css'
 
 export const userBadge: WidgetDef = {
@@ -81,7 +80,7 @@ function UserBadge(ctx: WidgetCtx) {
   const items = ITEMS.filter(({ needs }) => !needs || system?.can(needs))
   const show = P<unknown>(ctx, 'show', 'both')
   const name = show !== 'role' && (session.displayName || session.user)
-  const roleName = (id: string) => L(ctx, ctx.project.roles.find((role) => role.id === id)?.name, id)
+  const roleName = (id: string) => ctx.project.roles.find((role) => role.id === id)?.name ?? id
   const roles = show !== 'name' && session.roles.map(roleName).join(', ')
   // Inside the focus ring.
   const scale = scaleOfLines([name ? 13 : 0, roles ? 11 : 0], ctx.textScale, ctx.el.h - 4)

@@ -4,7 +4,6 @@ import {
   type Element,
   effectiveConfirm,
   type Project,
-  resolveString,
   type Tag,
 } from '@zelmora/project-schema'
 import { decimalsOf, fmtValue } from '../values/value-format.ts'
@@ -56,7 +55,7 @@ export function dialogNeeded(
 }
 
 export function linesOf(
-  project: Pick<Project, 'settings' | 'strings'>,
+  project: Pick<Project, 'settings'>,
   tagOf: TagOf,
   element: ConfirmingElement | undefined,
   intents: readonly WriteIntent[],
@@ -68,7 +67,7 @@ export function linesOf(
     const old = current(intent.tag)
     return {
       ...intent,
-      label: resolveString(project, tag?.description, locale) || intent.tag,
+      label: tag?.description || intent.tag,
       mode: confirmModeFor(project, tag, element),
       old,
       from: shownValue(old, tag, locale),

@@ -10,7 +10,6 @@ import { ctxWriteRefusal, OPERATOR_LOGIN, sessionRights, tagWriteRefusal } from 
 const ORIGIN = { screenId: 'main', elementId: 'e' }
 const PROJECT = {
   settings: { writePolicy: { mode: 'riskClasses' } },
-  strings: [{ id: 'speed', values: { en: 'Speed' } }],
 } as unknown as Project
 
 function tag(more: object = {}): Tag {
@@ -161,7 +160,7 @@ describe('confirmations', () => {
 
   it('show the value that the engine will write, and what it holds now', async () => {
     const call = engine(() => ({ mode: 'afterEntry', token: 't', value: 13, expectedOld: 7 }))
-    const integer = tag({ dataType: 'int16', decimals: 0, description: 'string:speed', units: 'rpm' })
+    const integer = tag({ dataType: 'int16', decimals: 0, description: 'Speed', units: 'rpm' })
     const [line] = await requestTokens(call, lines(value(12.6), 5, integer), ORIGIN, () => integer)
     expect(line).toMatchObject({
       label: 'Speed',

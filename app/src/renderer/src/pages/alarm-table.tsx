@@ -1,5 +1,5 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { type AlarmDef, resolveString } from '@zelmora/project-schema'
+import type { AlarmDef } from '@zelmora/project-schema'
 import { Button, classes, Dialog, EmptyState, Field, IconButton, Input, Select, toast } from '@zelmora/ui'
 import {
   AlarmShape,
@@ -243,7 +243,6 @@ interface AlarmDetailProps {
 function AlarmDetail({ alarm, definition, onLoopIn, onClose }: AlarmDetailProps) {
   const project = useRt().project ?? undefined
   const { key, activeTs, ackTs, ackBy, shelved, loopIn } = alarm
-  const text = (rationale: string | undefined) => resolveString(project, rationale) || '—'
   return (
     <>
       <h2>{shownAlarmMessage(project, alarm)}</h2>
@@ -277,15 +276,15 @@ function AlarmDetail({ alarm, definition, onLoopIn, onClose }: AlarmDetailProps)
         <dl>
           <div>
             <dt>Cause</dt>
-            <dd>{text(definition.cause)}</dd>
+            <dd>{definition.cause || '—'}</dd>
           </div>
           <div>
             <dt>Consequence</dt>
-            <dd>{text(definition.consequence)}</dd>
+            <dd>{definition.consequence || '—'}</dd>
           </div>
           <div>
             <dt>Corrective action</dt>
-            <dd>{text(definition.action)}</dd>
+            <dd>{definition.action || '—'}</dd>
           </div>
           {definition.loopIn && (
             <div>

@@ -15,7 +15,8 @@ import './reports.css'
 
 export function ReportsPage() {
   const client = useEngine()
-  const reports = useRt().project?.reports ?? []
+  const { project } = useRt()
+  const reports = project?.reports ?? []
   const [selectedId, setSelectedId] = useState(reports[0]?.id ?? '')
   const [output, setOutput] = useState<ReportOutput>()
   const [isRunning, setRunning] = useState(false)
@@ -33,7 +34,8 @@ export function ReportsPage() {
     if (!client) return
     setRunning(true)
     try {
-      const answer = await client.call('reports.run', { reportId: selectedId })
+      const language = project?.settings.locale
+      const answer = await client.call('reports.run', { reportId: selectedId, language })
       // It must not stand under another report's name.
       if (shownId.current === selectedId) setOutput(answer)
     } catch (failure) {

@@ -1,4 +1,3 @@
-import { resolveString } from '@zelmora/project-schema'
 import { Button, Segmented } from '@zelmora/ui'
 import { useEngineHeard } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
@@ -105,7 +104,7 @@ export function TrendsPage() {
                     />
                     <i style={{ background: place >= 0 ? penColor(place) : 'transparent' }} />
                     <span className="name">
-                      <strong>{resolveString(project ?? undefined, description) || name}</strong>
+                      <strong>{description || name}</strong>
                       <span className="zm-mono">{name}</span>
                     </span>
                   </label>

@@ -1,4 +1,4 @@
-import { type Project, projectVarDefaults } from '@zelmora/project-schema'
+import { type Project, projectInLanguage, projectVarDefaults } from '@zelmora/project-schema'
 import { Button, EmptyState, useTheme } from '@zelmora/ui'
 import { type EngineClient, OnScreenKeyboard, SystemContext } from '@zelmora/widgets'
 import Package from 'lucide-react/icons/package'
@@ -115,10 +115,11 @@ function useShownProject(state: ShellState): Project | null {
   const { project } = state
   const theme = themeOf(state)
   const locale = localeOf(state)
-  return useMemo(
-    () => project && { ...project, settings: { ...project.settings, theme, locale } },
-    [project, theme, locale],
-  )
+  return useMemo(() => {
+    if (!project) return null
+    const translated = projectInLanguage(project, locale)
+    return { ...translated, settings: { ...translated.settings, theme } }
+  }, [project, theme, locale])
 }
 
 /** The look of everything outside the screens, and the place of the toasts. */

@@ -3,6 +3,27 @@ import { expect, test } from 'vitest'
 import { memoryStation, placeProject, signedIn } from '../../../test-support/memory-station.ts'
 import { TestClock } from '../../../test-support/test-clock.ts'
 
+test('a report reads in the language of whoever runs it, else in that of the project', async () => {
+  const station = memoryStation({ scripts: false })
+  placeProject(station, {
+    settings: { locale: 'fr' },
+    strings: [{ id: 'shift', values: { en: 'Shift', fr: 'Poste' } }],
+    reports: [
+      { id: 'shift', name: 'string:shift', blocks: [{ type: 'alarmSummary', title: 'string:shift' }] },
+    ],
+  })
+  const ann = signedIn(station, 'ann', ['report.run'])
+  const titles = async (language?: string) => {
+    const params = { reportId: 'shift', language }
+    const { data } = (await station.dispatcher.call(ann, 'reports.run', params)) as ReportOutput
+    return [data.title, data.sections[0]!.title]
+  }
+  expect([await titles(), await titles('en')]).toEqual([
+    ['Poste', 'Poste'],
+    ['Shift', 'Shift'],
+  ])
+})
+
 test('runs a report of the project in the time zone of the station, on a full disk too', async () => {
   const station = memoryStation({ clock: new TestClock(1000), scripts: false })
   placeProject(station, { reports: [{ id: 'daily', name: 'Daily', blocks: [{ type: 'auditExtract' }] }] })

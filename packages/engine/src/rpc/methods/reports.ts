@@ -9,6 +9,7 @@ import { buildReport, type ReportSources } from '../../reports/build-report.ts'
 import { reportToCsv, reportToHtml } from '../../reports/report-output.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import type { Methods } from '../method-table.ts'
+import { textIf } from '../params.ts'
 
 interface ReportMethodsParts {
   clock: Clock
@@ -27,16 +28,17 @@ export function reportMethods(parts: ReportMethodsParts): Methods {
     },
     'reports.run': {
       permission: 'report.run',
-      run: async (session, { reportId }): Promise<ReportOutput> => {
+      run: async (session, { reportId, language }): Promise<ReportOutput> => {
         const user = sessions.sessionUser(session)
-        // Its name has the site's variables filled in.
-        const project = state.running
+        const { project, running, site } = state
         const definition = project?.reports.find(({ id }) => id === reportId)
-        if (!project || !definition) throw new RpcError('not_found', 'Unknown report')
+        if (!project || !running || !definition) throw new RpcError('not_found', 'Unknown report')
 
         const { stores } = parts
-        const timezone = state.site.station?.timezone
-        const data = await buildReport(definition, project, stores, clock.now(), timezone)
+        const settings = { ...project.settings, locale: textIf(language) ?? project.settings.locale }
+        // The name has the site's variables filled in.
+        const asked = { ...project, name: running.name, settings }
+        const data = await buildReport(definition, asked, stores, clock.now(), site.station?.timezone)
         const output = { data, csv: reportToCsv(data), html: reportToHtml(data) }
         recordAfterwards(parts, { user, action: 'report.run', target: definition.id })
         return output

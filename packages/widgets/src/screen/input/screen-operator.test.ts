@@ -26,9 +26,8 @@ const project = Project.parse({
   schemaVersion: SCHEMA_VERSION,
   id: 'p',
   name: 'P',
-  strings: [{ id: 'flow', values: { en: 'Flow' } }],
   tags: [
-    { name: 'Free', description: 'string:flow', dataType: 'float64', max: 200 },
+    { name: 'Free', description: 'Flow', dataType: 'float64', max: 200 },
     { name: 'Asked', dataType: 'float64', confirmMode: 'afterEntry' },
     { name: 'Run', dataType: 'bool' },
     { name: 'Locked', dataType: 'bool', access: 'R' },

@@ -1,11 +1,5 @@
 import type { RequestOptions } from '@zelmora/plugin-api'
-import {
-  type Action,
-  elementType,
-  type ResolvedElement,
-  resolveString,
-  type Tag,
-} from '@zelmora/project-schema'
+import { type Action, elementType, type ResolvedElement, type Tag } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
@@ -84,9 +78,7 @@ export class ScreenOperator {
     const own = this.#plan().byId.get(element.id)
     const isOwn = own?.bTag.value === name && elementType(own.el.type).writesOnClick === 'keypad'
     const { units, min, max } = isOwn ? setpointFaceOf(own.el.props, tag) : keypadBounds(tag)
-    const { project, locale } = this.screen
-    const title = resolveString(project, tag.description, locale) || name
-    const request = { tag, title, limits: limits ?? { min, max }, units }
+    const request = { tag, title: tag.description || name, limits: limits ?? { min, max }, units }
     void this.keypads.ask(request).then((value) => {
       if (value !== undefined) void this.gate.write(element, name, value)
     })

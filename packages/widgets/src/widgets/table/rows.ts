@@ -26,7 +26,6 @@ import { alarmClassLook } from '../alarms/alarm-rows.ts'
 import { setpointLimits, setpointUnits } from '../shared/numbers.ts'
 import { designSample } from '../shared/preview.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
-import { localize } from '../shared/texts.ts'
 import type { SortValue, TableSort } from './order.ts'
 
 /** What the rows of a tag table are, and what their cells say. */
@@ -109,7 +108,7 @@ export function tableEntries(props: Props, project: Project, tag: WidgetCtx['tag
     return {
       name,
       tag: known,
-      description: localize(project, known?.description),
+      description: known?.description ?? '',
       units: typeof own.units === 'string' ? own.units : setpointUnits(undefined, known?.units),
       isEditable:
         edit === 'writable'

@@ -23,7 +23,7 @@ const project = Project.parse({
   id: 'plant',
   name: 'Plant',
   tags: [
-    { ...number, name: 'Pump1.Speed', description: 'string:feed', units: '%', min: 0, max: 100 },
+    { ...number, name: 'Pump1.Speed', description: 'Feed pump', units: '%', min: 0, max: 100 },
     { ...number, name: 'Pump10.Speed', access: 'R' },
     { ...number, name: 'Pump2.Speed' },
     { ...number, name: 'Run', dataType: 'bool' },
@@ -31,7 +31,6 @@ const project = Project.parse({
     { ...number, name: 'Mode', dataType: 'int16', states: [{ value: 1, label: 'Auto' }] },
   ],
   screens: [{ id: 'main', name: 'Main' }],
-  strings: [{ id: 'feed', values: { en: 'Feed pump' } }],
 })
 const tag = (name: string | undefined): Tag | undefined => project.tags.find((tag) => tag.name === name)
 const entriesOf = (props: Record<string, unknown>) => tableEntries(props, project, tag)
