@@ -477,27 +477,38 @@ test('a narrow table shows the whole name of each value that it writes', async (
   expect(cut).toEqual([0, 0, 0])
 })
 
-test('long names leave the values of a narrow table in view', async () => {
+test.each([
+  [400, true],
+  [270, false],
+])('in a table of %i px, the ends of long names and their values are in view', async (w, isWhole) => {
   const names = ['Arrivee', 'Depart'].map((name) => `Usine.Expedition.Convoyeur1.Reglage.Vitesse${name}`)
   const props = { tags: names, columns: ['name', 'value', 'unit'], edit: 'writable', paging: 'scroll' }
   const { page } = await open({
     ...tablePanel,
     tags: names.map((name) => number(name, 10)),
-    screens: [screen('main', [element('table', 'core.table', { w: 400, h: 200, props })])],
+    screens: [screen('main', [element('table', 'core.table', { w, h: 200, props })])],
   } as ProjectDocument)
-  const rows = await page.locator('.hmi-table').evaluate((table) => {
+  const rows = await page.locator('.hmi-table').evaluate((table, w) => {
     const bounds = table.getBoundingClientRect()
-    const scale = bounds.width / 400
+    const scale = bounds.width / w
     return [...table.querySelectorAll('tbody tr')].map((row) => {
       const name = row.querySelector('td.name > span')!
+      const box = name.getBoundingClientRect()
+      const text = document.createRange()
+      text.selectNodeContents(name)
+      const isSeen = [...text.getClientRects()].map(({ y, height }) => {
+        const middle = y + height / 2
+        return middle > box.top && middle < box.bottom
+      })
       return {
-        isWhole: name.scrollHeight <= name.clientHeight,
+        isWhole: !isSeen.includes(false),
+        hasEnd: isSeen.at(-1),
         hasField: row.querySelector('input')!.getBoundingClientRect().right < bounds.right,
         height: Math.round(row.getBoundingClientRect().height / scale),
       }
     })
-  })
-  expect(rows).toEqual(names.map(() => ({ isWhole: true, hasField: true, height: 28 })))
+  }, w)
+  expect(rows).toEqual(names.map(() => ({ isWhole, hasEnd: true, hasField: true, height: 28 })))
 })
 
 test('a text in a table is written with the on-screen keyboard', async () => {
