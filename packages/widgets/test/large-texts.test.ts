@@ -40,6 +40,10 @@ const panel: ProjectDocument = {
             props: { label },
           }),
         ),
+        element('lamp', 'core.multistate', {
+          ...{ x: 450, y: 240, w: 150, h: 40 },
+          props: { label: 'Automatic mode is off' },
+        }),
         element('hug', 'core.text', {
           x: 450,
           y: 100,

@@ -2,6 +2,7 @@ import type { TagValue } from '@zelmora/plugin-api'
 import { isRecord, type Tag } from '@zelmora/project-schema'
 import { LampIcon } from 'lucide-react'
 import type { CSSProperties, KeyboardEvent } from 'react'
+import { fs } from '../paint/text-style.ts'
 import { valueOn } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { mayWrite } from '../writes/write-refusals.ts'
@@ -10,6 +11,7 @@ import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { ControlBox, QualityBox } from './shared/frames.tsx'
 import { choiceValue, isChosen } from './shared/numbers.ts'
 import { designPreview } from './shared/preview.ts'
+import { fitWords } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './lamp.css'
 
@@ -140,6 +142,10 @@ function Lamp(ctx: WidgetCtx) {
   const { label: labelText, ...look } = lampLook(states, value, isFault, props.label)
   const label = L(ctx, labelText)
   if (mode === 'button') return <LampButton ctx={ctx} states={states} label={label} color={look.color} />
+  const { w } = ctx.el
+  const h = Math.max(ctx.el.h, fs(ctx, 17))
+  const fontSize = fitWords(label, fs(ctx, 14), { w: w - fs(ctx, 22), h })
+  const lines = Math.max(1, Math.floor(h / (1.2 * fontSize)))
   return (
     <QualityBox ctx={ctx} className="hmi-lamp" role="img" aria-label={label} style={colorStyle(look.color)}>
       {mode === 'symbol' ? (
@@ -147,7 +153,9 @@ function Lamp(ctx: WidgetCtx) {
       ) : (
         <>
           <span className={props.body === 'square' ? 'dot square' : 'dot'} />
-          <span className="hmi-main-text">{label}</span>
+          <span className="hmi-main-text" style={{ fontSize, WebkitLineClamp: lines }}>
+            {label}
+          </span>
         </>
       )}
     </QualityBox>
