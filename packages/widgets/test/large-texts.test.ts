@@ -150,7 +150,7 @@ test('a trend with many pens names them all above its plot, and bars are told ap
   expect(cut).toEqual([0, 0, 0, 0, 0, 0])
 })
 
-test('larger texts make no reading smaller', async () => {
+test('larger texts make no reading smaller, and smaller ones make its label smaller too', async () => {
   const value = (id: string, y: number, w: number, h: number, props: object) =>
     element(id, 'core.value', { y, w, h, props, bindings: { value: { tag: 'Total' } } })
   const screens = [
@@ -175,11 +175,15 @@ test('larger texts make no reading smaller', async () => {
     })
     const readings = page.locator('.reading', { hasText: '2.5' })
     await expect.poll(() => readings.count()).toBe(3)
-    return readings.evaluateAll((texts) =>
-      texts.map((text) => Number.parseFloat(getComputedStyle(text).fontSize)),
+    const [read, named] = await Promise.all(
+      [readings, page.getByText('Suction')].map((shown) =>
+        shown.evaluateAll((texts) => texts.map((text) => Number.parseFloat(getComputedStyle(text).fontSize))),
+      ),
     )
+    return { read: read!, named: named! }
   }
   const usual = await sizesAt(1)
   const larger = await sizesAt(1.5)
-  expect(larger.filter((size, index) => size < usual[index]! - 1)).toEqual([])
+  expect(larger.read.filter((size, index) => size < usual.read[index]! - 1)).toEqual([])
+  expect((await sizesAt(0.7)).named).toEqual(usual.named.map((size) => 0.7 * size))
 })

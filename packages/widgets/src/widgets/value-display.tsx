@@ -63,7 +63,7 @@ function ValueDisplay(ctx: WidgetCtx) {
       ? { caption: text, units: unitsText, size, unitsSize }
       : fitNumber({ caption: text, units: unitsText, size, unitsSize }, room.w)
   // The label takes no room from the number, which is what people come for.
-  const labelSize = Math.max(13, Math.min(fs(ctx, 13), (height - 1.1 * size) / 1.25))
+  const labelSize = Math.min(fs(ctx, 13), Math.max(13, (height - 1.1 * size) / 1.25))
   const className = `hmi-value${isCompact ? ' compact' : ''}${hasLine ? ' lined' : ''}`
   return (
     <QualityBox ctx={ctx} className={className}>
