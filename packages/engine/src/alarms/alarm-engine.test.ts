@@ -292,6 +292,16 @@ test('an alarm waits for its suppression to be known before it is raised', () =>
   ])
 })
 
+test('a deploy holds up no alarm whose suppression was known before', () => {
+  suppressing = false
+  configure(tag('A', { suppressWhen: 'off' }))
+  alarms.tick()
+  configure(tag('A', { suppressWhen: 'off' }))
+  suppressing = undefined
+  set('A', 120)
+  expect(heard).toEqual(['ACTIVE A:HI', 'changed'])
+})
+
 test('an alarm that loses its suppression with the next project is back at once', () => {
   configure(tag('A', { suppressWhen: 'off' }))
   suppressing = true

@@ -249,15 +249,17 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     this.#announce(() => this.emit('changed'))
   }
 
-  /** Answers whether it can be told: until then the alarm is not raised, or each start would sound suppressed ones. */
+  /**
+   * Answers whether it is known: until then the alarm is not raised, or each start would sound suppressed ones. What was
+   * known before a load holds until its devices have answered.
+   */
   #suppress(alarm: AlarmRuntime, now: number): boolean {
     const { suppressWhen } = alarm.def
     const suppressed = suppressWhen ? this.#holds(suppressWhen) : false
-    if (suppressed === undefined) return false
-    if (suppressed !== (alarm.suppressed ?? false)) {
-      alarm.suppressed = suppressed
-      this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
-    }
+    if (suppressed === undefined) return alarm.suppressed !== undefined
+    const hasChanged = suppressed !== (alarm.suppressed ?? false)
+    alarm.suppressed = suppressed
+    if (hasChanged) this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
     return true
   }
 
