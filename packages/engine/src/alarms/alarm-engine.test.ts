@@ -265,13 +265,56 @@ test('suppressed and out-of-service alarms go on but are not annunciated', () =>
   // It cannot be told until the devices have answered after a load.
   suppressing = undefined
   alarms.tick()
-  expect(alarms.annunciated()).toEqual([])
-  expect(alarms.isSounding()).toBe(true)
+  expect([alarms.annunciated(), alarms.isSounding()]).toEqual([[], false])
   suppressing = false
   alarms.tick()
   alarms.tick()
   expect(alarms.annunciated().map((alarm) => alarm.key)).toEqual(['A:HI'])
+  expect(alarms.isSounding()).toBe(true)
   expect(events.map((event) => event.event)).toEqual(['SUPPRESS', 'ACTIVE', 'OOS', 'OOS', 'UNSUPPRESS'])
+})
+
+test('an active alarm that counts again wants to be acknowledged again, once nothing holds it back', () => {
+  configure(tag('A', { suppressWhen: 'off' }), tag('B', { suppressWhen: 'off', classId: 'info' }))
+  set('A', 120)
+  set('B', 120)
+  alarms.ack(['A:HI'], 'ann')
+  const isAcked = () => alarms.active().map(({ acked, ackBy }) => [acked, ackBy])
+  const hold = (held: boolean) => {
+    suppressing = held
+    alarms.tick()
+  }
+  const shelve = () => alarms.shelve('A:HI', 1, 'r', 'ann')
+  const setOut = (out: boolean) => alarms.setOutOfService('A:HI', out, 'ann')
+  setOut(false)
+  for (const [leave, comeBack] of [
+    [() => hold(true), () => hold(false)],
+    [shelve, () => alarms.unshelve('A:HI', 'ann')],
+    [shelve, () => clock.pass(MINUTE)],
+    [() => setOut(true), () => setOut(false)],
+  ] as const) {
+    leave()
+    alarms.ack(['A:HI'], 'ann')
+    expect(isAcked()).toEqual([
+      [true, 'ann'],
+      [true, undefined],
+    ])
+    comeBack()
+    alarms.tick()
+    expect(isAcked()).toEqual([
+      [false, undefined],
+      [true, undefined],
+    ])
+    expect(alarms.isSounding()).toBe(true)
+  }
+  alarms.ack(['A:HI'], 'ann')
+  shelve()
+  setOut(true)
+  alarms.unshelve('A:HI', 'ann')
+  expect(alarms.isSounding()).toBe(false)
+  set('A', 0)
+  setOut(false)
+  expect(states()).toEqual({ 'B:HI': 'ACK_ACTIVE' })
 })
 
 test('an alarm waits for its suppression to be known before it is raised', () => {

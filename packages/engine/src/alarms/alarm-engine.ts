@@ -234,6 +234,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (!shelved) return
     if (shelved.endsAt <= now.monotonic) {
       alarm.shelved = undefined
+      this.#askAgain(alarm)
       this.#record(alarm, 'UNSHELVE', now.wall, 'system', 'shelve expired')
       this.#unsaved.add(alarm)
       return
@@ -259,7 +260,10 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (suppressed === undefined) return alarm.suppressed !== undefined
     const hasChanged = suppressed !== (alarm.suppressed ?? false)
     alarm.suppressed = suppressed
-    if (hasChanged) this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
+    if (hasChanged) {
+      this.#askAgain(alarm)
+      this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
+    }
     return true
   }
 
@@ -316,6 +320,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (!alarm?.shelved) return
     this.batch(() => {
       alarm.shelved = undefined
+      this.#askAgain(alarm)
       this.#record(alarm, 'UNSHELVE', this.#clock.now(), user)
       this.#unsaved.add(alarm)
     })
@@ -324,9 +329,23 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   setOutOfService(key: string, outOfService: boolean, user: string, comment?: string): void {
     const alarm = this.#known(key)
     this.batch(() => {
+      const wasOut = alarm.outOfService
       alarm.outOfService = outOfService
+      if (wasOut) this.#askAgain(alarm)
       this.#record(alarm, outOfService ? 'OOS' : 'IS', this.#clock.now(), user, comment)
     })
+  }
+
+  /**
+   * An alarm that counts again is news. Whoever acknowledged it did so while it did not count, or before: the tank has
+   * been emptied and filled since.
+   */
+  #askAgain(alarm: AlarmRuntime): void {
+    if (!alarm.active || !alarm.cls.requireAck || !isInService(alarm)) return
+    alarm.acked = false
+    alarm.ackTs = undefined
+    alarm.ackBy = undefined
+    this.#unsaved.add(alarm)
   }
 
   #known(key: string): AlarmRuntime {
@@ -353,7 +372,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     return this.#alarms.get(key)?.shelved !== undefined
   }
 
-  /** Whether some alarm is active, unacknowledged and not shelved. */
+  /** Whether the horn has a reason. */
   isSounding(): boolean {
     return this.#sounding.size > 0
   }

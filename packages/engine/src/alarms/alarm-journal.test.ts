@@ -1,5 +1,12 @@
 import type { ActiveAlarm, AlarmShelve } from '@zelmora/plugin-api'
-import { AlarmClass, type AlarmDef, hornState, type Project, type Tag } from '@zelmora/project-schema'
+import {
+  AlarmClass,
+  type AlarmDef,
+  hornState,
+  isInService,
+  type Project,
+  type Tag,
+} from '@zelmora/project-schema'
 import type Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
@@ -158,6 +165,7 @@ function replay(alarms: AlarmEngine): [string, Replayed][] {
   )
   for (const { key, ts, event, user, comment, classId } of alarms.history({ limit: 1e6 }).reverse()) {
     const state = states.get(key)!
+    const counted = isInService(state)
     if (event === 'ACTIVE') {
       const acked = !classes.get(classId)!.requireAck
       Object.assign(state, {
@@ -175,6 +183,9 @@ function replay(alarms: AlarmEngine): [string, Replayed][] {
     } else if (event === 'UNSHELVE') state.shelved = undefined
     else if (event === 'SUPPRESS' || event === 'UNSUPPRESS') state.suppressed = event === 'SUPPRESS'
     else state.outOfService = event === 'OOS'
+    if (state.active && !counted && isInService(state) && classes.get(classId)!.requireAck) {
+      Object.assign(state, { acked: false, ackTs: undefined, ackBy: undefined })
+    }
   }
   return [...states]
     .filter(([, state]) => state.active || !state.acked || state.shelved || state.outOfService)

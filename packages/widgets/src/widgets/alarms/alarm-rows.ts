@@ -84,9 +84,7 @@ export function alarmClassLook(
   return classes.find(({ id }) => id === classId) ?? { shape: 'circle', color: unknownColor }
 }
 
-export function soundingAlarmKeys(
-  rows: readonly Pick<ActiveAlarm, 'key' | 'active' | 'acked' | 'shelved'>[],
-) {
+export function soundingAlarmKeys(rows: readonly ActiveAlarm[]) {
   return rows.filter((alarm) => hornState([alarm])).map(({ key }) => key)
 }
 
