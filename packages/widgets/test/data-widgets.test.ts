@@ -332,18 +332,14 @@ test('a list offers to acknowledge and shelve the alarms of its user’s areas',
   expect(await offers('South')).toEqual([])
 })
 
-test('a banner offers to acknowledge what it shows and its user may acknowledge', async () => {
-  const tags = [
-    ...['North', 'South'].map((area) => alarmed(area, { area })),
-    alarmed('Top', { area: 'North', classId: 'top' }),
-  ]
+test('a banner offers to acknowledge what its user may acknowledge', async () => {
+  const tags = ['North', 'South'].map((area) => alarmed(area, { area }))
   const roles = [{ id: 'north', name: 'North', permissions: ['view', 'ack'], areas: ['North'] }]
-  const { components } = projectOf('core.alarmBanner', { filterClass: 'high' }, {})
-  const { page, engine } = await open({ ...alarmPanel, components, tags, roles } as ProjectDocument, {
-    users: [{ username: 'ann', roles: ['north'] }],
-  })
+  const { page, engine } = await open(
+    { ...alarmPanel, components: bannerCard, tags, roles } as ProjectDocument,
+    { users: [{ username: 'ann', roles: ['north'] }] },
+  )
   const raise = (name: string) => engine.parts.tags.set(name, { v: true, q: 'good', ts: Date.now() })
-  raise('Top')
   raise('South')
   await page.getByText('South fault').waitFor()
   const acknowledge = page.getByRole('button', { name: /^Ack all/ })
@@ -352,7 +348,6 @@ test('a banner offers to acknowledge what it shows and its user may acknowledge'
   await page.getByText('Ack all (1)').click()
   await expect.poll(() => acknowledge.count()).toBe(0)
   expect(engine.parts.stores.alarms.active().map(({ tag, acked }) => [tag, acked])).toEqual([
-    ['Top', false],
     ['North', true],
     ['South', false],
   ])

@@ -265,56 +265,32 @@ test('suppressed and out-of-service alarms go on but are not annunciated', () =>
   // It cannot be told until the devices have answered after a load.
   suppressing = undefined
   alarms.tick()
-  expect([alarms.annunciated(), alarms.isSounding()]).toEqual([[], false])
+  expect(alarms.annunciated()).toEqual([])
+  expect(alarms.isSounding()).toBe(true)
   suppressing = false
   alarms.tick()
   alarms.tick()
   expect(alarms.annunciated().map((alarm) => alarm.key)).toEqual(['A:HI'])
-  expect(alarms.isSounding()).toBe(true)
   expect(events.map((event) => event.event)).toEqual(['SUPPRESS', 'ACTIVE', 'OOS', 'OOS', 'UNSUPPRESS'])
 })
 
-test('an active alarm that counts again wants to be acknowledged again, once nothing holds it back', () => {
-  configure(tag('A', { suppressWhen: 'off' }), tag('B', { suppressWhen: 'off', classId: 'info' }))
-  set('A', 120)
-  set('B', 120)
-  alarms.ack(['A:HI'], 'ann')
-  const isAcked = () => alarms.active().map(({ acked, ackBy }) => [acked, ackBy])
-  const hold = (held: boolean) => {
-    suppressing = held
-    alarms.tick()
-  }
-  const shelve = () => alarms.shelve('A:HI', 1, 'r', 'ann')
-  const setOut = (out: boolean) => alarms.setOutOfService('A:HI', out, 'ann')
-  setOut(false)
-  for (const [leave, comeBack] of [
-    [() => hold(true), () => hold(false)],
-    [shelve, () => alarms.unshelve('A:HI', 'ann')],
-    [shelve, () => clock.pass(MINUTE)],
-    [() => setOut(true), () => setOut(false)],
-  ] as const) {
-    leave()
-    alarms.ack(['A:HI'], 'ann')
-    expect(isAcked()).toEqual([
-      [true, 'ann'],
-      [true, undefined],
-    ])
-    comeBack()
-    alarms.tick()
-    expect(isAcked()).toEqual([
-      [false, undefined],
-      [true, undefined],
-    ])
-    expect(alarms.isSounding()).toBe(true)
-  }
-  alarms.ack(['A:HI'], 'ann')
-  shelve()
-  setOut(true)
-  alarms.unshelve('A:HI', 'ann')
+test('who acknowledges all has not seen what was suppressed or shelved: it asks again when it comes back', () => {
+  configure(tag('A', { suppressWhen: 'off' }), tag('B', {}), tag('C', {}))
+  suppressing = true
+  alarms.shelve('B:HI', 1, 'r', 'ann')
+  for (const name of ['A', 'B', 'C']) set(name, 120)
+  alarms.tick()
+  alarms.ack(['A:HI', 'B:HI', 'C:HI'], 'ann')
   expect(alarms.isSounding()).toBe(false)
-  set('A', 0)
-  setOut(false)
-  expect(states()).toEqual({ 'B:HI': 'ACK_ACTIVE' })
+  suppressing = false
+  clock.pass(MINUTE)
+  alarms.tick()
+  expect(states()).toEqual({ 'A:HI': 'UNACK_ACTIVE', 'B:HI': 'UNACK_ACTIVE', 'C:HI': 'ACK_ACTIVE' })
+  expect(alarms.isSounding()).toBe(true)
+  alarms.ack(['A:HI', 'B:HI'], 'bob')
+  alarms.shelve('B:HI', 1, 'r', 'ann')
+  alarms.unshelve('B:HI', 'ann')
+  expect(states()).toMatchObject({ 'A:HI': 'ACK_ACTIVE', 'B:HI': 'ACK_ACTIVE' })
 })
 
 test('an alarm waits for its suppression to be known before it is raised', () => {

@@ -216,6 +216,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     alarm.activeSince = now.monotonic
     alarm.ackTs = undefined
     alarm.ackBy = undefined
+    alarm.ackedUnseen = false
     alarm.rtnTs = undefined
     this.#record(alarm, 'ACTIVE', now.wall)
     this.#unsaved.add(alarm)
@@ -234,7 +235,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (!shelved) return
     if (shelved.endsAt <= now.monotonic) {
       alarm.shelved = undefined
-      this.#askAgain(alarm)
       this.#record(alarm, 'UNSHELVE', now.wall, 'system', 'shelve expired')
       this.#unsaved.add(alarm)
       return
@@ -260,10 +260,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (suppressed === undefined) return alarm.suppressed !== undefined
     const hasChanged = suppressed !== (alarm.suppressed ?? false)
     alarm.suppressed = suppressed
-    if (hasChanged) {
-      this.#askAgain(alarm)
-      this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
-    }
+    if (hasChanged) this.#record(alarm, suppressed ? 'SUPPRESS' : 'UNSUPPRESS', now)
     return true
   }
 
@@ -286,6 +283,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
         alarm.acked = true
         alarm.ackTs = now
         alarm.ackBy = user
+        alarm.ackedUnseen = !isInService(alarm)
         this.#record(alarm, 'ACK', now, user, comment)
         this.#unsaved.add(alarm)
         acknowledged.push(key)
@@ -320,7 +318,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (!alarm?.shelved) return
     this.batch(() => {
       alarm.shelved = undefined
-      this.#askAgain(alarm)
       this.#record(alarm, 'UNSHELVE', this.#clock.now(), user)
       this.#unsaved.add(alarm)
     })
@@ -329,23 +326,9 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   setOutOfService(key: string, outOfService: boolean, user: string, comment?: string): void {
     const alarm = this.#known(key)
     this.batch(() => {
-      const wasOut = alarm.outOfService
       alarm.outOfService = outOfService
-      if (wasOut) this.#askAgain(alarm)
       this.#record(alarm, outOfService ? 'OOS' : 'IS', this.#clock.now(), user, comment)
     })
-  }
-
-  /**
-   * An alarm that counts again is news. Whoever acknowledged it did so while it did not count, or before: the tank has
-   * been emptied and filled since.
-   */
-  #askAgain(alarm: AlarmRuntime): void {
-    if (!alarm.active || !alarm.cls.requireAck || !isInService(alarm)) return
-    alarm.acked = false
-    alarm.ackTs = undefined
-    alarm.ackBy = undefined
-    this.#unsaved.add(alarm)
   }
 
   #known(key: string): AlarmRuntime {
@@ -372,7 +355,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     return this.#alarms.get(key)?.shelved !== undefined
   }
 
-  /** Whether the horn has a reason. */
+  /** Whether some alarm is active, unacknowledged and not shelved. */
   isSounding(): boolean {
     return this.#sounding.size > 0
   }
@@ -464,6 +447,11 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
 
   /** Brings everything derived from an alarm up to date with it. */
   #touch(alarm: AlarmRuntime): void {
+    // What comes back unseen asks again: "Ack all" silences suppressed and shelved alarms as well.
+    if (alarm.ackedUnseen && alarm.active && isInService(alarm)) {
+      Object.assign(alarm, { acked: false, ackTs: undefined, ackBy: undefined, ackedUnseen: false })
+      this.#unsaved.add(alarm)
+    }
     if (hornState([alarm])) this.#sounding.add(alarm)
     else this.#sounding.delete(alarm)
     if (isTimed(alarm)) this.#timed.add(alarm)

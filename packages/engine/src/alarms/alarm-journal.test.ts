@@ -163,9 +163,11 @@ function replay(alarms: AlarmEngine): [string, Replayed][] {
       { active: false, acked: true, activeTs: 0, suppressed: false, outOfService: false },
     ]),
   )
+  const ackedUnseen = new Set<string>()
   for (const { key, ts, event, user, comment, classId } of alarms.history({ limit: 1e6 }).reverse()) {
     const state = states.get(key)!
-    const counted = isInService(state)
+    if (event === 'ACTIVE' || event === 'ACK') ackedUnseen.delete(key)
+    if (event === 'ACK' && !isInService(state)) ackedUnseen.add(key)
     if (event === 'ACTIVE') {
       const acked = !classes.get(classId)!.requireAck
       Object.assign(state, {
@@ -183,7 +185,7 @@ function replay(alarms: AlarmEngine): [string, Replayed][] {
     } else if (event === 'UNSHELVE') state.shelved = undefined
     else if (event === 'SUPPRESS' || event === 'UNSUPPRESS') state.suppressed = event === 'SUPPRESS'
     else state.outOfService = event === 'OOS'
-    if (state.active && !counted && isInService(state) && classes.get(classId)!.requireAck) {
+    if (state.active && isInService(state) && ackedUnseen.delete(key)) {
       Object.assign(state, { acked: false, ackTs: undefined, ackBy: undefined })
     }
   }

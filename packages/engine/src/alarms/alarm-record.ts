@@ -36,6 +36,8 @@ export interface AlarmRuntime {
   pendingOff?: number | undefined
   ackTs?: number | undefined
   ackBy?: string | undefined
+  /** It was acknowledged while nobody was shown it. */
+  ackedUnseen?: boolean
   rtnTs?: number | undefined
   shelved?: Shelve | undefined
   suppressed?: boolean | undefined

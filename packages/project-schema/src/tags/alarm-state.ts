@@ -23,7 +23,7 @@ export function isInService({
   return !shelved && !suppressed && !outOfService
 }
 
-/** Whether an alarm sounds. Only one that counts does: nobody would find the others to silence them. */
-export function hornState(alarms: readonly AlarmConditions[]): boolean {
-  return alarms.some((alarm) => alarm.active && !alarm.acked && isInService(alarm))
+/** Whether an alarm sounds: active, unacknowledged and not shelved. Suppressed and out-of-service alarms count too. */
+export function hornState(alarms: readonly Pick<AlarmConditions, 'active' | 'acked' | 'shelved'>[]): boolean {
+  return alarms.some(({ active, acked, shelved }) => active && !acked && !shelved)
 }

@@ -82,16 +82,13 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     },
   }) satisfies Methods
 
-/**
- * Answers the keys that were acknowledged. All are those that operators are shown. One alarm of a foreign area among those
- * named refuses them all.
- */
+/** Answers the keys that were acknowledged. One alarm of a foreign area among those named refuses them all. */
 function acknowledge(parts: AlarmMethodsParts, session: Session, params: Params): string[] {
   const { sessions, stores } = parts
   const { alarms } = stores
   let keys: string[]
   if (params.all) {
-    const open = alarms.annunciated().filter(({ acked, area }) => !acked && sessions.inArea(session, area))
+    const open = alarms.active().filter(({ acked, area }) => !acked && sessions.inArea(session, area))
     keys = open.map(({ key }) => key)
   } else {
     keys = Array.isArray(params.keys) ? listOf(params, 'keys').map(textOf) : []

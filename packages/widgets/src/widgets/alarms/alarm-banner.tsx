@@ -112,10 +112,9 @@ function AlarmBanner(ctx: WidgetCtx) {
       ? 'No active alarms'
       : 'No connection: alarms unknown'
   const isOwn = useOwnAlarms()
-  const ownUnacknowledged = alarms.filter((alarm) => !alarm.acked && isOwn(alarm))
+  const ownUnacknowledged = alarms.filter((alarm) => !alarm.acked && isOwn(alarm)).length
   // Without the engine nobody can, and the mark of old alarms has its room.
-  const hasAckAll =
-    isHeard && isShown(ctx, 'ackAll') && ownUnacknowledged.length > 0 && system?.can('ack') === true
+  const hasAckAll = isHeard && isShown(ctx, 'ackAll') && ownUnacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []
   const isOld = !isHeard && top !== undefined
@@ -138,7 +137,7 @@ function AlarmBanner(ctx: WidgetCtx) {
     setError('')
     try {
       if (!client) throw new Error('Not connected')
-      await client.call('alarms.ack', { keys: ownUnacknowledged.map(({ key }) => key) })
+      await client.call('alarms.ack', { all: true })
     } catch (failure) {
       const message = failureOf(failure).message.trim() || ACK_FAILED
       toast('err', ACK_FAILED, message)
@@ -207,7 +206,7 @@ function AlarmBanner(ctx: WidgetCtx) {
           )}
           {hasAckAll && (
             <button type="button" className="hmi-action primary" disabled={isBusy} onClick={ackAll}>
-              Ack all ({ownUnacknowledged.length})
+              Ack all ({ownUnacknowledged})
             </button>
           )}
           {summary && parts.includes('summary') && (

@@ -84,7 +84,9 @@ export function alarmClassLook(
   return classes.find(({ id }) => id === classId) ?? { shape: 'circle', color: unknownColor }
 }
 
-export function soundingAlarmKeys(rows: readonly ActiveAlarm[]) {
+export function soundingAlarmKeys(
+  rows: readonly Pick<ActiveAlarm, 'key' | 'active' | 'acked' | 'shelved'>[],
+) {
   return rows.filter((alarm) => hornState([alarm])).map(({ key }) => key)
 }
 
