@@ -37,8 +37,8 @@ import type {
   HoldResult,
   OpenHold,
   PulseResult,
-  ReleaseReason,
   TagView,
+  WindowReleaseReason,
 } from './writes.ts'
 
 type NoParams = Record<string, never>
@@ -153,9 +153,12 @@ export interface EngineMethods {
     result: PulseResult
   }
   /** How many holds ended. */
-  'tags.release': { params: { holdId: string } | { name: string }; result: { released: number } }
+  'tags.release': {
+    params: ({ holdId: string } | { name: string }) & { reason?: WindowReleaseReason | undefined }
+    result: { released: number }
+  }
   'tags.releaseAll': {
-    params: { reason?: Extract<ReleaseReason, 'screen' | 'blur' | 'hidden' | 'unmount'> | undefined }
+    params: { reason?: WindowReleaseReason | undefined }
     result: { released: number }
   }
   'tags.holds': { params: NoParams; result: OpenHold[] }

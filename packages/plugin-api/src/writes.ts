@@ -97,7 +97,7 @@ export type ReleaseReason =
   | 'session_ended'
   | 'user_change'
   | 'detach'
-  /** What the window was doing when it let go of everything. */
+  /** Why the window let go, when the operator did not. */
   | 'screen'
   | 'blur'
   | 'hidden'
@@ -108,6 +108,9 @@ export type ReleaseReason =
   | 'stop'
   /** The engine had ended before it could. */
   | 'restart'
+
+/** What a window may give as the reason itself. */
+export type WindowReleaseReason = Extract<ReleaseReason, 'screen' | 'blur' | 'hidden' | 'unmount'>
 
 /** Tells a client that one of its holds or pulses has ended. */
 export interface HeldEvent {

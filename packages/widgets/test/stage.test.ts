@@ -87,6 +87,34 @@ test('a modal popup takes the screen out of use until its backdrop is clicked, w
   await expect.poll(() => tag('Valve')).toBe(true)
 })
 
+test.each<[string, object, (page: Page) => Promise<void>]>([
+  ['pulse', { ms: 60_000 }, (page) => tap(page, 'Cut')],
+  // The popup closes before the key goes up.
+  ['momentary', { pulseMs: 60_000 }, (page) => page.locator('[data-el="Cut"]').press('Enter')],
+])(
+  'a %s action with %j outlives the popup that its button closes, but not the window',
+  async (type, length, act) => {
+    const cut = press('Cut', 20, 20, { type, tag: 'Valve', ...length }, { type: 'closePopup' })
+    const mix = press('Mix', 0, 60, { type: 'toggle', tag: 'Mixer' })
+    const { page, tag, devices } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
+      ...plant,
+      screens: [
+        screen('main', [press('Ask', 0, 0, open('ask')), mix]),
+        popup('ask', 'modal', { elements: [cut] }),
+      ],
+    })
+    await tap(page, 'Ask')
+    await act(page)
+    await expect.poll(() => titles(page)).toEqual([])
+    await tap(page, 'Mix')
+    // Whatever the popup had ended would have reached the engine before.
+    await expect.poll(() => tag('Mixer')).toBe(true)
+    expect(devices[0]!.written).toEqual([['Valve', true]])
+    await page.close()
+    await expect.poll(() => devices[0]!.written.at(-1)).toEqual(['Valve', false])
+  },
+)
+
 test('a popup whose screen a new project no longer has leaves nothing in the way', async () => {
   const { page, engine } = await openStage()
   await tap(page, 'Face')

@@ -89,16 +89,20 @@ export class HeldOutputs {
   }
 
   /** The operator lets go. Pulses end by themselves. Answers how many holds that concerns. */
-  release(sessionId: number, which: { holdId: string } | { tag: string }): number {
+  release(
+    sessionId: number,
+    which: { holdId: string } | { tag: string },
+    reason: ReleaseReason = 'release',
+  ): number {
     const matching = this.#ofSession(sessionId).filter(
       ({ kind, holdId, request }) =>
         kind === 'hold' && ('holdId' in which ? holdId === which.holdId : request.tag === which.tag),
     )
     for (const hold of matching) {
       if (this.#parts.clock.monotonic() < hold.startedAt + hold.pulseMs) {
-        this.#schedule(hold, hold.pulseMs, 'release')
+        this.#schedule(hold, hold.pulseMs, reason)
       } else {
-        this.#end(hold, 'release')
+        this.#end(hold, reason)
       }
     }
     return matching.length

@@ -16,7 +16,12 @@ function makeHolds() {
 
   const client = {
     call: (method: string, params: object = {}) => {
-      calls.push([method, ...Object.values(params).filter((value) => typeof value !== 'object')].join(' '))
+      calls.push(
+        [
+          method,
+          ...Object.values(params).filter((value) => value !== undefined && typeof value !== 'object'),
+        ].join(' '),
+      )
       if (method !== 'tags.hold' && method !== 'tags.pulse') return Promise.reject(new Error('not answered'))
       return new Promise((resolve, reject) => {
         answers.push(async (answer) => {
@@ -67,12 +72,12 @@ it('ends a hold that was let go before the engine answered', async () => {
   expect([holds.isHeld('a'), asked()]).toEqual([false, ['tags.release h1']])
 })
 
-it('ends a hold that is granted after the screen has gone', async () => {
+it('ends a hold that is granted after everything was let go', async () => {
   const { holds, answer, asked } = makeHolds()
   const result = holds.hold('a', 'Run', ORIGIN)
   asked()
-  expect([holds.releaseAll('screen'), holds.releaseAll('screen')]).toEqual([true, false])
-  expect([holds.isHeld('a'), asked()]).toEqual([false, ['tags.releaseAll screen']])
+  expect([holds.releaseAll('blur'), holds.releaseAll('blur')]).toEqual([true, false])
+  expect([holds.isHeld('a'), asked()]).toEqual([false, ['tags.releaseAll blur']])
   await answer({ holdId: 'h1' })
   expect([await result, asked()]).toEqual([false, ['tags.release h1']])
 })

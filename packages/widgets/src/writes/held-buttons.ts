@@ -1,4 +1,4 @@
-import type { HeldEvent, TagValue } from '@zelmora/plugin-api'
+import type { EngineMethods, HeldEvent, TagValue, WindowReleaseReason } from '@zelmora/plugin-api'
 import type { EngineClient } from '../engine/engine-client.ts'
 import { type Cancel, type WindowClock, windowClock } from '../engine/window-clock.ts'
 import { failureOf, type WriteOrigin, wantsConfirmation } from './write-intents.ts'
@@ -112,10 +112,10 @@ export class ClientHolds {
     }
   }
 
-  /** Ends the holds of an element; its pulses end by themselves. */
-  release(key: string): void {
+  /** Ends the holds of an element; its pulses end by themselves. Without a reason the operator has let go. */
+  release(key: string, reason?: 'screen' | 'unmount'): void {
     for (const entry of [...this.#entries]) {
-      if (entry.key === key && entry.kind === 'hold') this.#letGo(entry)
+      if (entry.key === key && entry.kind === 'hold') this.#letGo(entry, reason)
     }
   }
 
@@ -141,7 +141,7 @@ export class ClientHolds {
   }
 
   /** Ends every hold and pulse of this window; false when there was none. */
-  releaseAll(reason: 'screen' | 'unmount' | 'hidden' | 'blur'): boolean {
+  releaseAll(reason: 'hidden' | 'blur'): boolean {
     if (this.#entries.size === 0) return false
     this.#clear()
     this.#client.call('tags.releaseAll', { reason }).catch(() => {})
@@ -167,21 +167,21 @@ export class ClientHolds {
     }
   }
 
-  #letGo(entry: Entry): void {
+  #letGo(entry: Entry, reason?: WindowReleaseReason): void {
     const { holdId, tag } = entry
     if (holdId === undefined) {
       if (entry.isLetGo) return
       entry.isLetGo = true
       // A slow device answers long after: what is written meanwhile must not end with this hold.
-      this.#releaseInEngine({ name: tag })
+      this.#releaseInEngine({ name: tag, reason })
       return
     }
     this.#drop(entry)
-    this.#releaseInEngine({ holdId })
+    this.#releaseInEngine({ holdId, reason })
   }
 
   /** Failures need no answer: without signs of life the engine returns the output to its safe value. */
-  #releaseInEngine(which: { holdId: string } | { name: string }): void {
+  #releaseInEngine(which: EngineMethods['tags.release']['params']): void {
     this.#client.call('tags.release', which).catch(() => {})
   }
 

@@ -110,8 +110,9 @@ test('holds and pulses follow the button that they come from', async () => {
   expect(call('tags.holds')).toMatchObject([{ kind: 'hold' }, { kind: 'pulse', releaseAt: since + 500 }])
 
   expect(call('tags.release', { name: 'Pump.Jog' })).toEqual({ released: 0 })
-  expect(call('tags.release', { holdId: held.holdId })).toEqual({ released: 1 })
-  expect(call('tags.releaseAll', { reason: 'stop' })).toEqual({ released: 2 })
+  expect(call('tags.release', { holdId: held.holdId, reason: 'screen' })).toEqual({ released: 1 })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(call('tags.releaseAll', { reason: 'stop' })).toEqual({ released: 1 })
   await vi.advanceTimersByTimeAsync(0)
-  expect(station.held.map(({ reason }) => reason)).toEqual(['client', 'client'])
+  expect(station.held.map(({ reason }) => reason)).toEqual(['screen', 'client'])
 })

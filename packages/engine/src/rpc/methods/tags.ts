@@ -2,8 +2,8 @@ import type {
   ConfirmRequestResult,
   HoldResult,
   PulseResult,
-  ReleaseReason,
   TagView,
+  WindowReleaseReason,
 } from '@zelmora/plugin-api'
 import {
   clamp,
@@ -42,8 +42,8 @@ const PULSE_MS = { min: 50, max: 60_000, default: 500 }
 /** Of one client. */
 const MOST_SUBSCRIPTIONS = 100_000
 
-/** What a window says when it lets go of everything. */
-const CLIENT_REASONS: readonly ReleaseReason[] = ['screen', 'blur', 'hidden', 'unmount']
+/** Why a window lets go by itself. */
+const WINDOW_REASONS: readonly WindowReleaseReason[] = ['screen', 'blur', 'hidden', 'unmount']
 
 /**
  * Reading tags and writing them. Whoever may look at the station may call the writing methods: the write itself is
@@ -90,19 +90,23 @@ export function tagMethods(parts: TagMethodsParts): Methods {
     'tags.hold': { permission: 'view', run: (session, params) => hold(parts, session, params) },
     'tags.pulse': { permission: 'view', run: (session, params) => pulse(parts, session, params) },
     'tags.release': {
-      run: (session, { holdId, name }) => {
+      run: (session, { holdId, name, reason }) => {
         const id = textIf(holdId)
-        return { released: holds.release(session.id, id ? { holdId: id } : { tag: textOf(name) }) }
+        const which = id ? { holdId: id } : { tag: textOf(name) }
+        return { released: holds.release(session.id, which, windowReason(reason)) }
       },
     },
     'tags.releaseAll': {
-      run: (session, params) => {
-        const reason = CLIENT_REASONS.find((known) => known === params.reason) ?? 'client'
-        return { released: holds.releaseHolds(session, reason) }
-      },
+      run: (session, { reason }) => ({
+        released: holds.releaseHolds(session, windowReason(reason) ?? 'client'),
+      }),
     },
     'tags.holds': { run: (session) => holds.list(session.id) },
   }
+}
+
+function windowReason(reason: unknown): WindowReleaseReason | undefined {
+  return WINDOW_REASONS.find((known) => known === reason)
 }
 
 function namesOf(params: Params): string[] {

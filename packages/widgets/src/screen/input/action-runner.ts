@@ -21,8 +21,6 @@ interface ActionEffects {
   enterSetpoint(element: ResolvedElement, tag: string): void
   /** Under which an element holds and pulses outputs. */
   keyOf(elementId: string): string
-  /** A pulse runs that ends with the screen. */
-  pulsed(key: string): void
 }
 
 /** Carries out the action lists of elements, each step after the one before it has been answered. */
@@ -144,9 +142,9 @@ export class ActionRunner {
     const outcome = holds
       ? await holds.pulse(key, tag, ms, originOf(this.#screen, element), { confirm })
       : { ok: false as const, code: '', error: 'No engine connection' }
-    if (outcome.ok) this.#effects.pulsed(key)
-    else if (wantsConfirmation(outcome.code)) return 'ask again'
-    else notify('err', `Pulse on ${tag} failed`, outcome.error)
+    if (outcome.ok) return undefined
+    if (wantsConfirmation(outcome.code)) return 'ask again'
+    notify('err', `Pulse on ${tag} failed`, outcome.error)
     return undefined
   }
 

@@ -40,8 +40,6 @@ export class ScreenOperator {
   readonly #presses = new Map<string, Press>()
   /** What each element did when it was last pressed. */
   readonly #pressedAs = new Map<string, PlannedElement>()
-  /** Elements under which this view has held or pulsed an output. */
-  readonly #holdKeys = new Set<string>()
 
   constructor(view: number, screen: OperatedScreen, plan: () => ScreenPlan) {
     this.#view = view
@@ -51,7 +49,6 @@ export class ScreenOperator {
     this.#runner = new ActionRunner(screen, this.gate, {
       keyOf: (elementId) => this.keyOf(elementId),
       enterSetpoint: (element, tag) => this.openKeypad(element, tag),
-      pulsed: (key) => this.#holdKeys.add(key),
     })
   }
 
@@ -125,7 +122,6 @@ export class ScreenOperator {
       return
     }
     const key = this.keyOf(element.id)
-    this.#holdKeys.add(key)
     for (const { tag } of momentary) void holds.hold(key, tag, originOf(this.screen, element))
   }
 
@@ -139,9 +135,12 @@ export class ScreenOperator {
     ids: readonly string[],
   ): void {
     const { holds } = this.screen
-    const isLeaving = reason === 'screen' || reason === 'unmount'
-    if (!isLeaving || [...this.#holdKeys].some((key) => holds?.isHeld(key))) holds?.releaseAll(reason)
-    if (isLeaving) this.#holdKeys.clear()
+    // Whoever leaves a screen only lets go of its buttons: a machine may need the whole length of a pulse to see it.
+    if (reason === 'screen' || reason === 'unmount') {
+      for (const id of ids) holds?.release(this.keyOf(id), reason)
+    } else {
+      holds?.releaseAll(reason)
+    }
     for (const id of ids) this.#runReleaseActions(id)
   }
 
