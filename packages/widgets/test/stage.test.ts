@@ -87,6 +87,22 @@ test('a modal popup takes the screen out of use until its backdrop is clicked, w
   await expect.poll(() => tag('Valve')).toBe(true)
 })
 
+test('a modal popup takes the space beside its screen out of use as well', async () => {
+  const { page } = await openStage()
+  for (const [width, height] of [
+    [1600, 1100],
+    [1900, 900],
+  ] as const) {
+    await page.setViewportSize({ width, height })
+    await tap(page, 'Face')
+    await dialog(page, 'face 3').waitFor()
+    await page.mouse.click(width - 10, height - 10)
+    await expect.poll(() => titles(page)).toEqual([])
+    // Sooner, it would be the second half of a double click.
+    await page.waitForTimeout(500)
+  }
+})
+
 test.each<[string, object, (page: Page) => Promise<void>]>([
   ['pulse', { ms: 60_000 }, (page) => tap(page, 'Cut')],
   // The popup closes before the key goes up.

@@ -28,7 +28,7 @@ import {
   topmostModal,
 } from './popup-stack.ts'
 import { PopupWindow } from './popup-window.tsx'
-import { type LayoutReport, layoutStage } from './stage-layout.ts'
+import { type LayoutReport, layoutStage, type StageLayout } from './stage-layout.ts'
 import { LiveSystem, type StageHandlers } from './stage-system.tsx'
 
 interface ScreenStageProps {
@@ -79,6 +79,7 @@ function StageArea(props: ScreenStageProps & { handlers: StageHandlers }) {
       screen={layout.screen}
       vars={vars}
       handlers={handlers}
+      spare={layout.spare}
       transform={`translate(${isScrolled ? 0 : offset.x}px, ${isScrolled ? 0 : offset.y}px) scale(${scale.x}, ${scale.y})`}
     />
   )
@@ -97,8 +98,11 @@ function StageArea(props: ScreenStageProps & { handlers: StageHandlers }) {
           width: frame.w,
           height: frame.h,
           background: letterbox,
-          overflowX: scroll?.x ? 'auto' : 'hidden',
-          overflowY: scroll?.y ? 'auto' : 'hidden',
+          // Elsewhere the stage clips what popups lay beside the screen.
+          ...(scroll && {
+            overflowX: scroll.x ? 'auto' : 'hidden',
+            overflowY: scroll.y ? 'auto' : 'hidden',
+          }),
         }}
       >
         {isScrolled ? (
@@ -147,10 +151,11 @@ interface StagedScreenProps {
   screen: Screen
   vars: VarValues | undefined
   handlers: StageHandlers
+  spare: StageLayout['spare']
   transform: string
 }
 
-function StagedScreen({ project, screen, vars, handlers, transform }: StagedScreenProps) {
+function StagedScreen({ project, screen, vars, handlers, spare, transform }: StagedScreenProps) {
   const [popups, setPopups] = useState<PopupStack>([])
   const [{ width, height }, setSize] = useState(screen)
   if (width !== screen.width || height !== screen.height) {
@@ -217,7 +222,13 @@ function StagedScreen({ project, screen, vars, handlers, transform }: StagedScre
         </PopupContext>
       </div>
       {modal && (
-        <Backdrop popup={modal} screen={screenOf(modal.screenId)} layer={layerOf(modal)} close={close} />
+        <Backdrop
+          popup={modal}
+          screen={screenOf(modal.screenId)}
+          layer={layerOf(modal)}
+          spare={spare}
+          close={close}
+        />
       )}
       {/* In the order of opening: a node that moves in the document loses the press that raised it. */}
       {popups
@@ -274,14 +285,17 @@ interface BackdropProps {
   popup: Popup
   screen: Screen | undefined
   layer: number
+  spare: StageLayout['spare']
   close(key: number): void
 }
 
-/** Closes on a whole click: after a mere press, the rest of it would reach the button behind. */
-function Backdrop({ popup, screen, layer, close }: BackdropProps) {
+/** Covers the whole stage. Closes on a whole click: after a mere press, the rest of it would reach the button behind. */
+function Backdrop({ popup, screen, layer, spare, close }: BackdropProps) {
   const onClick = screen?.popup?.closeOnBackdrop === false ? undefined : () => close(popup.key)
+  const { top, right, bottom, left } = spare
+  const style = { zIndex: layer, top: -top, right: -right, bottom: -bottom, left: -left }
   // biome-ignore lint/a11y: Escape does the same for the keyboard
-  return <div className="hmi-backdrop" style={{ zIndex: layer }} onClick={onClick} />
+  return <div className="hmi-backdrop" style={style} onClick={onClick} />
 }
 
 /** Unless a dialog or a field has used the key. */

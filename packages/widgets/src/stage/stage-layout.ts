@@ -23,7 +23,7 @@ export interface LayoutReport {
   mode: ScaleMode
 }
 
-interface StageLayout {
+export interface StageLayout {
   screen: Screen
   report: LayoutReport
   anchor: Anchor
@@ -33,6 +33,8 @@ interface StageLayout {
   scale: { x: number; y: number }
   /** The screen's corner in the frame. */
   offset: { x: number; y: number }
+  /** The stage's space beside the screen, in the screen's pixels, and a little more: what covers it leaves no line. */
+  spare: { top: number; right: number; bottom: number; left: number }
   scroll?: { x: boolean; y: boolean } | undefined
 }
 
@@ -52,6 +54,7 @@ export function layoutStage(project: Project, screen: Screen, choice: string, av
     mode === 'fill' || mode === 'scroll' || (mode === 'fit' && (anchor !== 'c' || letterbox !== undefined))
   // Where a screen covers its frame, whole pixels would leave a gap at one side.
   const snap = mode === 'fill' ? (offset: number) => offset : Math.round
+  const size = { w: laidOut.width * scaleX, h: laidOut.height * scaleY }
   return {
     screen: laidOut,
     report: {
@@ -63,15 +66,26 @@ export function layoutStage(project: Project, screen: Screen, choice: string, av
       mode,
     },
     anchor,
-    frame: isFull ? available : { w: laidOut.width * scaleX, h: laidOut.height * scaleY },
+    frame: isFull ? available : size,
     letterbox:
       isFull && letterbox
         ? applyTokens(letterbox, tokenMap(project.styles, project.settings.theme))
         : undefined,
     scale: { x: scaleX, y: scaleY },
+    // Otherwise the stage centres the frame.
     offset: isFull ? { x: snap(fit.offsetX), y: snap(fit.offsetY) } : { x: 0, y: 0 },
+    spare: {
+      top: beside(fit.offsetY, scaleY),
+      right: beside(available.w - fit.offsetX - size.w, scaleX),
+      bottom: beside(available.h - fit.offsetY - size.h, scaleY),
+      left: beside(fit.offsetX, scaleX),
+    },
     scroll,
   }
+}
+
+function beside(windowPixels: number, scale: number): number {
+  return windowPixels > 0 ? Math.ceil((windowPixels + 1) / scale) : 0
 }
 
 function variantOf(screen: Screen, choice: string, available: Size): LayoutVariant | undefined {
