@@ -79,6 +79,7 @@ export class MonthFile {
   readonly #count: Database.Statement
   readonly #samples: Database.Statement
   readonly #extremes: Database.Statement
+  readonly #firstOf: Database.Statement
   readonly #figures: Database.Statement
   readonly #last: Database.Statement
   readonly #end: Database.Statement
@@ -110,6 +111,12 @@ export class MonthFile {
       this.#extremes = db
         .prepare('SELECT MIN(v), MAX(v) FROM samples WHERE tag_id = ? AND ts >= ? AND ts < ? AND q > 0')
         .raw()
+      this.#firstOf = db
+        .prepare(
+          `SELECT v FROM samples WHERE tag_id = ? AND ts >= ? AND ts < ? AND q > 0 AND v IN (?, ?)
+           ORDER BY ts LIMIT 1`,
+        )
+        .pluck()
       this.#figures = db.prepare(
         `SELECT COUNT(v) AS count, MIN(v) AS min, MAX(v) AS max, SUM(v) AS sum ${span} AND q > 0`,
       )
@@ -177,11 +184,13 @@ export class MonthFile {
     return this.#samples.all(id, from, to, limit) as [number, number | null, number][]
   }
 
-  /** The lowest and highest value that is not bad; `end` is exclusive. */
-  extremes(tag: string, from: number, end: number): [low: number | null, high: number | null] {
+  /** The lowest and the highest value that is not bad, in the order in which they came; `end` is exclusive. */
+  extremes(tag: string, from: number, end: number): number[] {
     const id = this.#tagIds.get(tag)
-    if (id === undefined) return [null, null]
-    return this.#extremes.get(id, from, end) as [number | null, number | null]
+    if (id === undefined) return []
+    const [low, high] = this.#extremes.get(id, from, end) as [number | null, number | null]
+    if (low === null || high === null) return []
+    return this.#firstOf.get(id, from, end, low, high) === low ? [low, high] : [high, low]
   }
 
   /** `end` is exclusive. */

@@ -88,11 +88,24 @@ test('buckets agree with grouping every sample', () => {
     }
     const series = query(from, to, 20)
     expect(series.v).toEqual(
-      [...buckets.values()].flatMap((values) => [Math.min(...values), Math.max(...values)]),
+      [...buckets.values()].flatMap((values) => {
+        const [low, high] = [Math.min(...values), Math.max(...values)]
+        return values.indexOf(low) < values.indexOf(high) ? [low, high] : [high, low]
+      }),
     )
     expect(series.ts).toEqual(
       [...buckets.keys()].flatMap((b) => [from + b * width, from + b * width + width / 2]),
     )
+  }
+})
+
+test('a longer span of a value that only falls has no rises', () => {
+  const HOUR = 3_600_000
+  const samples = Array.from({ length: 300 }, (_, hour): [number, number] => [JUNE + hour * HOUR, 300 - hour])
+  store(samples)
+  for (const maxPoints of [200, 20, 2]) {
+    const { v, decimated } = query(JUNE, JUNE + 299 * HOUR, maxPoints)
+    expect({ v, decimated }).toEqual({ v: v.toSorted((a, b) => b! - a!), decimated: true })
   }
 })
 

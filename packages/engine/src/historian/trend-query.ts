@@ -78,9 +78,9 @@ function* appendSamples(
 }
 
 /**
- * Cuts the span into buckets and gives the lowest value of each at its start and the highest at its middle. Where a
- * bucket ends without a value, a gap follows. A range read per bucket follows the table's key; grouping all samples by
- * bucket would sort them first.
+ * Cuts the span into buckets and gives the lowest and the highest value of each at its start and its middle, in the
+ * order in which they came: a value that only falls has no rises. Where a bucket ends without a value, a gap follows. A
+ * range read per bucket follows the table's key; grouping all samples by bucket would sort them first.
  */
 function* appendExtremes(
   files: MonthFiles,
@@ -99,28 +99,28 @@ function* appendExtremes(
     const partStart = Math.max(at, start)
     const partEnd = Math.min(at + width, end)
     const samplesEnd = Math.min(partEnd, afterLast)
-    let lowest: number | null = null
-    let highest: number | null = null
+    const course: number[] = []
     for (let step = partStart; step < samplesEnd; step += STEP_MS) {
       const extremes = files.read(month, (file) =>
         file.extremes(series.tag, step, Math.min(step + STEP_MS, samplesEnd)),
       )
       yield
       if (!extremes) return
-      const [low, high] = extremes
-      if (low !== null) lowest = Math.min(lowest ?? low, low)
-      if (high !== null) highest = Math.max(highest ?? high, high)
+      course.push(...extremes)
     }
     const add = (share: number, value: number | null) => {
       series.ts.push(partStart + share * (partEnd - partStart))
       series.v.push(value)
     }
-    if (lowest !== null) {
-      add(0, lowest)
-      add(0.5, highest)
+    const isEmpty = course.length === 0
+    if (!isEmpty) {
+      const extremes = [Math.min(...course), Math.max(...course)]
+      const [first, second] = extremes.sort((a, b) => course.indexOf(a) - course.indexOf(b))
+      add(0, first!)
+      add(0.5, second!)
     }
     const last = files.read(month, (file) => file.end(series.tag, partStart, samplesEnd))
-    if (last?.isGap) add(lowest === null ? 0 : 0.75, null)
+    if (last?.isGap) add(isEmpty ? 0 : 0.75, null)
   }
 }
 
