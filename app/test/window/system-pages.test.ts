@@ -412,6 +412,40 @@ test('in a report no number breaks and a long word leaves room for every column,
   await expect.poll(() => sheet.getByText('Samples').evaluate(isWhole)).toBe(true)
 })
 
+test('on a small panel, the axis of a trend has numbers enough for a scale', async () => {
+  const pressure = memoryTag('Pressure', { units: 'Pa', historian: { enabled: true } })
+  const { page, engine } = await openLivePage(
+    PAGES,
+    { ...station, tags: [pressure], recipeTypes: [] },
+    // What the banner, the menu and the names of more pens leave of it.
+    { viewport: { width: 800, height: 290 } },
+  )
+  const now = Date.now()
+  recordPast(engine, (record) => {
+    for (let second = 800; second > 10; second -= 10) {
+      record('Pressure', second > 400 ? 15 : -11, now - second * 1000)
+    }
+  })
+  await page.evaluate(() => {
+    const written: string[] = []
+    const { clearRect, fillText } = CanvasRenderingContext2D.prototype
+    Object.assign(CanvasRenderingContext2D.prototype, {
+      clearRect(...area: Parameters<typeof clearRect>) {
+        written.length = 0
+        clearRect.apply(this, area)
+      },
+      fillText(...text: Parameters<typeof fillText>) {
+        written.push(text[0])
+        fillText.apply(this, text)
+      },
+    })
+    Object.assign(window, { written })
+  })
+  await show(page, 'trends')
+  await page.getByText(/^[1-9]\d* samples/).waitFor()
+  await expect.poll(() => page.evaluate('written')).toEqual(expect.arrayContaining(['-10', '0', '10']))
+})
+
 test('a trend has a gap where the device was gone, and is live only while it shows the present', async () => {
   const level = memoryTag('Level', { source: { type: 'memory', initial: 50 }, historian: { enabled: true } })
   const { page, engine, disconnect } = await openLivePage(PAGES, {

@@ -71,7 +71,10 @@ export function timeAxis(look: AxisLook, height: number): uPlot.Axis {
   }
 }
 
-/** As wide as its longest number needs: one that is cut off would read as another. */
+/**
+ * As wide as its longest number needs: one that is cut off would read as another. Steps are at most twice as high as the
+ * space that is asked for, so a quarter of the height leaves a low axis two numbers, without which it has no scale.
+ */
 export function valueAxis(look: AxisLook, width: number, axis: uPlot.Axis): uPlot.Axis {
   return {
     ...axisBase(look),
@@ -80,7 +83,8 @@ export function valueAxis(look: AxisLook, width: number, axis: uPlot.Axis): uPlo
       const longest = Math.max(0, ...(labels ?? []).map((label) => ctx.measureText(label).width))
       return Math.max(width * look.scale, longest / devicePixelRatio + 10 * look.scale)
     },
-    space: 36 * look.scale,
+    space: (_chart, _axis, _min, _max, height) =>
+      Math.max(12 * look.scale, Math.min(36 * look.scale, height / 4)),
     values: (_chart, values) => values.map((value) => formatNumber(look.locale, value)),
     ...axis,
   }
