@@ -47,6 +47,25 @@ test.each([1, 1.5])(
   },
 )
 
+test('on the smallest panel, whoever mistypes a PIN to deploy has the buttons above the keyboard', async () => {
+  const project = demoProject() as ProjectDocument
+  const settings = { ...project.settings, login: { keyboard: 'on' } } as ProjectDocument['settings']
+  const { page } = await openWindow({ ...project, settings }, { viewport: PANEL })
+  await page.locator('.hmi-stage').first().waitFor()
+  await page.evaluate(() => window.played.handOver({ name: 'northfield-v12.zmdeploy', data: '' }))
+  const sheet = page.getByRole('dialog', { name: 'Sign in' })
+  await sheet.getByRole('button', { name: 'PIN' }).click()
+  await sheet.getByLabel('Username').fill('eve')
+  await sheet.getByLabel('PIN', { exact: true }).fill('1234')
+  await page.keyboard.press('Enter')
+  await sheet.getByRole('alert').waitFor()
+  const keyboard = (await page.locator('[data-osk-panel]').boundingBox())!
+  for (const name of ['Cancel', 'Sign in']) {
+    const { y, height } = (await sheet.getByRole('button', { name }).boundingBox())!
+    expect(y + height).toBeLessThanOrEqual(keyboard.y)
+  }
+})
+
 test('what the window is too large for can be scrolled to', async () => {
   const { page } = await openWindow(demoProject() as ProjectDocument, { viewport: PANEL })
   // As the window's bridge sets it outside a kiosk.
