@@ -85,8 +85,8 @@ test('one keyboard types into fields of screens and dialogs', async () => {
   await page.getByRole('button', { name: 'Add a note' }).click()
   const reason = page.getByLabel('Reason')
   await reason.click()
-  await press('o', 'k')
-  expect(await reason.inputValue()).toBe('ok')
+  await press('IT', 'p', 'i', 'ù')
+  expect(await reason.inputValue()).toBe('più')
   // The dialog stands above the keyboard, and its buttons stay in place until the press has ended.
   const dialog = page.getByRole('dialog')
   const place = (await dialog.boundingBox())!

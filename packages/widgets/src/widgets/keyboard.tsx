@@ -10,7 +10,7 @@ import './keyboard.css'
 const LAYOUTS = {
   EN: ['qwertyuiop', 'asdfghjkl', 'zxcvbnm'],
   DE: ['qwertzuiopü', 'asdfghjklöä', 'yxcvbnmß'],
-  IT: ['qwertyuiopè', 'asdfghjklòà', 'zxcvbnméì'],
+  IT: ['qwertyuiopè', 'asdfghjklòà', 'zxcvbnméìù'],
 } as const
 type Layout = keyof typeof LAYOUTS
 const NUMBERS = ['789', '456', '123', '0.-']
