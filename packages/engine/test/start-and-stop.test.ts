@@ -154,7 +154,11 @@ test('a station comes back on a full disk also after an update, and needs no cha
   noteDeploy(engine.parts.stores.db, dataDir, undefined, [{ path: join(dataDir, 'site.json') }])
   await engine.stop()
   const older = new Database(runtimeDbPath(dataDir))
-  older.exec('ALTER TABLE alarm_state DROP COLUMN shelvedLeft; DROP INDEX audit_ts')
+  older.exec(`
+    ALTER TABLE alarm_state DROP COLUMN shelvedLeft;
+    ALTER TABLE alarm_state DROP COLUMN activeTs;
+    DROP INDEX audit_ts;
+  `)
   older.close()
   const backups = join(dataDir, 'backups')
   for (const day of ['01', '02'])

@@ -419,6 +419,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       if (!alarm) continue
       alarm.acked = row.acked === 1
       alarm.ackBy = row.ackBy ?? undefined
+      alarm.activeTs = row.activeTs ?? alarm.activeTs
       alarm.shelved = savedShelve(row, now)
       // It ended without power, and would be back at a start with an earlier date.
       if (row.shelvedUntil !== null && !alarm.shelved) this.#unsaved.add(alarm)

@@ -12,6 +12,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { TestClock } from '../../test-support/test-clock.ts'
 import { testTag } from '../../test-support/test-project.ts'
+import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import { AlarmEngine } from './alarm-engine.ts'
 
 const DAY = 86_400_000
@@ -49,9 +50,11 @@ const raise = (alarms: AlarmEngine, name: string) => {
 }
 
 test('acknowledgements and shelves survive a restart', () => {
-  const tags = ['A', 'B', 'C', 'D'].map((name) => tag(name, {}))
+  const tags = ['A', 'B', 'C', 'D', 'E'].map((name) => tag(name, {}))
   const before = start(tags)
   for (const name of ['A', 'B']) raise(before, name)
+  clock.pass(1000)
+  raise(before, 'E')
   before.ack(['B:HI'], 'ann')
   before.shelve('C:HI', 60, 'r', 'ann')
   before.shelve('D:HI', 5, 'r', 'ann')
@@ -59,8 +62,9 @@ test('acknowledgements and shelves survive a restart', () => {
   clock.pass(600_000)
   const after = start(tags)
   expect(after.active()).toMatchObject([
-    { key: 'A:HI', state: 'UNACK_RTN', activeTs: 0 },
-    { key: 'C:HI', state: 'NORMAL', shelved: { until: START + 3_600_000, by: 'ann', reason: 'r' } },
+    { key: 'E:HI', state: 'UNACK_RTN', activeTs: START + 1000 },
+    { key: 'A:HI', state: 'UNACK_RTN', activeTs: START },
+    { key: 'C:HI', state: 'NORMAL', shelved: { until: START + 3_601_000, by: 'ann', reason: 'r' } },
   ])
   const rows = after.history().length
   expect(start(tags, false).active()).toEqual([])
@@ -71,8 +75,23 @@ test('acknowledgements and shelves survive a restart', () => {
   expect(after.active().find((alarm) => alarm.key === 'B:HI')!.state).toBe('UNACK_ACTIVE')
 })
 
+test('an update finds in the journal when the alarms were raised that wait already', () => {
+  const tags = [tag('A', {}), tag('B', {})]
+  const before = start(tags)
+  for (const name of ['A', 'B', 'A']) {
+    raise(before, name)
+    clock.pass(1000)
+  }
+  db.exec('ALTER TABLE alarm_state DROP COLUMN activeTs')
+  prepareRuntimeDb(db)
+  expect(start(tags).active()).toMatchObject([
+    { key: 'A:HI', activeTs: START + 2000 },
+    { key: 'B:HI', activeTs: START + 1000 },
+  ])
+})
+
 test('a damaged saved row does not stop the others', () => {
-  const insert = db.prepare('INSERT INTO alarm_state VALUES (?, ?, ?, ?, ?, ?, NULL)')
+  const insert = db.prepare('INSERT INTO alarm_state VALUES (?, ?, ?, ?, ?, ?, NULL, NULL)')
   insert.run('A:HI', 2, null, null, null, null)
   insert.run('B:HI', 0, null, 'soon', null, null)
   insert.run('C:HI', 0, null, null, null, null)
@@ -264,7 +283,9 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
   const restarted = new AlarmEngine(db, { clock })
   restarted.configure(tags, CLASSES)
   const kept = (list: readonly ActiveAlarm[]) =>
-    list.map(({ key, acked, shelved }) => ({ key, acked, shelved })).sort((a, b) => (a.key < b.key ? -1 : 1))
+    list
+      .map(({ key, acked, activeTs, shelved }) => ({ key, acked, activeTs, shelved }))
+      .sort((a, b) => (a.key < b.key ? -1 : 1))
   expect(kept(restarted.active())).toEqual(kept(waiting))
 })
 

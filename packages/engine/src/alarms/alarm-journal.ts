@@ -18,6 +18,8 @@ export interface SavedAlarmState {
   shelvedReason: string | null
   /** In ms, how long the shelve still had to last. Older versions did not note it. */
   shelvedLeft: number | null
+  /** When the alarm was last raised. Older versions did not note it. */
+  activeTs: number | null
 }
 
 /** A row of `alarm_events`. */
@@ -44,6 +46,7 @@ const STATE_COLUMNS = [
   'shelvedBy',
   'shelvedReason',
   'shelvedLeft',
+  'activeTs',
 ] as const satisfies (keyof SavedAlarmState)[]
 
 const TEN_MINUTES = 600_000
@@ -68,7 +71,7 @@ export class AlarmJournal {
          (ts, akey, tag, alarm_id, class_id, priority, event, message, value, user, comment)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
-    // On a full disk, an update may have found no room for the newest column.
+    // On a full disk, an update may have found no room for the newest columns.
     const columns = STATE_COLUMNS.filter((column) => columnsOf(db, 'alarm_state').has(column))
     this.#saveState = db.prepare(
       `INSERT OR REPLACE INTO alarm_state (${columns.map((column) => `"${column}"`)})
@@ -124,6 +127,7 @@ export class AlarmJournal {
       shelvedBy: storedText(shelved?.by),
       shelvedReason: storedText(shelved?.reason),
       shelvedLeft: shelved?.savedLeft ?? null,
+      activeTs: alarm.activeTs,
     })
   }
 
@@ -203,12 +207,13 @@ function rowSane(row: unknown): row is SavedAlarmState {
     shelvedBy,
     shelvedReason,
     shelvedLeft = null,
+    activeTs = null,
   } = row as Record<string, unknown>
   return (
     typeof key === 'string' &&
     key !== '' &&
     (acked === 0 || acked === 1) &&
-    [shelvedUntil, shelvedLeft].every((number) => number === null || Number.isFinite(number)) &&
+    [shelvedUntil, shelvedLeft, activeTs].every((number) => number === null || Number.isFinite(number)) &&
     [ackBy, shelvedBy, shelvedReason].every((text) => text === null || typeof text === 'string')
   )
 }
