@@ -167,6 +167,18 @@ test('the Loop-In of an alarm writes what the operator confirms, and nothing whe
   await expect.poll(() => tag('Inlet')).toBe(10)
 })
 
+test('the confirmation of a Loop-In names the states of a tag', async () => {
+  const states = ['Standby', 'Positive', 'Septic'].map((label, value) => ({ value, label }))
+  const tags = [
+    tank('Tank', { type: 'write', tag: 'Stage', value: 2 }),
+    memoryTag('Stage', { dataType: 'uint16', confirmMode: 'afterEntry', states }),
+  ]
+  const { page } = await openLivePage(PAGES, { ...station, recipeTypes: [], tags })
+  await show(page, 'alarms')
+  await row(page, 'Tank high').getByText('Tank high').dblclick()
+  await page.getByRole('dialog').getByText('Standby → Septic').waitFor()
+})
+
 test('a small page tells below the list what to do about an alarm, and leaves its row in view', async () => {
   const tags = ['A', 'B', 'C', 'D', 'E', 'F'].map((name) =>
     tank(name, { type: 'write', tag: name, value: 0 }),

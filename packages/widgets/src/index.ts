@@ -19,6 +19,7 @@ export {
   formatNumber,
   qualityMark,
   shownAlarmMessage,
+  stateName,
   ungrouped,
   withUnits,
 } from './values/value-format.ts'

@@ -2,6 +2,7 @@ import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import type { Action, AlarmClass, Project, ResolvedElement, Tag } from '@zelmora/project-schema'
 import type { EngineClient, HistoryPoint } from './engine/engine-client.ts'
 import type { MarkedQuality } from './values/value-format.ts'
+import type { Choice } from './writes/write-intents.ts'
 
 /** The alarm that an element shows: the worst one of its tag. */
 export interface AlarmBadge {
@@ -41,8 +42,8 @@ export interface WidgetCtx {
   quality?: MarkedQuality | undefined
   /** Without actions: those that a click on the element runs. */
   run(actions?: Action[]): void
-  /** True when the engine accepted the write. Refusals are shown, confirmations asked for. */
-  write(tag: string, value: TagValue): Promise<boolean>
+  /** True when the engine accepted the write. Refusals are shown, confirmations asked for, in the words of the choices. */
+  write(tag: string, value: TagValue, choices?: readonly Choice[]): Promise<boolean>
   canOperate: boolean
   /** The latest samples of a tag as numbers, the oldest first. */
   history(tag: string | undefined): readonly HistoryPoint[]

@@ -113,6 +113,40 @@ test('what is typed takes the place of a number, however often it is pressed', a
   }
 })
 
+test('a confirmation calls the values what the control calls them', async () => {
+  const rows = ['Standby', 'Positive', 'Septic'].map((label, value) => ({ value: String(value), label }))
+  const { page, box } = await openControls(
+    {
+      radio: control('radio', 'Stage', { options: rows }, { h: 120 }),
+      combo: control('combo', 'Stage', { options: rows }),
+      lamp: control('multistate', 'Stage', { mode: 'button', states: rows }),
+    },
+    [
+      memoryTag('Stage', {
+        dataType: 'uint16',
+        confirmMode: 'afterEntry',
+        source: { type: 'memory', initial: 1 },
+      }),
+    ],
+  )
+  const dialog = page.getByRole('dialog')
+  for (const choose of [
+    () => box('radio').getByText('Septic').click(),
+    () => box('lamp').getByRole('button').click(),
+    async () => {
+      await box('combo').getByRole('combobox').click()
+      await page.getByRole('option', { name: 'Septic' }).click()
+    },
+  ]) {
+    await choose()
+    await expect
+      .poll(() => dialog.locator('.change > :is(.from, strong)').allInnerTexts())
+      .toEqual(['Positive', 'Septic'])
+    await dialog.getByRole('button', { name: 'Cancel' }).click()
+    await dialog.waitFor({ state: 'detached' })
+  }
+})
+
 test('a button that is pressed while a typed value waits is pressed, and then the value is asked about', async () => {
   const stop = {
     ...control('text', 'Run', { text: 'Stop' }),

@@ -1,4 +1,4 @@
-import type { Quality, Vqt } from '@zelmora/plugin-api'
+import type { Quality, TagValue, Vqt } from '@zelmora/plugin-api'
 import {
   alarmMessage,
   clamp,
@@ -6,6 +6,7 @@ import {
   FROM_THE_RIGHT,
   roundHalfUp,
   type Tag,
+  type TagState,
 } from '@zelmora/project-schema'
 
 /**
@@ -47,6 +48,20 @@ export function fmtValue(
     formatNumber(locale, value, { decimals: clampDecimals(decimals) ?? clampDecimals(tag?.decimals) ?? 1 })
   const units = 'units' in options ? options.units : tag?.units
   return withUnits(text, typeof units === 'string' ? units.trim() : '')
+}
+
+const NO_STATES: readonly TagState[] = []
+
+/** The names that an integer tag gives to its values. */
+export function tagStates(tag: Pick<Tag, 'dataType' | 'states'> | undefined): readonly TagState[] {
+  return (tag && /^u?int/.test(tag.dataType) && tag.states) || NO_STATES
+}
+
+export function stateName(
+  value: TagValue | undefined,
+  tag: Pick<Tag, 'dataType' | 'states'> | undefined,
+): string | undefined {
+  return tagStates(tag).find((state) => state.value === value)?.label
 }
 
 /** By a format such as "%.2f", "0.00" or "000"; `undefined` when it says nothing about numbers. */

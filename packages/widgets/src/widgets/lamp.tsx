@@ -183,7 +183,7 @@ function LampButton({ ctx, states, label, color }: LampButtonProps) {
   const tag = ctx.bTag.value
   const press = () => {
     const next = nextStateValue(states, ctx.b.value?.v, ctx.tag(tag))
-    if (tag && next !== undefined) void ctx.write(tag, next)
+    if (tag && next !== undefined) void ctx.write(tag, next, states)
   }
   return (
     <ControlBox>

@@ -6,7 +6,8 @@ import {
   type Project,
   type Tag,
 } from '@zelmora/project-schema'
-import { decimalsOf, fmtValue } from '../values/value-format.ts'
+import { decimalsOf, fmtValue, stateName } from '../values/value-format.ts'
+import { isChosen } from '../widgets/shared/numbers.ts'
 import {
   type ConfirmedIntent,
   type CurrentValue,
@@ -70,25 +71,35 @@ export function linesOf(
       label: tag?.description || intent.tag,
       mode: confirmModeFor(project, tag, element),
       old,
-      from: shownValue(old, tag, locale),
-      to: shownInFull(intent.value, tag, locale),
+      from: shownValue(old, tag, intent, locale),
+      to: shownInFull(intent.value, tag, intent, locale),
     }
   })
 }
 
+/** By its name where it has one, first by that which the operator has just chosen. */
 function shownValue(
   value: TagValue | undefined,
   tag: Tag | undefined,
+  { choices = [] }: Pick<WriteIntent, 'choices'>,
   locale?: string,
   decimals?: number,
 ): string {
+  const choice = choices.find((choice) => choice.label !== choice.value && isChosen(choice.value, value))
+  const name = choice?.label ?? stateName(value, tag)
+  if (name !== undefined) return name
   return fmtValue(value === undefined ? undefined : { v: value }, tag, decimals, undefined, locale)
 }
 
 /** What is written is never rounded: the operator confirms the very number. */
-function shownInFull(value: TagValue | undefined, tag: Tag | undefined, locale?: string): string {
-  if (typeof value !== 'number' || !Number.isFinite(value)) return shownValue(value, tag, locale)
-  return shownValue(value, tag, locale, decimalsOf(value, tag?.decimals ?? 1))
+function shownInFull(
+  value: TagValue | undefined,
+  tag: Tag | undefined,
+  intent: Pick<WriteIntent, 'choices'>,
+  locale?: string,
+): string {
+  const isNumber = typeof value === 'number' && Number.isFinite(value)
+  return shownValue(value, tag, intent, locale, isNumber ? decimalsOf(value, tag?.decimals ?? 1) : undefined)
 }
 
 const KEEPS_CHANGING = 'The value keeps changing. Cancel, check the value and try again.'
@@ -126,8 +137,8 @@ async function requestToken(
   const old = reply.mode === 'none' ? reply.old : reply.expectedOld
 
   // The engine converts the value to the tag's type, so it may write another one than was entered.
-  const checked = { ...line, to: shownInFull(reply.value, tag, locale) }
-  if (!Object.is(old, line.old)) Object.assign(checked, { old, from: shownValue(old, tag, locale) })
+  const checked = { ...line, to: shownInFull(reply.value, tag, line, locale) }
+  if (!Object.is(old, line.old)) Object.assign(checked, { old, from: shownValue(old, tag, line, locale) })
   if (line.toggle) {
     const toggled = toggledValue(old)
     if (toggled === undefined) return { ...checked, error: UNKNOWN_TOGGLE }

@@ -9,6 +9,14 @@ export interface WriteIntent {
   /** Absent: a toggle that cannot tell which way to switch. */
   value?: TagValue | undefined
   toggle?: true
+  /** What the operator has chosen from. */
+  choices?: readonly Choice[] | undefined
+}
+
+/** One of the values that an element offers, as text, and what it calls it. */
+export interface Choice {
+  value: string
+  label: string
 }
 
 /** An intent with the confirmation that the engine gave for it. */

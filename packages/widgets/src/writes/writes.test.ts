@@ -158,6 +158,28 @@ describe('confirmations', () => {
     expect(lines(value(number), 0, tag({ decimals }), locale)[0]!.to).toBe(shown)
   })
 
+  it('name the values as the choices do, else as the tag does', async () => {
+    const named = tag({
+      dataType: 'uint16',
+      decimals: 0,
+      states: ['Standby', 'Positive', 'Septic'].map((label, value) => ({ value, label })),
+    })
+    const choices = [
+      { value: '1', label: '1' },
+      { value: '2', label: 'Air flows in' },
+    ]
+    const call = engine((_, { value }) => ({ mode: 'afterEntry', token: 't', value, expectedOld: 1 }))
+    for (const [intent, to] of [
+      [value(2), 'Septic'],
+      [value(3), '3'],
+      [{ ...value(2), choices }, 'Air flows in'],
+    ] as const) {
+      const shown = lines(intent, 0, named)
+      expect(shown).toMatchObject([{ from: 'Standby', to }])
+      expect(await requestTokens(call, shown, ORIGIN, () => named)).toMatchObject([{ from: 'Positive', to }])
+    }
+  })
+
   it('show the value that the engine will write, and what it holds now', async () => {
     const call = engine(() => ({ mode: 'afterEntry', token: 't', value: 13, expectedOld: 7 }))
     const integer = tag({ dataType: 'int16', decimals: 0, description: 'Speed', units: 'rpm' })

@@ -9,6 +9,7 @@ import {
   heldRegistry,
   readCurrent,
   type SystemApi,
+  stateName,
   toggledValue,
   UNKNOWN_TOGGLE,
   withUnits,
@@ -38,11 +39,11 @@ export async function runLoopInAction(action: Action, { sys, client }: LoopInCon
       sys?.run(action)
       return
     case 'write':
-      return loopInWrite(client, action.tag, action.value, sys?.locale)
+      return loopInWrite(client, action.tag, action.value, sys)
     case 'toggle': {
       const current = await readCurrent(client.call, [action.tag])
       const value = toggledValue(current.get(action.tag))
-      if (value !== undefined) return loopInWrite(client, action.tag, value, sys?.locale)
+      if (value !== undefined) return loopInWrite(client, action.tag, value, sys)
       toast('err', `Toggle of ${action.tag} refused`, UNKNOWN_TOGGLE)
       return
     }
@@ -78,7 +79,7 @@ async function loopInConfirm(
   client: EngineClient,
   name: string,
   value: TagValue,
-  locale: string | undefined,
+  sys: SystemApi | null,
 ): Promise<Grant | undefined> {
   const asked = await client.call('confirm.request', { name, value }).catch((failure: unknown) => {
     // An older engine, which takes writes as they come.
@@ -86,10 +87,12 @@ async function loopInConfirm(
     throw failure
   })
   if (!asked || asked.mode === 'none') return {}
+  const tag = sys?.project.tags.find((tag) => tag.name === name)
   const text = (shown: TagValue) =>
+    stateName(shown, tag) ??
     withUnits(
       typeof shown === 'number'
-        ? formatNumber(locale, shown, { decimals: decimalsOf(shown, 0) })
+        ? formatNumber(sys?.locale, shown, { decimals: decimalsOf(shown, 0) })
         : String(shown ?? '—'),
       asked.units ?? '',
     )
@@ -105,15 +108,15 @@ async function loopInWrite(
   client: EngineClient,
   name: string,
   value: TagValue,
-  locale: string | undefined,
+  sys: SystemApi | null,
 ): Promise<void> {
-  const grant = await loopInConfirm(client, name, value, locale)
+  const grant = await loopInConfirm(client, name, value, sys)
   if (grant) await client.call('tags.write', { name, value, source: 'alarm', ...grant })
 }
 
 /** `ms` long. The window only shows that it is alive, without which the engine ends a longer pulse early. */
 async function loopInPulse(client: EngineClient, name: string, ms: number): Promise<void> {
-  const grant = await loopInConfirm(client, name, true, undefined)
+  const grant = await loopInConfirm(client, name, true, null)
   if (!grant) return
   const outcome = await heldRegistry(client).pulse('alarms-page', name, ms, {}, { source: 'alarm', ...grant })
   if (!outcome.ok) throw new Error(outcome.error)

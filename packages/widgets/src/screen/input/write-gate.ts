@@ -8,6 +8,7 @@ import {
 import { afterPress } from '@zelmora/ui'
 import { type ConfirmLine, dialogNeeded, linesOf, requestTokens } from '../../writes/confirmation-requests.ts'
 import {
+  type Choice,
   type ConfirmedIntent,
   type CurrentValue,
   type WriteIntent,
@@ -110,10 +111,15 @@ export class WriteGate {
   }
 
   /** True when the engine accepted the write. */
-  async write(element: ResolvedElement | undefined, tag: string, value: TagValue): Promise<boolean> {
+  async write(
+    element: ResolvedElement | undefined,
+    tag: string,
+    value: TagValue,
+    choices?: readonly Choice[],
+  ): Promise<boolean> {
     const { mode, project } = this.#screen
     if (mode === 'live' && this.isRefused(this.writeRefusal(element, tag))) return false
-    const intent: WriteIntent = { i: -1, tag, value }
+    const intent: WriteIntent = { i: -1, tag, value, choices }
     let notice: string | undefined
     if (!dialogNeeded(project, this.#screen.tag, element, [intent])) {
       const outcome = await this.send(element, intent)

@@ -328,28 +328,28 @@ function optionRows(rows: unknown): Option[] {
   })
 }
 
-function choose(ctx: WidgetCtx, option: string): void {
+function choose(ctx: WidgetCtx, option: string, options: readonly Option[]): void {
   const tag = writableTag(ctx)
   const value = option === '' ? undefined : choiceValue(option, ctx.tag(tag))
-  if (tag && value !== undefined) void ctx.write(tag, value)
+  if (tag && value !== undefined) void ctx.write(tag, value, options)
 }
 
 function Radio(ctx: WidgetCtx) {
-  const { label, options } = ctx.el.props
+  const options = optionRows(ctx.el.props.options)
   const group = useId()
   const value = shownValue(ctx)
   return (
     <InputField ctx={ctx} className="choices">
       <fieldset disabled={!writableTag(ctx)} onKeyDown={moveFocus}>
-        <legend className="hmi-control-label">{L(ctx, label, 'Choice')}</legend>
-        {optionRows(options).map((option, index) => (
+        <legend className="hmi-control-label">{L(ctx, ctx.el.props.label, 'Choice')}</legend>
+        {options.map((option, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two rows may have the same value
           <label key={index}>
             <input
               type="radio"
               name={group}
               checked={isChosen(option.value, value)}
-              onChange={() => choose(ctx, option.value)}
+              onChange={() => choose(ctx, option.value, options)}
             />
             <span className="hmi-main-text">{L(ctx, option.label)}</span>
           </label>
@@ -405,7 +405,7 @@ function Combo(ctx: WidgetCtx) {
         value={chosen?.value ?? ''}
         options={chosen ? options : [MISSING_OPTION, ...options]}
         disabled={!writableTag(ctx)}
-        onChange={(option) => choose(ctx, option)}
+        onChange={(option) => choose(ctx, option, options)}
       />
     </InputField>
   )

@@ -1,11 +1,11 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { decimalNumber } from '@zelmora/project-schema'
 import { toast } from '@zelmora/ui'
-import { parseFormattedNumber, ungrouped, withUnits } from '../../values/value-format.ts'
+import { parseFormattedNumber, tagStates, ungrouped, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { toggledValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
 import { ctxWriteRefusal, NOT_PERMITTED } from '../../writes/write-refusals.ts'
-import { editorOf, type TableEdit, type TableEntry, tagStates } from './rows.ts'
+import { editorOf, type TableEdit, type TableEntry } from './rows.ts'
 
 /** What an operator's entry in a table means, or why it is not written. */
 

@@ -9,7 +9,6 @@ import {
   type Project,
   TABLE_MAX_ROWS,
   type Tag,
-  type TagState,
   tableListedTags,
   tableRowTags,
   tagPatternProblem,
@@ -20,6 +19,8 @@ import {
   type QualityMark,
   qualityMark,
   qualityOf,
+  stateName,
+  tagStates,
 } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { alarmClassLook } from '../alarms/alarm-rows.ts'
@@ -140,13 +141,6 @@ export function editorOf({ tag, isEditable }: Pick<TableEntry, 'tag' | 'isEditab
   return tagStates(tag).length > 0 ? 'states' : 'number'
 }
 
-const NO_STATES: readonly TagState[] = []
-
-/** The names that an integer tag gives to its values. */
-export function tagStates(tag: Tag | undefined): readonly TagState[] {
-  return (tag && /^u?int/.test(tag.dataType) && tag.states) || NO_STATES
-}
-
 export interface TableAlarm {
   priority: number
   type: ActiveAlarm['type']
@@ -247,13 +241,8 @@ function shownLimits({ isEditable, min, max, tag }: TableEntry): {
 }
 
 function tableValueText(value: Vqt['v'], tag: Tag | undefined, locale: string): string {
-  const state = tagStates(tag).find((state) => state.value === value)
-  if (state) return state.label
-  return fmtValue({ v: value }, tag, undefined, undefined, locale, {
-    units: '',
-    onText: 'On',
-    offText: 'Off',
-  })
+  const format = { units: '', onText: 'On', offText: 'Off' }
+  return stateName(value, tag) ?? fmtValue({ v: value }, tag, undefined, undefined, locale, format)
 }
 
 /** Today's times without their date. */

@@ -2,7 +2,7 @@ import type { Vqt } from '@zelmora/plugin-api'
 import { classes, Select } from '@zelmora/ui'
 import { memo, type PointerEvent, useState } from 'react'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
-import { boolOn, clampDecimals, ungrouped } from '../../values/value-format.ts'
+import { boolOn, clampDecimals, tagStates, ungrouped } from '../../values/value-format.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { AlarmShape } from '../shared/frames.tsx'
 import { fitLine, fitNumber } from '../shared/text-fit.ts'
@@ -15,7 +15,6 @@ import {
   type TableEntry,
   type TableRowView,
   tableRowView,
-  tagStates,
 } from './rows.ts'
 
 interface TagRowProps {
