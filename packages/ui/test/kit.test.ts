@@ -82,6 +82,12 @@ test('on a touch panel a list has rows for fingers, and Escape closes it alone',
   await mode.tap()
   await off.tap()
   expect(await mode.inputValue()).toBe('none')
+  await mode.and(page.locator(':focus')).waitFor()
+  const ring = () => mode.evaluate((list) => getComputedStyle(list).outlineStyle)
+  expect(await ring()).toBe('none')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Shift+Tab')
+  expect(await ring()).toBe('solid')
 })
 
 test('a finger that rests on a button or a list has pressed it', async () => {
