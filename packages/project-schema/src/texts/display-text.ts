@@ -32,6 +32,12 @@ export function fmtLocalDateTime(timestamp: number, withOffset = false): string 
   return `${local} ${minutesEast < 0 ? '-' : '+'}${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`
 }
 
+/** The time alone on the day of `now`, else with its date. */
+export function fmtLocalMoment(timestamp: number, now: number): string {
+  const isToday = new Date(timestamp).toDateString() === new Date(now).toDateString()
+  return isToday ? fmtLocalTime(timestamp) : fmtLocalDateTime(timestamp)
+}
+
 export function twoDigits(value: number): string {
   return String(value).padStart(2, '0')
 }

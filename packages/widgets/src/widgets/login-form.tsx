@@ -1,4 +1,4 @@
-import type { Project } from '@zelmora/project-schema'
+import { fmtLocalMoment, type Project } from '@zelmora/project-schema'
 import { Button, classes, Field, Input } from '@zelmora/ui'
 import { LogInIcon } from 'lucide-react'
 import Lock from 'lucide-react/icons/lock'
@@ -204,9 +204,12 @@ export function policyLabel(project: Project | undefined): string {
   return (id && project?.screens.find((screen) => screen.id === id)?.name) || id || ''
 }
 
-export function loginError(failure: unknown): LoginError {
+const UTC_TIME = /\d{4}-\d\d-\d\dT[\d:.]+Z/
+
+/** The engine tells times in UTC, people read them on the clock beside the form. */
+export function loginError(failure: unknown, now = Date.now()): LoginError {
   const { code, message } = (failure ?? {}) as { code?: unknown; message?: unknown }
-  const text = String(message ?? failure)
+  const text = String(message ?? failure).replace(UTC_TIME, (time) => fmtLocalMoment(Date.parse(time), now))
   const locked = code === 'locked' || /locked/i.test(text)
   if (!locked || /too many/i.test(text)) return { text, locked }
   return { text: `Account locked. ${text.replace(/^account locked/i, 'Locked')}`, locked }

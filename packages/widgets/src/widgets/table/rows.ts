@@ -1,8 +1,7 @@
 import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
 import {
   finiteNumber,
-  fmtLocalDateTime,
-  fmtLocalTime,
+  fmtLocalMoment,
   isInService,
   isOperatorWritable,
   isRecord,
@@ -245,11 +244,8 @@ function tableValueText(value: Vqt['v'], tag: Tag | undefined, locale: string): 
   return stateName(value, tag) ?? fmtValue({ v: value }, tag, undefined, undefined, locale, format)
 }
 
-/** Today's times without their date. */
 function tableTimeText(ts: number | undefined, now: number): string {
-  if (!ts || !Number.isFinite(ts) || ts < 0) return ''
-  const isToday = new Date(ts).toDateString() === new Date(now).toDateString()
-  return isToday ? fmtLocalTime(ts) : fmtLocalDateTime(ts)
+  return !ts || !Number.isFinite(ts) || ts < 0 ? '' : fmtLocalMoment(ts, now)
 }
 
 /** What the project's author has to mend in the patterns. */
