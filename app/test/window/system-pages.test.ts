@@ -260,13 +260,16 @@ test('typed recipe values outlive the page and are never taken for loaded ones',
   await expect.poll(() => tag('Start')).toBe(55)
 })
 
-test('names and numbers of a recipe are whole beside results', async () => {
+test('names, numbers and units of a recipe are whole beside results', async () => {
   const tag = 'Storage.Basin.Inflow.Setpoint'
   const label = 'Inflow into the basin from the sewer'
   const fields = [{ id: 'start', tag, label, min: 0, max: 1000 }]
   const { page } = await openLivePage(PAGES, {
     ...station,
-    tags: [...station.tags!, memoryTag(tag, { source: { type: 'memory', initial: 123456789.123 } })],
+    tags: [
+      ...station.tags!,
+      memoryTag(tag, { units: 'm³/min', source: { type: 'memory', initial: 123456789.123 } }),
+    ],
     recipeTypes: [
       { id: 'pump', name: 'Pump', fields, records: [{ name: 'Storm', values: { start: 123.4568 } }] },
     ],
@@ -278,9 +281,9 @@ test('names and numbers of a recipe are whole beside results', async () => {
   await page.locator('td.result', { hasText: 'delta 123456665.666' }).waitFor()
   for (const width of [800, 1128, 1280]) {
     await page.setViewportSize({ width, height: 600 })
-    const cells = page.locator('td:is(.parameter, .range, .result)')
+    const cells = page.locator(':is(.parameter, .range, .result, .suffix):not(th)')
     const cut = await cells.evaluateAll((cells) => cells.map((cell) => cell.scrollWidth - cell.clientWidth))
-    expect(cut).toEqual([0, 0, 0])
+    expect(cut).toEqual([0, 0, 0, 0])
   }
 })
 

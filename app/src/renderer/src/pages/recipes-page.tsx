@@ -259,8 +259,12 @@ function FieldTable({ type, editing }: RecipeDeskProps) {
   const { draft, base, result } = editing.state
   const locale = project?.settings.locale
   const units = useMemo(() => new Map(project?.tags.map((tag) => [tag.name, tag.units])), [project])
+  const longestUnit = Math.max(...type.fields.map(({ tag }) => units.get(tag)?.length ?? 0))
   return (
-    <table className={classes('zm-table fields', result && 'answered')}>
+    <table
+      className={classes('zm-table fields', result && 'answered')}
+      style={{ '--longest-unit': longestUnit } as object}
+    >
       <thead>
         <tr>
           <th className="parameter">Parameter</th>
