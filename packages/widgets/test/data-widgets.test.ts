@@ -477,6 +477,31 @@ test('a narrow table shows the whole name of each value that it writes', async (
   expect(cut).toEqual([0, 0, 0])
 })
 
+test.each([true, false])(
+  'a table shows the whole names of states, also in lists (touch: %s)',
+  async (hasTouch) => {
+    const labels = ['Fermo', 'Automatico', 'Manuale', 'Manutenzione ordinaria', 'Manutenzione straordinaria']
+    const states = labels.map((label, value) => ({ value, label }))
+    const modes = labels.map((_, value) => number(`T.${value}`, value, { dataType: 'int16', states }))
+    const columns = ['name', 'description', 'value', 'unit']
+    const props = { rowSource: 'pattern', patterns: ['T.*'], columns, edit: 'writable' }
+    const { page } = await open(projectOf('core.table', props, { tags: modes }), { hasTouch })
+    const lists = page.locator('td.value select')
+    const chosen = () =>
+      lists.evaluateAll((lists) => lists.map((list) => (list as HTMLSelectElement).selectedOptions[0]!.text))
+    await expect.poll(chosen).toEqual(labels)
+    // As wide as its text wants to be, a list is no wider than its column.
+    const missing = await lists.evaluateAll((lists) =>
+      lists.map((list) => {
+        const { width } = list.getBoundingClientRect()
+        Object.assign((list as HTMLElement).style, { flex: 'none', width: 'auto', fieldSizing: 'content' })
+        return Math.max(0, list.getBoundingClientRect().width - width)
+      }),
+    )
+    expect(missing).toEqual(labels.map(() => 0))
+  },
+)
+
 test.each([
   [400, true],
   [270, false],

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
+import { tagStates } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { estTextWidth } from '../shared/text-fit.ts'
@@ -29,7 +30,6 @@ import { TagRow } from './tag-row.tsx'
 
 /** Pixels. Fixed, so that no new value moves the columns. */
 const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
-  value: 124,
   unit: 64,
   quality: 116,
   timestamp: 148,
@@ -38,14 +38,32 @@ const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
   high: 104,
 }
 const LEAST_TEXT_WIDTH = 120
+const LEAST_VALUE_WIDTH = 124
 
 /** Pixels. */
 const SCROLL_BAR = 16
+/** Pixels that a list of states needs beside its text. */
+const LIST_FRAME = 54
 
 /** Pixels. All names are whole, also those of other pages: their ends tell which value somebody changes. */
 function nameWidth(entries: readonly TableEntry[]): number {
   return entries.reduce((widest, { name }) => Math.max(widest, estTextWidth(name, 13) + 24), LEAST_TEXT_WIDTH)
 }
+
+/** Pixels. A state is the value: those that begin alike would look the same when they are cut. */
+function valueWidth(entries: readonly TableEntry[]): number {
+  const labels = new Set(entries.flatMap(({ tag }) => tagStates(tag).map(({ label }) => label)))
+  return [...labels].reduce(
+    (widest, label) => Math.max(widest, estTextWidth(label, 13) + LIST_FRAME),
+    LEAST_VALUE_WIDTH,
+  )
+}
+
+/** A name takes a second line, and then a state is cut, before the values and their units leave the view. */
+const GIVING_WAY = [
+  ['name', LEAST_TEXT_WIDTH],
+  ['value', LEAST_VALUE_WIDTH],
+] as const
 
 /** Tags as rows. */
 export function TagTable({ ctx }: { ctx: WidgetCtx }) {
@@ -94,15 +112,18 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
 
   const problems = mode === 'design' ? patternProblems(props).join(' · ') : ''
   const today = new Date().toDateString()
-  const longest = useMemo(() => nameWidth(all.entries), [all])
-  const widthOf = (column: TableColumn) =>
-    fs(ctx, WIDTHS[column] ?? (column === 'name' ? longest : LEAST_TEXT_WIDTH))
-  // A name rather takes a second line than drives its value and the units out of view.
-  const wanted = columns.slice(0, Math.max(columns.indexOf('value'), columns.indexOf('unit')) + 1)
-  const excess = wanted.reduce((sum, column) => sum + widthOf(column), SCROLL_BAR - el.w)
-  const isNarrow = wanted.includes('name') && excess > 0
-  const name = Math.max(fs(ctx, LEAST_TEXT_WIDTH), fs(ctx, longest) - (isNarrow ? excess : 0))
-  const widths = columns.map((column) => (column === 'name' ? name : widthOf(column)))
+  const whole = useMemo(() => ({ name: nameWidth(all.entries), value: valueWidth(all.entries) }), [all])
+  const widths = columns.map((column) => fs(ctx, { ...WIDTHS, ...whole }[column] ?? LEAST_TEXT_WIDTH))
+  const wanted = Math.max(columns.indexOf('value'), columns.indexOf('unit')) + 1
+  let excess = widths.slice(0, wanted).reduce((sum, width) => sum + width, SCROLL_BAR - el.w)
+  const isNarrow = columns.slice(0, wanted).includes('name') && excess > 0
+  for (const [column, least] of GIVING_WAY) {
+    const place = columns.indexOf(column)
+    if (place < 0 || place >= wanted || excess <= 0) continue
+    const given = Math.min(excess, widths[place]! - fs(ctx, least))
+    widths[place]! -= given
+    excess -= given
+  }
   const widened = columns.includes('description') ? 'description' : 'name'
   return (
     <TableFrame
