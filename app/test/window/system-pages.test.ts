@@ -138,6 +138,18 @@ test('the alarms page follows the values, and marks one that is not known any mo
   await expect.poll(() => value.innerText()).toBe('COMM')
 })
 
+test('the alarms page shows the whole names of alarm classes', async () => {
+  const alarmClasses = station.alarmClasses!.map((known) => ({ ...known, name: 'Manutenzione' }))
+  const { page } = await openLivePage(PAGES, { ...station, alarmClasses })
+  await show(page, 'alarms')
+  const name = row(page, 'Well high').getByText('Manutenzione')
+  await name.waitFor()
+  for (const width of [800, 1280, 1920]) {
+    await page.setViewportSize({ width, height: 800 })
+    expect(await name.evaluate((cell) => cell.scrollWidth - cell.clientWidth)).toBe(0)
+  }
+})
+
 test('the value in a message is written like those beside it, and left out where many alarms are counted', async () => {
   const alarm = { id: 'hi', type: 'HI', limit: 8, classId: 'process', message: 'Cellar: {value} °C' }
   const source = { type: 'memory', initial: 17.619674225456556 } as const

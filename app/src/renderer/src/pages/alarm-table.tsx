@@ -94,7 +94,9 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
             <AlarmShape {...look} priority={alarm.priority} size={18} />
           </td>
           <td className="time">{alarm.activeTs > 0 && fmtTime(alarm.activeTs)}</td>
-          <td className="priority">{look.name ?? alarm.priority}</td>
+          <td className="priority" title={look.name}>
+            {look.name ?? alarm.priority}
+          </td>
           <td className="message" title={message}>
             {message}
           </td>
