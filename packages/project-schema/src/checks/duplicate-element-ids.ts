@@ -1,6 +1,7 @@
 import { mapList } from '../basics/keep-identity.ts'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
+import { resolveString } from '../texts/localized-strings.ts'
 
 /** One element that had to give up its id. */
 interface ElementIdRepair {
@@ -28,7 +29,8 @@ export function repairDuplicateElementIds(project: Project): {
   ): Owner[] =>
     mapList(owners, (owner, index) => {
       if (!hasDuplicates(owner.elements)) return owner
-      const elements = repairTree(owner.elements, `${list}.${index}`, `${noun} ${owner.name}`, repairs)
+      const where = `${noun} ${resolveString(project, owner.name)}`
+      const elements = repairTree(owner.elements, `${list}.${index}`, where, repairs)
       return { ...owner, elements }
     })
   const screens = repairOwners(project.screens, 'screens', 'screen')

@@ -55,6 +55,26 @@ test('problems come in the order repairs, checks, runtime', () => {
   ])
 })
 
+test('problems have the names that the station shows', () => {
+  const named = { id: 'n', name: 'string:silos' }
+  const lamp = { ...element('a'), bindings: { value: { tag: 'Gone' } } }
+  const { project, problems } = parseProject({
+    ...document(),
+    settings: { languages: ['en', 'es'], locale: 'es' },
+    strings: [{ id: 'silos', values: { en: 'Silos', es: 'Depósitos' } }],
+    screens: [{ ...named, elements: [lamp, element('a')] }],
+    recipeTypes: [{ ...named, fields: [{ id: 'f', tag: 'Gone', label: 'F' }] }],
+    reports: [{ ...named, blocks: [{ type: 'tagStats', tags: ['Gone'] }] }],
+  })
+  expect(problems.map(({ message }) => message)).toEqual([
+    'Repaired duplicate element id "a" on screen Depósitos: the copy is now "a-2"',
+    'Depósitos/a: unknown tag "Gone"',
+    'Recipe Depósitos: Field “F”: unknown tag Gone',
+    'Report Depósitos: Block 1: unknown tag Gone',
+  ])
+  expect(project?.screens[0]?.name).toBe('string:silos')
+})
+
 const LONG_ID = 'x'.repeat(128)
 
 test.each<[string, object[], string[]]>([

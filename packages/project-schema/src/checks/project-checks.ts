@@ -12,6 +12,7 @@ import type { Project } from '../records/project.ts'
 import { ASSET_MAX_BYTES, ASSET_MIMES_P2, type AssetMime } from '../records/styles-and-assets.ts'
 import { checkVarValue } from '../site/variables.ts'
 import { unsetConfirmTags } from '../tags/write-policy.ts'
+import { projectInLanguage } from '../texts/project-language.ts'
 import { databaseProblems } from './database-checks.ts'
 import { ExpandedElementChecks } from './expanded-element-checks.ts'
 import { duplicateProblems, error, letterCaseProblems, warning } from './problems.ts'
@@ -26,7 +27,9 @@ import { typeDefinitionProblems } from './type-definition-checks.ts'
  * What a schema cannot see in a project: clashing ids, names that lead nowhere, settings that cannot work. Engineers read
  * the list from the top, so the order of the checks stays as it is.
  */
-export function checkProject(project: Project): ProjectProblem[] {
+export function checkProject(stored: Project): ProjectProblem[] {
+  // Engineers look for the names that they see on the station.
+  const project = projectInLanguage(stored, stored.settings.locale)
   const elementChecks = new ExpandedElementChecks(project)
   return [
     paletteProblems(project),
