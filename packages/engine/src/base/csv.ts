@@ -1,7 +1,7 @@
 import { quotedCell } from '@zelmora/project-schema'
 
 /** The cells of one line. A quoted cell cannot go on in the next line. */
-export function parseCsvLine(line: string): string[] {
+export function parseCsvLine(line: string, separator: ',' | ';'): string[] {
   const cells: string[] = []
   let cell = ''
   let quoted = false
@@ -14,7 +14,7 @@ export function parseCsvLine(line: string): string[] {
       } else {
         quoted = !quoted
       }
-    } else if (character === ',' && !quoted) {
+    } else if (character === separator && !quoted) {
       cells.push(cell)
       cell = ''
     } else {

@@ -1,6 +1,7 @@
 import type { RecipeRecord } from '@zelmora/plugin-api'
 import { decimalNumber, ownValue, type RecipeType } from '@zelmora/project-schema'
 import { csvCell, parseCsvLine } from '../base/csv.ts'
+import { clip } from '../base/text.ts'
 
 /** Some hundred times what plants have. To read much more would hold up the engine, and with it every held output. */
 const MOST_RECIPES = 10_000
@@ -18,6 +19,9 @@ export function recipesToCsv(type: RecipeType, records: readonly RecipeRecord[])
   return lines.map((cells) => `${cells.join(',')}\n`).join('')
 }
 
+/** Where numbers have a decimal comma, spreadsheets write semicolons between the columns. */
+const HAS_DECIMAL_COMMAS = /^(?:name|"name");/
+
 /**
  * The records of a table whose columns are named by the fields' tags or ids. An empty or unreadable cell gives no
  * number, which the checks of a save refuse: read as zero it would reach the process with the next load.
@@ -33,15 +37,25 @@ export function recipesFromCsv(
   if (rows.length > MOST_RECIPES + 1) {
     throw new Error(`The CSV has too many recipes; at most ${MOST_RECIPES} are imported at once`)
   }
-  const [header, ...lines] = rows.map(parseCsvLine)
+  const hasDecimalCommas = HAS_DECIMAL_COMMAS.test(rows[0]!)
+  const [header, ...lines] = rows.map((row) => parseCsvLine(row, hasDecimalCommas ? ';' : ','))
   if (header?.[0] !== 'name') throw new Error('CSV must start with a "name" column')
   const columns = new Map<string, number>()
   for (const [index, title] of header.entries()) {
     const field = index > 0 && type.fields.find(({ tag, id }) => title === tag || title === id)
     if (field) columns.set(field.id, index)
   }
+  const numberIn = hasDecimalCommas ? decimalCommaNumber : decimalNumber
   return lines.map((cells) => {
-    const values = Array.from(columns, ([id, index]) => [id, decimalNumber(cells[index] ?? '')] as const)
+    const values = Array.from(columns, ([id, index]) => [id, numberIn(cells[index] ?? '')] as const)
     return { name: cells[0]!, values: Object.fromEntries(values) }
   })
+}
+
+function decimalCommaNumber(cell: string): number {
+  if (cell.includes('.')) {
+    const reason = `The point in "${clip(cell, 40)}" may stand for thousands or for decimals`
+    throw new Error(`${reason}. Write numbers without points, and decimals after a comma`)
+  }
+  return decimalNumber(cell.replace(',', '.'))
 }

@@ -246,6 +246,12 @@ describe('CSV', () => {
     expect(recipes.get('mix', ' A ')!.values).toEqual(values(0.5, 5))
   })
 
+  test.each(['name', '"name"'])('with semicolons after %s has decimal commas', async (name) => {
+    const csv = `${name};note;Tank.Water;Tank.Salt\r\n"A; b, c";1.5;19,5;-1,234E+3\r\n`
+    expect(await recipes.importCsv('mix', csv, 'ann')).toBe(1)
+    expect(recipes.get('mix', 'A; b, c')!.values).toEqual(values(19.5, -1234))
+  })
+
   test.each([
     ['', 'CSV must start with a "name" column', 0],
     ['Name,Tank.Water,Tank.Salt\nA,1,1', 'CSV must start with a "name" column', 0],
@@ -253,6 +259,12 @@ describe('CSV', () => {
     // Read as 0, an empty cell would be written to the process with the next load.
     ['name,Tank.Water,Tank.Salt\nA,1,', 'Salt: missing value', 0],
     ['name,Tank.Water,Tank.Salt\nA,"1,5",0x10', 'Water: missing value; Salt: missing value', 0],
+    ['name;Tank.Water;Tank.Salt\nA;1,2,3;', 'Water: missing value; Salt: missing value', 0],
+    [
+      'name;Tank.Water;Tank.Salt\nA;1;1\nB;1;1.234',
+      'The point in "1.234" may stand for thousands or for decimals. Write numbers without points, and decimals after a comma',
+      0,
+    ],
   ])('refuses %j and keeps the lines before', async (csv, problem, saved) => {
     await expect(recipes.importCsv('mix', csv, 'ann')).rejects.toThrow(new Error(problem))
     expect(recipes.list('mix')).toHaveLength(1 + saved)
