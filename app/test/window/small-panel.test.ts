@@ -1,3 +1,4 @@
+import { opc, screen } from '@zelmora/engine/test-support'
 import { demoProject } from '@zelmora/project-schema/demo'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { Locator } from 'playwright-core'
@@ -64,6 +65,26 @@ test('on the smallest panel, whoever mistypes a PIN to deploy has the buttons ab
     const { y, height } = (await sheet.getByRole('button', { name }).boundingBox())!
     expect(y + height).toBeLessThanOrEqual(keyboard.y)
   }
+})
+
+test('on the smallest panel, a password for a connection can be saved beside the keyboard of signs', async () => {
+  const project: ProjectDocument = {
+    id: 'station',
+    name: 'Pump station',
+    settings: { startScreen: 'main', anonymousRole: 'viewer', login: { keyboard: 'on' } },
+    connections: [{ ...opc, params: { ...opc.params, secretRef: 'wet-well' } }],
+    screens: [screen('main')] as ProjectDocument['screens'],
+  }
+  const { page, enter } = await openWindow(project, { viewport: PANEL, hasTouch: true, isMobile: true })
+  await page.locator('.hmi-stage').waitFor()
+  await page.keyboard.press('Control+Alt+Shift+F10')
+  await enter('eve')
+  await page.getByRole('button', { name: 'Set…' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Password for wet-well' })
+  await dialog.getByLabel('Password').click()
+  await page.locator('[data-osk-panel]').getByText('123').click()
+  await page.locator('[data-osk-panel]').getByText('@').waitFor()
+  expect(await dialog.locator('.body').evaluate((body) => body.scrollHeight - body.clientHeight)).toBe(0)
 })
 
 test('what the window is too large for can be scrolled to', async () => {
