@@ -62,7 +62,7 @@ export function AuditPage() {
           <td>
             <span className="zm-chip">{row.action}</span>
           </td>
-          <td>{row.target}</td>
+          <td className="target">{row.target}</td>
           <td className="note" data-label="Old">
             {oldValue}
           </td>

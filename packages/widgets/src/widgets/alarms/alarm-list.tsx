@@ -19,6 +19,7 @@ import {
   filterAlarmRows,
   isaState,
   playAlarmBeep,
+  rowsWithin,
   soundingAlarmKeys,
 } from './alarm-rows.ts'
 import { useHeldOrder } from './held-order.ts'
@@ -77,10 +78,8 @@ function AlarmList(ctx: WidgetCtx) {
   const isHeard = useEngineHeard()
   const rows = isLive ? filterAlarmRows(active, filter) : sampleAlarms()
   const list = useRef<HTMLDivElement>(null)
-  const drawn = useHeldOrder(rows, active, list).slice(
-    0,
-    Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS)),
-  )
+  const count = Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS))
+  const drawn = useHeldOrder(rowsWithin(rows, count), active, list).slice(0, count)
   const hasSound = sound !== false
   const session = useEvent('session', ({ session }) => session, null)
   const permissions = isLive ? session?.permissions : undefined

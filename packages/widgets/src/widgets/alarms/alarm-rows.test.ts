@@ -2,7 +2,14 @@ import type { ActiveAlarm } from '@zelmora/plugin-api'
 import type { AlarmClass } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { bannerCounts, bannerParts, topAlarm } from './alarm-banner.tsx'
-import { alarmsToBeep, bannerAlarms, filterAlarmRows, isaState, shelveReady } from './alarm-rows.ts'
+import {
+  alarmsToBeep,
+  bannerAlarms,
+  filterAlarmRows,
+  isaState,
+  rowsWithin,
+  shelveReady,
+} from './alarm-rows.ts'
 
 const alarm = (key: string, more: Partial<ActiveAlarm> = {}) =>
   ({ key, priority: 2, classId: 'high', active: true, acked: false, activeTs: 0, ...more }) as ActiveAlarm
@@ -27,6 +34,22 @@ test.each([
   ['known and unknown states', { filterStates: [{ state: 'UNACK_RTN' }, 'gone'] }, ['returned']],
 ])('a list with %s shows what passes', (_, filter, keys) => {
   expect(filterAlarmRows(alarms, filter).map(({ key }) => key)).toEqual(keys)
+})
+
+test('a short list keeps no alarm out of view that waits, for the sake of acknowledged ones', () => {
+  const rows = [
+    alarm('a', { acked: true }),
+    alarm('b', { acked: true }),
+    alarm('c'),
+    alarm('d', { acked: true }),
+  ]
+  expect(
+    [1, 2, 3, 9].map((most) =>
+      rowsWithin(rows, most)
+        .map(({ key }) => key)
+        .join(''),
+    ),
+  ).toEqual([...['c', 'ac', 'abc', 'abcd']])
 })
 
 test('the banner shows what needs somebody, the most urgent first', () => {

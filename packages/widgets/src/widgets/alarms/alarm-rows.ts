@@ -65,6 +65,13 @@ export function filterAlarmRows<Alarm extends Row>(rows: readonly Alarm[], filte
   )
 }
 
+/** In a list without room for all, what waits to be acknowledged comes before what has been. The order stays. */
+export function rowsWithin<Alarm extends Pick<Row, 'acked'>>(rows: readonly Alarm[], most: number): Alarm[] {
+  const byNeed = [...rows.filter(({ acked }) => !acked), ...rows.filter(({ acked }) => acked)]
+  const chosen = new Set(byNeed.slice(0, most))
+  return rows.filter((row) => chosen.has(row))
+}
+
 /** Those that need somebody: active, or gone without having been seen. */
 export function bannerAlarms<Alarm extends Row>(rows: readonly Alarm[], filter: AlarmFilter = {}): Alarm[] {
   return filterAlarmRows(rows, { ...filter, filterStates: undefined }).filter(
