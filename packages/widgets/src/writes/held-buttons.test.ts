@@ -120,7 +120,7 @@ it('explains refusals and holds nothing', async () => {
   expect(await pulse).toEqual({ ok: false, code: 'confirm_required', error: 'Ask first' })
 })
 
-it('keeps the session alive exactly while something is held', async () => {
+it('keeps the session alive exactly while an output is held or lasts', async () => {
   const { holds, answer, asked, pass } = makeHolds()
   const pings = async (ms: number) => {
     asked()
@@ -136,6 +136,11 @@ it('keeps the session alive exactly while something is held', async () => {
   expect(await pings(1001)).toBe(4)
   holds.release('a')
   expect(await pings(9000)).toBe(0)
+  // Let go too soon, an output stays on for its shortest on-time.
+  void holds.hold('a', 'Run', ORIGIN)
+  await answer({ holdId: 'h3', heartbeatMs: 3000, pulseMs: 8000 })
+  holds.release('a')
+  expect([holds.isHeld('a'), await pings(8001), await pings(9000)]).toEqual([false, 8, 0])
 })
 
 it('draws a pulse until it ends, at most two seconds too long, whatever is let go', async () => {

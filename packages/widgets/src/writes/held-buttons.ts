@@ -67,6 +67,8 @@ export class ClientHolds {
   #unanswered = 0
   #beatMs = DEFAULT_HEARTBEAT_MS
   #nextPing: Cancel | undefined
+  /** When the last output that was held has had its shortest on-time, also if its button was let go before. */
+  #lastsUntil = 0
 
   constructor(client: Pick<EngineClient, 'call' | 'on'>, clock: WindowClock = windowClock) {
     this.#client = client
@@ -103,6 +105,8 @@ export class ClientHolds {
         this.#releaseInEngine({ holdId: answer.holdId })
         return false
       }
+      const lastsUntil = this.#clock.now() + answer.pulseMs
+      if (lastsUntil > this.#lastsUntil) this.#lastsUntil = lastsUntil
       if (entry.isLetGo) this.#letGo(entry)
       return true
     } catch (failure) {
@@ -208,8 +212,13 @@ export class ClientHolds {
     this.#changed()
   }
 
+  /** Without signs of life the engine returns every output to its safe value. */
+  get #needsHeartbeat(): boolean {
+    return this.#entries.size > 0 || this.#clock.now() < this.#lastsUntil
+  }
+
   #changed(): void {
-    if (this.#entries.size === 0) this.#stopHeartbeat()
+    if (!this.#needsHeartbeat) this.#stopHeartbeat()
     else if (!this.#nextPing) this.#scheduleHeartbeat()
     for (const changed of [...this.#subscribers]) changed()
   }
@@ -225,7 +234,8 @@ export class ClientHolds {
   #scheduleHeartbeat(): void {
     this.#nextPing = this.#clock.after(Math.max(MIN_PING_MS, Math.floor(this.#beatMs / 3)), () => {
       this.#client.call('session.ping').catch(() => {})
-      this.#scheduleHeartbeat()
+      if (this.#needsHeartbeat) this.#scheduleHeartbeat()
+      else this.#stopHeartbeat()
     })
   }
 
