@@ -536,6 +536,19 @@ test.each([
   expect(rows).toEqual(names.map(() => ({ isWhole, hasEnd: true, hasField: true, height: 28 })))
 })
 
+test('short names are as large in a narrow table as in a wide one', async () => {
+  const props = { tags: ['Jog'], columns: ['name', 'value', 'unit'] }
+  const tables = [300, 500].map((w, index) =>
+    element(`table${w}`, 'core.table', { y: 210 * index, w, h: 200, props }),
+  )
+  const { page } = await open({ ...tablePanel, screens: [screen('main', tables)] } as ProjectDocument)
+  await page.getByText('Jog').nth(1).waitFor()
+  const sizes = await page
+    .locator('td.name > span')
+    .evaluateAll((names) => names.map((name) => getComputedStyle(name).fontSize))
+  expect(sizes).toEqual(['13px', '13px'])
+})
+
 test('a text in a table is written with the on-screen keyboard', async () => {
   const { page, tag } = await open({
     ...tablePanel,

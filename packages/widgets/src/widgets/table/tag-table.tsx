@@ -116,7 +116,6 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
   const widths = columns.map((column) => fs(ctx, { ...WIDTHS, ...whole }[column] ?? LEAST_TEXT_WIDTH))
   const wanted = Math.max(columns.indexOf('value'), columns.indexOf('unit')) + 1
   let excess = widths.slice(0, wanted).reduce((sum, width) => sum + width, SCROLL_BAR - el.w)
-  const isNarrow = columns.slice(0, wanted).includes('name') && excess > 0
   for (const [column, least] of GIVING_WAY) {
     const place = columns.indexOf(column)
     if (place < 0 || place >= wanted || excess <= 0) continue
@@ -124,6 +123,7 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
     widths[place]! -= given
     excess -= given
   }
+  const isNarrow = widths[columns.indexOf('name')]! < fs(ctx, whole.name)
   const widened = columns.includes('description') ? 'description' : 'name'
   return (
     <TableFrame
