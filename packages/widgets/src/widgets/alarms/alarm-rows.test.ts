@@ -36,10 +36,10 @@ test.each([
   expect(filterAlarmRows(alarms, filter).map(({ key }) => key)).toEqual(keys)
 })
 
-test('a short list keeps no alarm out of view that waits, for the sake of acknowledged ones', () => {
+test('a short list keeps no alarm out of view that waits, for the sake of acknowledged or shelved ones', () => {
   const rows = [
     alarm('a', { acked: true }),
-    alarm('b', { acked: true }),
+    alarm('b', { shelved: { by: 'ann', until: 1, reason: 'repair' } }),
     alarm('c'),
     alarm('d', { acked: true }),
   ]

@@ -65,9 +65,13 @@ export function filterAlarmRows<Alarm extends Row>(rows: readonly Alarm[], filte
   )
 }
 
-/** In a list without room for all, what waits to be acknowledged comes before what has been. The order stays. */
-export function rowsWithin<Alarm extends Pick<Row, 'acked'>>(rows: readonly Alarm[], most: number): Alarm[] {
-  const byNeed = [...rows.filter(({ acked }) => !acked), ...rows.filter(({ acked }) => acked)]
+/** In a list without room for all, what waits to be acknowledged comes before all else. The order stays. */
+export function rowsWithin<Alarm extends Pick<Row, 'acked' | 'shelved'>>(
+  rows: readonly Alarm[],
+  most: number,
+): Alarm[] {
+  const waits = ({ acked, shelved }: Alarm) => !acked && !shelved
+  const byNeed = [...rows.filter(waits), ...rows.filter((row) => !waits(row))]
   const chosen = new Set(byNeed.slice(0, most))
   return rows.filter((row) => chosen.has(row))
 }
