@@ -150,6 +150,20 @@ test('the alarms page shows the whole names of alarm classes', async () => {
   }
 })
 
+test('the longest names of alarm classes leave the tags as much room as they take', async () => {
+  const name = 'Maintenance of the Northern Works'
+  const alarmClasses = station.alarmClasses!.map((known) => ({ ...known, name }))
+  const { page } = await openLivePage(PAGES, { ...station, alarmClasses })
+  await show(page, 'alarms')
+  const alarm = row(page, 'Well high')
+  await alarm.getByText(name).waitFor()
+  const widthOf = async (cell: string) => (await alarm.locator(cell).boundingBox())!.width
+  for (const width of [800, 1024, 1280]) {
+    await page.setViewportSize({ width, height: 800 })
+    expect(await widthOf('.tag')).toBeGreaterThanOrEqual(await widthOf('.priority'))
+  }
+})
+
 test('the value in a message is written like those beside it, and left out where many alarms are counted', async () => {
   const alarm = { id: 'hi', type: 'HI', limit: 8, classId: 'process', message: 'Cellar: {value} °C' }
   const source = { type: 'memory', initial: 17.619674225456556 } as const
