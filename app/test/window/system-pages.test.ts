@@ -419,7 +419,8 @@ test('in a report no number breaks and a long word leaves room for every column,
       historian: { enabled: true, deadband: 0 },
     }),
   ]
-  const audited = { ...station, tags, reports: [{ id: 'audit', name: 'Audit', period: 'lastHour', blocks }] }
+  const name = 'Audit der Abwasserpumpstation'
+  const audited = { ...station, tags, reports: [{ id: 'audit', name, period: 'lastHour', blocks }] }
   const { page, engine } = await openLivePage(PAGES, audited as ProjectDocument, {
     viewport: { width: 1024, height: 600 },
   })
@@ -437,7 +438,7 @@ test('in a report no number breaks and a long word leaves room for every column,
   const isWhole = (cell: HTMLElement) => {
     const text = document.createRange()
     text.selectNodeContents(cell)
-    return text.getClientRects().length === 1 && text.getBoundingClientRect().right < innerWidth
+    return text.getClientRects().length === 1 && text.getBoundingClientRect().right <= innerWidth
   }
   expect(await sheet.getByText('1200.5').first().evaluate(isWhole)).toBe(true)
   expect(await sheet.getByText('tag.write').first().evaluate(isWhole)).toBe(true)
@@ -451,6 +452,7 @@ test('in a report no number breaks and a long word leaves room for every column,
 
   await page.setViewportSize({ width: 800, height: 480 })
   await expect.poll(() => sheet.getByText('Samples').evaluate(isWhole)).toBe(true)
+  expect(await sheet.locator('.run .time').last().evaluate(isWhole)).toBe(true)
 })
 
 test('on a small panel, the axis of a trend has numbers enough for a scale', async () => {

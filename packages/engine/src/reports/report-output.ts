@@ -35,10 +35,10 @@ function reportCell(cell: ReportCell): string {
 const STYLE = `
   @page { size: A4; margin: 16mm 14mm; }
   body { margin: 0; font: min(10.5pt, 2.5vw) system-ui, sans-serif; color: #1b1f24; }
-  header { display: flex; justify-content: space-between; align-items: flex-end; gap: 12mm;
+  header { display: flex; flex-wrap: wrap; justify-content: space-between; align-items: flex-end; gap: 2mm 12mm;
     padding-bottom: 3mm; border-bottom: 1.5pt solid #1b1f24; }
   header .label { font-size: 8pt; letter-spacing: 0.12em; text-transform: uppercase; color: #5c6570; }
-  header .run { font-size: 8.5pt; text-align: right; color: #5c6570; }
+  header .run { margin-left: auto; font-size: 8.5pt; text-align: right; color: #5c6570; }
   h1 { margin: 1mm 0 0; font-size: 18pt; }
   h2 { margin: 7mm 0 2mm; font-size: 12pt; font-weight: 600; break-after: avoid; }
   table { width: 100%; table-layout: fixed; border-collapse: collapse; font-variant-numeric: tabular-nums; }
