@@ -40,6 +40,13 @@ test('the chosen columns are shown, also twice or without a value', () => {
   })
   expect(queryColumnsOf({ queryColumns: 'line,\nqty' })).toHaveLength(2)
   expect(filterQueryRows(view({ kind: 'ok', result }).cells, 'LINE')).toEqual([0])
+  // Fingers have no keyboard for each language.
+  const names = [['Fernández'], ['Muñoz'], ['Fern']]
+  expect(['fernandez', ' MUÑ', 'Ferń'].map((search) => filterQueryRows(names, search))).toEqual([
+    [0],
+    [1],
+    [0, 2],
+  ])
 })
 
 test('numbers look alike whatever type their column has, and texts stay as they are', () => {

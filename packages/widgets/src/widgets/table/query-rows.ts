@@ -6,6 +6,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
 import { estTextWidth } from '../shared/text-fit.ts'
+import { searchable } from './search.ts'
 
 /** The rows of a table that shows a database query. */
 
@@ -103,9 +104,9 @@ export function holdsNumbers(raw: QueryGrid['raw'], column: number): boolean {
 
 /** The positions of the rows of which some cell holds the text. */
 export function filterQueryRows(cells: readonly (readonly string[])[], search: string): number[] {
-  const text = search.trim().toLowerCase()
+  const text = searchable(search.trim())
   return cells.flatMap((row, position) =>
-    text === '' || row.some((cell) => cell.toLowerCase().includes(text)) ? [position] : [],
+    text === '' || row.some((cell) => searchable(cell).includes(text)) ? [position] : [],
   )
 }
 

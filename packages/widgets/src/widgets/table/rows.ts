@@ -27,6 +27,7 @@ import { setpointLimits, setpointUnits } from '../shared/numbers.ts'
 import { designSample } from '../shared/preview.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
 import type { SortValue, TableSort } from './order.ts'
+import { searchable } from './search.ts'
 
 /** What the rows of a tag table are, and what their cells say. */
 
@@ -324,9 +325,9 @@ export function sortValue(
 }
 
 export function filterEntries(entries: readonly TableEntry[], search: string): readonly TableEntry[] {
-  const text = search.trim().toLowerCase()
+  const text = searchable(search.trim())
   if (text === '') return entries
   return entries.filter(
-    ({ name, description }) => name.toLowerCase().includes(text) || description.toLowerCase().includes(text),
+    ({ name, description }) => searchable(name).includes(text) || searchable(description).includes(text),
   )
 }
