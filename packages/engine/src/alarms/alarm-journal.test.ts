@@ -75,14 +75,17 @@ test('acknowledgements and shelves survive a restart', () => {
   expect(after.active().find((alarm) => alarm.key === 'B:HI')!.state).toBe('UNACK_ACTIVE')
 })
 
-test('an update finds in the journal when the alarms were raised that wait already', () => {
+test.each([
+  ['an update', 'ALTER TABLE alarm_state DROP COLUMN activeTs'],
+  ['a start after an older version has run again', 'UPDATE alarm_state SET activeTs = NULL'],
+])('%s finds in the journal when the alarms were raised that wait already', (_, leave) => {
   const tags = [tag('A', {}), tag('B', {})]
   const before = start(tags)
   for (const name of ['A', 'B', 'A']) {
     raise(before, name)
     clock.pass(1000)
   }
-  db.exec('ALTER TABLE alarm_state DROP COLUMN activeTs')
+  db.exec(leave)
   prepareRuntimeDb(db)
   expect(start(tags).active()).toMatchObject([
     { key: 'A:HI', activeTs: START + 2000 },

@@ -116,15 +116,14 @@ const LATER_COLUMNS = {
   alarm_state: { shelvedLeft: 'INTEGER', activeTs: 'INTEGER' },
 }
 
-/**
- * For the alarms that older versions left waiting. The journal has no index for it, so only its end is read, which takes
- * some 0.1 s on a slow panel.
- */
+/** For the alarms that older versions left waiting, also one that has run again since. */
+const HAS_MISSING_TIMES = 'SELECT 1 FROM alarm_state WHERE acked = 0 AND activeTs IS NULL'
+/** The journal has no index for it, so only its end is read, which takes some 0.1 s on a slow panel. */
 const TIMES_FROM_JOURNAL = `
   UPDATE alarm_state SET activeTs = latest.ts FROM (
     SELECT akey, ts, MAX(id) FROM alarm_events
     WHERE event = 'ACTIVE' AND id > (SELECT MAX(id) FROM alarm_events) - 100000 GROUP BY akey
-  ) AS latest WHERE "key" = akey
+  ) AS latest WHERE "key" = akey AND activeTs IS NULL
 `
 
 /** Lets something go on a full disk, if there still is something that may. */
@@ -224,9 +223,8 @@ export function prepareRuntimeDb(db: Database.Database, makeRoom: MakeRoom = () 
     addLaterColumns(db, 'users')
   })
   try {
-    const hasTimes = columnsOf(db, 'alarm_state').has('activeTs')
     withRoom(makeRoom, () => addLaterColumns(db, 'alarm_state'))
-    if (!hasTimes) db.exec(TIMES_FROM_JOURNAL)
+    if (db.prepare(HAS_MISSING_TIMES).get()) db.exec(TIMES_FROM_JOURNAL)
     // Nothing goes for these: they only save time.
     db.exec(ADDITIONS)
   } catch (error) {
