@@ -87,7 +87,8 @@ test('a window outlives its engine and its page, and closing it ends everything'
 test('an application whose processes are all told to end closes its database first', async () => {
   app.start()
   await title('connected, restarts: 0')
-  for (const { pid } of app.descendants()) process.kill(pid, 'SIGTERM')
+  // Some live only for a moment.
+  for (const { pid } of app.descendants()) if (isRunning(pid)) process.kill(pid, 'SIGTERM')
   app.process.kill('SIGTERM')
   await app.exited
   expect(readdirSync(app.dataDir)).not.toContain('runtime.db-wal')
