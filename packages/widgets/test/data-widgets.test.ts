@@ -209,13 +209,13 @@ test('an alarm that has just come in under the pointer is not acknowledged unrea
   }
   // The alarm below has moved, too.
   const pump = page.getByRole('option').filter({ hasText: 'Pump fault' }).getByText('ACK', { exact: true })
-  await expect
-    .poll(async () => {
-      // It goes with the press that counts.
-      await pump.click({ timeout: 500 }).catch(() => {})
-      return acknowledged()
-    })
-    .toEqual(['Pump'])
+  const press = async () => {
+    // It goes with the press that counts.
+    await pump.click({ timeout: 500 }).catch(() => {})
+    return acknowledged()
+  }
+  // Quick presses at one place would all be meant for what the first of them hit.
+  await expect.poll(press, { interval: 1000 }).toEqual(['Pump'])
 })
 
 test('the top alarm can be acknowledged while others shower in', async () => {
