@@ -5,6 +5,7 @@ import {
   type Project,
   type ReportBlock,
   type ReportDef,
+  recordedText,
   resolveString,
   shownDecimals,
 } from '@zelmora/project-schema'
@@ -142,8 +143,8 @@ async function auditExtract(
       user,
       action,
       target,
-      oldValue,
-      newValue,
+      recordedText(oldValue),
+      recordedText(newValue),
     ]),
   }
 }

@@ -37,3 +37,10 @@ export function shortFloat(value: number): number {
 export function shortReading(value: number): number {
   return Number(Math.abs(value) < 1 ? value.toPrecision(4) : value.toFixed(3))
 }
+
+/** A text of the audit trail for people: of a fraction, without the last digits, which binary numbers get wrong. */
+export function recordedText(text: string): string {
+  const number = Number(text)
+  const isFraction = String(number) === text && number % 1 !== 0
+  return isFraction ? String(Number(number.toPrecision(15))) : text
+}

@@ -1,4 +1,5 @@
 import type { AuditCheck, AuditMeta, AuditRow, AuditSource } from '@zelmora/plugin-api'
+import { recordedText } from '@zelmora/project-schema'
 import { Button, classes, Input, Select } from '@zelmora/ui'
 import { useEngine } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
@@ -64,10 +65,10 @@ export function AuditPage() {
           </td>
           <td className="target">{row.target}</td>
           <td className="note" data-label="Old">
-            {oldValue}
+            {recordedText(oldValue ?? '')}
           </td>
           <td className="new" data-label="New">
-            {newValue}
+            {recordedText(newValue ?? '')}
           </td>
           <td className="note" data-label="Source" title={meta?.cid && `correlation ${meta.cid}`}>
             {auditSource(meta)}
