@@ -1,4 +1,4 @@
-import { createServer, type Server } from 'node:net'
+import { createServer, type Server, type Socket } from 'node:net'
 import { checksum } from '../src/serial-telegram.ts'
 import type { Responder } from './modbus-device.ts'
 
@@ -8,15 +8,21 @@ export function serialDevice(respond: Responder): Server {
     let received = Buffer.alloc(0)
     socket.setNoDelay()
     socket.on('error', () => socket.destroy())
-    socket.on('data', async (data) => {
+    socket.on('data', (data) => {
       received = Buffer.concat([received, data])
-      const length = received[1]! < 15 ? 8 : 9 + (received[6] ?? 0)
-      if (received.length < length) return
-      const request = received.subarray(0, length)
-      received = received.subarray(length)
-      const answer = Buffer.concat([request.subarray(0, 1), await respond(request.subarray(1, -2))])
-      const sum = checksum(answer)
-      socket.write(Buffer.concat([answer, Buffer.from([sum & 0xff, sum >> 8])]))
+      // On a busy machine, several requests come at once.
+      while (true) {
+        const length = received[1]! < 15 ? 8 : 9 + (received[6] ?? 0)
+        if (received.length < length) return
+        void answer(socket, received.subarray(0, length), respond)
+        received = received.subarray(length)
+      }
     })
   })
+}
+
+async function answer(socket: Socket, request: Buffer, respond: Responder): Promise<void> {
+  const telegram = Buffer.concat([request.subarray(0, 1), await respond(request.subarray(1, -2))])
+  const sum = checksum(telegram)
+  socket.write(Buffer.concat([telegram, Buffer.from([sum & 0xff, sum >> 8])]))
 }
