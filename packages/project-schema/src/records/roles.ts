@@ -35,6 +35,11 @@ export function projectRoles(project: { roles: Role[] }): Role[] {
   return hasAdmin ? project.roles : [...project.roles, BUILTIN_ADMIN_ROLE]
 }
 
+/** A role that the project does not know goes by its id. */
+export function roleName(project: { roles: Role[] }, roleId: string): string {
+  return projectRoles(project).find((role) => role.id === roleId)?.name ?? roleId
+}
+
 /** Every permission that the roles grant together, in the order in which they are first met. */
 export function rolePermissions(project: { roles: Role[] }, roleIds: readonly string[]): Permission[] {
   const roles = new Map(projectRoles(project).map((role) => [role.id, role]))

@@ -1,5 +1,5 @@
 import type { SessionInfo } from '@zelmora/plugin-api'
-import { type Action, type Permission, scaledPx } from '@zelmora/project-schema'
+import { type Action, type Permission, roleName, scaledPx } from '@zelmora/project-schema'
 import { CircleUserIcon, type LucideIcon } from 'lucide-react'
 import KeyRound from 'lucide-react/icons/key-round'
 import LogIn from 'lucide-react/icons/log-in'
@@ -80,8 +80,7 @@ function UserBadge(ctx: WidgetCtx) {
   const items = ITEMS.filter(({ needs }) => !needs || system?.can(needs))
   const show = P<unknown>(ctx, 'show', 'both')
   const name = show !== 'role' && (session.displayName || session.user)
-  const roleName = (id: string) => ctx.project.roles.find((role) => role.id === id)?.name ?? id
-  const roles = show !== 'name' && session.roles.map(roleName).join(', ')
+  const roles = show !== 'name' && session.roles.map((id) => roleName(ctx.project, id)).join(', ')
   // Inside the focus ring.
   const scale = scaleOfLines([name ? 13 : 0, roles ? 11 : 0], ctx.textScale, ctx.el.h - 4)
   return (

@@ -1,4 +1,5 @@
 import type { StationUser } from '@zelmora/plugin-api'
+import { roleName } from '@zelmora/project-schema'
 import { EmptyState } from '@zelmora/ui'
 import { failureOf } from '@zelmora/widgets'
 import Lock from 'lucide-react/icons/lock'
@@ -23,7 +24,6 @@ export function UsersPage() {
       }
     },
   })
-  const roleName = (id: string) => project?.roles.find((role) => role.id === id)?.name ?? id
   return (
     <div className="zm-page fills zm-users">
       <header>
@@ -57,7 +57,7 @@ export function UsersPage() {
                   <td className="roles">
                     {user.roles.map((role) => (
                       <span key={role} className="zm-chip">
-                        {roleName(role)}
+                        {project ? roleName(project, role) : role}
                       </span>
                     ))}
                   </td>
