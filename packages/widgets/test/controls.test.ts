@@ -113,6 +113,27 @@ test('what is typed takes the place of a number, however often it is pressed', a
   }
 })
 
+test('a list that can only be read looks like a field that can only be read', async () => {
+  const { box } = await openControls(
+    {
+      field: control('textInput', 'Fixed'),
+      list: control('combo', 'Fixed'),
+      free: control('combo', 'Free'),
+    },
+    [memoryTag('Fixed', { access: 'R' }), memoryTag('Free')],
+  )
+  const look = (id: string) =>
+    box(id)
+      .locator('input, select')
+      .evaluate((field) => {
+        const { backgroundColor, borderColor, opacity } = getComputedStyle(field)
+        return { backgroundColor, borderColor, opacity }
+      })
+  await box('free').locator('select:enabled').waitFor()
+  expect(await look('list')).toEqual(await look('field'))
+  expect(await look('list')).not.toEqual(await look('free'))
+})
+
 test('a confirmation calls the values what the control calls them', async () => {
   const rows = ['Standby', 'Positive', 'Septic'].map((label, value) => ({ value: String(value), label }))
   const { page, box } = await openControls(
