@@ -40,13 +40,23 @@ test('the chosen columns are shown, also twice or without a value', () => {
   })
   expect(queryColumnsOf({ queryColumns: 'line,\nqty' })).toHaveLength(2)
   expect(filterQueryRows(view({ kind: 'ok', result }).cells, 'LINE')).toEqual([0])
-  // Fingers have no keyboard for each language.
-  const names = [['Fernández'], ['Muñoz'], ['Fern']]
-  expect(['fernandez', ' MUÑ', 'Ferń'].map((search) => filterQueryRows(names, search))).toEqual([
-    [0],
-    [1],
-    [0, 2],
-  ])
+})
+
+// Fingers have no keyboard for each language.
+test.each([
+  ['fernandez', [0]],
+  [' MUÑ', [1]],
+  ['Ferń', [0, 2]],
+  ['SICAK', [3]],
+  ['sicak', [3]],
+  ['ışık', [4]],
+  ['STRASSE', [5]],
+  ['STRAẞE', [5]],
+  ['ΠΙΕΣ', [6]],
+])('a search for "%s" minds neither capitals nor accents', (search, found) => {
+  const names = ['Fernández', 'Muñoz', 'Fern', 'En sıcak oda', 'Işık', 'Walzstraße', 'Πίεση']
+  const cells = names.map((name) => [name])
+  expect(filterQueryRows(cells, search)).toEqual(found)
 })
 
 test('numbers look alike whatever type their column has, and texts stay as they are', () => {
