@@ -134,6 +134,25 @@ test('a list that can only be read looks like a field that can only be read', as
   expect(await look('list')).not.toEqual(await look('free'))
 })
 
+test('a long choice stays in its field', async () => {
+  const options = [{ value: '0', label: 'A rather long name of a batch, which no narrow field has room for' }]
+  const { page, box } = await openControls({ list: control('combo', 'Batch', { options }, { w: 150 }) }, [
+    memoryTag('Batch'),
+  ])
+  const list = box('list').locator('select:enabled')
+  const { x, y, width, height } = (await list.boundingBox())!
+  expect(height).toBe((await box('list').locator('.zm-select').boundingBox())!.height)
+  const around = [
+    { x, y: y - 8, width, height: 8 },
+    { x, y: y + height, width, height: 8 },
+    { x: x + width - 28, y, width: 60, height },
+  ]
+  const look = async () => Buffer.concat(await Promise.all(around.map((clip) => page.screenshot({ clip }))))
+  const withText = await look()
+  await list.evaluate((field) => field.style.setProperty('color', 'transparent'))
+  expect(withText.equals(await look())).toBe(true)
+})
+
 test('a confirmation calls the values what the control calls them', async () => {
   const rows = ['Standby', 'Positive', 'Septic'].map((label, value) => ({ value: String(value), label }))
   const { page, box } = await openControls(
@@ -401,7 +420,7 @@ test('a slider writes once, on letting go, and takes no step from an unknown val
   await page.mouse.move(...point(0.3))
   await expect.poll(value).toBe('30')
   await slider.dispatchEvent('pointercancel')
-  expect(await value()).toBe('70')
+  await expect.poll(value).toBe('70')
   await page.mouse.up()
 
   set('Unknown', null)
