@@ -62,6 +62,26 @@ async function openShell(user: string | null) {
   return { ...live, keyboard, press, box: (id: string) => live.page.locator(`[data-el="${id}"]`) }
 }
 
+test('on a red fill, all that the login form says can be read, its refusal too', async () => {
+  const style = { fills: [{ type: 'solid', color: '#e5484d' }] }
+  const form = element('login', 'core.loginForm', { w: 360, h: 340, style })
+  const screens = [screen('main', [form], { width: 800, height: 480 })] as ProjectDocument['screens']
+  const { page } = await openLivePage(
+    new URL('pages/shell.tsx', import.meta.url),
+    { ...panel, screens },
+    { users: [olga], user: null },
+  )
+  await page.getByLabel('Username').fill('olga')
+  await page.getByLabel('Password').fill('wrong')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').waitFor()
+  const colors = await page
+    .locator('.zm-login :is(p, .label, .mode)')
+    .evaluateAll((texts) => texts.map((text) => getComputedStyle(text).color))
+  const text = await page.locator('[data-el="login"]').evaluate((box) => getComputedStyle(box).color)
+  expect([...new Set(colors)]).toEqual([text])
+})
+
 test('one keyboard types into fields of screens and dialogs', async () => {
   const { page, tag, keyboard, press, box } = await openShell('olga')
   const batch = box('batch').locator('input')
