@@ -175,6 +175,24 @@ test('texts stand out from the fill of their element in every theme', async () =
   expect(dark).toEqual([true, true, false, false])
 })
 
+test('the limits of a level, which stand half on its fill and half beside it, have a ground of their own', async () => {
+  const level = { w: 64, h: 180, props: { orientation: 'vertical', hhLimit: 90 }, ...shows('A') }
+  const elements = [
+    element('plain', 'core.level', level),
+    element('filled', 'core.level', {
+      ...level,
+      x: 100,
+      style: { fills: [{ type: 'solid', color: '#ffd400' }] },
+    }),
+  ]
+  const screens = [screen('main', elements)] as ProjectDocument['screens']
+  const { page } = await openLivePage(new URL('pages/screens.tsx', import.meta.url), { ...project, screens })
+  const outline = (id: string) =>
+    page.locator(`[data-el="${id}"] .limit`).evaluate((text) => getComputedStyle(text).stroke)
+  expect(await outline('filled')).not.toBe('none')
+  expect(await outline('plain')).toBe('none')
+})
+
 test('on a fill, faults and values that cannot be trusted can still be read', async () => {
   const fields = {
     ...{ w: 300, h: 120 },

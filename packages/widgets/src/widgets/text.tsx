@@ -92,7 +92,7 @@ function TextRender(ctx: WidgetCtx) {
     height: '100%',
     overflow: 'hidden',
     ...textCss(style, { color: 'var(--hmi-text)' }),
-    ...(isBad && { backgroundColor: 'var(--under-bad)' }),
+    ...(isBad && { backgroundColor: 'var(--under-text)' }),
     alignItems: ALIGN[valign],
     justifyContent: JUSTIFY[align],
     whiteSpace: wrap ? 'pre-wrap' : 'pre',
