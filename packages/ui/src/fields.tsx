@@ -25,9 +25,11 @@ interface SelectProps extends Omit<ComponentProps<'select'>, 'value' | 'onChange
   value: string
   onChange(value: string): void
   options: readonly { value: string; label: string }[]
+  /** What a closed list with the appearance "base-select" shows in place of the chosen label. */
+  face?: ReactNode
 }
 
-export function Select({ value, onChange, options, className, ...rest }: SelectProps) {
+export function Select({ value, onChange, options, face, className, ...rest }: SelectProps) {
   return (
     <span className={classes('zm-select', className)}>
       <select
@@ -37,6 +39,11 @@ export function Select({ value, onChange, options, className, ...rest }: SelectP
         onKeyDown={openFirst}
         {...rest}
       >
+        {face && (
+          <button type="button" aria-hidden tabIndex={-1}>
+            {face}
+          </button>
+        )}
         {options.map((option) => (
           <option key={option.value} value={option.value}>
             {option.label}

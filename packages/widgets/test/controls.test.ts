@@ -134,23 +134,24 @@ test('a list that can only be read looks like a field that can only be read', as
   expect(await look('list')).not.toEqual(await look('free'))
 })
 
-test('a long choice stays in its field', async () => {
-  const options = [{ value: '0', label: 'A rather long name of a batch, which no narrow field has room for' }]
-  const { page, box } = await openControls({ list: control('combo', 'Batch', { options }, { w: 150 }) }, [
-    memoryTag('Batch'),
-  ])
-  const list = box('list').locator('select:enabled')
-  const { x, y, width, height } = (await list.boundingBox())!
-  expect(height).toBe((await box('list').locator('.zm-select').boundingBox())!.height)
-  const around = [
-    { x, y: y - 8, width, height: 8 },
-    { x, y: y + height, width, height: 8 },
-    { x: x + width - 28, y, width: 60, height },
-  ]
-  const look = async () => Buffer.concat(await Promise.all(around.map((clip) => page.screenshot({ clip }))))
-  const withText = await look()
-  await list.evaluate((field) => field.style.setProperty('color', 'transparent'))
-  expect(withText.equals(await look())).toBe(true)
+test.each([
+  ['100', 70, 'whole'],
+  ['Manual', 90, 'whole'],
+  ['Recipe number 2', 150, 'whole'],
+  ['A rather long name of a batch, which no narrow field has room for', 150, 'cut'],
+])('the choice "%s" stays beside the arrow of a list %i px wide, %s', async (label, w, shown) => {
+  const list = control('combo', 'Batch', { options: [{ value: '0', label }] }, { w })
+  const { page, box } = await openControls({ list }, [memoryTag('Batch')])
+  const choice = box('list').locator('.choice', { hasText: label })
+  await choice.waitFor()
+  await page.evaluate(() => document.fonts.ready)
+  const text = (await choice.boundingBox())!
+  const field = (await box('list').locator('.zm-select').boundingBox())!
+  const arrow = (await box('list').locator('svg').boundingBox())!
+  expect(text.height).toBeLessThan(field.height)
+  expect(text.x + text.width).toBeLessThanOrEqual(arrow.x)
+  const isCut = await choice.evaluate(({ clientWidth, scrollWidth }) => scrollWidth > clientWidth)
+  expect(isCut ? 'cut' : 'whole').toBe(shown)
 })
 
 test('a confirmation calls the values what the control calls them', async () => {

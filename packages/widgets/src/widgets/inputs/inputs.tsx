@@ -390,10 +390,15 @@ function comboOptions(ctx: WidgetCtx): Option[] {
 /** Stands for a value that is none of the choices. */
 const MISSING_OPTION: Option = { value: '', label: '—' }
 
+/** Of a combo's width, its frame, margins and arrow take so much. */
+const BESIDE_CHOICE = 40
+
 function Combo(ctx: WidgetCtx) {
   const value = shownValue(ctx)
   const options = comboOptions(ctx).map((option) => ({ ...option, label: L(ctx, option.label) }))
   const chosen = options.find((option) => isChosen(option.value, value))
+  const { label } = chosen ?? MISSING_OPTION
+  const fontSize = fitLine(label, fs(ctx, 15), ctx.el.w - BESIDE_CHOICE)
   const id = useId()
   return (
     <InputField ctx={ctx}>
@@ -404,6 +409,11 @@ function Combo(ctx: WidgetCtx) {
         id={id}
         value={chosen?.value ?? ''}
         options={chosen ? options : [MISSING_OPTION, ...options]}
+        face={
+          <span className="choice" dir="auto" style={{ fontSize }}>
+            {label}
+          </span>
+        }
         disabled={!writableTag(ctx)}
         onChange={(option) => choose(ctx, option, options)}
       />
