@@ -136,6 +136,8 @@ test('a list that can only be read looks like a field that can only be read', as
 
 test.each([
   ['100', 70, 'whole'],
+  ['10000', 80, 'whole'],
+  ['Hand', 75, 'whole'],
   ['Manual', 90, 'whole'],
   ['Recipe number 2', 150, 'whole'],
   ['A rather long name of a batch, which no narrow field has room for', 150, 'cut'],
@@ -150,7 +152,11 @@ test.each([
   const arrow = (await box('list').locator('svg').boundingBox())!
   expect(text.height).toBeLessThan(field.height)
   expect(text.x + text.width).toBeLessThanOrEqual(arrow.x)
-  const isCut = await choice.evaluate(({ clientWidth, scrollWidth }) => scrollWidth > clientWidth)
+  const isCut = await choice.evaluate((span) => {
+    const letters = new Range()
+    letters.selectNodeContents(span)
+    return letters.getBoundingClientRect().width > span.getBoundingClientRect().width + 0.05
+  })
   expect(isCut ? 'cut' : 'whole').toBe(shown)
 })
 

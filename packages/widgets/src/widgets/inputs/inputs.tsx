@@ -4,6 +4,7 @@ import { Select } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
+import { widthOnce } from '../../screen/text-measure.ts'
 import { boolOn, parseUngroupedNumber, ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
@@ -12,7 +13,7 @@ import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
 import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
-import { fitLine, numberWidth, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
+import { fitLine, fitScale, numberWidth, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
 import { type EntryTarget, isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
 import './inputs.css'
@@ -390,15 +391,21 @@ function comboOptions(ctx: WidgetCtx): Option[] {
 /** Stands for a value that is none of the choices. */
 const MISSING_OPTION: Option = { value: '', label: '—' }
 
-/** Of a combo's width, its frame, margins and arrow take so much. */
-const BESIDE_CHOICE = 40
+/** Of a combo's width, its frame, margins and arrow take so much, with a pixel to spare. */
+const BESIDE_CHOICE = 41
+
+/** Measured, not estimated: one pixel too many would make "100…" of "10000". */
+function choiceSize(ctx: WidgetCtx, label: string): number {
+  const size = fs(ctx, 15)
+  const fitted = size * fitScale(size * widthOnce(label), ctx.el.w - BESIDE_CHOICE)
+  return Math.max(fitted, Math.min(size, READABLE_SIZE))
+}
 
 function Combo(ctx: WidgetCtx) {
   const value = shownValue(ctx)
   const options = comboOptions(ctx).map((option) => ({ ...option, label: L(ctx, option.label) }))
   const chosen = options.find((option) => isChosen(option.value, value))
   const { label } = chosen ?? MISSING_OPTION
-  const fontSize = fitLine(label, fs(ctx, 15), ctx.el.w - BESIDE_CHOICE)
   const id = useId()
   return (
     <InputField ctx={ctx}>
@@ -410,7 +417,7 @@ function Combo(ctx: WidgetCtx) {
         value={chosen?.value ?? ''}
         options={chosen ? options : [MISSING_OPTION, ...options]}
         face={
-          <span className="choice" dir="auto" style={{ fontSize }}>
+          <span className="choice" dir="auto" style={{ fontSize: choiceSize(ctx, label) }}>
             {label}
           </span>
         }
