@@ -17,9 +17,9 @@ export default defineConfig({
     maxWorkers: Math.max(1, Math.min(availableParallelism() - 1, Math.floor(memory / WORKER_BYTES))),
     // Else each test file that bundles something keeps a bundler of 0.3 GB until it ends.
     env: { ESBUILD_WORKER_THREADS: '0' },
-    // As long as a busy machine needs.
+    // They only end what hangs: on a busy machine, a test that starts whole stations takes a minute.
     expect: { poll: { timeout: 30_000 } },
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
   },
 })

@@ -82,7 +82,7 @@ test('a window outlives its engine and its page, and closing it ends everything'
   screen.press('alt+F4')
   expect(await app.exited).toBe(0)
   await eventually(() => expect(processes.filter(({ pid }) => isRunning(pid))).toEqual([]))
-}, 120_000)
+})
 
 test('an application whose processes are all told to end closes its database first', async () => {
   app.start()
@@ -92,7 +92,7 @@ test('an application whose processes are all told to end closes its database fir
   app.process.kill('SIGTERM')
   await app.exited
   expect(readdirSync(app.dataDir)).not.toContain('runtime.db-wal')
-}, 120_000)
+})
 
 test('an engine that cannot open its database starts again from a backup', async () => {
   app.start()
@@ -110,7 +110,7 @@ test('an engine that cannot open its database starts again from a backup', async
     screen.press('n')
     expect(screen.activeTitle()).toBe('Backup restored')
   })
-}, 120_000)
+})
 
 test('a full disk keeps away neither the window nor the engine', async () => {
   app.start()
@@ -120,7 +120,7 @@ test('a full disk keeps away neither the window nor the engine', async () => {
   app.fillDisk()
   app.start()
   await title('connected, restarts: 0')
-}, 120_000)
+})
 
 test('an application whose main process died waits for the engine that it left', async () => {
   app.start()
@@ -137,7 +137,7 @@ test('an application whose main process died waits for the engine that it left',
   process.kill(engine.pid, 'SIGCONT')
   await eventually(() => expect(left.filter(({ pid }) => isRunning(pid))).toEqual([]))
   await title('connected, restarts: 0')
-}, 120_000)
+})
 
 test('a kiosk has no way out, and goes with its main process', async () => {
   app.start('--kiosk')
@@ -156,4 +156,4 @@ test('a kiosk has no way out, and goes with its main process', async () => {
   processes.push(...app.descendants())
   app.process.kill('SIGKILL')
   await eventually(() => expect(processes.filter(({ pid }) => isRunning(pid))).toEqual([]))
-}, 120_000)
+})

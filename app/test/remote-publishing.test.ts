@@ -76,4 +76,4 @@ test('an empty station is paired, gets its first release with its passwords, and
     'installed',
     'awaiting-confirmation',
   ])
-}, 120_000)
+})

@@ -94,7 +94,7 @@ test('a station gets its first kit, outlives an engine that dies over it, and ta
   await deploy.click()
   await page.getByText('Second is running.').waitFor()
   expect(await page.locator('[data-el="speed"].clickable').count()).toBe(0)
-}, 180_000)
+})
 
 /** Somebody signed in on a kiosk with its first project. */
 async function openKiosk(user: string): Promise<Page> {
@@ -118,7 +118,7 @@ test('an operator on a kiosk saves what he sees without a dialog, and gets no fu
   expect(readdirSync(join(app.dataDir, 'exports'))).toEqual(['alarm-history.csv'])
   await page.keyboard.press('Control+Alt+Shift+F10')
   await page.getByText('Station console needs an engineer').waitFor()
-}, 180_000)
+})
 
 test("on a kiosk, an engineer's file dialog closes when the sign-in ends", async () => {
   const page = await openKiosk('eve')
@@ -134,4 +134,4 @@ test("on a kiosk, an engineer's file dialog closes when the sign-in ends", async
   await page.getByText('Sign out').dispatchEvent('click')
   await expect.poll(() => display.windowTitles()).not.toContain(dialog)
   expect(await page.getByText('Sign in').count()).toBe(1)
-}, 180_000)
+})
