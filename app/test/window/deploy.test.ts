@@ -1,4 +1,4 @@
-import { packageOf, screen, signer } from '@zelmora/engine/test-support'
+import { element, packageOf, screen, signer } from '@zelmora/engine/test-support'
 import {
   type PackedUser,
   type ProjectDocument,
@@ -15,7 +15,9 @@ const CODE = 'K7QD2-9XFMA-3BCDE-45678'
 
 const SCREENS = {
   settings: { startScreen: 'pumps', anonymousRole: 'viewer' },
-  screens: [screen('pumps', [], { width: 800, height: 400 })] as ProjectDocument['screens'],
+  screens: [
+    screen('pumps', [element('user', 'core.userBadge', { w: 200, h: 48 })], { width: 800, height: 400 }),
+  ] as ProjectDocument['screens'],
 }
 
 const plant = (name: string, users: PackedUser[]) =>
@@ -73,7 +75,8 @@ test('later ones need an engineer, who does not stay signed in for them, and can
   await page.getByText('Sign in as an engineer to deploy second.zmproj.').waitFor()
   await enter('eve')
   await page.getByTestId('deploy-cancel').click()
-  await expect.poll(signedIn).toEqual([null])
+  await page.locator('[data-el="user"]').getByText('Sign in').waitFor()
+  expect(signedIn()).toEqual([null])
   await drop(page, second)
   await enter('eve')
   await page.getByTestId('deploy-confirm').click()

@@ -2,7 +2,7 @@ import { buildHost, element, memoryTag, recordPast, screen } from '@zelmora/engi
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { noticed } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
 /** Trends, alarm lists and tables, in a stage that shows the screen larger than it is drawn. */
@@ -230,7 +230,9 @@ test('the top alarm can be acknowledged while others shower in', async () => {
   }, 150)
   onTestFinished(() => clearInterval(shower))
   await expect.poll(() => page.getByRole('option').count()).toBe(5)
-  const { x, y } = (await page.getByText('ACK', { exact: true }).first().boundingBox())!
+  // A row may go while it is measured.
+  const top = page.getByText('ACK', { exact: true }).first()
+  const { x, y } = await vi.waitUntil(() => top.boundingBox(), { timeout: 30_000 })
   for (let press = 0; press < 3; press++) {
     await page.mouse.click(x + 5, y + 5)
     await page.waitForTimeout(600)

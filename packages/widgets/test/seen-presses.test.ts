@@ -1,6 +1,6 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
-import { pressAt } from '@zelmora/ui/test-support'
+import { noticed, pressAt } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
@@ -101,7 +101,8 @@ async function openPanel(by = 'mouse', display = {}) {
     hasTouch: by === 'finger',
   })
   const { page, engine } = live
-  await page.locator('[data-el="stop"]').waitFor()
+  // Until the first values came, "Start" stood there.
+  await noticed(page.locator('[data-el="stop"]'))
   return {
     ...live,
     press: (x: number, y: number) => pressAt(page, by, x, y),
@@ -176,15 +177,23 @@ test.each([
 )
 
 test('"Stop" gives way to no "Start" elsewhere on it, though the window is still busy with the press', async () => {
-  const { page, press, tag, shown } = await openPanel()
+  const { page, press, tag, set, shown } = await openPanel()
   await page.evaluate(() => {
     const { setTimeout } = window
     window.setTimeout = ((run: () => void, ms = 0) => setTimeout(run, ms + 200)) as typeof setTimeout
   })
-  await press(165, 40)
-  await shown('startCard/face')
-  await press(240, 40)
-  await pause(page)
+  // On a machine too busy for quick presses, once more.
+  for (let apart = 1000; apart > 700; ) {
+    set('Started', false)
+    set('Running', true)
+    await noticed(page.locator('[data-el="stopCard/face"]'))
+    await press(165, 40)
+    const first = performance.now()
+    await shown('startCard/face')
+    await press(240, 40)
+    apart = performance.now() - first
+    await pause(page)
+  }
   expect([tag('Running'), tag('Started')]).toEqual([false, false])
 })
 
