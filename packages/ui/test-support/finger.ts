@@ -1,17 +1,5 @@
 import type { Locator, Page } from 'playwright-core'
-
-/** Until somebody can see what has been drawn: a press that begins sooner is meant for what was there before. */
-export async function painted(page: Page): Promise<void> {
-  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
-}
-
-/** Until somebody can act on what has come by itself, like an alarm: a sooner press is meant for what was there before. */
-export async function noticed(target: Locator): Promise<Locator> {
-  await target.waitFor()
-  await painted(target.page())
-  await target.page().waitForTimeout(600)
-  return target
-}
+import { painted } from './page-time.ts'
 
 /** A short press by "mouse" or "finger", on what can be seen at that place. */
 export async function pressAt(page: Page, by: string, x: number, y: number): Promise<void> {

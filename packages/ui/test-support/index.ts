@@ -3,4 +3,5 @@
 export * from './finger.ts'
 export * from './installed-browser.ts'
 export * from './page-server.ts'
+export * from './page-time.ts'
 export * from './test-browser.ts'

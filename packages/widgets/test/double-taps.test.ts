@@ -1,6 +1,6 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
-import { pressAt } from '@zelmora/ui/test-support'
+import { holdTime, letPass, noticed, pressAt } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
@@ -69,7 +69,8 @@ async function openPanel(by = 'mouse', viewport = size) {
     hasTouch: by === 'finger',
   })
   const { page } = live
-  await page.locator('[data-el="watch"]').getByText('OFF').waitFor()
+  await noticed(page.locator('[data-el="watch"]').getByText('OFF'))
+  await holdTime(page)
   return { ...live, press: (x: number, y: number) => pressAt(page, by, x, y) }
 }
 
@@ -78,7 +79,7 @@ const centreOf = async (page: Page, selector: string) => {
   return [x + width / 2, y + height / 2] as const
 }
 /** Longer than a second press counts as the end of the first. */
-const pause = (page: Page) => page.waitForTimeout(600)
+const pause = (page: Page) => letPass(page, 600)
 
 test.each([
   ['mouse', 'face', 'run'],
