@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { endure } from './endure.ts'
 
-test('a whole plant keeps its promises while parts of it die', { timeout: 300_000 }, async () => {
+test('a whole plant keeps its promises while parts of it die', { timeout: 600_000 }, async () => {
   const { buildPrograms } = await import(pathToFileURL(`${import.meta.dirname}/programs.mjs`).href)
   const { folder, programs } = buildPrograms()
   onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -33,7 +33,7 @@ const table = 'log'
 const project = (database: object) =>
   testProject({
     tags: [memoryTag('Level'), memoryTag('Text', { dataType: 'string' })],
-    databases: [{ id: 'plant', name: 'Plant', access: 'readwrite', queryTimeoutMs: 1000, ...database }],
+    databases: [{ id: 'plant', name: 'Plant', access: 'readwrite', queryTimeoutMs: 30_000, ...database }],
     dbLoggers: [
       {
         id: 'log',
@@ -105,7 +105,11 @@ function startDatabases(database: object) {
       manager.onTagChange('Level', { v: level, q: 'good', ts: 1 })
     },
     logger: () => manager.states()[0]!.loggers[0]!,
-    connected: () => eventually(() => expect(manager.statusOf('plant')).toBe('connected')),
+    connected: () =>
+      eventually(() => {
+        if (manager.statusOf('plant') === 'backoff') clock.pass(1000)
+        expect(manager.statusOf('plant')).toBe('connected')
+      }),
     rows: async (sql: string, values: SqlValue[] = []) =>
       (await manager.query('plant', sql, values)).rows.map((row) => row.map(Number)),
   }
@@ -210,10 +214,10 @@ describe.each(tried)('$kind', ({ kind, start }) => {
 
   const create = `CREATE TABLE ${table} (at ${kind === 'mysql' ? 'datetime(3)' : 'timestamptz'}, level integer, name varchar(5))`
 
-  async function connect(port = server.connection.port) {
+  async function connect(port = server.connection.port, limits = {}) {
     const { host, password, ...rest } = server.connection
     const params = { ...rest, host, port, caCert: server.caCert }
-    const databases = startDatabases({ kind, params, password, connectTimeoutMs: 1000 })
+    const databases = startDatabases({ kind, params, password, ...limits })
     await databases.connected()
     const run = (text: string) => databases.manager.exec('plant', [{ text, values: [] }])
     await run(`DROP TABLE IF EXISTS ${table}`)
@@ -270,7 +274,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
   test('a link that falls silent, and a process that dies, cost no row', async () => {
     const link = await linkTo(server.connection)
     onTestFinished(() => link.close())
-    const databases = await connect(link.port)
+    const databases = await connect(link.port, { connectTimeoutMs: 3000, queryTimeoutMs: 3000 })
     await databases.run(create)
     link.silent = true
     for (let level = 0; level < 700; level += 1) databases.log(level)

@@ -67,17 +67,20 @@ const shown = (connection: DrivenConnection) => OFFSETS.map((offset) => connecti
 const setBit = (connection: DrivenConnection, offset: number, value = true) =>
   connection.write([{ ...item(`hr:${offset}.15`, 'bool'), value }])
 
-test.skipIf(!hasSerialLines)(
-  'a bit that is set while the line stands still is set in its own register',
-  async () => {
-    const connection = await connect('modbus-rtu', { ...(await openLink('modbus-rtu')), timeoutMs: 300 })
+test.skipIf(!hasSerialLines).each([
+  [1200, true],
+  [2700, false],
+])(
+  'a bit that is set while the line stands still for %i ms is set in its own register, or refused',
+  async (ms, ok) => {
+    const connection = await connect('modbus-rtu', { ...(await openLink('modbus-rtu')), timeoutMs: 1000 })
     await eventually(() => expect(shown(connection)).toEqual(OFFSETS.map(contentOf)))
-    let pauses = [700]
+    const pauses = [ms]
     standstillMs = () => pauses.pop() ?? 0
-    await pause(50)
-    expect(await setBit(connection, 200)).toMatchObject([{ ok: true }])
-    expect(device.written).toEqual([`hr:200 = ${contentOf(200) | 0x8000}`])
-    pauses = []
+    await eventually(() => expect(pauses).toEqual([]))
+    expect(await setBit(connection, 200)).toMatchObject([{ ok }])
+    await eventually(() => expect(shown(connection).filter((value) => typeof value !== 'number')).toEqual([]))
+    expect(device.written).toEqual(ok ? [`hr:200 = ${contentOf(200) | 0x8000}`] : [])
   },
 )
 
