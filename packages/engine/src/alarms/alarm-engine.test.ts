@@ -93,22 +93,39 @@ test('an alarm rises, returns and is acknowledged', () => {
   expect(events.map((event) => event.id)).toEqual([1, 2, 3])
 })
 
-test('a message keeps its value until the device has answered again, and clients learn one that it lacked', () => {
+test.each(['deploy', 'restart'])('after a %s an alarm stands until its device says otherwise', (what) => {
+  configure(tag('T', { deadband: 20 }, { id: 'LOST', type: 'quality' }))
+  set('T', 120)
+  set('T', 120, 'bad')
+  clock.pass(3000)
+  alarms.tick()
+  alarms.ack(['T:HI'], 'ann')
+  const listed = () => alarms.active().map(({ suppressed, value, ...alarm }) => alarm)
+  const before = listed()
+  if (what === 'restart') start()
+  configure(tag('T', { deadband: 20 }, { id: 'LOST', type: 'quality' }))
+  for (const q of ['uncertain', 'bad'] as const) {
+    set('T', null, q)
+    expect(listed()).toEqual(before)
+  }
+  expect([alarms.isSounding(), heard]).toEqual([true, []])
+  set('T', 90)
+  expect(states()).toEqual({ 'T:HI': 'ACK_ACTIVE', 'T:LOST': 'UNACK_RTN' })
+  set('T', 80)
+  expect(heard).toEqual(['RTN T:LOST', 'changed', 'RTN T:HI', 'changed'])
+})
+
+test('states that were not saved for a while are saved once they are to be kept again', () => {
   configure(tag('T', {}))
   set('T', 120)
-  const message = () => alarms.active()[0]!.message
-  for (const [restarts, meanwhile] of [
-    [false, 'at 120'],
-    [true, 'at '],
-  ] as const) {
-    if (restarts) start()
-    configure(tag('T', {}))
-    set('T', null, 'uncertain')
-    expect(message()).toBe(meanwhile)
-    set('T', 50)
-    expect(message()).toBe('at 50')
-  }
-  expect(heard).toEqual(['changed'])
+  alarms.setPersistState(false)
+  set('T', 0)
+  alarms.ack(['T:HI'], 'ann')
+  alarms.setPersistState(true)
+  alarms.writeWaiting()
+  start()
+  configure(tag('T', {}))
+  expect(alarms.active()).toEqual([])
 })
 
 test('a class without acknowledgement leaves the list on its own', () => {
@@ -154,7 +171,7 @@ test('a short loss of quality raises nothing', () => {
   clock.pass(1)
   alarms.tick()
   expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
-  set('T', null, 'uncertain')
+  set('T', 1, 'uncertain')
   expect(states()).toEqual({ 'T:HI': 'UNACK_RTN' })
 })
 
@@ -394,7 +411,7 @@ test('a database that refuses writes hides no alarm', () => {
   restarted.configure([tag('A', {}), tag('B', {})], CLASSES)
   expect(restarted.active()).toMatchObject([
     { key: 'A:HI', state: 'UNACK_RTN' },
-    { key: 'B:HI', state: 'NORMAL', shelved: { by: 'ann' } },
+    { key: 'B:HI', state: 'ACK_ACTIVE', shelved: { by: 'ann' } },
   ])
 })
 

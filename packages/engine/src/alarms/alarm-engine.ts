@@ -23,7 +23,7 @@ import type { Log } from '../base/log.ts'
 import { atOnce, inSlices } from '../base/slices.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
 import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
-import { AlarmJournal, type SavedAlarmState } from './alarm-journal.ts'
+import { AlarmJournal } from './alarm-journal.ts'
 import {
   type AlarmRuntime,
   alarmArea,
@@ -31,15 +31,17 @@ import {
   condition,
   FALLBACK_CLASS,
   isShown,
+  MAX_SHELVE_MS,
+  type Moment,
   newAlarm,
   onDelay,
   toActiveAlarm,
 } from './alarm-record.ts'
 import type { TextsOfAlarms } from './alarm-texts.ts'
+import { restoreState } from './saved-alarm-state.ts'
 
 const MINUTE = 60_000
 const DAY = 86_400_000
-const MAX_SHELVE_MINUTES = 7 * 24 * 60
 /** The two clocks drift apart by less while nobody corrects one. */
 const CORRECTION_MS = 1000
 
@@ -48,12 +50,6 @@ interface AlarmEngineOptions {
   evaluate?: (expression: string) => boolean | undefined
   log?: Log
   clock?: Clock
-}
-
-/** Both clocks, read at the same time. */
-interface Moment {
-  wall: number
-  monotonic: number
 }
 
 /**
@@ -76,8 +72,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   #activeList: readonly ActiveAlarm[] | undefined
 
   #persistState = true
-  /** A message has its value now, of which clients have been told without one since the start. */
-  #hasFilledGap = false
   /** Transitions that are neither stored nor announced yet. */
   #transitions: AlarmEvent[] = []
   /** States to save. They stay here while the database refuses them. */
@@ -104,7 +98,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     const previous = this.#alarms
     this.#alarms = new Map()
     this.#byTag = new Map()
-    const added = new Set<string>()
+    const added = new Map<string, AlarmRuntime>()
     for (const tag of tags) {
       const ofTag: AlarmRuntime[] = []
       for (const def of tag.alarms) {
@@ -113,7 +107,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
         const order = this.#alarms.size
         const known = previous.get(alarmKey(tag, def))
         const alarm = known ? Object.assign(known, { tag, def, cls, order }) : newAlarm(tag, def, cls, order)
-        if (!known) added.add(alarm.key)
+        if (!known) added.set(alarm.key, alarm)
         this.#alarms.set(alarm.key, alarm)
         ofTag.push(alarm)
       }
@@ -150,7 +144,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (!alarms) return
     let now: Moment | undefined
     for (const alarm of alarms) {
-      const holds = condition(alarm.def, alarm.cond, value)
+      const holds = condition(alarm, value)
       this.#takeValue(alarm, value.v)
       if (holds === undefined || (isDoubtful && !holds)) continue
       alarm.cond = holds
@@ -170,10 +164,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   #takeValue(alarm: AlarmRuntime, value: TagValue): void {
     const shown = typeof value === 'string' ? clip(value, LONGEST_LINE) : value
     if (shown === null || shown === alarm.value) return
-    if (isShown(alarm)) {
-      this.#activeList = undefined
-      this.#hasFilledGap ||= alarm.value === null
-    }
+    if (isShown(alarm)) this.#activeList = undefined
     alarm.value = shown
   }
 
@@ -219,7 +210,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     alarm.ackedUnseen = false
     alarm.rtnTs = undefined
     this.#record(alarm, 'ACTIVE', now.wall)
-    this.#unsaved.add(alarm)
   }
 
   #return(alarm: AlarmRuntime, now: number): void {
@@ -236,7 +226,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (shelved.endsAt <= now.monotonic) {
       alarm.shelved = undefined
       this.#record(alarm, 'UNSHELVE', now.wall, 'system', 'shelve expired')
-      this.#unsaved.add(alarm)
       return
     }
     const left = Math.round(shelved.endsAt - now.monotonic)
@@ -285,7 +274,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
         alarm.ackBy = user
         alarm.ackedUnseen = !isInService(alarm)
         this.#record(alarm, 'ACK', now, user, comment)
-        this.#unsaved.add(alarm)
         acknowledged.push(key)
       }
     })
@@ -295,12 +283,12 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   shelve(key: string, minutes: number, reason: string, user: string): void {
     const alarm = this.#known(key)
     if (!reason?.trim()) throw new Error('Shelving requires a reason')
-    if (!Number.isFinite(minutes) || minutes < 1 || minutes > MAX_SHELVE_MINUTES) {
+    const ms = minutes * MINUTE
+    if (!Number.isFinite(minutes) || ms < MINUTE || ms > MAX_SHELVE_MS) {
       throw new Error('Shelve duration must be 1 min .. 7 days')
     }
     this.batch(() => {
       const now = this.#moment()
-      const ms = minutes * MINUTE
       alarm.shelved = {
         until: now.wall + ms,
         endsAt: now.monotonic + ms,
@@ -309,7 +297,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
         reason: clip(reason, LONGEST_LINE),
       }
       this.#record(alarm, 'SHELVE', now.wall, user, `${minutes} min: ${reason}`)
-      this.#unsaved.add(alarm)
     })
   }
 
@@ -319,7 +306,6 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     this.batch(() => {
       alarm.shelved = undefined
       this.#record(alarm, 'UNSHELVE', this.#clock.now(), user)
-      this.#unsaved.add(alarm)
     })
   }
 
@@ -400,27 +386,26 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     }
   }
 
-  /** Whether acknowledgements and shelves survive a restart. The journal is kept in any case. */
+  /** Whether the states of alarms survive a restart. The journal is kept in any case. */
   setPersistState(persist: boolean): void {
+    // What is saved is from before it was switched off.
+    if (persist && !this.#persistState) for (const alarm of this.#alarms.values()) this.#unsaved.add(alarm)
     this.#persistState = persist
   }
 
   reloadState(): void {
     if (!this.#persistState) return
-    this.#applyPersisted(new Set(this.#alarms.keys()))
+    this.#applyPersisted(this.#alarms)
     this.#announce(() => this.emit('changed'))
   }
 
-  #applyPersisted(keys: ReadonlySet<string>): void {
+  #applyPersisted(alarms: ReadonlyMap<string, AlarmRuntime>): void {
     if (!this.#persistState) return
     const now = this.#moment()
     for (const row of this.#journal.savedStates()) {
-      const alarm = keys.has(row.key) && this.#alarms.get(row.key)
+      const alarm = alarms.get(row.key)
       if (!alarm) continue
-      alarm.acked = row.acked === 1
-      alarm.ackBy = row.ackBy ?? undefined
-      alarm.activeTs = row.activeTs ?? alarm.activeTs
-      alarm.shelved = savedShelve(row, now)
+      restoreState(alarm, row, now)
       // It ended without power, and would be back at a start with an earlier date.
       if (row.shelvedUntil !== null && !alarm.shelved) this.#unsaved.add(alarm)
       this.#touch(alarm)
@@ -429,6 +414,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
 
   /** Notes a transition that was just made, with the alarm's text and value of this moment. */
   #record(alarm: AlarmRuntime, event: AlarmEventKind, ts: number, user?: string, comment?: string): void {
+    this.#unsaved.add(alarm)
     this.#touch(alarm)
     this.#transitions.push({
       id: 0,
@@ -462,10 +448,9 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   /** Stores and announces what has happened. */
   #settle(): void {
     const transitions = this.#transitions
-    if (transitions.length === 0 && !this.#hasFilledGap) return
+    if (transitions.length === 0) return
     this.#transitions = []
-    this.#hasFilledGap = false
-    if (transitions.length > 0) this.#keep(transitions)
+    this.#keep(transitions)
     for (const event of transitions) this.#announce(() => this.emit('event', event))
     this.#announce(() => this.emit('changed'))
   }
@@ -518,23 +503,4 @@ function isTimed(alarm: AlarmRuntime): boolean {
     // By an expression that the project no longer has.
     alarm.suppressed === true
   )
-}
-
-/**
- * What is left of a shelve from before a restart. A clock that was set back meanwhile prolongs it by no more than the
- * minute since it was last saved.
- */
-function savedShelve(
-  { shelvedUntil: until, shelvedLeft, shelvedBy, shelvedReason }: SavedAlarmState,
-  now: Moment,
-): AlarmRuntime['shelved'] {
-  if (until === null || until <= now.wall) return undefined
-  const left = Math.min(until - now.wall, shelvedLeft ?? MAX_SHELVE_MINUTES * MINUTE)
-  return {
-    until,
-    endsAt: now.monotonic + left,
-    savedLeft: left,
-    by: shelvedBy ?? '',
-    reason: shelvedReason ?? '',
-  }
 }

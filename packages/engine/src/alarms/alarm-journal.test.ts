@@ -94,10 +94,10 @@ test.each([
 })
 
 test('a damaged saved row does not stop the others', () => {
-  const insert = db.prepare('INSERT INTO alarm_state VALUES (?, ?, ?, ?, ?, ?, NULL, NULL)')
-  insert.run('A:HI', 2, null, null, null, null)
-  insert.run('B:HI', 0, null, 'soon', null, null)
-  insert.run('C:HI', 0, null, null, null, null)
+  const insert = db.prepare('INSERT INTO alarm_state ("key", acked, shelvedUntil) VALUES (?, ?, ?)')
+  insert.run('A:HI', 2, null)
+  insert.run('B:HI', 0, 'soon')
+  insert.run('C:HI', 0, null)
   const alarms = start(['A', 'B', 'C'].map((name) => tag(name, {})))
   expect(alarms.active().map((alarm) => alarm.key)).toEqual(['C:HI'])
 })
@@ -175,7 +175,8 @@ interface Replayed {
   outOfService: boolean
 }
 
-function replay(alarms: AlarmEngine): [string, Replayed][] {
+/** `restarts` holds the last event before each restart, which puts every alarm in service again. */
+function replay(alarms: AlarmEngine, restarts: readonly number[]): [string, Replayed][] {
   const classes = new Map(CLASSES.map((cls) => [cls.id, cls]))
   const definitions = alarms.definitions()
   const priority = new Map(definitions.map(({ key, classId }) => [key, classes.get(classId)!.priority]))
@@ -186,8 +187,25 @@ function replay(alarms: AlarmEngine): [string, Replayed][] {
     ]),
   )
   const ackedUnseen = new Set<string>()
-  for (const { key, ts, event, user, comment, classId } of alarms.history({ limit: 1e6 }).reverse()) {
+  const askAgain = (key: string, state: Replayed) => {
+    if (state.active && isInService(state) && ackedUnseen.delete(key)) {
+      Object.assign(state, { acked: false, ackTs: undefined, ackBy: undefined })
+    }
+  }
+  const left = [...restarts]
+  const restartBefore = (id: number) => {
+    for (; left[0]! < id; left.shift()) {
+      for (const [key, state] of states) {
+        state.outOfService = false
+        askAgain(key, state)
+      }
+    }
+  }
+  for (const { id, key, ts, event, user, comment, classId } of alarms.history({ limit: 1e6 }).reverse()) {
+    restartBefore(id)
     const state = states.get(key)!
+    if (event === 'ACTIVE' || event === 'RTN') expect(state.active).toBe(event === 'RTN')
+    if (event === 'SUPPRESS' || event === 'UNSUPPRESS') expect(state.suppressed).toBe(event === 'UNSUPPRESS')
     if (event === 'ACTIVE' || event === 'ACK') ackedUnseen.delete(key)
     if (event === 'ACK' && !isInService(state)) ackedUnseen.add(key)
     if (event === 'ACTIVE') {
@@ -207,10 +225,9 @@ function replay(alarms: AlarmEngine): [string, Replayed][] {
     } else if (event === 'UNSHELVE') state.shelved = undefined
     else if (event === 'SUPPRESS' || event === 'UNSUPPRESS') state.suppressed = event === 'SUPPRESS'
     else state.outOfService = event === 'OOS'
-    if (state.active && isInService(state) && ackedUnseen.delete(key)) {
-      Object.assign(state, { acked: false, ackTs: undefined, ackBy: undefined })
-    }
+    askAgain(key, state)
   }
+  restartBefore(Number.POSITIVE_INFINITY)
   return [...states]
     .filter(([, state]) => state.active || !state.acked || state.shelved || state.outOfService)
     .sort(([a, x], [b, y]) => priority.get(a)! - priority.get(b)! || y.activeTs - x.activeTs)
@@ -243,8 +260,7 @@ function seeded(seed: number) {
 test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i', (seed) => {
   const random = seeded(seed)
   const below = (limit: number) => Math.floor(random() * limit)
-  let suppressing = false
-  const alarms = new AlarmEngine(db, { clock, evaluate: () => suppressing })
+  let suppressing: boolean | undefined = false
   const tags = Array.from({ length: 6 }, (_, index) =>
     tag(
       `T${index}`,
@@ -253,7 +269,13 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
       { id: 'Q', type: 'quality', suppressWhen: 'x' },
     ),
   )
-  alarms.configure(tags, CLASSES)
+  const start = () => {
+    const started = new AlarmEngine(db, { clock, evaluate: () => suppressing })
+    started.configure(tags, CLASSES)
+    return started
+  }
+  let alarms = start()
+  const restarts: number[] = []
   const keys = alarms.definitions().map((definition) => definition.key)
   const anyKey = () => keys[below(keys.length)]!
 
@@ -270,26 +292,28 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
       suppressing = below(2) === 1
     },
     () => alarms.configure(tags, CLASSES),
+    // The controllers do not answer afterwards, until the next steps.
+    () => {
+      alarms.tick()
+      alarms.writeWaiting()
+      const ends = () =>
+        alarms.active().flatMap(({ key, shelved }) => (shelved ? [[key, shelved.until]] : []))
+      const before = ends()
+      restarts.push(alarms.history({ limit: 1 })[0]?.id ?? 0)
+      suppressing = undefined
+      alarms = start()
+      expect(ends()).toEqual(before)
+      for (const { name } of tags) alarms.onValue(name, { v: null, q: 'uncertain', ts: clock.now() })
+    },
   ]
   for (let step = 0; step < 1500; step++) {
     steps[below(steps.length)]!()
     if (below(50)) clock.pass(below(1500))
     else clock.correct((below(2) ? 1 : -1) * 3_600_000)
     if (step % 10) continue
-    expect(alarms.active().map(stateOf)).toEqual(replay(alarms))
+    expect(alarms.active().map(stateOf)).toEqual(replay(alarms, restarts))
     expect(alarms.isSounding()).toBe(hornState(alarms.active()))
   }
-
-  alarms.tick()
-  alarms.writeWaiting()
-  const waiting = alarms.active().filter((alarm) => !alarm.acked || alarm.shelved)
-  const restarted = new AlarmEngine(db, { clock })
-  restarted.configure(tags, CLASSES)
-  const kept = (list: readonly ActiveAlarm[]) =>
-    list
-      .map(({ key, acked, activeTs, shelved }) => ({ key, acked, activeTs, shelved }))
-      .sort((a, b) => (a.key < b.key ? -1 : 1))
-  expect(kept(restarted.active())).toEqual(kept(waiting))
 })
 
 test('what a translated alarm said can be read when no project has its text any more', () => {

@@ -1,4 +1,4 @@
-import type { AlarmEvent, AlarmHistoryFilter, AlarmKpis, TagValue } from '@zelmora/plugin-api'
+import type { AlarmEvent, AlarmHistoryFilter, AlarmKpis } from '@zelmora/plugin-api'
 import type { Database, Statement } from 'better-sqlite3'
 import { LATEST_TIME } from '../base/clock.ts'
 import type { Steps } from '../base/slices.ts'
@@ -7,20 +7,13 @@ import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import { columnsOf } from '../runtime-database/runtime-database.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
 import { AlarmTexts } from './alarm-texts.ts'
-
-/** A row of `alarm_state`: what survives a restart of the engine. */
-export interface SavedAlarmState {
-  key: string
-  acked: 0 | 1
-  ackBy: string | null
-  shelvedUntil: number | null
-  shelvedBy: string | null
-  shelvedReason: string | null
-  /** In ms, how long the shelve still had to last. Older versions did not note it. */
-  shelvedLeft: number | null
-  /** When the alarm was last raised. Older versions did not note it. */
-  activeTs: number | null
-}
+import {
+  isSound,
+  type SavedAlarmState,
+  STATE_COLUMNS,
+  savedStateOf,
+  storedText,
+} from './saved-alarm-state.ts'
 
 /** A row of `alarm_events`. */
 interface JournalRow {
@@ -38,17 +31,6 @@ interface JournalRow {
   comment: string | null
 }
 
-const STATE_COLUMNS = [
-  'key',
-  'acked',
-  'ackBy',
-  'shelvedUntil',
-  'shelvedBy',
-  'shelvedReason',
-  'shelvedLeft',
-  'activeTs',
-] as const satisfies (keyof SavedAlarmState)[]
-
 const TEN_MINUTES = 600_000
 const DAY = 86_400_000
 /** More activations than this in ten minutes are more than one operator can follow. */
@@ -60,7 +42,7 @@ export class AlarmJournal {
   readonly #db: Database
   readonly #insertEvent: Statement
   readonly #saveState: Statement<[SavedAlarmState]>
-  readonly #readStates: Statement
+  readonly #readStates: Statement<[], SavedAlarmState>
   readonly #search
 
   constructor(db: Database) {
@@ -92,7 +74,7 @@ export class AlarmJournal {
   store(events: readonly AlarmEvent[], states: Iterable<AlarmRuntime>): void {
     const ids = this.#db.transaction(() => {
       const stored = events.map((event) => this.#insert(event))
-      for (const alarm of states) this.#save(alarm)
+      for (const alarm of states) this.#saveState.run(savedStateOf(alarm))
       return stored
     })()
     events.forEach((event, index) => {
@@ -117,23 +99,9 @@ export class AlarmJournal {
     return Number(lastInsertRowid)
   }
 
-  #save(alarm: AlarmRuntime): void {
-    const { shelved } = alarm
-    this.#saveState.run({
-      key: alarm.key,
-      acked: alarm.acked ? 1 : 0,
-      ackBy: storedText(alarm.ackBy),
-      shelvedUntil: shelved?.until ?? null,
-      shelvedBy: storedText(shelved?.by),
-      shelvedReason: storedText(shelved?.reason),
-      shelvedLeft: shelved?.savedLeft ?? null,
-      activeTs: alarm.activeTs,
-    })
-  }
-
   /** The saved states; a damaged row is left out and does not stop the others. */
   savedStates(): SavedAlarmState[] {
-    return this.#readStates.all().filter(rowSane)
+    return this.#readStates.all().filter(isSound)
   }
 
   /** The latest first. */
@@ -176,10 +144,6 @@ export class AlarmJournal {
   }
 }
 
-function storedText(value: TagValue | undefined): string | null {
-  return value === null || value === undefined ? null : clip(String(value), LONGEST_LINE)
-}
-
 function toAlarmEvent(row: JournalRow): AlarmEvent {
   return {
     id: row.id,
@@ -195,25 +159,4 @@ function toAlarmEvent(row: JournalRow): AlarmEvent {
     user: row.user ?? undefined,
     comment: row.comment ?? undefined,
   }
-}
-
-function rowSane(row: unknown): row is SavedAlarmState {
-  if (typeof row !== 'object' || row === null) return false
-  const {
-    key,
-    acked,
-    ackBy,
-    shelvedUntil,
-    shelvedBy,
-    shelvedReason,
-    shelvedLeft = null,
-    activeTs = null,
-  } = row as Record<string, unknown>
-  return (
-    typeof key === 'string' &&
-    key !== '' &&
-    (acked === 0 || acked === 1) &&
-    [shelvedUntil, shelvedLeft, activeTs].every((number) => number === null || Number.isFinite(number)) &&
-    [ackBy, shelvedBy, shelvedReason].every((text) => text === null || typeof text === 'string')
-  )
 }

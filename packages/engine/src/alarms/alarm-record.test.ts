@@ -31,19 +31,22 @@ test.each<[string, Partial<AlarmDef>, TagValue[], boolean[]]>([
   ['digital without a state', { type: 'digital' }, [0, 1, '', 'x', false], [false, true, false, true, false]],
   ['digital on false', { type: 'digital', alarmState: false }, [false, true], [true, false]],
 ])('%s', (_, fields, values, expected) => {
-  let holds = false
+  const alarm = { def: definition(fields), active: false, cond: false }
   const seen = values.map((v) => {
-    holds = condition(definition(fields), holds, { v, q: 'good', ts: 0 }) ?? holds
-    return holds
+    alarm.cond = condition(alarm, { v, q: 'good', ts: 0 }) ?? alarm.cond
+    return alarm.cond
   })
   expect(seen).toEqual(expected)
 })
 
 test('only quality alarms look at the quality', () => {
-  const of = (fields: Partial<AlarmDef>, q: Quality, v: TagValue) =>
-    condition(definition(fields), true, { v, q, ts: 0 })
+  const of = (fields: Partial<AlarmDef>, q: Quality, v: TagValue, active = true) =>
+    condition({ def: definition(fields), active, cond: true }, { v, q, ts: 0 })
   expect(of({ type: 'quality' }, 'bad', 1)).toBe(true)
-  expect(of({ type: 'quality' }, 'uncertain', null)).toBe(false)
+  expect(of({ type: 'quality' }, 'uncertain', 0)).toBe(false)
+  // Not asked yet: a loss that was only about to raise an alarm is counted anew.
+  expect(of({ type: 'quality' }, 'uncertain', null)).toBeUndefined()
+  expect(of({ type: 'quality' }, 'uncertain', null, false)).toBe(false)
   expect(of({ type: 'HI', limit: 5 }, 'bad', 0)).toBeUndefined()
   expect(of({ type: 'digital' }, 'uncertain', null)).toBeUndefined()
   expect(of({ type: 'HI', limit: 5 }, 'uncertain', 0)).toBe(false)

@@ -7,6 +7,12 @@ import {
   type Tag,
 } from '@zelmora/project-schema'
 
+/** Both clocks, read at the same time. */
+export interface Moment {
+  wall: number
+  monotonic: number
+}
+
 /** `until` is what people are told. A corrected clock ends nothing: the shelve does so at `endsAt`, in monotonic time. */
 interface Shelve extends AlarmShelve {
   endsAt: number
@@ -55,6 +61,9 @@ export const FALLBACK_CLASS: AlarmClass = {
   requireAck: true,
 }
 
+/** Seven days. */
+export const MAX_SHELVE_MS = 7 * 24 * 3_600_000
+
 /** A connection that is gone for less than this, in ms, raises no alarm. */
 const QUALITY_MIN_DELAY_MS = 3000
 
@@ -82,8 +91,15 @@ export function alarmKey(tag: Tag, def: AlarmDef): string {
  * Whether a value means alarm; `undefined` when it says nothing and the alarm stays as it is. The deadband counts only
  * once the condition holds: the value must then move away from the limit by that much.
  */
-export function condition(def: AlarmDef, holds: boolean, value: Vqt): boolean | undefined {
-  if (def.type === 'quality') return value.q === 'bad'
+export function condition(
+  { active, cond: holds, def }: Pick<AlarmRuntime, 'active' | 'cond' | 'def'>,
+  value: Vqt,
+): boolean | undefined {
+  if (def.type === 'quality') {
+    // Until the device is asked after a start or a load, a loss that stands is not over.
+    if (active && value.q === 'uncertain' && value.v === null) return undefined
+    return value.q === 'bad'
+  }
   if (value.q === 'bad' || value.v === null) return undefined
   if (def.type === 'digital') return Boolean(value.v) === (def.alarmState ?? true)
 

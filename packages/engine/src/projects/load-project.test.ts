@@ -214,7 +214,7 @@ async function silentStation() {
     },
   })
   const { clock, engine, parts } = station
-  return { clock, engine, parts, devices }
+  return { clock, engine, parts, devices, station }
 }
 
 test('devices that have not answered yet raise no alarm by what is worked out from them', async () => {
@@ -280,3 +280,50 @@ test.each(['fails at once', 'fails late', 'says nothing'])(
     if (fate !== 'says nothing') expect(raised()).toEqual(expect.arrayContaining(['Any', 'Most']))
   },
 )
+
+test('a restart changes no alarm that its device says nothing of, and tells none twice', async () => {
+  const { devices, engine, station } = await silentStation()
+  const on = { id: 'ON', type: 'digital' as const, classId: 'high', message: 'On' }
+  const bool = { dataType: 'bool' as const, alarms: [on] }
+  const project = {
+    alarmClasses,
+    connections: [plc],
+    tags: [
+      deviceTag('Gas', bool),
+      { ...expression('Danger', "tag('Gas')"), ...bool },
+      memoryTag('Switched', bool),
+      memoryTag('Always', { ...bool, source: { type: 'memory', initial: true } }),
+    ],
+  }
+  const [gas, danger, switched, always, cutOff] = [
+    ...['Gas:ON', 'Danger:ON', 'Switched:ON', 'Always:ON', '$System.ScriptCutOff:SCRIPT'],
+  ]
+  const standing = () =>
+    station.parts.stores.alarms.active().flatMap(({ active, key }) => (active ? [key] : []))
+  const events = () => station.parts.stores.alarms.history().map(({ event, key }) => `${event} ${key}`)
+  const tell = (v: boolean) => devices.at(-1)!.emit('values', [{ id: 'Gas', ...reading(v) }])
+
+  await engine.deployPackage(packageOf(project), 'cli')
+  tell(true)
+  for (const name of ['Switched', '$System.ScriptCutOff']) {
+    station.parts.tags.set(name, { v: true, q: 'good', ts: 1 })
+  }
+  expect(standing().sort()).toEqual([cutOff, always, danger, gas, switched])
+  const before = events()
+  await engine.stop()
+
+  await station.start()
+  devices.at(-1)!.report('backoff')
+  station.parts.expressions.evalChanging()
+  // What is kept in memory starts again with a good value.
+  expect(standing().sort()).toEqual([always, danger, gas])
+  expect(events()).toEqual([`RTN ${cutOff}`, `RTN ${switched}`, ...before])
+  tell(true)
+  expect(events()).toHaveLength(before.length + 2)
+
+  const off = { ...project, connections: [{ ...plc, enabled: false }] }
+  await station.engine.deployPackage(packageOf(off), 'cli')
+  expect(standing()).not.toContain(gas)
+  await station.engine.deployPackage(packageOf(project), 'cli')
+  expect(standing()).toContain(gas)
+})

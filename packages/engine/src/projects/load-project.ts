@@ -48,13 +48,13 @@ interface ProjectLoaderParts {
   stores: {
     audit: Pick<AuditLog, 'log' | 'commitWith'>
     accounts: Pick<Auth, 'setRoles' | 'syncAccounts'>
-    alarms: Pick<AlarmEngine, 'batch' | 'configure' | 'keepTexts' | 'setPersistState'>
+    alarms: Pick<AlarmEngine, 'batch' | 'configure' | 'keepTexts' | 'onValue' | 'setPersistState'>
     historian: Pick<Historian, 'configure' | 'status'>
     recipes: Pick<RecipeService, 'configure'>
   }
   activation: Pick<ActivationLock, 'activate'>
   opener: Opener
-  tags: Pick<TagDB, 'announce' | 'configure' | 'prepare' | 'replace' | 'set'>
+  tags: Pick<TagDB, 'announce' | 'configure' | 'get' | 'prepare' | 'replace' | 'set'>
   screens: Pick<RenderedElements, 'clear'>
   recipeLoads: Pick<RecipeLoads, 'reportInterrupted'>
   holds: Pick<HeldOutputs, 'reapply' | 'releaseEverything' | 'reportRemovedOutputs'>
@@ -298,6 +298,8 @@ export class ProjectLoader {
     const { expressions, stores, tags } = this.#parts
     stores.alarms.batch(() => {
       for (const { name } of running.tags) tags.announce(name)
+      // An alarm of the station's own that stood before a restart may be over.
+      for (const { name } of systemTags()) stores.alarms.onValue(name, tags.get(name)!)
       expressions.evalAll()
     })
   }

@@ -18,7 +18,10 @@ export interface PreparedProject {
   /** As `ProjectState` has it. */
   running: Project
   tags: PreparedTags
-  /** All tags that have alarms, those of the station included. */
+  /**
+   * All tags that have alarms, those of the station included. Nobody asks a connection that is switched off: its alarms
+   * could only stay what they were for good.
+   */
   alarmed: Tag[]
   scriptHost: ScriptHost
 }
@@ -38,7 +41,10 @@ export async function prepareProject(
   return {
     running,
     tags: await inSlices(tags.prepare(all, off)),
-    alarmed: all.filter(({ alarms }) => alarms.length > 0),
+    alarmed: all.filter(
+      ({ alarms, source }) =>
+        alarms.length > 0 && !(source.type === 'device' && off.has(source.connectionId)),
+    ),
     scriptHost: await scripts.prepare(running, vars),
   }
 }

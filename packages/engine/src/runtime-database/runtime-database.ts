@@ -113,7 +113,16 @@ const LATER_COLUMNS = {
     pin_failed: 'INTEGER NOT NULL DEFAULT 0',
     pin_level: 'INTEGER NOT NULL DEFAULT 0',
   },
-  alarm_state: { shelvedLeft: 'INTEGER', activeTs: 'INTEGER' },
+  alarm_state: {
+    shelvedLeft: 'INTEGER',
+    activeTs: 'INTEGER',
+    active: 'INTEGER',
+    ackTs: 'INTEGER',
+    ackedUnseen: 'INTEGER',
+    rtnTs: 'INTEGER',
+    suppressed: 'INTEGER',
+    value: 'TEXT',
+  },
 }
 
 /** For the alarms that older versions left waiting, also one that has run again since. */
