@@ -1,4 +1,4 @@
-import { memoryTag, recordPast, screen, unknownPassword } from '@zelmora/engine/test-support'
+import { deviceTag, memoryTag, plc, recordPast, screen, unknownPassword } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { openLivePage } from '@zelmora/widgets/test-support'
 import type { Locator, Page } from 'playwright-core'
@@ -103,6 +103,23 @@ test('an operator acknowledges an alarm, shelves it with a reason and takes it b
   expect(await isWhole()).toBe(false)
   await shelving.click()
   expect(await isWhole()).toBe(true)
+})
+
+test('the alarms page calls nothing calm while a device is out of reach that has alarms', async () => {
+  const [tag] = station.tags!.filter(({ name }) => name === 'Well')
+  const tags = [deviceTag('Creek', { dataType: 'float64', alarms: tag!.alarms })]
+  const { page, devices } = await openLivePage(PAGES, {
+    ...station,
+    connections: [plc],
+    recipeTypes: [],
+    tags,
+  })
+  await show(page, 'alarms')
+  await page.getByText('The process is calm.').waitFor()
+  devices[0]!.report('backoff')
+  await page.getByText('Alarms unknown').waitFor()
+  await page.getByText('No connection to PLC', { exact: true }).waitFor()
+  expect(await page.getByText('calm').count()).toBe(0)
 })
 
 test('whoever may acknowledge and shelve in one area does so there, whatever stands in others', async () => {

@@ -28,6 +28,7 @@ export { SHELVE_CHOICES, SHELVE_DEFAULT_MINUTES, shelveReady } from './widgets/a
 export { useHeldOrder } from './widgets/alarms/held-order.ts'
 export { useMovedRows } from './widgets/alarms/moved-rows.ts'
 export { ShelvedNote } from './widgets/alarms/shelved-note.tsx'
+export { useAlarmDoubt } from './widgets/alarms/unknown-alarms.ts'
 export { OnScreenKeyboard } from './widgets/keyboard.tsx'
 export { LoginFormView } from './widgets/login-form.tsx'
 export { AlarmShape } from './widgets/shared/frames.tsx'

@@ -1,7 +1,15 @@
-import { buildHost, element, memoryTag, recordPast, screen } from '@zelmora/engine/test-support'
+import {
+  buildHost,
+  deviceTag,
+  element,
+  memoryTag,
+  plc,
+  recordPast,
+  screen,
+} from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { noticed } from '@zelmora/ui/test-support'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
@@ -268,6 +276,41 @@ test('alarms are acknowledged and shelved in the list', async () => {
   await disconnect()
   await page.getByText('Alarms unknown').waitFor()
   expect(await page.getByText('All clear').count()).toBe(0)
+})
+
+test('nobody is told that there are no alarms while those of a device are unknown', async () => {
+  const elements = [
+    element('banner', 'core.alarmBanner', { w: 800, h: 44 }),
+    element('list', 'core.alarmList', { y: 60, w: 800, h: 200 }),
+    element('north', 'core.alarmList', { y: 280, w: 800, h: 100, props: { filterArea: 'North' } }),
+  ]
+  const { alarms } = alarmed('Gas')
+  const project = {
+    ...alarmPanel,
+    connections: [plc],
+    roles: [{ id: 'viewer', name: 'Viewer', permissions: ['view'] }],
+    screens: [screen('main', elements, { width: 800, height: 400 })],
+    tags: [deviceTag('Gas', { alarms }), alarmed('Pump')],
+  } as ProjectDocument
+  const { page, devices, engine } = await open(project, { users: [{ username: 'vic', roles: ['viewer'] }] })
+  const banner = page.locator('.hmi-alarm-banner')
+  const [list, north] = [0, 1].map((index) => page.locator('.hmi-alarm-list').nth(index)) as [
+    Locator,
+    Locator,
+  ]
+  await banner.getByText('No active alarms').waitFor()
+  await list.getByText('All clear').waitFor()
+  devices[0]!.report('backoff', 'ECONNREFUSED: connect 192.0.2.1:502')
+  await banner.getByText('Alarms unknown · No connection to PLC', { exact: true }).waitFor()
+  await list.getByText('Alarms unknown').waitFor()
+  expect(await north.innerText()).toContain('All clear')
+
+  engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
+  await list.getByText('Pump fault').waitFor()
+  expect(await list.locator('header').innerText()).toContain('No connection to PLC')
+  await banner.getByTitle('No connection to PLC: alarms may be old or missing').waitFor()
+  devices[0]!.report('connected')
+  await list.getByText('No connection').waitFor({ state: 'detached' })
 })
 
 test.each([

@@ -1,6 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { coerce, messageOf, type Project, type Tag } from '@zelmora/project-schema'
-import { tagReads } from '@zelmora/project-schema/node'
+import { coerce, messageOf, type Project, type Tag, tagReads } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { Variable } from '../records/vocabulary.ts'
-import { expressionCycles, expressionTagError, fmtCycle, tagReads } from './expression-tags.ts'
+import { tagReads } from '../tags/tag-reads.ts'
+import { expressionCycles, expressionTagError, fmtCycle } from './expression-tags.ts'
 
 function cyclesOf(expressions: Record<string, string>) {
   const tags = Object.entries(expressions).map(([name, expr]) => ({

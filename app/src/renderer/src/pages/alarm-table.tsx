@@ -12,9 +12,9 @@ import {
   ShelvedNote,
   shelveReady,
   shownAlarmMessage,
+  useAlarmDoubt,
   useAlarms,
   useEngine,
-  useEngineHeard,
   useHeldOrder,
   useMovedRows,
   useOwnAlarms,
@@ -35,7 +35,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
   const client = useEngine()
   const sys = useSystem()
   const alarms = useAlarms()
-  const isHeard = useEngineHeard()
+  const doubt = useAlarmDoubt(project)
   const definitions = useMemo(() => alarmDefinitions(project), [project])
   const listed = useMemo(() => listedAlarms(alarms, filter, definitions), [alarms, filter, definitions])
   const list = useRef<HTMLElement>(null)
@@ -176,12 +176,14 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
             </>
           }
         >
-          {isHeard ? (
-            <EmptyState title="Nothing here">The process is calm.</EmptyState>
+          {doubt ? (
+            <EmptyState title="Alarms unknown">{doubt}</EmptyState>
           ) : (
-            <EmptyState title="No connection">Alarms are unknown until the engine answers.</EmptyState>
+            <EmptyState title="Nothing here">The process is calm.</EmptyState>
           )}
         </LongTable>
+        {/* At the end, where it moves no row. */}
+        {doubt && rows.length > 0 && <p className="doubt">{doubt}: alarms may be old or missing</p>}
       </section>
       <aside
         className="zm-section detail"

@@ -14,6 +14,7 @@ import { isShown, P, type WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
 import { estTextWidth } from '../shared/text-fit.ts'
 import { ALARM_FILTER_PROPS, bannerAlarms } from './alarm-rows.ts'
+import { useAlarmDoubt } from './unknown-alarms.ts'
 import './alarms.css'
 
 export const alarmBanner: WidgetDef = {
@@ -87,7 +88,7 @@ export function bannerParts({ w, textScale, message, hasAckAll, counts }: Banner
   return given < 0 ? [] : BANNER_PARTS.slice(given)
 }
 
-/** The mark of old alarms, with the gap behind it. */
+/** The mark of alarms that may not be all, with the gap behind it. */
 const MARK_ROOM = 50
 
 const ACK_FAILED = 'Acknowledge failed'
@@ -106,21 +107,22 @@ function AlarmBanner(ctx: WidgetCtx) {
   // The system's own alarms have no class in the project, and must not take the colour from a banner in a flood.
   const tint = topClass ?? alarmClasses.find(({ priority }) => priority === top?.priority)
 
+  const doubt = useAlarmDoubt(project, el.props)
   const message = top
     ? shownAlarmMessage(project, top)
-    : isHeard
-      ? 'No active alarms'
-      : 'No connection: alarms unknown'
+    : doubt
+      ? `Alarms unknown · ${doubt}`
+      : 'No active alarms'
   const isOwn = useOwnAlarms()
   const ownUnacknowledged = alarms.filter((alarm) => !alarm.acked && isOwn(alarm)).length
   // Without the engine nobody can, and the mark of old alarms has its room.
   const hasAckAll = isHeard && isShown(ctx, 'ackAll') && ownUnacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []
-  const isOld = !isHeard && top !== undefined
+  const isMarked = doubt !== undefined && top !== undefined
   const parts = isShown(ctx, 'showTop')
     ? bannerParts({
-        w: el.w - (isOld ? MARK_ROOM * ctx.textScale : 0),
+        w: el.w - (isMarked ? MARK_ROOM * ctx.textScale : 0),
         textScale: ctx.textScale,
         message,
         hasAckAll,
@@ -158,7 +160,7 @@ function AlarmBanner(ctx: WidgetCtx) {
           } as CSSProperties
         }
       >
-        {isOld && <QualityOverlay mark="COMM" title="No connection: these alarms may be old" />}
+        {isMarked && <QualityOverlay mark="COMM" title={`${doubt}: alarms may be old or missing`} />}
         {counts.length > 0 && parts.includes('counts') && (
           <div className="counts">
             {counts.map(({ priority, alarmClass, count }) => (
@@ -194,7 +196,7 @@ function AlarmBanner(ctx: WidgetCtx) {
                 )}
               </>
             ) : (
-              message
+              <span className="notice">{message}</span>
             )}
           </button>
         )}

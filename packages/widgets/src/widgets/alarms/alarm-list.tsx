@@ -3,7 +3,7 @@ import { clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
-import { useAlarms, useEngineHeard, useEvent, useOwnAlarms } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEvent, useOwnAlarms } from '../../engine/engine-hooks.ts'
 import { fs, isNarrow } from '../../paint/text-style.ts'
 import { shownAlarmMessage } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -25,6 +25,7 @@ import {
 import { useHeldOrder } from './held-order.ts'
 import { useMovedRows } from './moved-rows.ts'
 import { AlarmShelveForm, type ShelveRequest } from './shelve-form.tsx'
+import { useAlarmDoubt } from './unknown-alarms.ts'
 import './alarms.css'
 
 export const alarmList: WidgetDef = {
@@ -75,7 +76,7 @@ function AlarmList(ctx: WidgetCtx) {
   const { title, maxRows, sound, ...filter } = el.props
   const isLive = mode === 'live'
   const active = useAlarms()
-  const isHeard = useEngineHeard()
+  const doubt = useAlarmDoubt(project, filter)
   const rows = isLive ? filterAlarmRows(active, filter) : sampleAlarms()
   const list = useRef<HTMLDivElement>(null)
   const count = Math.max(1, Math.floor(finiteNumber(maxRows) ?? DEFAULT_ROWS))
@@ -180,8 +181,8 @@ function AlarmList(ctx: WidgetCtx) {
             </button>
           )}
           <span className="count">
-            {!isHeard && <span>No connection</span>}
-            {isHeard && rows.length === 0 && 'All clear'}
+            {doubt && <span className="doubt">{doubt}</span>}
+            {!doubt && rows.length === 0 && 'All clear'}
             {rows.length > 0 && <span>{unacknowledged} unacknowledged</span>}
             {rows.length > 0 && <span>{rows.length} active</span>}
             {drawn.length < rows.length && (
@@ -193,12 +194,12 @@ function AlarmList(ctx: WidgetCtx) {
         </header>
         {rows.length === 0 && (
           <div className="none">
-            {isHeard ? (
-              <CheckIcon size={fs(ctx, 20)} aria-hidden />
-            ) : (
+            {doubt ? (
               <UnplugIcon size={fs(ctx, 20)} aria-hidden />
+            ) : (
+              <CheckIcon size={fs(ctx, 20)} aria-hidden />
             )}
-            {isHeard ? 'No active alarms' : 'Alarms unknown'}
+            {doubt ? 'Alarms unknown' : 'No active alarms'}
           </div>
         )}
         <div ref={box} className="rows" style={{ gridAutoRows: rowHeight }} onScroll={look}>

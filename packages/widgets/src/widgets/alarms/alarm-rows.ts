@@ -39,7 +39,7 @@ export const ALARM_FILTER_PROPS: PropSpec[] = [
 ]
 
 /** The values of these properties; an empty one lets every alarm pass. */
-interface AlarmFilter {
+export interface AlarmFilter {
   filterArea?: unknown
   /** A number as text. Any other text lets none pass. */
   filterPriority?: unknown
