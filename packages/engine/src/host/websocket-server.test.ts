@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { connect } from 'node:net'
+import { connect, type Socket } from 'node:net'
 import type { Permission } from '@zelmora/project-schema'
 import { afterEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
@@ -15,11 +15,13 @@ class FakeEngine implements SessionHost {
   readonly links: SessionLink[] = []
   readonly detached: unknown[] = []
   readonly perms = new Set<Permission>()
+  user: string | null = 'ann'
+  fresh = false
   #waiting: (() => void) | undefined
 
   attach(link: SessionLink): Session {
     this.links.push(link)
-    return { link, perms: this.perms } as Session
+    return { link, perms: this.perms, user: this.user } as Session
   }
 
   async handle(session: Session, { id, method }: Parameters<SessionHost['handle']>[1]): Promise<void> {
@@ -29,7 +31,7 @@ class FakeEngine implements SessionHost {
   }
 
   isFresh(): boolean {
-    return false
+    return this.fresh
   }
 
   detach(session: Session): void {
@@ -138,6 +140,39 @@ test('ends a client whose unanswered requests would fill the memory, but takes a
   deploying.send(request('deployed', 60))
   const [answer] = await once(deploying, 'message')
   expect(JSON.parse(String(answer))).toEqual({ id: 1, result: 'deployed' })
+})
+
+test.each([
+  ['the tags of a long table', 1_000_000, { user: null }, 'answered'],
+  ['more than anybody needs before signing in', 1_100_000, { user: null }, 'ended'],
+  ['a long recipe file', 15_000_000, { user: 'ann' }, 'answered'],
+  ['the first package of an empty station', 60_000_000, { user: null, fresh: true }, 'answered'],
+])('%s (%i bytes) from %o is %s', async (_what, bytes, state, outcome) => {
+  server = await startWsServer(Object.assign(new FakeEngine(), state), { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  client.send(JSON.stringify({ id: 1, method: 'any', params: 'x'.repeat(bytes) }))
+  const answered = once(client, 'message').then(() => 'answered')
+  expect(await Promise.race([answered, once(client, 'close').then(() => 'ended')])).toBe(outcome)
+})
+
+test('a client that sends many requests at once lets the work for others in between', async () => {
+  const engine = new FakeEngine()
+  const order: string[] = []
+  engine.handle = async (_session, { method }) => {
+    if (order.length === 0) setImmediate(() => order.push('others'))
+    order.push(method)
+  }
+  server = await startWsServer(engine, { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  const connection = (client as unknown as { _socket: Socket })._socket
+  connection.cork()
+  for (let sent = 0; sent < 500; sent += 1) client.send('{"method":"next"}')
+  client.send('{"method":"last"}')
+  connection.uncork()
+  await eventually(() => expect(order).toContain('last'))
+  expect(order.indexOf('others')).toBeLessThan(10)
 })
 
 test('a client that reads gets an answer of any size, and what comes after it', async () => {

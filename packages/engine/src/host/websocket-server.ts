@@ -15,6 +15,8 @@ const MAX_BYTES = 64 * 1024 * 1024
  */
 const MOST_UNANSWERED = 16 * 1024 * 1024
 const MOST_OF_DEPLOYERS = 2 * MAX_BYTES
+/** The same where nobody is signed in. A table of 10,000 tags, which subscribes to all at once, needs most of it. */
+const MOST_OF_STRANGERS = 1024 * 1024
 /** What a request takes besides its text. */
 const REQUEST_BYTES = 1024
 const UNAUTHORIZED = 4401
@@ -49,7 +51,12 @@ export async function startWsServer(engine: ServedEngine, options: WsServerOptio
   // An empty token would let in any web page that is open on this machine.
   const token = options.token || randomBytes(16).toString('hex')
   const http = createServer((_request, response) => response.writeHead(426).end())
-  const server = new WebSocketServer({ server: http, maxPayload: MAX_BYTES })
+  const server = new WebSocketServer({
+    server: http,
+    maxPayload: MAX_BYTES,
+    // One request of a client at a time, so that those of the others come in between.
+    allowSynchronousEvents: false,
+  })
   // Passed on from the HTTP server: while it listens, an error means that one client could not be accepted.
   server.on('error', () => {})
   http.listen(port, host)
@@ -118,17 +125,19 @@ function serve(
   sendText: (text: string) => void,
 ): void {
   const session = engine.attach({ station, sendText, send: (frame) => sendText(JSON.stringify(frame)) })
-  const mayDeploy = () => session.perms.has('engineer') || engine.isFresh()
+  const mostUnanswered = () => {
+    if (session.perms.has('engineer') || engine.isFresh()) return MOST_OF_DEPLOYERS
+    return session.user === null ? MOST_OF_STRANGERS : MOST_UNANSWERED
+  }
   let unanswered = 0
-  socket.on('message', async (data) => {
-    const text = data.toString()
-    const bytes = text.length + REQUEST_BYTES
+  socket.on('message', async (data: Buffer) => {
+    const bytes = data.length + REQUEST_BYTES
     unanswered += bytes
-    if (unanswered > MOST_UNANSWERED && !(unanswered <= MOST_OF_DEPLOYERS && mayDeploy())) {
+    if (unanswered > mostUnanswered()) {
       socket.terminate()
       return
     }
-    const request = parseRequest(text)
+    const request = parseRequest(data.toString())
     if (request) await engine.handle(session, request)
     unanswered -= bytes
   })
