@@ -295,17 +295,24 @@ describe('connection passwords', () => {
 describe('an installation that fails', () => {
   test('is tried again, but takes the plant down three times at most', async () => {
     publish()
-    station.installs.push(failure('busy', 'busy'), failure('stopped', 'engine_stopped'))
-    for (let attempt = 0; attempt < 3; attempt += 1) station.installs.push(failure('No driver'))
-    for (let attempt = 0; attempt < 8; attempt += 1) await poll()
-    expect(station.installed).toHaveLength(5)
-    expect(release()).toMatchObject({ state: 'failed', message: 'No driver' })
+    station.installs.push(failure('busy', 'busy'), failure('busy', 'busy'))
+    station.installs.push(failure('No driver'), failure('stopped', 'engine_stopped'))
+    for (let attempt = 0; attempt < 3; attempt += 1) await poll()
     expect(reports()).toContain('failed: No driver')
-
-    station.boot()
-    platform.checkSealKey(true)
     await poll()
+    expect(release()).toMatchObject({ state: 'failed', message: 'stopped' })
+
+    // The last one takes the whole station down.
+    holdInstall()
+    void poll()
+    await installing(5)
+    for (let start = 0; start < 3; start += 1) {
+      station.boot()
+      platform.checkSealKey(true)
+      await poll()
+    }
     expect(station.installed).toHaveLength(5)
+    expect(release()).toMatchObject({ state: 'failed', message: 'The install was interrupted' })
     await station.client.installNow('engineer')
     expect(release()?.state).toBe('installed')
   })

@@ -20,8 +20,6 @@ const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 
 /** After so many failures in a row, a release no longer interrupts the plant by itself. */
 const MOST_FAILED_INSTALLS = 3
-/** A failure that says nothing of the release. */
-const PASSING_FAILURES: unknown[] = ['busy', 'engine_stopped']
 
 export interface ReleaseFlowOptions {
   dataDir: string
@@ -215,7 +213,9 @@ export class ReleaseFlow {
     }
     const { releaseId, site, version } = release
     const warning = warningOf(release)
-    this.#setRelease({ ...release, state: 'installing', message: warning })
+    // Counted before it begins: it may take the engine or the whole station down.
+    const failedInstalls = (release.failedInstalls ?? 0) + 1
+    this.#setRelease({ ...release, state: 'installing', message: warning, failedInstalls })
     await this.#report(station, release, 'installing')
     try {
       const installed = this.#options.engine.call('installKit', {
@@ -231,8 +231,8 @@ export class ReleaseFlow {
       if (station.ended) throw error
       const { code, message } = error as Error & { code?: string }
       if (requireFresh && code === 'not_fresh') return false
-      const failedInstalls = (release.failedInstalls ?? 0) + (PASSING_FAILURES.includes(code) ? 0 : 1)
-      this.#setRelease({ ...release, state: 'failed', message, failedInstalls })
+      const hasBegun = code !== 'busy'
+      this.#setRelease({ ...release, state: 'failed', message, ...(hasBegun && { failedInstalls }) })
       await this.#report(station, release, 'failed', message.slice(0, 400))
       throw error
     }

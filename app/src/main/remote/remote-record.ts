@@ -10,7 +10,7 @@ export interface StoredRelease extends RemoteRelease {
   sha256: string
   /** When the kit was made, in ISO 8601. */
   created?: string | undefined
-  /** In a row, of this very kit. */
+  /** In a row, of this very kit. The one that runs counts until it has succeeded. */
   failedInstalls?: number | undefined
 }
 
