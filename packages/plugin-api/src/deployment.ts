@@ -153,6 +153,6 @@ export interface RollbackInspection {
   replaces: string | null
   /** The connections that would reach another device, with its address. */
   connections: ValueChange[]
-  /** The project ran with another site file, but somebody has changed the present one, which stays. */
+  /** Somebody has changed the site file on the station. It stays, also where the project ran with another. */
   keepsChangedSite: boolean
 }

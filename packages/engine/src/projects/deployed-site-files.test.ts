@@ -79,6 +79,8 @@ test('a site file that was changed since stays, and the question before a rollba
   const changed = `${siteOf('second', '10.0.0.2')}\n`
   writeFileSync(siteFile(station), changed)
   expect(await ask(first)).toMatchObject({ connections: [change('192.0.2.1')], keepsChangedSite: true })
+  // It ran with the file as it was before the change.
+  expect(await ask(second)).toMatchObject({ connections: [], keepsChangedSite: true })
   await station.parts.deployments.rollback(first, 'cli')
   expect(reached(station)).toEqual(['first', '192.0.2.1'])
   await station.engine.stop()

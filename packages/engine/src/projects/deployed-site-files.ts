@@ -89,13 +89,17 @@ export class DeployedSiteFiles {
     return site
   }
 
-  /** What a return to the package does to the site file; nothing when it ran with the one that lies there. */
-  returnOf(file: string): SiteReturn | undefined {
-    const { others, written } = this.#readRecord()
-    const text = others.get(file)
-    if (text === undefined) return undefined
+  /** Somebody has changed the site file, and a return to the package leaves it so. */
+  keepsChange(file: string): boolean {
+    const { others, written = null } = this.#readRecord()
     const current = this.#current()
-    return { text, isChanged: current !== text && current !== written }
+    return current !== written && current !== others.get(file)
+  }
+
+  /** What a return to the package does to the site file; nothing when the station has not replaced it since. */
+  returnOf(file: string): SiteReturn | undefined {
+    const text = this.#readRecord().others.get(file)
+    return text === undefined ? undefined : { text, isChanged: this.keepsChange(file) }
   }
 
   /** The site's values with which the package would run now. */

@@ -67,11 +67,7 @@ function Consequences({ inspection: { connections, keepsChangedSite } }: { inspe
           <ValueChanges changes={connections} />
         </>
       )}
-      {keepsChangedSite && (
-        <p>
-          This project ran with another site.json. The present one was changed on the station, so it stays.
-        </p>
-      )}
+      {keepsChangedSite && <p>site.json was edited on this station. It stays as it is.</p>}
     </>
   )
 }
