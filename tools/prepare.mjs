@@ -1,6 +1,6 @@
 // Makes a fresh clone ready: the right Node, the locked npm packages and, for the tests or the window, system packages.
 // Runs before any package is installed, so it uses nothing but Node itself.
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -10,6 +10,7 @@ import { hasBrowser, hasScreen } from './start-window.mjs'
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const stampFile = join(root, 'node_modules', '.installed-lock')
 const NPM_VERSION = '11.19.1'
+const WAITING = 'Waiting for another installation to end ...'
 
 /** What the tests need of the system: the Debian package, how to tell that it is there, and what is amiss without it. */
 const SYSTEM_PACKAGES = [
@@ -111,7 +112,7 @@ function waitForTurn() {
   const turn = openSync(root, 'r')
   const flock = (...options) => spawnSync('flock', [...options, '0'], { stdio: [turn, 'ignore', 'inherit'] })
   if (flock('-n').status === 1) {
-    console.log('Waiting for another installation to end ...')
+    console.log(WAITING)
     flock()
   }
   return turn
@@ -147,21 +148,33 @@ function installSystemPackages(packages) {
     onPath('apt-get') && (prefix.length === 0 || spawnSync('sudo', ['-n', 'true']).status === 0)
   if (mayInstall) {
     console.log(`Installing system packages: ${names.join(', ')}`)
-    const run = (...args) =>
-      execFileSync('env', ['DEBIAN_FRONTEND=noninteractive', ...args], {
-        stdio: ['ignore', 'ignore', 'inherit'],
-      })
-    try {
-      run(...prefix, 'apt-get', 'update', '-q')
-      run(...prefix, 'apt-get', 'install', '-qy', '--no-install-recommends', ...names)
-    } catch {
-      console.error('The system packages could not be installed.')
-    }
+    const isInstalled =
+      aptGet(prefix, 'update', '-q') && aptGet(prefix, 'install', '-qy', '--no-install-recommends', ...names)
+    if (!isInstalled) console.error('The system packages could not be installed.')
   }
   const absent = missing.filter((item) => !item.present())
   for (const item of absent) console.log(`Missing: ${item.name}. Without it ${item.without}.`)
   if (packages === SYSTEM_PACKAGES && absent.length > 0 && process.env.CI === 'true')
     fail('In CI every test must run.')
+}
+
+/** A machine often updates itself for some minutes after its start. Only one of apt-get's three locks can be waited for. */
+function aptGet(prefix, ...args) {
+  const settings = ['LC_ALL=C', 'DEBIAN_FRONTEND=noninteractive']
+  const [command, ...rest] = [...prefix, 'env', ...settings, 'apt-get', ...args]
+  const run = () => spawnSync(command, rest, { stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' })
+  let result = run()
+  if (isLocked(result)) console.log(WAITING)
+  while (isLocked(result)) {
+    spawnSync('sleep', ['2'])
+    result = run()
+  }
+  process.stderr.write(result.stderr)
+  return result.status === 0
+}
+
+function isLocked({ status, stderr }) {
+  return status !== 0 && stderr.includes('Could not get lock')
 }
 
 function fail(message) {
