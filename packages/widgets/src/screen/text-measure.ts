@@ -43,6 +43,8 @@ const widths = new Map<string, number>()
 const MOST_WIDTHS = 10_000
 /** Small letters stand the furthest apart. */
 const MEASURED = { size: 14, weight: 600 }
+/** What Western languages are written with, by character, and the rest between: its letters may join. */
+const PARTS = /[ -ÿ]|[^ -ÿ]+/g
 
 /** Texts without a font of their own are measured in the project's from now on. */
 export function measureInFont(family: string | undefined): void {
@@ -51,16 +53,18 @@ export function measureInFont(family: string | undefined): void {
   widths.clear()
 }
 
-export function hasProjectFont(): boolean {
-  return projectFont !== undefined
+/** How wide a line of text is drawn, in pixels. Each character is measured once, so that no drawing waits for it. */
+export function textWidth(text: string, size: number): number {
+  let width = 0
+  for (const part of text.match(PARTS) ?? []) width += widthOnce(part)
+  return width * size
 }
 
-/** Measured once, in parts of the font size. */
-export function widthOnce(text: string): number {
-  const known = widths.get(text)
+function widthOnce(part: string): number {
+  const known = widths.get(part)
   if (known !== undefined) return known
   if (widths.size >= MOST_WIDTHS) widths.clear()
-  const width = canvasMeasureText(text, MEASURED).w / MEASURED.size
-  widths.set(text, width)
+  const width = canvasMeasureText(part, MEASURED).w / MEASURED.size
+  widths.set(part, width)
   return width
 }

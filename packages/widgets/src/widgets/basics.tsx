@@ -9,9 +9,10 @@ import {
 } from 'lucide-react'
 import { navButtonTarget } from '../navigation/screen-access.ts'
 import { fs } from '../paint/text-style.ts'
+import { textWidth } from '../screen/text-measure.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { COND, P, VISIBLE, type WidgetDef } from './shared/definition.ts'
-import { estTextWidth, fitScale, fitWords, READABLE_SIZE } from './shared/text-fit.ts'
+import { fitScale, fitWords, READABLE_SIZE } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './basics.css'
 
@@ -75,7 +76,7 @@ export function ButtonText({ ctx, text, besides = 0 }: ButtonTextProps) {
   return (
     <span className="hmi-main-text" style={{ fontSize }}>
       {text.split(JOINED).map((part, index) =>
-        index % 2 === 0 || estTextWidth(part, fontSize) > 0.95 * room ? (
+        index % 2 === 0 || textWidth(part, fontSize) > 0.95 * room ? (
           part
         ) : (
           // biome-ignore lint/suspicious/noArrayIndexKey: a word may come twice
@@ -159,7 +160,7 @@ function PanelCard(ctx: WidgetCtx) {
   const subtitle = String(el.props.subtitle ?? '')
   if (title === '' && subtitle === '') return null
   const size = fs(ctx, 13)
-  const wanted = estTextWidth(title, size) + estTextWidth(subtitle, size) + 12
+  const wanted = textWidth(title, size) + textWidth(subtitle, size) + 12
   const fontSize = Math.max(READABLE_SIZE, size * fitScale(wanted, el.w - 40))
   return (
     <div className="hmi-card" style={{ fontSize }}>

@@ -3,6 +3,7 @@ import { SWIPE_PX } from '@zelmora/ui'
 import { SlidersHorizontalIcon } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../paint/text-style.ts'
+import { textWidth } from '../screen/text-measure.ts'
 import { fmtValue, num } from '../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../widget-context.ts'
 import { mayWrite } from '../writes/write-refusals.ts'
@@ -10,7 +11,7 @@ import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { ControlBox, QualityBox } from './shared/frames.tsx'
 import { barFraction, setpointLimits, units } from './shared/numbers.ts'
 import { dnum } from './shared/preview.ts'
-import { estTextWidth, fitLine, fitNumber } from './shared/text-fit.ts'
+import { fitLine, fitNumber } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './slider.css'
 
@@ -148,7 +149,7 @@ function Slider(ctx: WidgetCtx) {
   const label = L(ctx, el.props.label)
   const size = fs(ctx, 15)
   // Beside a long number, the label keeps enough to be known by.
-  const beside = label ? Math.min(estTextWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12 : 0
+  const beside = label ? Math.min(textWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12 : 0
   const known = shown === undefined ? undefined : { v: shown }
   const caption = fmtValue(known, tag, undefined, undefined, ctx.locale, { units: '' })
   const reading = fitNumber(

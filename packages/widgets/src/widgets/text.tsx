@@ -2,10 +2,10 @@ import { AUTO_LINE_HEIGHT, clamp, solidPaint, textFont } from '@zelmora/project-
 import { TypeIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { autoTracking, effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'
-import { canvasMeasureText, inCase } from '../screen/text-measure.ts'
+import { canvasMeasureText, inCase, textWidth } from '../screen/text-measure.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
-import { fitWords, numberWidth, READABLE_SIZE, UNREADABLE } from './shared/text-fit.ts'
+import { fitWords, READABLE_SIZE, UNREADABLE } from './shared/text-fit.ts'
 import { shownText, textFlow } from './shared/texts.ts'
 
 export const text: WidgetDef = {
@@ -122,10 +122,10 @@ function numberWithin(ctx: WidgetCtx, written: string): { shown: string; scale: 
   const scale = scaleWithin(ctx, written, false)
   const font = textFont(ctx.el)
   const { size, letterSpacingPx = autoTracking(size) } = font
-  // The page's own font needs no measuring, which takes longer than all the rest.
+  // Measured by character where that is enough: to measure every new value takes longer than all the rest.
   const width = font.family
     ? canvasMeasureText(written, { ...font, letterSpacingPx }).w
-    : numberWidth(written, size) + letterSpacingPx * written.length
+    : textWidth(written, size) + letterSpacingPx * written.length
   const room = ctx.el.w / width
   if (scale <= room) return { shown: written, scale }
   // Small letters stand further apart.

@@ -5,6 +5,7 @@ import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
 import { useAlarms, useEngineHeard, useOwnAlarms } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
+import { textWidth } from '../../screen/text-measure.ts'
 import { useSystem } from '../../system-api.ts'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { shownAlarmMessage } from '../../values/value-format.ts'
@@ -12,7 +13,6 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
-import { estTextWidth } from '../shared/text-fit.ts'
 import { ALARM_FILTER_PROPS, bannerAlarms } from './alarm-rows.ts'
 import { useAlarmDoubt } from './unknown-alarms.ts'
 import './alarms.css'
@@ -80,7 +80,7 @@ interface BannerRoom {
 export function bannerParts({ w, textScale, message, hasAckAll, counts }: BannerRoom): readonly BannerPart[] {
   // With the gap before each.
   const widths = { summary: 130, time: 66, counts: 6 + 50 * counts, state: 64 }
-  const wanted = Math.min(estTextWidth(message, 13 * textScale), w / 2)
+  const wanted = Math.min(textWidth(message, 13 * textScale), w / 2)
   const rest = w - 32 - textScale * (28 + (hasAckAll ? 130 : 0)) - wanted
   const fits = (parts: readonly BannerPart[]) =>
     textScale * parts.reduce((sum, part) => sum + widths[part], 0) <= rest

@@ -2,6 +2,7 @@ import { finiteNumber } from '@zelmora/project-schema'
 import { ActivityIcon } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import { fs } from '../../paint/text-style.ts'
+import { textWidth } from '../../screen/text-measure.ts'
 import { fmtValue, num, valueOn, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
@@ -9,7 +10,7 @@ import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../share
 import { ControlBox } from '../shared/frames.tsx'
 import { barFraction } from '../shared/numbers.ts'
 import { designPreview, previewOn } from '../shared/preview.ts'
-import { estTextWidth, fitNumber, fitScale } from '../shared/text-fit.ts'
+import { fitNumber, fitScale } from '../shared/text-fit.ts'
 import { labelOf, sampleNumber } from './common.tsx'
 import './pid-faceplate.css'
 
@@ -81,7 +82,7 @@ function PidFaceplate(ctx: WidgetCtx) {
   const isModeKnown = !el.bindings.auto || num(b.auto) !== undefined
   const { auto, sp: spTag, out: outTag } = bTag
   const label = labelOf(ctx)
-  const nameSize = fs(ctx, 11) * fitScale(estTextWidth('OUT', fs(ctx, 11)), columns.name)
+  const nameSize = fs(ctx, 11) * fitScale(textWidth('OUT', fs(ctx, 11)), columns.name)
   const reading = (name: string, value: number | undefined, range: Range, units: unknown) => {
     const shown = value === undefined ? undefined : { v: value }
     const caption = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units: '' })

@@ -4,7 +4,7 @@ import { Select } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
-import { widthOnce } from '../../screen/text-measure.ts'
+import { textWidth } from '../../screen/text-measure.ts'
 import { boolOn, parseUngroupedNumber, ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
@@ -13,7 +13,7 @@ import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
 import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
-import { fitLine, fitScale, numberWidth, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
+import { fitLine, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
 import { type EntryTarget, isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
 import './inputs.css'
@@ -250,7 +250,7 @@ function NumericInput(ctx: WidgetCtx) {
   const known = parseUngroupedNumber(entry.text, locale)
   const isPlain = entry.isTyped || known === undefined
   const reading = isPlain ? entry.text : ungrouped(roundedNumber(known, ctx.tag(bTag.value)), locale)
-  const isWhole = isFocused || entry.isTyped || numberWidth(reading, READABLE_SIZE) <= el.w - 74
+  const isWhole = isFocused || entry.isTyped || textWidth(reading, READABLE_SIZE) <= el.w - 74
   const caption = isWhole ? reading : UNREADABLE
   const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
   return (
@@ -394,13 +394,6 @@ const MISSING_OPTION: Option = { value: '', label: '—' }
 /** Of a combo's width, its frame, margins and arrow take so much, with a pixel to spare. */
 const BESIDE_CHOICE = 41
 
-/** Measured, not estimated: one pixel too many would make "100…" of "10000". */
-function choiceSize(ctx: WidgetCtx, label: string): number {
-  const size = fs(ctx, 15)
-  const fitted = size * fitScale(size * widthOnce(label), ctx.el.w - BESIDE_CHOICE)
-  return Math.max(fitted, Math.min(size, READABLE_SIZE))
-}
-
 function Combo(ctx: WidgetCtx) {
   const value = shownValue(ctx)
   const options = comboOptions(ctx).map((option) => ({ ...option, label: L(ctx, option.label) }))
@@ -417,7 +410,11 @@ function Combo(ctx: WidgetCtx) {
         value={chosen?.value ?? ''}
         options={chosen ? options : [MISSING_OPTION, ...options]}
         face={
-          <span className="choice" dir="auto" style={{ fontSize: choiceSize(ctx, label) }}>
+          <span
+            className="choice"
+            dir="auto"
+            style={{ fontSize: fitLine(label, fs(ctx, 15), ctx.el.w - BESIDE_CHOICE) }}
+          >
             {label}
           </span>
         }

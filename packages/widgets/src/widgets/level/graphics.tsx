@@ -1,13 +1,7 @@
 import { roundDecimals, scaledPx } from '@zelmora/project-schema'
 import { memo } from 'react'
-import {
-  estTextWidth,
-  type FittedNumber,
-  fitLabel,
-  fitLine,
-  fitNumber,
-  UNITS_GAP,
-} from '../shared/text-fit.ts'
+import { textWidth } from '../../screen/text-measure.ts'
+import { type FittedNumber, fitLabel, fitLine, fitNumber, UNITS_GAP } from '../shared/text-fit.ts'
 import { type LevelScale, levelFraction } from './scale.ts'
 import './level.css'
 
@@ -288,7 +282,7 @@ function LabelText({ x, y, anchor, room, label, textScale }: TextPlace & { room:
 }
 
 function labelWidth({ label, textScale }: LevelFace): number {
-  return estTextWidth(label, scaledPx(12, textScale))
+  return textWidth(label, scaledPx(12, textScale))
 }
 
 function fittedValue({ caption, units, textScale }: LevelFace, size: number, room: number): FittedNumber {
@@ -355,7 +349,7 @@ function LimitLabels({ at, ...face }: LevelFace & { at(fraction: number): [x: nu
     const isCrowded = shown.some(
       (other) =>
         Math.abs(other.y - y) < 0.65 * size &&
-        Math.abs(other.x - x) < estTextWidth(other.label + label, size) / 2 + 0.25 * size,
+        Math.abs(other.x - x) < textWidth(other.label + label, size) / 2 + 0.25 * size,
     )
     if (!isCrowded) shown.push({ label, x, y })
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { textWidth } from '../../screen/text-measure.ts'
 import { fitLabel, fitNumber, fitWords, READABLE_SIZE } from './text-fit.ts'
 
 test('a label is cut where its room ends', () => {
@@ -28,7 +29,9 @@ test('a missing value does not pass for a number without room', () => {
 test('words shrink before they break', () => {
   const box = { w: 118, h: 50 }
   expect(fitWords('Start', 14, box)).toBe(14)
-  expect(fitWords('Störungsquittierung', 14, box)).toBeCloseTo(11.5, 0)
+  const size = fitWords('Störungsquittierung', 14, box)
+  expect(size).toBeLessThan(14)
+  expect(textWidth('Störungsquittierung', size)).toBeLessThanOrEqual(box.w)
   expect(fitWords('Start the second pump by hand', 21, box)).toBeLessThan(21)
   expect(fitWords('Rindfleischetikettierungsgesetz', 14, box)).toBe(READABLE_SIZE)
   // Two lines, which may end after any of these characters.

@@ -1,53 +1,15 @@
-import { hasProjectFont, widthOnce } from '../../screen/text-measure.ts'
+import { textWidth } from '../../screen/text-measure.ts'
 
 /** How texts keep within their boxes. */
 
-/** Widths of characters in the window's own font, in parts of the font size; of two for one character the later holds. */
-const WIDTHS = new Map(
-  Object.entries({
-    ABCDEFGHIJKLMNOPQRSTUVWXYZÀÁÂÃÄÅÇÈÉÊËÑÒÓÔÕÖØÙÚÛÜÝ: 0.72,
-    'mwMW@%': 0.92,
-    ' frt()[]{}-': 0.42,
-    "iljI.,:;'|!`": 0.32,
-    '0123456789': 0.62,
-  }).flatMap(([characters, width]) => Array.from(characters, (character) => [character, width] as const)),
-)
-
-/** What Western languages are written with, by character, and the rest between: its letters may join. */
-const PARTS = /[ -ÿ]|[^ -ÿ]+/g
-
-/** Good enough to place texts. Most are not measured, which would hold up every drawing. */
-export function estTextWidth(text: string, size: number): number {
-  let width = 0
-  for (const part of text.match(PARTS) ?? []) width += partWidth(part)
-  return width * size
-}
-
-function partWidth(part: string): number {
-  if (part <= 'ÿ' && !hasProjectFont()) return WIDTHS.get(part) ?? 0.6
-  // All digits are drawn as wide as this one.
-  return widthOnce(part.replace(/\d/, '0'))
-}
-
-/** In parts of the font size. */
-const FIGURE = 0.648
-const SEPARATOR = 0.269
-
-/** Of a number as the page draws it, with digits and minus signs of one width. */
-export function numberWidth(text: string, size: number): number {
-  if (hasProjectFont()) return estTextWidth(text, size)
-  const figures = text.match(/[\d−-]/g)?.length ?? 0
-  return size * (FIGURE * figures + SEPARATOR * (text.length - figures))
-}
-
 /** Shortened with "…" where needed; empty when not even one character fits. */
 export function fitLabel(text: string, maxWidth: number, size: number): string {
-  if (estTextWidth(text, size) <= maxWidth) return text
+  if (textWidth(text, size) <= maxWidth) return text
   const characters = Array.from(text)
   for (let count = characters.length - 1; count > 0; count--) {
     const start = characters.slice(0, count).join('')
     const short = `${start.replace(/[\s,;:.-]+$/, '')}…`
-    if (estTextWidth(short, size) <= maxWidth) return short
+    if (textWidth(short, size) <= maxWidth) return short
   }
   return ''
 }
@@ -62,7 +24,7 @@ export const READABLE_SIZE = 10
 
 /** The font size with which a text stays in one line, as far as it can be read. */
 export function fitLine(text: string, size: number, room: number, least = READABLE_SIZE): number {
-  return Math.max(Math.min(size, least), size * fitScale(estTextWidth(text, size), room))
+  return Math.max(Math.min(size, least), size * fitScale(textWidth(text, size), room))
 }
 
 /** Between a value and its units. */
@@ -96,8 +58,8 @@ export function fitNumber(number: NumberText, room: number): FittedNumber {
 function shrunk(number: NumberText, room: number): FittedNumber {
   const { caption, units, size, unitsSize } = number
   // Beside digits of one width, a minus sign is as wide as they are.
-  const digits = estTextWidth(caption.replace(/^-(?=\d)/, '0'), size)
-  const besides = (unitsSize: number) => (units ? UNITS_GAP + estTextWidth(units, unitsSize) : 0)
+  const digits = textWidth(caption.replace(/^-(?=\d)/, '0'), size)
+  const besides = (unitsSize: number) => (units ? UNITS_GAP + textWidth(units, unitsSize) : 0)
   const scaled = unitsSize * fitScale(digits + besides(unitsSize), room)
   const readable = Math.max(scaled, Math.min(unitsSize, READABLE_SIZE))
   const scale = fitScale(digits, room - besides(readable))
@@ -133,8 +95,8 @@ const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/u
 export function fitWords(text: string, wanted: number, { w, h }: Box): number {
   const [words, between] = UNSPACED.test(text) ? [Array.from(text), ''] : [text.split(/\s+/), ' ']
   const fits = (size: number, most: number) => {
-    const widths = words.map((word) => estTextWidth(word, size))
-    const lines = linesOf(widths, w, estTextWidth(between, size))
+    const widths = words.map((word) => textWidth(word, size))
+    const lines = linesOf(widths, w, textWidth(between, size))
     return Math.max(...widths) <= w && lines <= most && lines * LINE_HEIGHT * size <= h
   }
   const least = Math.min(wanted, READABLE_SIZE)
@@ -171,7 +133,7 @@ export function fitColumns(texts: readonly string[], wanted: number, { w, h }: B
     const size = Math.min(wanted, h / (LINE_HEIGHT * lines))
     const widths: number[] = []
     for (let first = 0; first < texts.length; first += lines) {
-      widths.push(Math.max(...texts.slice(first, first + lines).map((text) => estTextWidth(text, size))))
+      widths.push(Math.max(...texts.slice(first, first + lines).map((text) => textWidth(text, size))))
     }
     const width = widths.reduce((sum, width) => sum + width, 0)
     const fitted = size * fitScale(width, w - widths.length * beside)

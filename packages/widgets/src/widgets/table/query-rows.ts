@@ -1,11 +1,11 @@
 import type { DbCell, EngineCall, TableRowsResult } from '@zelmora/plugin-api'
 import { type Database, type DbQuery, finiteNumber, isRecord, type Project } from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
+import { textWidth } from '../../screen/text-measure.ts'
 import { ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { parseTagList } from '../shared/tag-lists.ts'
-import { estTextWidth } from '../shared/text-fit.ts'
 import { searchable } from './search.ts'
 
 /** The rows of a table that shows a database query. */
@@ -93,7 +93,7 @@ export function queryColumnWidth(
     const text = row[column]!
     return text.length > longest.length ? text : longest
   }, '')
-  const width = Math.max(estTextWidth(longest, 13), estTextWidth(`${header} ↓`, 12)) + 24
+  const width = Math.max(textWidth(longest, 13), textWidth(`${header} ↓`, 12)) + 24
   return Math.min(WIDEST_COLUMN, Math.ceil(width / WIDTH_STEP) * WIDTH_STEP)
 }
 

@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
+import { textWidth } from '../../screen/text-measure.ts'
 import { tagStates } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
-import { estTextWidth } from '../shared/text-fit.ts'
 import { csvFileName, tableCsv } from './csv.ts'
 import { TableEditing } from './edit.ts'
 import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
@@ -47,14 +47,14 @@ const LIST_FRAME = 54
 
 /** Pixels. All names are whole, also those of other pages: their ends tell which value somebody changes. */
 function nameWidth(entries: readonly TableEntry[]): number {
-  return entries.reduce((widest, { name }) => Math.max(widest, estTextWidth(name, 13) + 24), LEAST_TEXT_WIDTH)
+  return entries.reduce((widest, { name }) => Math.max(widest, textWidth(name, 13) + 24), LEAST_TEXT_WIDTH)
 }
 
 /** Pixels. A state is the value: those that begin alike would look the same when they are cut. */
 function valueWidth(entries: readonly TableEntry[]): number {
   const labels = new Set(entries.flatMap(({ tag }) => tagStates(tag).map(({ label }) => label)))
   return [...labels].reduce(
-    (widest, label) => Math.max(widest, estTextWidth(label, 13) + LIST_FRAME),
+    (widest, label) => Math.max(widest, textWidth(label, 13) + LIST_FRAME),
     LEAST_VALUE_WIDTH,
   )
 }

@@ -2,13 +2,14 @@ import { finiteNumber, scaledPx } from '@zelmora/project-schema'
 import { ChartLineIcon } from 'lucide-react'
 import { type SyntheticEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
+import { textWidth } from '../../screen/text-measure.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { P, type WidgetDef } from '../shared/definition.ts'
 import { ControlBox } from '../shared/frames.tsx'
 import { penColor } from '../shared/pen-colors.ts'
 import { trendPens, y2TagNames } from '../shared/tag-lists.ts'
 import { TagName, tellingParts } from '../shared/tag-name.tsx'
-import { estTextWidth, fitColumns, fitLine } from '../shared/text-fit.ts'
+import { fitColumns, fitLine } from '../shared/text-fit.ts'
 import { seenScale } from './chart.ts'
 import { TrendData } from './trend-data.ts'
 import { drawTrend, type TrendPlot, type TrendView } from './trend-plot.ts'
@@ -115,7 +116,7 @@ function Trend(ctx: WidgetCtx) {
     names,
     Math.min(fs(ctx, 12), titleSize),
     {
-      w: room - Math.min(estTextWidth(title, titleSize), titleRoom),
+      w: room - Math.min(textWidth(title, titleSize), titleRoom),
       h: scaledPx(HEADER, view.textScale),
     },
     fs(ctx, 26),
