@@ -42,11 +42,11 @@ import { restoreState } from './saved-alarm-state.ts'
 
 const MINUTE = 60_000
 const DAY = 86_400_000
-/** The two clocks drift apart by less while nobody corrects one. */
+/** In ms. Where the wall clock strays further from the monotonic one, somebody has corrected it. */
 const CORRECTION_MS = 1000
 
 interface AlarmEngineOptions {
-  /** Evaluates a `suppressWhen` expression. Answers nothing while that cannot be told. */
+  /** Evaluates a `suppressWhen` expression. Answers nothing while the outcome is not known. */
   evaluate?: (expression: string) => boolean | undefined
   log?: Log
   clock?: Clock
@@ -92,7 +92,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     return { wall: this.#clock.now(), monotonic: this.#clock.monotonic() }
   }
 
-  /** Takes over the alarms of a project. One that was configured before keeps its state. */
+  /** Takes over the alarms of a project. An alarm that the project before had, too, keeps its state. */
   configure(tags: readonly Tag[], classes: readonly AlarmClass[]): void {
     const classById = new Map(classes.map((cls) => [cls.id, cls]))
     const previous = this.#alarms
@@ -138,7 +138,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     }
   }
 
-  /** One that is doubtful, in that some of what it was worked out from is missing, raises alarms but ends none. */
+  /** `isDoubtful`: some of what the value was worked out from is missing, so it may raise alarms but ends none. */
   onValue(tag: string, value: Vqt, isDoubtful = false): void {
     const alarms = this.#byTag.get(tag)
     if (!alarms) return
@@ -240,8 +240,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   }
 
   /**
-   * Answers whether it is known: until then the alarm is not raised, or each start would sound suppressed ones. What was
-   * known before a load holds until its devices have answered.
+   * Answers whether it is known if the alarm is suppressed. No alarm is raised before that, or each start would sound
+   * suppressed ones. What was known before a load holds until the devices have answered.
    */
   #suppress(alarm: AlarmRuntime, now: number): boolean {
     const { suppressWhen } = alarm.def
@@ -323,7 +323,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     return alarm
   }
 
-  /** Highest priority first, then the newest; it is made anew only after a change. */
+  /** Highest priority first, then the newest. The list is made anew only after a change. */
   active(): readonly ActiveAlarm[] {
     this.#activeList ??= [...this.#alarms.values()]
       .filter(isShown)
@@ -365,7 +365,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     return atOnce(this.#journal.history(filter))
   }
 
-  /** The same, for a running station: a filter that few events match has to look at all of them. */
+  /** Like `history`, but without holding up the station: for a filter that few events match, all have to be read. */
   historyInSlices(filter: AlarmHistoryFilter = {}): Promise<AlarmEvent[]> {
     return inSlices(this.#journal.history(filter))
   }
@@ -381,14 +381,14 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     try {
       this.#journal.texts.configure(project)
     } catch (error) {
-      // On a full disk, the next load does it.
+      // On a full disk. The next load tries it again.
       this.#log('error', `alarm texts: ${messageOf(error)}`)
     }
   }
 
   /** Whether the states of alarms survive a restart. The journal is kept in any case. */
   setPersistState(persist: boolean): void {
-    // What is saved is from before it was switched off.
+    // The saved states are from before this was switched off.
     if (persist && !this.#persistState) for (const alarm of this.#alarms.values()) this.#unsaved.add(alarm)
     this.#persistState = persist
   }
@@ -406,7 +406,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       const alarm = alarms.get(row.key)
       if (!alarm) continue
       restoreState(alarm, row, now)
-      // It ended without power, and would be back at a start with an earlier date.
+      // A shelve that ended while the station had no power would be back at a start with an earlier date.
       if (row.shelvedUntil !== null && !alarm.shelved) this.#unsaved.add(alarm)
       this.#touch(alarm)
     }
@@ -434,7 +434,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
 
   /** Brings everything derived from an alarm up to date with it. */
   #touch(alarm: AlarmRuntime): void {
-    // What comes back unseen asks again: "Ack all" silences suppressed and shelved alarms as well.
+    // "Ack all" silences suppressed and shelved alarms as well: once people are shown such an alarm, it asks again.
     if (alarm.ackedUnseen && alarm.active && isInService(alarm)) {
       Object.assign(alarm, { acked: false, ackTs: undefined, ackBy: undefined, ackedUnseen: false })
       this.#unsaved.add(alarm)
@@ -458,7 +458,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
   /** What has happened is true on a full disk as well, so a failure is only logged. */
   #keep(transitions: readonly AlarmEvent[]): void {
     try {
-      // On a full disk, a try for each of thousands would hold up the engine.
+      // On a full disk, thousands of attempts would hold up the engine.
       if (this.#waiting.isEmpty) this.#store(transitions)
       else this.#waiting.add(transitions)
     } catch (error) {
@@ -472,7 +472,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     }
   }
 
-  /** Stores the events and states that the database has refused so far. Fails while it still does. */
+  /** Stores the events and states that the database has refused so far. Fails while the database still refuses them. */
   writeWaiting(): WaitingCounts {
     this.#waiting.write((events) => this.#journal.store(events, []))
     if (this.#unsaved.size > 0) this.#store([])
@@ -500,7 +500,7 @@ function isTimed(alarm: AlarmRuntime): boolean {
     alarm.pendingOff !== undefined ||
     alarm.shelved !== undefined ||
     Boolean(alarm.def.suppressWhen) ||
-    // By an expression that the project no longer has.
+    // Suppressed by an expression that the project no longer has.
     alarm.suppressed === true
   )
 }

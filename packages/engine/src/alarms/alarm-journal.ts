@@ -70,7 +70,7 @@ export class AlarmJournal {
     )
   }
 
-  /** Stores all of it or, failing, nothing; the events then carry their row ids. */
+  /** Stores all events and states or, failing, none. Stored events carry their row ids. */
   store(events: readonly AlarmEvent[], states: Iterable<AlarmRuntime>): void {
     const ids = this.#db.transaction(() => {
       const stored = events.map((event) => this.#insert(event))
@@ -116,7 +116,7 @@ export class AlarmJournal {
 
   /**
    * The figures that the journal knows; stale alarms are in the live list only. Alarms from after `now` were raised
-   * while the clock was ahead, and would count until it gets there.
+   * while the clock was ahead, and would count until the clock gets there.
    */
   kpis(now: number): Omit<AlarmKpis, 'stale'> {
     const { n } = this.#db

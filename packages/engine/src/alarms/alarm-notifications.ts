@@ -15,10 +15,10 @@ export interface AlarmNotificationsParts {
   events: Pick<ClientEvents, 'noticeEngineers'>
 }
 
-/** A small receiver answers none in time when it gets hundreds at once. */
+/** A small receiver that gets hundreds of calls at once answers none of them in time. */
 const SENT_TOGETHER = 4
 const LOWEST_PRIORITY = 9
-/** Some megabytes. */
+/** Events for one receiver: some megabytes. */
 const MOST_WAITING = 10_000
 /** Notices of the same receiver are at least so far apart. */
 const QUIET_MS = 60_000
@@ -95,10 +95,10 @@ export class AlarmNotifications {
     this.#gather(receiver, event.priority, { kind: 'warn', title: 'Alarm not notified', desc })
   }
 
-  /** Nobody waits for it, so it never fails. */
+  /** Nobody waits for the end of this, so failures are told in notices and never thrown. */
   async #send(receiver: Receiver): Promise<void> {
     for (;;) {
-      // Alarms raised together are all there then, and thousands of them do not hold up the engine.
+      // By then, alarms that were raised together are all waiting, and thousands of them do not hold up the engine.
       await nextTurn()
       const event = receiver.waiting.find((events) => events.length > 0)?.shift()
       if (!event) break
@@ -146,7 +146,7 @@ export class AlarmNotifications {
     else untold.set(notice.title, { notice, priority, settings, others })
   }
 
-  /** Tells what has waited for its turn. */
+  /** Sends the notices whose time has come. */
   tellGathered(): void {
     for (const receiver of this.#receivers.values()) this.#tell(receiver)
   }
@@ -167,7 +167,7 @@ export class AlarmNotifications {
   }
 }
 
-/** Empty for a dry run. */
+/** The address that a class calls: none for a dry run. */
 function addressOf({ webhookUrl }: AlarmNotify): string {
   return webhookUrl?.trim() ?? ''
 }

@@ -55,8 +55,8 @@ export class AlarmReactions {
   }
 
   /**
-   * The horn may have an alarm of its own, which comes back here while the horn is being set. An alarm on its silence
-   * would go back and forth without end, so what comes back is answered with one more look.
+   * The horn may have an alarm of its own, which calls this again while the horn is being set. An alarm on the horn's
+   * silence would switch it on and off without end, so such calls are answered with one more look.
    */
   syncHorn(): void {
     this.#hornAsked = true

@@ -13,10 +13,10 @@ export interface Moment {
   monotonic: number
 }
 
-/** `until` is what people are told. A corrected clock ends nothing: the shelve does so at `endsAt`, in monotonic time. */
+/** People are told `until`. The shelve ends at `endsAt`, in monotonic time, so that no corrected clock ends it. */
 interface Shelve extends AlarmShelve {
   endsAt: number
-  /** In ms, as last saved: a panel that starts in 1970 every morning would never end it by its date. */
+  /** In ms, what was left when last saved: on a panel that starts in 1970 every morning, no date would end a shelve. */
   savedLeft: number
 }
 
@@ -34,7 +34,7 @@ export interface AlarmRuntime {
   acked: boolean
   /** 0: never active. */
   activeTs: number
-  /** The same moment in monotonic time. */
+  /** `activeTs` in monotonic time. */
   activeSince: number
   value: TagValue
   /** In monotonic time: since when the condition holds, or is gone, while its delay runs. */
@@ -42,7 +42,7 @@ export interface AlarmRuntime {
   pendingOff?: number | undefined
   ackTs?: number | undefined
   ackBy?: string | undefined
-  /** It was acknowledged while nobody was shown it. */
+  /** The alarm was acknowledged while nobody was shown it. */
   ackedUnseen?: boolean
   rtnTs?: number | undefined
   shelved?: Shelve | undefined
@@ -96,7 +96,7 @@ export function condition(
   value: Vqt,
 ): boolean | undefined {
   if (def.type === 'quality') {
-    // Until the device is asked after a start or a load, a loss that stands is not over.
+    // After a start or a load, a lost device stays lost until it was asked again.
     if (active && value.q === 'uncertain' && value.v === null) return undefined
     return value.q === 'bad'
   }

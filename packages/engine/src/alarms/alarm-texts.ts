@@ -12,7 +12,7 @@ export type TextsOfAlarms = Pick<Project, 'settings' | 'strings' | 'tags'>
  */
 export class AlarmTexts {
   readonly #db: Database
-  /** In the languages of their projects. */
+  /** By reference, each text in the language of the project that it came with. */
   readonly #kept: Map<string, string>
   #present: ReadonlySet<string> = new Set()
 
@@ -28,11 +28,11 @@ export class AlarmTexts {
       if (this.#present.has(message)) this.#kept.set(message, resolveString(project, message))
     }
     const kept = JSON.stringify([...this.#kept])
-    // The last ones may not be on the disk yet.
+    // A full disk may have refused the last texts.
     if (kept !== metaGet(this.#db, KEPT)) metaSet(this.#db, KEPT, kept)
   }
 
-  /** The message as the journal has it, or what it said where the project cannot tell. */
+  /** The reference itself while the project has its text, else what it said. Other messages stay as they are. */
   readable(message: string): string {
     return this.#present.has(message) ? message : (this.#kept.get(message) ?? message)
   }

@@ -52,7 +52,7 @@ export function alarmValueText(
 ): string {
   if (typeof value === 'number') return formatNumber(locale, value, { decimals })
   const text = String(value ?? '')
-  // The journal keeps numbers as texts. Others may look like them: a batch "0042" keeps its zeros.
+  // The journal keeps numbers as texts. Other texts may look like numbers: a batch "0042" keeps its zeros.
   const number = decimalNumber(text)
   if (!Number.isFinite(number)) return text
   return ungrouped(String(number) === text ? shortReading(number) : text, locale)

@@ -15,14 +15,17 @@ import {
   withUnits,
 } from '@zelmora/widgets'
 
-/** From an alarm to the point of the process behind it. The page is no screen, so what needs one is only explained. */
+/**
+ * From an alarm to the point of the process behind it. The page is no screen, so actions that need a screen are only
+ * explained.
+ */
 
 interface LoopInContext {
   sys: SystemApi | null
   client: EngineClient
 }
 
-/** Fails with what the engine refused. */
+/** Fails with the engine's reason where that refuses the action. */
 export async function runLoopInAction(action: Action, { sys, client }: LoopInContext): Promise<void> {
   switch (action.type) {
     case 'navigate':
@@ -69,12 +72,12 @@ export async function runLoopInAction(action: Action, { sys, client }: LoopInCon
   }
 }
 
-/** What goes with a write; without `confirm` when none was needed. */
+/** What goes with a write: the operator's confirmation, where the engine wants one. */
 interface Grant {
   confirm?: { token: string; expectedOld: TagValue }
 }
 
-/** Asks the operator where the engine wants a confirmation. Nothing when he declines. */
+/** Asks the operator where the engine wants a confirmation. Answers nothing when he declines. */
 async function loopInConfirm(
   client: EngineClient,
   name: string,
@@ -114,7 +117,7 @@ async function loopInWrite(
   if (grant) await client.call('tags.write', { name, value, source: 'alarm', ...grant })
 }
 
-/** `ms` long. The window only shows that it is alive, without which the engine ends a longer pulse early. */
+/** The engine ends the pulse after `ms`, and a long one earlier where the window does not show that it is alive. */
 async function loopInPulse(client: EngineClient, name: string, ms: number): Promise<void> {
   const grant = await loopInConfirm(client, name, true, null)
   if (!grant) return

@@ -29,7 +29,7 @@ import { runLoopInAction } from './alarm-loop-in.ts'
 import { LongTable } from './long-table.tsx'
 import './alarms.css'
 
-/** The alarms that pass, with what an operator does about them. It stands beside the page's head. */
+/** The alarms that pass, with what an operator does about them. Its tools stand beside the page's head. */
 export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean }) {
   const { project, can } = useRt()
   const client = useEngine()
@@ -182,12 +182,12 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
             <EmptyState title="Nothing here">The process is calm.</EmptyState>
           )}
         </LongTable>
-        {/* At the end, where it moves no row. */}
+        {/* Below the rows, where the note moves none of them. */}
         {doubt && rows.length > 0 && <p className="doubt">{doubt}: alarms may be old or missing</p>}
       </section>
       <aside
         className="zm-section detail"
-        // Where the details come later, they may take the room of their row.
+        // On a narrow page the details come up below the list, which may then be too short to show their row.
         onAnimationStart={({ target, currentTarget }) => {
           if (target !== currentTarget) return
           list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
@@ -212,8 +212,8 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
 }
 
 /**
- * The alarm itself tells the value that it came with, which may be an hour old. Nor has the column room for a number that
- * no longer holds beside its mark.
+ * The present value of the tag: the alarm itself tells the value that it was raised with, perhaps an hour ago. A number
+ * that no longer holds gives way to its mark, since the column has no room for both.
  */
 function PresentValue({ alarm }: { alarm: ActiveAlarm }) {
   const { project } = useRt()
@@ -313,7 +313,7 @@ function loopInText(action: NonNullable<AlarmDef['loopIn']>): string {
 }
 
 interface ShelveDialogProps {
-  /** The dialog is open while there is one. */
+  /** The dialog is open while there is an alarm. */
   alarm: ActiveAlarm | undefined
   onClose(): void
 }
@@ -337,7 +337,7 @@ function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
     try {
       await client.call('alarms.shelve', { key: alarm.key, minutes: Number(minutes), reason })
       toast('ok', 'Alarm shelved')
-      // The operator may have gone on to another one.
+      // The operator may have gone on to another alarm.
       if (shown.current === alarm) onClose()
     } catch (failure) {
       toast('err', 'Shelve failed', failureOf(failure).message)

@@ -4,7 +4,7 @@ import './pages.css'
 import './long-table.css'
 
 interface LongTableProps<Row> {
-  /** Its style gives "--columns", the widths as a grid takes them. */
+  /** A class whose style gives "--columns", the widths as a grid takes them. */
   className: string
   /** The cells of the head. */
   head: ReactNode
@@ -75,7 +75,7 @@ export function useOpenRow<Key extends string | number>() {
       className: isOpen ? 'open' : undefined,
       tabIndex: 0,
       'aria-selected': isOpen,
-      // Not at the end of selecting its text.
+      // A press may also be the end of selecting the row's text.
       onClick: () => getSelection()?.isCollapsed && toggle(),
       onKeyDown: ({ key }) => key === 'Enter' && toggle(),
     }

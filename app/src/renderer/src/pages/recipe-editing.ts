@@ -16,7 +16,7 @@ type RecipeResult = { values: Values } & (
 )
 
 interface RecipeState {
-  /** `undefined` until they are known. */
+  /** `undefined` until the engine has told them. */
   records?: readonly RecipeRecord[]
   selected?: string | undefined
   /** In the name box. */
@@ -58,13 +58,13 @@ export class RecipeEditing {
     }
   }
 
-  /** To each new engine. */
+  /** Called for each new connection to the engine. */
   connect(call: EngineCall): void {
     this.#call = call
     void this.#reload()
   }
 
-  /** What the process answered an hour ago is not how it is now. */
+  /** Drops what the process has answered, which may be an hour old when the user comes back. */
   forgetAnswers(): void {
     this.#set({ result: undefined, versions: undefined, liveErrors: [] })
   }
@@ -93,7 +93,7 @@ export class RecipeEditing {
     if (await this.#mayDropEdits()) this.#show(record)
   }
 
-  /** One at a time: the next would take what this one saves for somebody else's. */
+  /** One save at a time: the second would take the values of the first for somebody else's. */
   async save(): Promise<void> {
     if (this.state.saving) return
     const saving = this.#save()
@@ -102,7 +102,7 @@ export class RecipeEditing {
     this.#set({ saving: undefined })
   }
 
-  /** Unsaved values may be days old: over what others have saved since, only those go that were typed. */
+  /** The table may be days old: of its values, only the typed ones replace what others have saved since. */
   async #save(): Promise<void> {
     const { name, selected, base } = this.state
     this.clearErrors()
@@ -127,7 +127,7 @@ export class RecipeEditing {
     const request = { typeId: this.typeId, name, values: draft, expected }
     try {
       const { values } = await this.#call('recipes.save', request)
-      // Databases round, and somebody may have typed on.
+      // Databases round values, and the user may have typed on.
       this.#set({ selected: name, base: values, draft: { ...values, ...edits(draft, this.state.draft) } })
       return true
     } catch (failure) {
@@ -234,7 +234,7 @@ export class RecipeEditing {
       const count = await this.#call('recipes.importCsv', { typeId: this.typeId, csv })
       this.#people.toast('ok', `Imported ${count} record(s)`)
     })
-    // Of a refused file, the lines before the fault are saved.
+    // Also after a refused file, whose lines before the fault are saved.
     await this.#reload()
     const { records, selected } = this.state
     const open = records?.find(({ name }) => name === selected)
@@ -270,7 +270,7 @@ export class RecipeEditing {
         if (choice !== 'confirm') return
         agreed = stored.values
         this.#rebase(agreed)
-        // Another panel may have saved one while the question stood open.
+        // Another panel may have saved a newer version while the question stood open.
         stored = await this.#storedRecord(name)
       }
       await work(name, agreed)
@@ -364,7 +364,7 @@ function edits(base: Values, draft: Values): Values {
   return Object.fromEntries(Object.entries(draft).filter(([id, value]) => value !== ownValue(base, id)))
 }
 
-/** Before a save over what its user has not seen. `isOpen`: the table was filled with that record. */
+/** Asked before a save over values that the user has not seen. `isOpen`: the table was filled with that record. */
 function saveQuestion(name: string, stored: RecipeRecord | undefined, isOpen: boolean): ConfirmOptions {
   if (!stored) {
     return {
@@ -427,6 +427,6 @@ export function fieldOutcome(
   if (!entry) return { ok: false, text: '' }
   const { ok, live, delta, error } = entry
   if (ok) return { ok, text: `live ${text(live)}` }
-  // The engine writes a point in every language.
+  // The engine writes numbers with a decimal point in every language.
   return { ok, text: error?.replace(String(delta), text(delta)) ?? `live ${text(live)} (Δ ${text(delta)})` }
 }

@@ -91,7 +91,7 @@ function ImportButton({ editing }: { editing: RecipeEditing }) {
     else if (window.zm) void importFrom(window.zm)
     else file.current?.click()
   }
-  /** The host closes its dialog when the sign-in ends, which a page cannot. */
+  /** With the host's dialog and not the page's own: only the host can close one when the sign-in ends. */
   const importFrom = async (host: HostApi) => {
     try {
       const chosen = await host.openCsv()
@@ -199,7 +199,7 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
                 <>
                   <Button
                     disabled={name === '' || isBad}
-                    // Keeps the focus for the next save.
+                    // A disabled button would lose the focus, which the next save needs.
                     aria-disabled={saving !== undefined}
                     onClick={() => void editing.save()}
                   >

@@ -36,7 +36,7 @@ export function ReportsPage() {
     try {
       const language = project?.settings.locale
       const answer = await client.call('reports.run', { reportId: selectedId, language })
-      // It must not stand under another report's name.
+      // The user may have chosen another report, under whose name this one must not stand.
       if (shownId.current === selectedId) setOutput(answer)
     } catch (failure) {
       toast('err', 'Report failed', failureOf(failure).message)
@@ -113,8 +113,8 @@ export function fileName({ id, generated }: Pick<ReportData, 'id' | 'generated'>
 
 /**
  * A sheet of paper. It takes neither focus nor pointer: the window's own keys and dropped files must not end in it. So
- * it cannot scroll by itself and is as long as its report. To be measured it is of the window's origin, but runs no
- * scripts.
+ * it cannot scroll by itself and is as long as its report. The page can measure that since the sheet has the window's
+ * origin, but no scripts run in it.
  */
 function Preview({ html }: { html: string }) {
   const [height, setHeight] = useState(0)

@@ -17,7 +17,7 @@ export async function textDialog(options: TextDialogOptions): Promise<string | n
   const text = await new Promise<string | null>((answer) => {
     root.render(<TextQuestion {...options} answer={answer} />)
   })
-  // The dialog closes first and gives the focus back.
+  // Later, since the dialog closes first and gives the focus back.
   setTimeout(() => {
     root.unmount()
     host.remove()

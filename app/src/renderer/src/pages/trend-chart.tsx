@@ -24,7 +24,7 @@ export interface TimeSpan {
   to: number
 }
 
-/** Of one pen: the historian reduces longer series to their extremes. */
+/** Points of one pen. The historian reduces longer series to their extremes. */
 export const MAX_POINTS = 1200
 
 /** One answer of the historian, with the time that was asked for. */
@@ -34,17 +34,17 @@ export interface TrendAnswer extends TimeSpan {
 
 interface TrendChartProps {
   answer: TrendAnswer
-  /** Shown in place of all that was asked for. */
+  /** The part of the answer that is shown, where that is not all. */
   zoom: TimeSpan | undefined
   onZoom(zoom: TimeSpan | undefined): void
-  /** Of a tag, in its units when it has some. */
+  /** A tag's name, with its units where it has some. */
   labelOf(tag: string): string
   locale: string | undefined
 }
 
 const FONT_SIZE = 11
 
-/** The course of all pens on one value axis, and below it what they held at the cursor. */
+/** The course of all pens on one value axis, and below the chart their values at the cursor. */
 export function TrendChart({ answer, zoom, onZoom, labelOf, locale }: TrendChartProps) {
   const box = useRef<HTMLDivElement>(null)
   const chart = useRef<uPlot>(undefined)
@@ -87,7 +87,7 @@ export function TrendChart({ answer, zoom, onZoom, labelOf, locale }: TrendChart
     const drawn = chart.current!
     // A selection that somebody is drawing would be lost.
     if (drawn.select.width > 0) return
-    // Each bucket has two of the points.
+    // The historian gives two points for each bucket, its extremes.
     const bucketMs = (2 * (answer.to - answer.from)) / MAX_POINTS
     const courses = answer.series.map((series) => recordedCourse(series, bucketMs))
     drawn.batch(() => {
@@ -184,7 +184,7 @@ function chartOptions(
   }
 }
 
-/** Midnight by its date, since a week has seven of them. `step`: seconds between two ticks. */
+/** Midnight is written as its date, since a week has seven midnights. `step`: seconds between two ticks. */
 export function tickText(seconds: number, step: number): string {
   const text = fmtDateTime(seconds * 1000)
   if (text.endsWith('00:00:00')) return text.slice(5, 10)

@@ -16,12 +16,12 @@ const PALETTE = [
 const MAX_CHECKED = 8
 const USUAL_PENS = 3
 
-/** By the pen's place among the selected ones. */
+/** `index` is the pen's place among the selected ones. */
 export function penColor(index: number): string {
   return PALETTE[index % PALETTE.length]!
 }
 
-/** What the historian records. */
+/** The tags that the historian records, except for texts. */
 export function penCandidates(project: Project | null): Tag[] {
   return project?.tags.filter(({ historian, dataType }) => historian.enabled && dataType !== 'string') ?? []
 }

@@ -35,7 +35,7 @@ export function TrendsPage() {
     every: isFollowing ? REFRESH_MS : undefined,
     question: JSON.stringify([range, selection]),
     async ask(call): Promise<TrendAnswer> {
-      // Else another pen would be shown of another time than was paused or zoomed.
+      // A pen that is added to a paused or zoomed chart needs the time that the others show.
       const to = isFollowing || !answer ? Date.now() : answer.to
       const from = to - Number(range) * 1000
       const asked = { tags: selection, from, to, maxPoints: MAX_POINTS }

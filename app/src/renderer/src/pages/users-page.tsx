@@ -99,7 +99,7 @@ function SetOrNot({ set }: { set: boolean }) {
   return set ? 'Set' : <span className="note">Not set</span>
 }
 
-/** In one line, or in two whole parts. */
+/** A date and a time, which stand below each other where one line has no room for both. */
 function Moment({ at }: { at: number }) {
   const [date, time] = fmtDateTime(at).split(' ')
   return (

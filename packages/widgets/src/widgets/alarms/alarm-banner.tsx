@@ -63,7 +63,7 @@ export function bannerCounts(
     }))
 }
 
-/** In the order in which they give way to the message; a press on that opens the summary, too. */
+/** In the order in which they give way to the message. The summary is first: a press on the message opens it, too. */
 const BANNER_PARTS = ['summary', 'time', 'counts', 'state'] as const
 export type BannerPart = (typeof BANNER_PARTS)[number]
 
@@ -72,13 +72,13 @@ interface BannerRoom {
   textScale: number
   message: string
   hasAckAll: boolean
-  /** How many there are. */
+  /** How many priorities are counted. */
   counts: number
 }
 
 /** What there is room for beside the message of the top alarm. Half of the banner is enough for that. */
 export function bannerParts({ w, textScale, message, hasAckAll, counts }: BannerRoom): readonly BannerPart[] {
-  // With the gap before each.
+  // In px, with the gap before each part.
   const widths = { summary: 130, time: 66, counts: 6 + 50 * counts, state: 64 }
   const wanted = Math.min(textWidth(message, 13 * textScale), w / 2)
   const rest = w - 32 - textScale * (28 + (hasAckAll ? 130 : 0)) - wanted
@@ -88,7 +88,7 @@ export function bannerParts({ w, textScale, message, hasAckAll, counts }: Banner
   return given < 0 ? [] : BANNER_PARTS.slice(given)
 }
 
-/** The mark of alarms that may not be all, with the gap behind it. */
+/** In px, for the mark of a list that may lack alarms, with the gap behind the mark. */
 const MARK_ROOM = 50
 
 const ACK_FAILED = 'Acknowledge failed'
@@ -115,7 +115,7 @@ function AlarmBanner(ctx: WidgetCtx) {
       : 'No active alarms'
   const isOwn = useOwnAlarms()
   const ownUnacknowledged = alarms.filter((alarm) => !alarm.acked && isOwn(alarm)).length
-  // Without the engine nobody can, and the mark of old alarms has its room.
+  // Without the engine nobody can acknowledge, and the mark of old alarms takes the room of the button.
   const hasAckAll = isHeard && isShown(ctx, 'ackAll') && ownUnacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []

@@ -62,11 +62,11 @@ export const alarmList: WidgetDef = {
 }
 
 const DEFAULT_ROWS = 5
-/** Pixels. Rows take the room that there is, from two lines of text on. */
+/** In px. Rows share the height of the list, but each has room for two lines of text. */
 const ROW_HEIGHT = { least: 36, most: 44 }
-/** The same with the buttons below the message. */
+/** The same for rows with the buttons below the message. */
 const STACKED_ROW_HEIGHT = { least: 76, most: 84 }
-/** Pixels. In a list with less, what its user may do leaves the message no room beside the buttons. */
+/** In px. In a narrower list, the buttons of a user with this right leave the message no room beside them. */
 const WIDTH_BESIDE = { ack: 270, shelve: 340 }
 /** A second tap within this time is the end of a double one. */
 const DOUBLE_TAP_MS = 500
@@ -88,7 +88,7 @@ function AlarmList(ctx: WidgetCtx) {
 
   const [isSilenced, setSilenced] = useState(false)
   useBeep(isLive ? soundingAlarmKeys(rows) : [], { live: isLive, sound: hasSound, silenced: isSilenced })
-  /** The key of an alarm, since a new one may come in above it. */
+  /** A key and no place, since a new alarm may come in above this one. */
   const [focused, setFocused] = useState<string>()
   const [shelving, setShelving] = useState<ShelveRequest>()
   const lastTap = useRef({ key: '', at: Number.NEGATIVE_INFINITY })
@@ -206,7 +206,7 @@ function AlarmList(ctx: WidgetCtx) {
           {start > 0 && <div style={{ gridRow: `span ${start}` }} />}
           {drawn.slice(start, end).map((alarm, index) => (
             <AlarmRow
-              // Rows that stay would keep what "@container" made of the old text scale.
+              // A new text scale needs new rows: old ones would keep what "@container" made of the old scale.
               key={`${alarm.key} ${ctx.textScale}`}
               ctx={ctx}
               alarm={alarm}
@@ -252,7 +252,7 @@ function AlarmList(ctx: WidgetCtx) {
   )
 }
 
-/** Each new sounding alarm is told once. */
+/** Beeps once for each alarm that begins to sound. */
 function useBeep(keys: readonly string[], conditions: Parameters<typeof alarmsToBeep>[2]): void {
   const seen = useRef<ReadonlySet<string>>(undefined)
   // biome-ignore lint/correctness/useExhaustiveDependencies: lifting the silence tells nothing new
@@ -268,10 +268,10 @@ interface AlarmRowProps {
   alarm: ActiveAlarm
   presses: ReturnType<ReturnType<typeof useMovedRows>>
   look: ReturnType<typeof alarmClassLook>
-  /** Else its user can do nothing about it. */
+  /** The alarm is in an area of the user, who may acknowledge and shelve no others. */
   isOwn: boolean
   isFocused: boolean
-  /** The form below is about it. */
+  /** The form below the rows is open for this alarm. */
   isShelving: boolean
   onTap(event: MouseEvent): void
   onAck: (() => void) | undefined
@@ -317,7 +317,7 @@ function AlarmRow(props: AlarmRowProps) {
       <span className="status">{statusText(alarm)}</span>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: it only keeps presses of the buttons from the row */}
       <span className="buttons" onClick={(event) => event.stopPropagation()}>
-        {/* They leave gaps: whoever presses there must not run the Loop-In. */}
+        {/* Buttons without a use leave gaps: whoever presses there must not run the Loop-In. */}
         {button('ACK', onAck, { className: 'hmi-action primary', disabled: acked || !isOwn })}
         {button('Shelve', onShelve, { disabled: !isOwn })}
         {button('Unshelve', onUnshelve, { title: 'Return this alarm to service', disabled: !isOwn })}

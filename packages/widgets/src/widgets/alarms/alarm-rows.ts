@@ -38,7 +38,7 @@ export const ALARM_FILTER_PROPS: PropSpec[] = [
   },
 ]
 
-/** The values of these properties; an empty one lets every alarm pass. */
+/** What a list's properties let pass. An empty one lets every alarm pass. */
 export interface AlarmFilter {
   filterArea?: unknown
   /** A number as text. Any other text lets none pass. */
@@ -65,7 +65,7 @@ export function filterAlarmRows<Alarm extends Row>(rows: readonly Alarm[], filte
   )
 }
 
-/** In a list without room for all, what waits to be acknowledged comes before all else. The order stays. */
+/** The rows of a list without room for all: first those that wait to be acknowledged. The order stays. */
 export function rowsWithin<Alarm extends Pick<Row, 'acked' | 'shelved'>>(
   rows: readonly Alarm[],
   most: number,
@@ -76,7 +76,7 @@ export function rowsWithin<Alarm extends Pick<Row, 'acked' | 'shelved'>>(
   return rows.filter((row) => chosen.has(row))
 }
 
-/** Those that need somebody: active, or gone without having been seen. */
+/** The alarms that need somebody: active, or returned without having been acknowledged. */
 export function bannerAlarms<Alarm extends Row>(rows: readonly Alarm[], filter: AlarmFilter = {}): Alarm[] {
   return filterAlarmRows(rows, { ...filter, filterStates: undefined }).filter(
     ({ active, acked }) => active || !acked,
@@ -107,7 +107,10 @@ interface BeepConditions {
   silenced: boolean
 }
 
-/** Whether an alarm sounds that did not before. What sounds when the list is first shown, or while it is silent, never beeps. */
+/**
+ * Whether an alarm sounds that did not before. What sounds when the list is first shown, or while it is silent, never
+ * beeps.
+ */
 export function alarmsToBeep(
   before: ReadonlySet<string> | undefined,
   keys: readonly string[],
@@ -140,7 +143,6 @@ const SHELVE_DURATIONS = [
   { minutes: 240, label: '4 hours' },
   { minutes: 480, label: '8 hours (one shift)' },
 ]
-/** The same as choices of a list. */
 export const SHELVE_CHOICES = SHELVE_DURATIONS.map(({ minutes, label }) => ({
   value: String(minutes),
   label,

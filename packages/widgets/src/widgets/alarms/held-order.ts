@@ -1,10 +1,10 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 
-/** Longer than from a press to the next one: in a shower of alarms, the first may have hit what has just moved. */
+/** In ms. Longer than from one press to the next: in a shower of alarms, rows may have moved under the first press. */
 const HOLD_AFTER_MS = 2000
 
-/** Keeps every alarm in its place while somebody presses in the list, which shows some of all alarms. */
+/** Keeps every alarm in its place while somebody presses in the list, which shows those `listed` of all `alarms`. */
 export function useHeldOrder(
   listed: readonly ActiveAlarm[],
   alarms: readonly ActiveAlarm[],
@@ -24,7 +24,7 @@ export function useHeldOrder(
       clearTimeout(release)
       release = setTimeout(() => setHeld(undefined), HOLD_AFTER_MS)
     }
-    // The window also hears of presses that reach nothing.
+    // The window also hears of presses that no element takes.
     addEventListener('pointerdown', press, true)
     addEventListener('pointerup', letGo, true)
     addEventListener('pointercancel', letGo, true)
@@ -38,7 +38,7 @@ export function useHeldOrder(
   return rows
 }
 
-/** Every alarm as it is now, in the places of those `held`. What has left the list stays, and what is new comes last. */
+/** Every alarm as it is now, in the order `held`. Alarms that have left the list stay, and new ones come last. */
 export function inHeldOrder(
   held: readonly ActiveAlarm[],
   listed: readonly ActiveAlarm[],
@@ -52,7 +52,7 @@ export function inHeldOrder(
   ]
 }
 
-/** The engine no longer tells of an alarm that has returned, is acknowledged and counts like any other. */
+/** What is true of an alarm that the engine no longer lists. */
 const OVER = {
   state: 'NORMAL',
   active: false,

@@ -2,8 +2,8 @@ import { noteSwap } from '@zelmora/ui'
 import { useLayoutEffect, useRef } from 'react'
 
 /**
- * For a list that changes by itself: tells which rows have come to where another one stood. Answers, by its place, what
- * each row needs for that. With another height, all rows below the first have moved.
+ * For a list that changes by itself: a press that was meant for one row must not reach another that has come to its
+ * place. Answers what the row at a place needs for that. With another height, all rows below the first have moved.
  */
 export function useMovedRows(keys: readonly string[], rowHeight?: number) {
   const known = useRef({ keys, rowHeight })

@@ -6,7 +6,6 @@ import { SHELVE_CHOICES, SHELVE_DEFAULT_MINUTES, shelveReady } from './alarm-row
 import { ShelvedNote } from './shelved-note.tsx'
 
 export interface ShelveRequest {
-  /** Of the alarm. */
   key: string
   message: string
 }
@@ -14,7 +13,7 @@ export interface ShelveRequest {
 interface AlarmShelveFormProps {
   call: EngineCall
   request: ShelveRequest
-  /** The alarm is shelved, or the operator has left. */
+  /** Called once the alarm is shelved or the operator cancels. */
   onDone(): void
 }
 

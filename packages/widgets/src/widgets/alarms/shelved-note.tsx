@@ -9,7 +9,7 @@ export function ShelvedNote({ alarmKey }: { alarmKey: string }) {
   const note = useRef<HTMLParagraphElement>(null)
   const text =
     shelved && `${shelved.by} has shelved it until ${fmtLocalDateTime(shelved.until)}: “${shelved.reason}”`
-  // Whoever is about to press "Shelve" has not read it.
+  // Whoever is about to press "Shelve" has not read this text yet.
   useLayoutEffect(() => {
     const form = text && note.current?.closest('[role=dialog], form')
     if (form) noteSwap(form)

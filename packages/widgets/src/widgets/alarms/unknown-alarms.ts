@@ -11,7 +11,7 @@ interface UnknownAlarm extends Pick<ActiveAlarm, 'priority' | 'classId' | 'activ
   connection: string
 }
 
-/** An alarm that rests on several of the connections is there for each. One that is switched off is not missed. */
+/** An alarm that needs several of the lost connections is there for each. Nobody misses one that is switched off. */
 export function unknownAlarms(
   { alarmClasses, connections, tags }: Plant,
   down: readonly ConnectionState['id'][],
@@ -41,7 +41,7 @@ export function useAlarmDoubt(
 ): string | undefined {
   const isHeard = useEngineHeard()
   const down = useConnections().flatMap(({ id, diag }) => (diag.status === 'connected' ? [] : [id]))
-  // The engine tells the states each second.
+  // The engine tells the states of all connections each second.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new list of the same connections changes nothing
   const unknown = useMemo(() => (project ? unknownAlarms(project, down) : []), [project, down.join('\n')])
   if (!isHeard) return 'No connection'
