@@ -77,8 +77,9 @@ test('an alarm rises, returns and is acknowledged', () => {
   expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
   set('T', 130)
   expect(alarms.active()[0]!.message).toBe('at 130')
+  // As one that is worked out from a lost device.
   set('T', 5, 'bad')
-  expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
+  expect(alarms.active()).toMatchObject([{ state: 'UNACK_ACTIVE', message: 'at 130' }])
   set('T', 50)
   expect(states()).toEqual({ 'T:HI': 'UNACK_RTN' })
   expect(alarms.ack(['x', 'T:HI', 'T:HI'], 'ann', 'seen')).toEqual(['T:HI'])

@@ -145,8 +145,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     let now: Moment | undefined
     for (const alarm of alarms) {
       const holds = condition(alarm, value)
-      this.#takeValue(alarm, value.v)
       if (holds === undefined || (isDoubtful && !holds)) continue
+      this.#takeValue(alarm, value.v)
       alarm.cond = holds
       if (holds === alarm.active) {
         alarm.pendingOn = undefined
@@ -160,7 +160,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     if (!this.#batching) this.#settle()
   }
 
-  /** The alarm keeps its value while the tag has none, as after a load, until the device has answered. */
+  /** A lost device may leave its tag without a value. The alarm then keeps the last one. */
   #takeValue(alarm: AlarmRuntime, value: TagValue): void {
     const shown = typeof value === 'string' ? clip(value, LONGEST_LINE) : value
     if (shown === null || shown === alarm.value) return
