@@ -15,8 +15,8 @@ export interface HistorianSample {
 /** The last sample of a span. */
 export interface CourseEnd {
   ts: number
-  /** Whether it holds no value that can be shown. */
-  isGap: 0 | 1
+  /** Null where it is bad. */
+  v: number | null
 }
 
 /** The good and uncertain samples of a span. */
@@ -122,7 +122,7 @@ export class MonthFile {
       )
       this.#last = db.prepare(`SELECT ts, v ${span} AND q > 0 ORDER BY ts DESC LIMIT 1`)
       this.#end = db.prepare(
-        `SELECT ts, q = 0 OR v IS NULL AS isGap FROM samples
+        `SELECT ts, CASE WHEN q > 0 THEN v END AS v FROM samples
          WHERE tag_id = ? AND ts >= ? AND ts < ? ORDER BY ts DESC LIMIT 1`,
       )
       this.#delete = db.prepare(

@@ -86,7 +86,7 @@ export class OffTime {
     }
     return earlier.flatMap(({ first: { tag, ts: begin }, last }) => {
       const end = Math.max(last.ts + 1, this.#latestSample, this.#earlierEndBefore(begin))
-      return last.isGap || end >= begin ? [] : [{ tag, ts: end, v: null, q: 0 }]
+      return last.v === null || end >= begin ? [] : [{ tag, ts: end, v: null, q: 0 }]
     })
   }
 

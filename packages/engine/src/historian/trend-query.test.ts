@@ -87,15 +87,14 @@ test('buckets agree with grouping every sample', () => {
       buckets.set(bucket, [...(buckets.get(bucket) ?? []), v])
     }
     const series = query(from, to, 20)
-    expect(series.v).toEqual(
-      [...buckets.values()].flatMap((values) => {
-        const [low, high] = [Math.min(...values), Math.max(...values)]
-        return values.indexOf(low) < values.indexOf(high) ? [low, high] : [high, low]
-      }),
-    )
-    expect(series.ts).toEqual(
-      [...buckets.keys()].flatMap((b) => [from + b * width, from + b * width + width / 2]),
-    )
+    const extremes = [...buckets.values()].flatMap((values) => {
+      const [low, high] = [Math.min(...values), Math.max(...values)]
+      return values.indexOf(low) < values.indexOf(high) ? [low, high] : [high, low]
+    })
+    const last = samples.findLast(([ts]) => ts <= to)![1]
+    expect(series.v).toEqual(extremes.at(-1) === last ? extremes : [...extremes, last])
+    const starts = [...buckets.keys()].map((bucket) => from + bucket * width)
+    expect(series.ts.filter((_, index) => index % 2 === 0 && index < extremes.length)).toEqual(starts)
   }
 })
 
@@ -107,6 +106,39 @@ test('a longer span of a value that only falls has no rises', () => {
     const { v, decimated } = query(JUNE, JUNE + 299 * HOUR, maxPoints)
     expect({ v, decimated }).toEqual({ v: v.toSorted((a, b) => b! - a!), decimated: true })
   }
+})
+
+test.each([
+  ['a day', 1],
+  ['a week', 7],
+  ['a year', 365],
+])('over %s, the value that stayed is drawn, and not one that passed', (_span, days) => {
+  const MAX_POINTS = 1500
+  const span = days * 86_400_000
+  const section = span / (MAX_POINTS / 2)
+  // Wherever they lie in their section, and whatever the month: a busy time, a passing value, and then a long silence.
+  const from = JUNE - span / 2
+  const silences = [0.2, 0.5, 0.9].map((share) => from + share * span)
+  store(
+    silences.flatMap((end, index): [number, number | null, number?][] => [
+      ...Array.from({ length: 600 }, (_, n): [number, number] => [end - 5000 + n, 50 + (n % 7)]),
+      [end - 3, 50],
+      [end - 2, 80],
+      [end - 1, 60 + index],
+      ...(index === 1 ? [[end + 20 * section, null, 0] as [number, null, number]] : []),
+    ]),
+  )
+  const { ts, v, decimated } = query(from, from + span, MAX_POINTS)
+  expect(decimated).toBe(true)
+  expect(ts).toEqual(ts.toSorted((a, b) => a - b))
+  const held = (time: number) => v[ts.findLastIndex((at) => at <= time)]
+  const later = [1, 15, 22, 70].map((sections) => silences.map((end) => held(end + sections * section)))
+  expect(later).toEqual([
+    [60, 61, 62],
+    [60, 61, 62],
+    [60, null, 62],
+    [60, null, 62],
+  ])
 })
 
 test('a longer span has its gaps where all of it has them, and none where a quiet tag told nothing', () => {

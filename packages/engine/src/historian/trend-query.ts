@@ -32,10 +32,8 @@ export function* querySeries(
   for (const tag of tags) {
     const decimated = holdsMoreThan(files, months, tag, from, to, Math.floor(maxPoints))
     const series: Series = { tag, ts: [], v: [], decimated }
-    for (const month of months) {
-      if (decimated) yield* appendExtremes(files, month, series, from, to, maxPoints)
-      else yield* appendSamples(files, month, series, from, to)
-    }
+    if (decimated) yield* appendExtremes(files, months, series, from, to, maxPoints)
+    else for (const month of months) yield* appendSamples(files, month, series, from, to)
     all.push(series)
   }
   return all
@@ -77,51 +75,74 @@ function* appendSamples(
   }
 }
 
+/** A bucket of a longer span, or the part of it that lies in one month. */
+interface Section {
+  month: string
+  start: number
+  /** Exclusive. */
+  end: number
+}
+
+/** Those of the months that have a file. */
+function* sectionsOf(months: readonly string[], from: number, to: number, width: number): Generator<Section> {
+  const afterLast = Math.floor(to) + 1
+  for (const month of months) {
+    const span = monthSpan(month)
+    const end = Math.min(span.end, afterLast)
+    const firstBucket = Math.max(0, Math.floor((span.start - from) / width))
+    for (let at = from + firstBucket * width; at < end; at += width) {
+      yield { month, start: Math.max(at, span.start), end: Math.min(at + width, end) }
+    }
+  }
+}
+
 /**
- * Cuts the span into buckets and gives the lowest and the highest value of each at its start and its middle, in the
- * order in which they came: a value that only falls has no rises. Where a bucket ends without a value, a gap follows. A
- * range read per bucket follows the table's key; grouping all samples by bucket would sort them first.
+ * Cuts the span into sections and gives the lowest and the highest value of each at its start and its middle, in the
+ * order in which they came: a value that only falls has no rises. Where a section ends without a value, a gap follows.
+ * Where nothing was recorded in the next one, the last value follows, since that is the one that stayed.
  */
 function* appendExtremes(
   files: MonthFiles,
-  month: string,
+  months: readonly string[],
   series: Series,
   from: number,
   to: number,
   maxPoints: number,
 ): Steps<void> {
   const width = Math.max(1, Math.ceil((to - from) / Math.max(1, Math.floor(maxPoints / 2))))
-  const { start, end } = monthSpan(month)
-  const afterLast = Math.floor(to) + 1
-  const firstBucket = Math.max(0, Math.floor((start - from) / width))
-  for (let at = from + firstBucket * width; at < Math.min(end, afterLast); at += width) {
-    // The months on both sides of a turn have a part of its bucket each.
-    const partStart = Math.max(at, start)
-    const partEnd = Math.min(at + width, end)
-    const samplesEnd = Math.min(partEnd, afterLast)
-    const course: number[] = []
-    for (let step = partStart; step < samplesEnd; step += STEP_MS) {
-      const extremes = files.read(month, (file) =>
-        file.extremes(series.tag, step, Math.min(step + STEP_MS, samplesEnd)),
-      )
-      yield
-      if (!extremes) return
-      course.push(...extremes)
-    }
-    const add = (share: number, value: number | null) => {
-      series.ts.push(partStart + share * (partEnd - partStart))
-      series.v.push(value)
-    }
-    const isEmpty = course.length === 0
-    if (!isEmpty) {
-      const extremes = [Math.min(...course), Math.max(...course)]
-      const [first, second] = extremes.sort((a, b) => course.indexOf(a) - course.indexOf(b))
-      add(0, first!)
-      add(0.5, second!)
-    }
-    const last = files.read(month, (file) => file.end(series.tag, partStart, samplesEnd))
-    if (last?.isGap) add(isEmpty ? 0 : 0.75, null)
+  const add = ({ start, end }: Section, share: number, value: number | null) => {
+    series.ts.push(start + share * (end - start))
+    series.v.push(value)
   }
+  let stayed: { section: Section; value: number } | undefined
+  const addStayed = () => {
+    if (stayed && stayed.value !== series.v.at(-1)) add(stayed.section, 0.75, stayed.value)
+  }
+  for (const section of sectionsOf(months, from, to, width)) {
+    const { month, start, end } = section
+    const last = files.read(month, (file) => file.end(series.tag, start, end))
+    yield
+    if (!last) continue
+    if (stayed && stayed.section.end < start) addStayed()
+    const extremes = yield* extremesOf(files, series.tag, section)
+    for (const [index, value] of extremes.entries()) add(section, index / 2, value)
+    if (last.v === null) add(section, extremes.length > 0 ? 0.75 : 0, null)
+    stayed = last.v === null ? undefined : { section, value: last.v }
+  }
+  addStayed()
+}
+
+/** A range read per section follows the table's key; grouping all samples by section would sort them first. */
+function* extremesOf(files: MonthFiles, tag: string, { month, start, end }: Section): Steps<number[]> {
+  const course: number[] = []
+  for (let step = start; step < end; step += STEP_MS) {
+    const extremes = files.read(month, (file) => file.extremes(tag, step, Math.min(step + STEP_MS, end)))
+    if (extremes) course.push(...extremes)
+    yield
+  }
+  if (course.length === 0) return []
+  const extremes = [Math.min(...course), Math.max(...course)]
+  return extremes.sort((a, b) => course.indexOf(a) - course.indexOf(b))
 }
 
 export function* tagStats(files: MonthFiles, tag: string, from: number, to: number): Steps<TagStats> {
