@@ -40,7 +40,7 @@ interface RecordedTag {
   settings: TagHistorian | undefined
   /** The last recorded sample. */
   last?: HistorianSample | undefined
-  /** The latest time of any sample: that of the last one, unless the clock was set back since. */
+  /** The latest time of any sample, also of earlier runs: that of the last one, unless the clock was set back since. */
   latest: number
   /** While writes fail: the time of its first sample that was lost. */
   lostSince?: number | undefined
@@ -154,21 +154,16 @@ export class Historian {
     }
   }
 
+  /** The last values are there again, but have not been in between. */
   #endStandstill(now: number): void {
-    const since = this.#offTime.takeStandstill(now)
-    if (since === undefined) return
+    if (!this.#offTime.takeStandstill(now)) return
     for (const tag of this.#tags.values()) {
-      const { last, latest, settings } = tag
+      const { last, settings } = tag
       if (!settings || !last || last.ts >= now) continue
-      const end = latest < now ? latest : last.ts
-      this.#addGap(tag, last, Math.max(end + 1, since), now)
+      const first = { ...last, ts: now }
+      this.#offTime.endFor(first, last)
+      this.#add(tag, first)
     }
-  }
-
-  /** The last value is there again, but has not been since then. */
-  #addGap(tag: RecordedTag, last: HistorianSample, since: number, now: number): void {
-    this.#add(tag, { tag: tag.name, ts: since, v: null, q: QUALITY_CODES.bad })
-    this.#add(tag, { ...last, ts: now })
   }
 
   #add(tag: RecordedTag, sample: HistorianSample): void {
@@ -201,7 +196,12 @@ export class Historian {
   *#writeBuffer(): Steps<void> {
     const { failures } = this.#status
     // What a damaged file still holds has to be there first.
-    const gaps = this.#readingBack ? [] : yield* this.#offTime.gaps()
+    const gaps = this.#readingBack
+      ? []
+      : yield* this.#offTime.gaps((name, latest) => {
+          const tag = this.#tags.get(name)!
+          tag.latest = Math.max(tag.latest, latest)
+        })
     const until = this.#now()
     // A power cut between two transactions must not leave the new samples without the gaps before them.
     const samples = gaps.concat(this.#buffer)
@@ -240,7 +240,10 @@ export class Historian {
   #endLosses(): void {
     for (const tag of this.#tags.values()) {
       const { last, lostSince } = tag
-      if (last && lostSince !== undefined) this.#addGap(tag, last, lostSince, this.#now())
+      if (last && lostSince !== undefined) {
+        this.#add(tag, { tag: tag.name, ts: lostSince, v: null, q: QUALITY_CODES.bad })
+        this.#add(tag, { ...last, ts: this.#now() })
+      }
       tag.lostSince = undefined
     }
   }

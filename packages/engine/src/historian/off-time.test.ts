@@ -137,19 +137,26 @@ test('it was until the last sample of any tag, where no note tells it', async ()
   expect(await gaps('quiet')).toEqual([[299, 360]])
 })
 
-test('nor was it before a clock without a battery had been told the time', async () => {
-  record(120)
-  run(3 * HOUR)
-  historian.close()
-  now -= HOUR / 2
-  start()
-  record(120)
-  run(MINUTE)
-  now += 8 * HOUR
-  run(MINUTE)
-  expect((await gaps('quiet')).at(-1)).toEqual([180, 8 * 60 + 151])
-  expect((await gaps('lively')).at(-1)).toEqual([180, 8 * 60 + 151])
-})
+test.each(Object.entries(stops))(
+  'nor was it before a clock without a battery had been told the time after %s',
+  async (_how, stop) => {
+    record(120)
+    run(3 * HOUR)
+    // Later than the last note of how long was measured.
+    now += 5000
+    record(130)
+    run(1000)
+    stop()
+    now -= HOUR / 2
+    start()
+    record(130)
+    run(MINUTE)
+    now += 8 * HOUR
+    run(MINUTE)
+    expect(await gaps('quiet')).toEqual([[180, 8 * 60 + 151]])
+    expect(await gaps('lively')).toEqual([[180, 8 * 60 + 151]])
+  },
+)
 
 test('what was lost before the station stopped stays one gap, and a new tag has none', async () => {
   record(1)

@@ -9,26 +9,35 @@ const NOTED_EVERY_MS = 10_000
 /** No work holds up the engine for so long. */
 const STANDSTILL_MS = 60_000
 
+/** A tag's first sample since a break, with what is known of the time before it. */
+interface Beginning {
+  first: HistorianSample
+  /** The tag's last sample from this run, which may not be on the disk yet. */
+  last: CourseEnd | undefined
+  /** Until when the station had measured, in milliseconds since 1970; 0 where that is not known. */
+  measuredUntil: number
+}
+
 /**
- * Nobody measures while the station is off. After a start, the course of each tag therefore ends where the earlier run
- * did. A file tells until when that was: a tag that stays as it is may have had its last sample long before.
+ * Nobody measures while the station is off or asleep, nor in the time over which its clock is set ahead. After such a
+ * break, the course of each tag ends where its last stored sample is. A tag that stays as it is may have had that one
+ * long before: a file tells until when the station measured.
  */
 export class OffTime {
   readonly #files: MonthFiles
   readonly #file: string
-  /** In milliseconds since 1970; 0 where it is not known. */
-  readonly #earlierEnd: number
-  /** The latest sample that any tag has from before the start. */
+  #measuredUntil: number
+  /** Of all tags, from before the latest break. */
   #latestSample = 0
   #notedAt = 0
   #followedAt = Number.POSITIVE_INFINITY
-  /** The first samples since the start of tags whose earlier course has no end yet. */
-  readonly #begun = new Set<HistorianSample>()
+  /** Of the tags whose earlier course has no end yet. */
+  readonly #begun = new Set<Beginning>()
 
   constructor(files: MonthFiles, file: string) {
     this.#files = files
     this.#file = file
-    this.#earlierEnd = readTime(file)
+    this.#measuredUntil = readTime(file)
   }
 
   /** To be called every second. */
@@ -37,14 +46,16 @@ export class OffTime {
   }
 
   /**
-   * Answers once since when nobody measured, if the machine has slept or its clock has been set ahead: without a battery,
-   * a clock goes on where it was switched off, until the network tells it the time.
+   * Answers once that nobody measured for a while, if the machine has slept or its clock has been set ahead: without a
+   * battery, a clock goes on where it was switched off or earlier, until the network tells it the time.
    */
-  takeStandstill(now: number): number | undefined {
-    if (now - this.#followedAt <= STANDSTILL_MS) return undefined
-    const since = Math.max(this.#followedAt, this.#earlierEndBefore(now))
+  takeStandstill(now: number): boolean {
+    if (now - this.#followedAt <= STANDSTILL_MS) return false
+    // The run before may have measured until later than this one, by the clock as it was.
+    const earlierEnd = this.#measuredUntil < now ? this.#measuredUntil : 0
+    this.#measuredUntil = Math.max(this.#followedAt, earlierEnd)
     this.#followedAt = now
-    return since
+    return true
   }
 
   /** All that was measured until `time` is on the disk. If the power is cut now, the off time begins there. */
@@ -60,45 +71,56 @@ export class OffTime {
     }
   }
 
-  /** A tag has its first sample since the start. */
-  endFor(first: HistorianSample): void {
-    this.#begun.add(first)
+  /** A tag has its first sample since the start, or since a standstill, before which it had its `last` one. */
+  endFor(first: HistorianSample, last?: HistorianSample): void {
+    this.#begun.add({
+      first,
+      last: last && { ts: last.ts, v: last.q === 0 ? null : last.v },
+      measuredUntil: this.#measuredUntil,
+    })
   }
 
-  /** The samples that end the earlier courses. It never throws. */
-  *gaps(): Steps<HistorianSample[]> {
-    const earlier: { first: HistorianSample; last: CourseEnd }[] = []
+  /**
+   * The samples that end the earlier courses. `isAhead` is told the latest sample of a tag that is stored under a later
+   * time than its first one, since the clock was set back. It never throws.
+   */
+  *gaps(isAhead: (tag: string, latest: number) => void): Steps<HistorianSample[]> {
+    const ended: (Beginning & { last: CourseEnd })[] = []
     if (this.#begun.size === 0) return []
-    let first: HistorianSample | undefined
+    let beginning: Beginning | undefined
     try {
       const months = this.#files.keys().reverse()
-      for (first of this.#begun) {
-        const last = yield* this.#lastBefore(months, first)
+      for (beginning of this.#begun) {
+        const { tag, ts } = beginning.first
+        let stored = yield* this.#lastBefore(months, tag, Number.POSITIVE_INFINITY)
+        if (stored && stored.ts >= ts) {
+          isAhead(tag, stored.ts)
+          stored = yield* this.#lastBefore(months, tag, ts)
+        }
+        const known = beginning.last
+        const last = known && known.ts > (stored?.ts ?? 0) ? known : stored
         if (last) {
-          earlier.push({ first, last })
+          ended.push({ ...beginning, last })
           this.#latestSample = Math.max(this.#latestSample, last.ts)
         }
-        this.#begun.delete(first)
+        this.#begun.delete(beginning)
       }
     } catch {
       // A file is locked, or a full disk has no room to open it. Next time the other tags come first.
-      if (first && this.#begun.delete(first)) this.#begun.add(first)
+      if (beginning && this.#begun.delete(beginning)) this.#begun.add(beginning)
     }
-    return earlier.flatMap(({ first: { tag, ts: begin }, last }) => {
-      const end = Math.max(last.ts + 1, this.#latestSample, this.#earlierEndBefore(begin))
+    return ended.flatMap(({ first: { tag, ts: begin }, last, measuredUntil }) => {
+      const latestSample = this.#latestSample < begin ? this.#latestSample : 0
+      // Where the clock was set back, the station had measured at this time already.
+      const end = Math.max(last.ts + 1, latestSample, measuredUntil)
       return last.v === null || end >= begin ? [] : [{ tag, ts: end, v: null, q: 0 }]
     })
   }
 
-  /** What lies ahead is from before the clock was set back. */
-  #earlierEndBefore(time: number): number {
-    return this.#earlierEnd < time ? this.#earlierEnd : 0
-  }
-
   /** Pauses after each file: opening one with many tags takes a while. */
-  *#lastBefore(months: readonly string[], { tag, ts }: HistorianSample): Steps<CourseEnd | undefined> {
+  *#lastBefore(months: readonly string[], tag: string, time: number): Steps<CourseEnd | undefined> {
     for (const month of months) {
-      const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, ts))
+      const last = this.#files.read(month, (file) => file.end(tag, Number.NEGATIVE_INFINITY, time))
       yield
       if (last) return last
     }
