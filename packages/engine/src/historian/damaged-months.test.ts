@@ -1,5 +1,6 @@
-import { closeSync, openSync, readdirSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import { closeSync, cpSync, openSync, readdirSync, statSync, writeFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testTag } from '../../test-support/test-project.ts'
@@ -100,6 +101,45 @@ test.each([
   expect(await numbers('A')).toEqual([-1])
   await vi.waitFor(() => expect(readBack).toMatchObject([{ samples: 0, error: { code: 'SQLITE_NOTADB' } }]))
   expect(keptFiles()).toEqual([expect.stringContaining('damaged')])
+})
+
+test('whichever page is lost, no value from before it is drawn as if it had stayed', async () => {
+  // Two files, of which the later one is damaged, page by page.
+  now = JUNE - HOUR
+  for (; now < JUNE + DAY; now += MINUTE) record((now - JUNE) / MINUTE)
+  historian.close()
+  const intact = folder
+  const pages = statSync(join(intact, 'hist-2025-06.db')).size / PAGE
+  for (let page = 0; page < pages; page++) {
+    folder = temporaryFolder()
+    cpSync(intact, folder, { recursive: true })
+    damage(page * PAGE)
+    readBack = []
+    start()
+    record(0)
+    for (const name of ['A', 'B']) await historian.stats(name, 0, now)
+    for (const { tag, ts, v } of await historian.query(['A', 'B'], 0, now, 1e6)) {
+      const stayed = v.findIndex((value, index) => value !== null && ts[index + 1]! > ts[index]! + MINUTE)
+      expect({ page, tag, stayed: v[stayed] }).toEqual({ page, tag, stayed: undefined })
+    }
+    historian.close()
+  }
+})
+
+test('a value that stands since before the damage is there again after it', async () => {
+  historian.configure([testTag('A', { historian: { enabled: true, heartbeatMs: 0 } })])
+  record(7)
+  historian.flush()
+  // Nothing of the file is in its log or the historian's memory any more.
+  const other = new Database(join(folder, 'hist-2025-06.db'))
+  other.exec('CREATE TABLE other (id)')
+  other.pragma('wal_checkpoint(TRUNCATE)')
+  damage(0, statSync(join(folder, 'hist-2025-06.db')).size)
+  now += DAY
+  expect(await numbers('A')).toEqual([])
+  await vi.waitFor(() => expect(readBack).toHaveLength(1))
+  expect(await numbers('A')).toEqual([7])
+  other.close()
 })
 
 test('the latest damage is kept, whatever its month', () => {

@@ -74,6 +74,8 @@ export interface ReadBack {
 
 interface NewFiles {
   readonly folder: string
+  keys(): string[]
+  read<Result>(key: string, question: (file: MonthFile) => Result): Result | undefined
   write(key: string, samples: readonly HistorianSample[]): void
 }
 
@@ -99,7 +101,13 @@ function* readBack(files: NewFiles, result: ReadBack): Steps<void> {
   const path = join(files.folder, name)
   if (!hasRoomFor(path)) throw new Error('the disk has no room for what it holds')
   const key = DAMAGED_NAME.exec(name)![1]!
-  const file = new MonthFile(path, name)
+  let file: MonthFile
+  try {
+    file = new MonthFile(path, name)
+  } catch (error) {
+    if (isDamage(error) || isUnreadable(error)) yield* beginWithGap(files, key)
+    throw error
+  }
   try {
     for (const tag of file.tags) {
       for (const samples of readableSamples(file, tag, monthSpan(key))) {
@@ -114,6 +122,18 @@ function* readBack(files: NewFiles, result: ReadBack): Steps<void> {
   rename(files.folder, name, name.replace('damaged', 'read-back'))
 }
 
+/** Nothing is known of a month whose file cannot be opened: the values of the months before do not go on in it. */
+function* beginWithGap(files: NewFiles, key: string): Steps<void> {
+  const tags = new Set<string>()
+  for (const month of files.keys().filter((month) => month < key)) {
+    for (const tag of files.read(month, (file) => file.tags) ?? []) tags.add(tag)
+    yield
+  }
+  const ts = monthSpan(key).start
+  const gaps = Array.from(tags, (tag) => ({ tag, ts, v: null, q: 0 }))
+  if (gaps.length > 0) files.write(key, gaps)
+}
+
 /** Takes shorter spans where a page is damaged, until only its samples are missing. */
 function* readableSamples(
   file: MonthFile,
@@ -122,7 +142,8 @@ function* readableSamples(
 ): Generator<HistorianSample[]> {
   let from = start
   let span = end - start
-  let isKnown = false
+  // The last value of the month before goes on at first.
+  let isKnown = true
   while (from < end) {
     const to = Math.min(from + span, end) - 1
     try {

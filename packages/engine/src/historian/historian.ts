@@ -269,10 +269,20 @@ export class Historian {
   #readBack(file: string): void {
     const done = Promise.resolve(this.#readingBack).then(async () => {
       const result = await readBackDamaged(this.#files, file)
-      if (!this.#files.isClosed) this.onReadBack?.(result)
+      if (!this.#files.isClosed) {
+        this.#repeatLast()
+        this.onReadBack?.(result)
+      }
       if (this.#readingBack === done) this.#readingBack = undefined
     })
     this.#readingBack = done
+  }
+
+  /** What is lost may be the sample of a value that still stands. */
+  #repeatLast(): void {
+    for (const tag of this.#tags.values()) {
+      if (tag.settings && tag.last) this.#add(tag, { ...tag.last, ts: this.#now() })
+    }
   }
 
   /** Everything recorded so far from `from` to `to`, one series a tag, in about `maxPoints` points each. */
