@@ -154,6 +154,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'waiting audit rows': () => this.#writeWaiting(parts.stores.audit, 'audit trail'),
       'waiting alarm events': () => this.#writeWaiting(parts.stores.alarms, 'alarm history'),
       'waiting recipe notes': () => recipeLoads.writeWaiting(),
+      'unanswered recipe changes': () => parts.stores.recipes.settleChanges(),
       'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
       'project resume': () => deployments.resumeAgain(),
     })

@@ -72,7 +72,7 @@ export function openStores(
     })
     const recipes = new RecipeService(new Recipes(db, audit, clock.now), () => parts().databases, {
       log,
-      stores: { audit },
+      stores: { audit, db },
     })
     return { db, audit, accounts, historian, alarms, recipes, heldOutputs, close }
   } catch (error) {

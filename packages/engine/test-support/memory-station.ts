@@ -58,7 +58,7 @@ export function memoryStation({
     }),
     recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, {
       log,
-      stores: { audit },
+      stores: { audit, db },
     }),
     close: () => db.close(),
   }

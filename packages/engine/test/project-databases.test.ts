@@ -116,12 +116,10 @@ function startDatabases(database: object) {
 }
 type Databases = ReturnType<typeof startDatabases>
 
-function recipesIn(manager: DatabaseManager): DatabaseRecipes {
-  const db = openMemoryDb()
-  const audit = new AuditLog(db)
+function recipesIn(manager: DatabaseManager, db = openMemoryDb(), audit = new AuditLog(db)): DatabaseRecipes {
   const station = new Recipes(db, audit)
   station.configure(project({ kind: 'sqlite', params: { file: 'a.db' } }).recipeTypes!)
-  return new DatabaseRecipes(station, () => manager, { log: { log() {} }, stores: { audit } })
+  return new DatabaseRecipes(station, () => manager, { log: { log() {} }, stores: { audit, db } })
 }
 
 async function everythingWorks(databases: Databases): Promise<void> {
@@ -214,9 +212,12 @@ describe.each(tried)('$kind', ({ kind, start }) => {
 
   const create = `CREATE TABLE ${table} (at ${kind === 'mysql' ? 'datetime(3)' : 'timestamptz'}, level integer, name varchar(5))`
 
-  async function connect(port = server.connection.port, limits = {}) {
+  async function connect(
+    port = server.connection.port,
+    { tls = 'verify', ...limits }: { tls?: string; [limit: string]: unknown } = {},
+  ) {
     const { host, password, ...rest } = server.connection
-    const params = { ...rest, host, port, caCert: server.caCert }
+    const params = { ...rest, host, port, tls, caCert: server.caCert }
     const databases = startDatabases({ kind, params, password, ...limits })
     await databases.connected()
     const run = (text: string) => databases.manager.exec('plant', [{ text, values: [] }])
@@ -256,6 +257,37 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await expect(recipes.save('mix', 'Süd', { f: 70 }, 'eva')).rejects.toThrow('cannot tell "Süd" from "Sud"')
     expect(await recipes.list('mix')).toMatchObject([{ name: 'Sud', values: { f: 50 } }])
     expect(await recipes.rename('mix', 'Sud', 'Süd', 'eva')).toMatchObject({ name: 'Süd', values: { f: 50 } })
+    await run('DROP TABLE mixes')
+  })
+
+  test('a recipe whose save is cut off is recorded if the server made it', async () => {
+    const link = await linkTo(server.connection)
+    onTestFinished(() => link.close())
+    const { connected, manager, run } = await connect(link.port, { tls: 'off' })
+    await run('DROP TABLE IF EXISTS mixes')
+    await run('CREATE TABLE mixes (name varchar(200) PRIMARY KEY, level numeric(5, 1))')
+    const db = openMemoryDb()
+    const audit = new AuditLog(db)
+    const recipes = recipesIn(manager, db, audit)
+    await recipes.save('mix', 'A', { f: 1 }, 'eva')
+    const recorded = () => audit.query().map(({ newValue }) => JSON.parse(newValue!).values.f)
+
+    for (const [last, level, found] of [
+      ['SERIALIZABLE', 2.34, [1]],
+      ['COMMIT', 3.45, [3.45, 1]],
+    ] as const) {
+      // A query is sent together with its own end.
+      link.cutsAfter = (sent) => sent.includes(last) && !sent.includes('READ ONLY')
+      await expect(recipes.save('mix', 'A', { f: level }, 'eva', { f: 1 })).rejects.toMatchObject({
+        code: 'unavailable',
+      })
+      await connected()
+      await eventually(async () => {
+        await recipes.settleChanges()
+        expect(recorded()).toEqual(found)
+      })
+    }
+    expect(await recipes.save('mix', 'A', { f: 4 }, 'eva', { f: 1 })).toMatchObject({ values: { f: 4 } })
     await run('DROP TABLE mixes')
   })
 

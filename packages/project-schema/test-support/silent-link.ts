@@ -4,6 +4,8 @@ import { connect, createServer, type Socket } from 'node:net'
 export interface SilentLink {
   port: number
   silent: boolean
+  /** Once this applies to what a client sends, the server still gets it, but the client is cut off. */
+  cutsAfter?: ((sent: string) => boolean) | undefined
   close(): Promise<void>
 }
 
@@ -21,7 +23,12 @@ export async function linkTo(
     ] as const) {
       keep(from)
       from.on('data', (bytes) => {
-        if (!link.silent) to.write(bytes)
+        if (link.silent) return
+        to.write(bytes)
+        if (from !== near || !link.cutsAfter?.(bytes.toString('latin1'))) return
+        link.cutsAfter = undefined
+        near.removeAllListeners('close').destroy()
+        to.end()
       })
       from.on('close', () => {
         if (!link.silent) to.destroy()

@@ -5,7 +5,8 @@ import { beforeEach, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { DbCallError } from '../base/errors.ts'
-import { DatabaseRecipes, type RecipeDatabases } from './database-recipes.ts'
+import { DatabaseRecipes } from './database-recipes.ts'
+import type { RecipeDatabases } from './recipe-table.ts'
 import { Recipes } from './station-recipes.ts'
 
 const mix = RecipeType.parse({
@@ -27,6 +28,7 @@ let audit: AuditLog
 let logged: string[]
 let station: Recipes
 let recipes: DatabaseRecipes
+let start: () => DatabaseRecipes
 
 beforeEach(() => {
   plant = new Database(':memory:')
@@ -56,7 +58,8 @@ beforeEach(() => {
   station.configure([mix])
   logged = []
   const log = { log: (_level: string, line: string) => void logged.push(line) }
-  recipes = new DatabaseRecipes(station, () => databases, { log, stores: { audit } })
+  start = () => new DatabaseRecipes(station, () => databases, { log, stores: { audit, db } })
+  recipes = start()
 })
 
 const rows = () => plant.prepare('SELECT * FROM recipes ORDER BY 1').raw().all()
@@ -156,6 +159,83 @@ test('a change is told as done also when the database is gone right after it', a
     ['a', 7, 7],
     ['b', 1, 2],
   ])
+})
+
+/** The database gets one more change, or not even that, and is gone before it answers. Returns what brings it back. */
+function loseAnswer(isMade = true): () => void {
+  const { exec, query } = databases!
+  const gone = () => Promise.reject(new DbCallError('unavailable', 'Connection terminated'))
+  databases!.exec = async (...given) => {
+    if (isMade) await exec(...given)
+    Object.assign(databases!, { exec: gone, query: gone })
+    return gone()
+  }
+  return () => Object.assign(databases!, { exec, query })
+}
+
+const live = { read: () => 7 }
+test.each([
+  ['a new recipe', () => recipes.save('mix', 'c', { water: 1, salt: 2 }, 'ann', null), ['save']],
+  ['a save', () => recipes.save('mix', 'a', { water: 1, salt: 2 }, 'ann', { water: 9, salt: 9 }), ['save']],
+  ['a teach-in', () => recipes.teachIn('mix', 'a', 'ann', live), ['teachIn']],
+  ['a copy', () => recipes.duplicate('mix', 'a', 'c', 'ann'), ['duplicate', 'save']],
+  ['a new name', () => recipes.rename('mix', 'a', 'c', 'ann'), ['rename']],
+  ['a deletion', () => recipes.delete('mix', 'a', 'ann'), ['delete']],
+])(
+  '%s whose answer is lost is recorded once the database answers again, if it was made',
+  async (_what, change, done) => {
+    plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9)`)
+    const before = rows()
+    let comeBack = loseAnswer(false)
+    await expect(change()).rejects.toMatchObject({ code: 'unavailable' })
+    comeBack()
+    await recipes.settleChanges()
+    expect([rows(), actions()]).toEqual([before, []])
+
+    comeBack = loseAnswer()
+    await expect(change()).rejects.toMatchObject({ code: 'unavailable' })
+    await recipes.settleChanges()
+    expect(actions()).toEqual([])
+    // The engine may have been started anew meanwhile.
+    recipes = start()
+    comeBack()
+    for (let second = 0; second < 3; second++) await recipes.settleChanges()
+    expect(actions()).toEqual(done.map((action) => `recipe.${action}`))
+    expect(audit.query()[0]).toMatchObject({ user: 'ann', meta: { store: 'database', databaseId: 'plant' } })
+    expect(rows()).not.toEqual(before)
+  },
+)
+
+test('nobody is blamed for a change of their own whose answer was lost, and nobody else for it', async () => {
+  const old = { water: 9, salt: 9 }
+  plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9), ('b', 9, 9)`)
+  const blame = 'Somebody else has changed recipe'
+  for (const isSettled of [true, false]) {
+    plant.exec('UPDATE recipes SET w = 9, s = 9')
+    const comeBack = loseAnswer()
+    await expect(recipes.save('mix', 'a', { water: 1, salt: 1 }, 'ann', old)).rejects.toThrow('terminated')
+    await expect(recipes.save('mix', 'a', { water: 2, salt: 2 }, 'ann', old)).rejects.toThrow('terminated')
+    comeBack()
+    if (isSettled) await recipes.settleChanges()
+    // The first one was made, and the answer to the next is lost, too.
+    const comeBackAgain = loseAnswer()
+    await expect(recipes.save('mix', 'a', { water: 4, salt: 4 }, 'ann', old)).rejects.toThrow('terminated')
+    comeBackAgain()
+    await expect(recipes.save('mix', 'a', { water: 3, salt: 3 }, 'bob', old)).rejects.toThrow(blame)
+    expect(await recipes.save('mix', 'a', { water: 2, salt: 2 }, 'ann', old)).toMatchObject({
+      values: { water: 2 },
+    })
+    // She has been told of this one.
+    await expect(recipes.save('mix', 'a', { water: 3, salt: 3 }, 'ann', old)).rejects.toThrow(blame)
+  }
+  expect(audit.query().map(({ newValue }) => JSON.parse(newValue!).values.water)).toEqual([2, 4, 1, 2, 4, 1])
+
+  const comeBack = loseAnswer()
+  await expect(recipes.save('mix', 'b', { water: 1, salt: 1 }, 'ann', old)).rejects.toThrow('terminated')
+  comeBack()
+  plant.exec(`UPDATE recipes SET w = 50 WHERE "select" = 'b'`)
+  await expect(recipes.save('mix', 'b', { water: 2, salt: 2 }, 'ann', old)).rejects.toThrow(blame)
+  expect(audit.query()).toHaveLength(6)
 })
 
 test('cells without a number leave their field out, and such a record does not load', async () => {

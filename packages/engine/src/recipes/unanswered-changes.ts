@@ -1,0 +1,112 @@
+import type { DbCell, RecipeRecord } from '@zelmora/plugin-api'
+import { ownValue } from '@zelmora/project-schema'
+import type { Database } from 'better-sqlite3'
+import type { AuditEntry } from '../audit/audit-log.ts'
+import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
+import type { ExpectedValues } from './recipe-values.ts'
+
+const KEY = 'unanswered recipe changes'
+
+/** A server may get a statement so late from a line that was cut and is whole again. */
+const LATEST_ARRIVAL_MS = 5 * 60_000
+
+/** A change that was sent to a plant's database, and all that is needed to tell later whether it was made. */
+export interface SentChange {
+  typeId: string
+  databaseId: string
+  /** Of the recipe that it writes or deletes. */
+  name: string
+  user: string
+  /** Milliseconds since 1970. */
+  sentAt: number
+  /** The rows that the database found by the name before. */
+  before: DbCell[][]
+  /** The values that the recipe has once the change is made; null where it is deleted. */
+  wanted: Record<string, number> | null
+  /** What the audit trail then has to say. */
+  entries: AuditEntry[]
+  /** What its user took for the recipe's values. */
+  expected?: ExpectedValues
+  /** Found out later: its user was told that it had failed. */
+  isMade?: boolean
+}
+
+/**
+ * The changes of plant recipes that no database has answered yet. They are noted on the disk before they are sent, since
+ * the engine may end before the answer.
+ */
+export class UnansweredChanges {
+  readonly #db: Database
+  readonly #changes: Set<SentChange>
+  /** Whether the disk has them as they are now. */
+  #isKept = true
+
+  constructor(db: Database) {
+    this.#db = db
+    this.#changes = new Set(JSON.parse(metaGet(db, KEY) ?? '[]'))
+  }
+
+  /** Those of which nobody knows yet whether they were made. */
+  open(): SentChange[] {
+    return [...this.#changes].filter(({ isMade }) => !isMade)
+  }
+
+  of(typeId: string, name: string): SentChange[] {
+    return [...this.#changes].filter((change) => change.typeId === typeId && change.name === name)
+  }
+
+  add(change: SentChange): void {
+    this.#changes.add(change)
+    this.#keep()
+  }
+
+  remove(...changes: SentChange[]): void {
+    for (const change of changes) this.#changes.delete(change)
+    this.#keep()
+  }
+
+  /**
+   * Compares what the table holds of a name now with the changes that were sent. Answers the one that turns out to be
+   * made, once.
+   */
+  settle(typeId: string, name: string, rows: DbCell[][], stored?: RecipeRecord): SentChange | undefined {
+    const present = JSON.stringify(rows)
+    let made: SentChange | undefined
+    for (const change of this.of(typeId, name).reverse()) {
+      const mayArrive = !change.isMade && Date.now() - change.sentAt < LATEST_ARRIVAL_MS
+      if (mayArrive && JSON.stringify(change.before) === present) continue
+      // Of several that rest on the same rows, the database takes one.
+      if (made || !isAsWanted(stored, change.wanted)) this.remove(change)
+      else made = change
+    }
+    if (!made || made.isMade) return undefined
+    made.isMade = true
+    this.#keep()
+    return made
+  }
+
+  /** Notes what a full disk has refused. */
+  writeWaiting(): void {
+    if (!this.#isKept) this.#keep()
+  }
+
+  #keep(): void {
+    try {
+      metaSet(this.#db, KEY, JSON.stringify([...this.#changes]))
+      this.#isKept = true
+    } catch {
+      this.#isKept = false
+    }
+  }
+}
+
+function isAsWanted(stored: RecipeRecord | undefined, wanted: SentChange['wanted']): boolean {
+  if (!stored || !wanted) return !stored && !wanted
+  return Object.entries(wanted).every(([id, value]) => isRounded(value, ownValue(stored.values, id)))
+}
+
+/** Columns may have fewer digits than a value. */
+function isRounded(value: number, stored = Number.NaN): boolean {
+  const decimals = String(stored).split('.')[1]?.length ?? 0
+  return Math.abs(stored - value) * 10 ** decimals < 0.500001
+}
