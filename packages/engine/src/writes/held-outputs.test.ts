@@ -156,7 +156,7 @@ test('a client that falls silent or vanishes loses what it holds', async () => {
   await passes(3000, max)
   expect(station.held).toEqual([])
   expect(station.device.written.slice(3)).toEqual([['Speed', 0]])
-  await passes(500, max)
+  await passes(501, max)
   expect([motor(), reasons()]).toEqual([[true, false], ['heartbeat']])
   expect(station.lines.at(-1)).toEqual([
     'warn',
@@ -167,15 +167,17 @@ test('a client that falls silent or vanishes loses what it holds', async () => {
 
 test('an engine that was blocked hears its clients before it judges them', async () => {
   clearInterval(heartbeats)
+  const max = station.signIn('max')
   await start(eva, 'Motor')
-  station.holds.checkHeartbeats()
-  vi.advanceTimersByTime(4000)
-  station.holds.checkHeartbeats()
-  expect(station.holds.list(eva.id)).toHaveLength(1)
-  // Blocked again: there is no second delay.
-  vi.advanceTimersByTime(4000)
-  station.holds.checkHeartbeats()
-  expect(station.holds.list(eva.id)).toEqual([])
+  await start(max, 'Pump')
+  for (let blocks = 0; blocks < 3; blocks += 1) {
+    vi.advanceTimersByTime(4000)
+    void station.holds.checkHeartbeats()
+    // What she has sent meanwhile is read after the timers that are due.
+    eva.lastSeen = performance.now()
+    await settle()
+    expect([eva, max].map(({ id }) => station.holds.list(id).length)).toEqual([1, 0])
+  }
 })
 
 test('a pulse may last longer than a timer', async () => {

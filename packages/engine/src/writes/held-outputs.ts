@@ -11,8 +11,6 @@ import { type Ending, OutputDuties, type OutputDutiesParts } from './output-duti
 import type { WriteRequest, WriteResult } from './write-request.ts'
 
 const HOLD_HEARTBEAT_MS = 3000
-/** The heartbeats are checked twice a second; a check this long after the last one comes from a blocked engine. */
-const LATE_CHECK_MS = 1000
 
 type HeldOutputsParts = OutputDutiesParts &
   HeldOutputWritesParts & {
@@ -49,7 +47,6 @@ export class HeldOutputs {
   readonly #active = new Map<string, Hold>()
   readonly #duties: OutputDuties
   readonly #writes: HeldOutputWrites
-  #checkedAt = Number.POSITIVE_INFINITY
 
   constructor(parts: HeldOutputsParts) {
     this.#parts = parts
@@ -154,15 +151,11 @@ export class HeldOutputs {
   }
 
   /** Called twice a second: a client that has gone silent no longer holds anything. */
-  checkHeartbeats(): void {
+  async checkHeartbeats(): Promise<void> {
     const { clock, log, sessions } = this.#parts
     const now = clock.monotonic()
-    const late = now - this.#checkedAt > LATE_CHECK_MS
-    // After a late check the next one counts in any case, so that an overloaded engine still ends holds.
-    this.#checkedAt = late ? Number.POSITIVE_INFINITY : now
-    // The clients' requests were held up as well and are waiting to be read.
-    if (late) return
-
+    // While the engine was held up, so were the clients' requests: what had arrived by now is read first.
+    await new Promise((resolve) => setImmediate(resolve))
     for (const sessionId of new Set(Array.from(this.#active.values(), ({ sessionId }) => sessionId))) {
       const session = sessions.find(sessionId)
       if (session && now - session.lastSeen <= this.heartbeatMs) continue
