@@ -59,7 +59,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port, timeoutMs: 20_000 } })
   const item = { id: 'Speed', address: 'hr:0', dataType: 'uint16' } as const
   const driver = new DriverProc(connection, [item], driverHostPath)
-  const write = (timeoutMs?: number) => driver.write([{ ...item, value: 5 }], timeoutMs)
+  const write = (timeoutMs?: number) => driver.write([{ ...item, value: 5 }], undefined, timeoutMs)
   const failed = (error: string) => [{ id: 'Speed', ok: false, error }]
   expect(await write()).toEqual(failed('driver not running'))
   driver.start()
@@ -81,6 +81,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   expect(device.written).toEqual(['hr:0 = 5', 'hr:0 = 6'])
 
   // A stop waits for an answer that is on its way, but not for long.
+  expect(await driver.write([{ ...item, value: 6 }], 0)).toEqual(failed('write timeout'))
   device.gate = () => new Promise((resolve) => setTimeout(resolve, 200))
   const underWay = write()
   await driver.stop()

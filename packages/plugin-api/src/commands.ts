@@ -1,6 +1,7 @@
 import type { MethodName } from './methods.ts'
 
-const COMMAND_LIFE_MS = 5000
+/** How long a command may wait anywhere on its way to the device. */
+export const COMMAND_LIFE_MS = 5000
 /** It brings a whole project along, and a slow line needs its time for that. */
 const DEPLOY_LIFE_MS = 120_000
 

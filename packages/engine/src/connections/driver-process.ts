@@ -37,8 +37,8 @@ export interface DriverProcess {
   start(): void
   /** Completes once the process has exited or was killed; never fails. */
   stop(): Promise<void>
-  /** One result an item; never fails. */
-  write(items: DriverWriteItem[], timeoutMs?: number): Promise<DriverWriteResult[]>
+  /** One result an item; never fails. What the device is not free for within `startWithinMs` is never sent. */
+  write(items: DriverWriteItem[], startWithinMs?: number, timeoutMs?: number): Promise<DriverWriteResult[]>
   browse(nodeId: string): Promise<BrowseNode[]>
   /** Settings merged over the connection's own at the next start, such as its password. */
   setExtra(extra: Record<string, unknown>): void
@@ -116,8 +116,12 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     this.#child.send({ t: 'diag' } satisfies DriverRequest)
   }
 
-  async write(items: DriverWriteItem[], timeoutMs = WRITE_TIMEOUT_MS): Promise<DriverWriteResult[]> {
-    const startBefore = machineTime() + timeoutMs - LAST_START_MS
+  async write(
+    items: DriverWriteItem[],
+    startWithinMs = Number.POSITIVE_INFINITY,
+    timeoutMs = WRITE_TIMEOUT_MS,
+  ): Promise<DriverWriteResult[]> {
+    const startBefore = machineTime() + Math.min(startWithinMs, timeoutMs - LAST_START_MS)
     const answer = await this.#child.request({ t: 'write', items, startBefore }, timeoutMs)
     if (answer.outcome === 'answer') return (answer.message as DriverAnswer & { t: 'writeResult' }).results
     const error = {

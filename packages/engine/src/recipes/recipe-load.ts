@@ -6,6 +6,7 @@ import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
 import { DbCallError, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
+import { clip } from '../base/text.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
@@ -13,6 +14,7 @@ import type { Session, SessionActor } from '../sessions/session.ts'
 import { RECIPE_INTERRUPTED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf } from '../writes/audit-meta.ts'
+import { lateCommandRefusal } from '../writes/command-age.ts'
 import type { WriteRequest, WriteResult, WriteSource } from '../writes/write-request.ts'
 import { LoadsUnderWay } from './loads-under-way.ts'
 import type { RecipeService } from './recipe-service.ts'
@@ -28,7 +30,7 @@ interface RecipeLoadsParts {
     audit: Pick<AuditLog, 'log'>
     recipes: { keeperOf(typeId: string): Pick<ReturnType<RecipeService['keeperOf']>, 'load'> }
   }
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'monotonic' | 'now'>
   state: Pick<ProjectState, 'project'>
   tags: Pick<TagDB, 'get' | 'definition' | 'set'>
   writes: { writeTag(request: WriteRequest): Promise<WriteResult> }
@@ -43,6 +45,8 @@ interface RecipeLoadRequest {
   scriptId?: string | undefined
   /** Ties the audit rows of the load and of its writes together. */
   correlationId: string
+  /** When an operator asked for it, by the monotonic clock. */
+  givenAt?: number | undefined
   expected?: ExpectedValues
   /** Ms from the last write to the check of the values. */
   readbackDelayMs?: number | undefined
@@ -99,8 +103,8 @@ export class RecipeLoads {
 
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */
   async load(request: RecipeLoadRequest): Promise<RecipeLoadResult> {
-    const { typeId, name, actor, scriptId, correlationId, expected, readbackDelayMs } = request
-    const { stores, tags, writes, log } = this.#parts
+    const { typeId, name, actor, scriptId, correlationId, givenAt, expected, readbackDelayMs } = request
+    const { clock, stores, tags, writes, log } = this.#parts
     const source: WriteSource = { kind: 'recipe', recipe: recipeTarget(typeId, name), scriptId }
     const io: RecipeIo = {
       read: (tag) => recipeReading(tags.get(tag)?.v),
@@ -118,6 +122,7 @@ export class RecipeLoads {
       station: actor.station,
       log: log.log,
       note: this.#underWay.begin(),
+      lateRefusal: () => lateCommandRefusal(clock, { givenAt, tag: `Recipe ${clip(name)}` }),
     })
     if (result.ok && this.#interrupted.size > 0) {
       for (const recipe of this.#interrupted) if (isOfType(recipe, typeId)) this.#interrupted.delete(recipe)

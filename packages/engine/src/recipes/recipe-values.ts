@@ -13,6 +13,7 @@ import type { AuditLog } from '../audit/audit-log.ts'
 import { RpcError } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
 import { clip } from '../base/text.ts'
+import type { WriteRefusal } from '../writes/write-request.ts'
 import type { LoadNote } from './loads-under-way.ts'
 
 /** Recipes hold numbers: a switch is read as it is written, 0 or 1. */
@@ -44,6 +45,8 @@ export interface RecipeLoadContext {
   /** Told when that row cannot be written. The process has its values by then, so the load does not fail for it. */
   log?: Log | undefined
   note?: LoadNote | undefined
+  /** Why it is too late to begin, if it is. */
+  lateRefusal?: (() => WriteRefusal | undefined) | undefined
 }
 
 /** What is wrong with values that may come from anywhere; nothing when the type takes them. */
@@ -135,7 +138,7 @@ export async function loadRecord(
   io: RecipeIo,
   auditLog: Pick<AuditLog, 'log'>,
   readbackDelayMs = READBACK_DELAY_MS,
-  { expected, meta, station, log, note }: RecipeLoadContext = {},
+  { expected, meta, station, log, note, lateRefusal }: RecipeLoadContext = {},
 ): Promise<RecipeLoadResult> {
   requireExpected(type, record.name, record, expected)
   const { version } = record
@@ -151,6 +154,12 @@ export async function loadRecord(
     })
   }
   noteProgress()
+  // The recipe's database and the note on the disk may have taken long. What has begun is brought to its end.
+  const late = lateRefusal?.()
+  if (late) {
+    note?.remove()
+    throw new RpcError(late.code, late.error)
+  }
   let results: RecipeLoadField[] = []
   for (const { id, tag } of type.fields) {
     const value = record.values[id]!

@@ -57,13 +57,13 @@ export class Dispatcher {
     }
     // Only this clock counts, by what the client has last heard of it: that of a panel may say anything.
     const life = COMMANDS.get(name)
-    if (life !== undefined && typeof heard === 'number' && now - heard > life)
-      throw new RpcError('too_late', TOO_LATE)
+    const givenAt = typeof heard === 'number' ? Math.min(heard, now) : now
+    if (life !== undefined && now - givenAt > life) throw new RpcError('too_late', TOO_LATE)
     if (name !== 'session.ping' && background !== true) {
       session.lastActivity = clock.now()
       session.idleSince = now
     }
-    return method.run(session, recordOf(params))
+    return method.run(session, recordOf(params), givenAt)
   }
 }
 

@@ -6,8 +6,8 @@ import type { Params } from './params.ts'
 export interface Method<Result = unknown> {
   /** What the session must hold; absent: open to every session. */
   permission?: Permission | undefined
-  /** A refusal is thrown. */
-  run(session: Session, params: Params): Result | Promise<Result>
+  /** A refusal is thrown. `givenAt`: when the client gave the command, by the engine's monotonic clock. */
+  run(session: Session, params: Params, givenAt: number): Result | Promise<Result>
 }
 
 /** The methods of one area, each with the answer that clients expect of it. */

@@ -212,6 +212,36 @@ test('an on value that the device refuses is followed by the safe value', async 
   expect([motor(), reasons()]).toEqual([[true, false], ['hold_failed']])
 })
 
+test.each<[string, () => void]>([
+  [
+    'the disk has noted it',
+    () => {
+      const { heldOutputs } = station.stores
+      const save = heldOutputs.save.bind(heldOutputs)
+      heldOutputs.save = (notes) => {
+        vi.advanceTimersByTime(5001)
+        heldOutputs.save = save
+        save(notes)
+      }
+    },
+  ],
+  [
+    'the write before it is answered',
+    () => {
+      station.device.respond = () => new Promise((resolve) => setTimeout(() => resolve(undefined), 5001))
+      void start(station.signIn('max'), 'Motor')
+    },
+  ],
+])('nothing is switched on for a press when five seconds pass before %s', async (_case, holdUp) => {
+  clearInterval(heartbeats)
+  holdUp()
+  const pressed = start(eva, 'Motor', { givenAt: performance.now() })
+  const refused = expect(pressed).rejects.toMatchObject({ code: 'too_late' })
+  await passes(6000)
+  await refused
+  expect(station.rows.filter(({ user }) => user === 'eva')).toMatchObject([{ action: 'tag.write_refused' }])
+})
+
 test('the deadband of a tag keeps neither its on value nor its safe value out', async () => {
   await start(eva, 'Heat', { safeValue: 0 })
   expect(station.tags.get('Heat')?.v).toBe(1)

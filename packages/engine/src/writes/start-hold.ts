@@ -13,7 +13,7 @@ interface StartHoldParts {
   holds: Pick<HeldOutputs, 'start'>
 }
 
-export interface HoldRequest extends Pick<WriteRequest, 'tag' | 'source' | 'confirm' | 'correlationId'> {
+export interface HoldRequest extends Omit<WriteRequest, 'value' | 'actor' | 'reason'> {
   kind: 'hold' | 'pulse'
   safeValue: unknown
   /** Of a hold the shortest on-time, 0 for none; of a pulse its length. */

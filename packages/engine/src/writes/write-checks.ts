@@ -21,6 +21,7 @@ import type { ProjectState } from '../projects/project-state.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { scaleToRaw } from '../tags/value-conversion.ts'
+import { lateCommandRefusal } from './command-age.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { type WriteAuthority, type WriteAuthorityParts, writeAuthority } from './write-authority.ts'
 import type { WriteRefusal, WriteRequest, WriteSource } from './write-request.ts'
@@ -81,6 +82,8 @@ export class WriteChecks {
     if (!tag || !current) return { refusal: { code: 'not_found', error: `Unknown tag ${clip(name)}` } }
     const refused = (refusal: WriteRefusal): RefusedWrite => ({ refusal, old: current.v })
 
+    const late = lateCommandRefusal(this.#parts.clock, request)
+    if (late) return refused(late)
     const computed = computedTagProblem(tag)
     if (computed) return refused({ code: 'read_only', error: computed })
     const authority: WriteAuthority | WriteRefusal =

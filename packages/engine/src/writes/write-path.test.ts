@@ -105,6 +105,13 @@ test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
     'confirm_invalid',
     'Pump: the confirmation is unknown or was already used; confirm again',
   ],
+  [
+    'Pump',
+    1,
+    { givenAt: -5001 },
+    'too_late',
+    'Pump: the command is more than 5 s old and was not carried out',
+  ],
   ['Mode', 1, { actor: { user: 'eva' } }, 'forbidden', 'Operator writes need a session'],
   [
     'Mode',
@@ -127,6 +134,13 @@ test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
   expect(station.rows).toMatchObject([
     { action: 'tag.write_refused', comment: message, meta: { outcome: 'refused', code, confirmed: false } },
   ])
+})
+
+test('what a command has waited for is taken off the time that its device has to begin', async () => {
+  const write = vi.spyOn(station.device, 'write')
+  await vi.advanceTimersByTimeAsync(3000)
+  await station.writes.writeTag(request('Pump', true, { givenAt: performance.now() - 3000 }))
+  expect(write).toHaveBeenCalledWith([expect.objectContaining({ id: 'Pump' })], 2000)
 })
 
 test('writes what the device takes, and records who wrote what', async () => {

@@ -8,6 +8,7 @@ import { clip } from '../base/text.ts'
 import type { DriverProcess } from '../connections/driver-process.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, auditValue, newCorrelationId } from './audit-meta.ts'
+import { commandTimeLeft } from './command-age.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
@@ -73,7 +74,7 @@ export class WritePath extends WriteChecks {
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     // Nothing is waited for with a memory tag: a script that wrote it leaves its next row after this one.
-    const sent = this.#send(check)
+    const sent = this.#send(check, commandTimeLeft(this.#parts.clock, request))
     const failure = sent && (await sent)
     const failed = failure !== undefined
     const correlationId = request.correlationId || newCorrelationId()
@@ -90,9 +91,9 @@ export class WritePath extends WriteChecks {
   }
 
   /** Writes a memory tag at once; a device answers why it did not take the value, or `undefined`. */
-  #send({ tag, v, raw }: AcceptedWrite): Promise<string | undefined> | undefined {
+  #send({ tag, v, raw }: AcceptedWrite, startWithinMs: number): Promise<string | undefined> | undefined {
     const { clock, tags } = this.#parts
-    if (tag.source.type === 'device') return this.#sendToDevice(tag, tag.source, raw)
+    if (tag.source.type === 'device') return this.#sendToDevice(tag, tag.source, raw, startWithinMs)
     tags.set(tag.name, { v, q: 'good', ts: clock.now() })
     return undefined
   }
@@ -102,11 +103,13 @@ export class WritePath extends WriteChecks {
     { name, dataType }: Tag,
     source: Tag['source'] & { type: 'device' },
     raw: TagValue,
+    startWithinMs: number,
   ): Promise<string | undefined> {
     const driver = this.#parts.drivers.get(source.connectionId)
     if (!driver) return 'connection disabled'
     try {
-      const [result] = await driver.write([{ id: name, address: source.address, dataType, value: raw }])
+      const item = { id: name, address: source.address, dataType, value: raw }
+      const [result] = await driver.write([item], startWithinMs)
       if (!result) return 'no write result'
       return result.ok ? undefined : result.error || 'write failed'
     } catch (error) {

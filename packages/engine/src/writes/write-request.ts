@@ -15,6 +15,11 @@ export interface WriteRequest {
   reason?: string | undefined
   /** The confirmation that the operator gave, with the value that was on the screen then. */
   confirm?: { token: string; expectedOld: unknown } | undefined
+  /**
+   * When an operator gave the command, by the monotonic clock. Whatever it waits for then, a disk, its turn or the
+   * device, it is not carried out later than a command may be. Absent where nobody stands and waits for it.
+   */
+  givenAt?: number | undefined
   /** Ties the audit rows of one request, script run or recipe load together. */
   correlationId: string
 }

@@ -1,6 +1,6 @@
 import type { RecipeLoadResult } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { memoryStation, placeProject, signedIn } from '../../../test-support/memory-station.ts'
 import { memoryTag } from '../../../test-support/test-project.ts'
 import { DbCallError, RpcError } from '../../base/errors.ts'
@@ -62,6 +62,17 @@ test('loads as the caller, through the checks of every write, under one correlat
 test('values that the caller has not seen are not loaded', async () => {
   const request = { typeId: 'mix', name: 'A', expected: { x: 1, y: 3 } }
   await expect(call('recipes.load', session(['*']), request)).rejects.toMatchObject({ code: 'changed' })
+  expect(station.tags.get('North')?.v).toBe(0)
+})
+
+test('a recipe that took too long to read or to note is not loaded', async () => {
+  const ann = session(['*'])
+  const now = vi.spyOn(station.clock, 'monotonic').mockReturnValue(5001).mockReturnValueOnce(0)
+  onTestFinished(() => now.mockRestore())
+  await expect(call('recipes.load', ann, { typeId: 'mix', name: 'A' })).rejects.toMatchObject({
+    code: 'too_late',
+    message: 'Recipe A: the command is more than 5 s old and was not carried out',
+  })
   expect(station.tags.get('North')?.v).toBe(0)
 })
 

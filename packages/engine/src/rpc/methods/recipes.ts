@@ -27,6 +27,7 @@ interface RecipeCall {
   user: string
   session: Session
   params: Params
+  givenAt: number
 }
 
 export function recipeMethods(parts: RecipeMethodsParts): Methods {
@@ -37,7 +38,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     run: (call: RecipeCall) => Result | Promise<Result>,
   ): Method<Result> => ({
     permission,
-    run: (session, params) => {
+    run: (session, params, givenAt) => {
       const typeId = textIf(params.typeId) ?? ''
       const call = {
         typeId,
@@ -46,6 +47,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
         user: sessions.sessionUser(session),
         session,
         params,
+        givenAt,
       }
       return recipeLoads.rpc(session, () => run({ ...call, recipes: parts.stores.recipes.keeperOf(typeId) }))
     },
@@ -54,9 +56,9 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
   /** Only for callers whose plant areas cover the tags of the recipe type. */
   const inArea = <Result>({ permission, run }: Method<Result>): Method<Result> => ({
     permission,
-    run: (session, params) => {
+    run: (session, params, givenAt) => {
       recipeLoads.assertArea(session, textIf(params.typeId) ?? '')
-      return run(session, params)
+      return run(session, params, givenAt)
     },
   })
 
@@ -109,12 +111,13 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     ),
 
     'recipes.load': inArea(
-      method('recipe.load', ({ typeId, name, user, session, params }) =>
+      method('recipe.load', ({ typeId, name, user, session, params, givenAt }) =>
         recipeLoads.load({
           typeId,
           name,
           actor: { ...sessions.sessionActor(session), onBehalfOf: user },
           correlationId: newCorrelationId(),
+          givenAt,
           expected: expectedValues(params),
           readbackDelayMs: numberIf(params.readbackDelayMs),
         }),

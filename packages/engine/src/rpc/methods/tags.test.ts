@@ -31,7 +31,7 @@ beforeEach(() => {
   station.tags.applyRaw('Pump.Jog', reading(false))
   const session = station.signIn('eva')
   const methods: Record<string, Method> = tagMethods(station)
-  call = (method, params = {}) => methods[method]!.run(session, params)
+  call = (method, params = {}) => methods[method]!.run(session, params, performance.now())
 })
 
 afterEach(() => {

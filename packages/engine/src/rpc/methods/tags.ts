@@ -82,13 +82,13 @@ export function tagMethods(parts: TagMethodsParts): Methods {
       permission: 'view',
       run: (_session, params) => namesOf(params).map((name) => ({ name, ...tags.get(name) })),
     },
-    'tags.write': { permission: 'view', run: (session, params) => write(parts, session, params) },
+    'tags.write': { permission: 'view', run: (...call) => write(parts, ...call) },
     'confirm.request': {
       permission: 'view',
       run: (session, params) => requestConfirmation(parts, session, params),
     },
-    'tags.hold': { permission: 'view', run: (session, params) => hold(parts, session, params) },
-    'tags.pulse': { permission: 'view', run: (session, params) => pulse(parts, session, params) },
+    'tags.hold': { permission: 'view', run: (...call) => hold(parts, ...call) },
+    'tags.pulse': { permission: 'view', run: (...call) => pulse(parts, ...call) },
     'tags.release': {
       run: (session, { holdId, name, reason }) => {
         const id = textIf(holdId)
@@ -135,9 +135,14 @@ function tagView(tag: Tag, tags: Pick<TagDB, 'get'>): TagView {
   }
 }
 
-async function write({ sessions, writes }: TagMethodsParts, session: Session, params: Params): Promise<true> {
+async function write(
+  { sessions, writes }: TagMethodsParts,
+  session: Session,
+  params: Params,
+  givenAt: number,
+): Promise<true> {
   const result = await writes.writeTag({
-    ...writeOf(params),
+    ...writeOf(params, givenAt),
     value: params.value,
     actor: sessions.sessionActor(session),
     reason: optStr(params.comment, 500),
@@ -147,13 +152,14 @@ async function write({ sessions, writes }: TagMethodsParts, session: Session, pa
 }
 
 /** What the parameters of every method that writes have in common. */
-function writeOf(params: Params): Pick<WriteRequest, 'tag' | 'source' | 'confirm' | 'correlationId'> {
+function writeOf(params: Params, givenAt: number): Omit<WriteRequest, 'value' | 'actor' | 'reason'> {
   const { token, expectedOld = null } = recordOf(params.confirm)
   return {
     tag: textOf(params.name),
     source: sourceOf(params, params.source === 'alarm' ? 'alarm' : 'ui'),
     confirm: typeof token === 'string' ? { token, expectedOld } : undefined,
     correlationId: optStr(params.cid) ?? newCorrelationId(),
+    givenAt,
   }
 }
 
@@ -184,8 +190,13 @@ function requestConfirmation(
   return { ...asked, mode, ...issued, expectedOld: old, ttlMs: CONFIRM_TTL_MS }
 }
 
-async function hold(parts: TagMethodsParts, session: Session, params: Params): Promise<HoldResult> {
-  const request = writeOf(params)
+async function hold(
+  parts: TagMethodsParts,
+  session: Session,
+  params: Params,
+  givenAt: number,
+): Promise<HoldResult> {
+  const request = writeOf(params, givenAt)
   const { tag, source } = request
   const action = clickActionOf(parts.writes, source, tag, 'momentary')
   const settings = momentaryParams(action ?? { type: 'momentary', tag })
@@ -194,8 +205,13 @@ async function hold(parts: TagMethodsParts, session: Session, params: Params): P
   return { ...started, tag, pulseMs, maxHoldMs, heartbeatMs: parts.holds.heartbeatMs }
 }
 
-async function pulse(parts: TagMethodsParts, session: Session, params: Params): Promise<PulseResult> {
-  const request = writeOf(params)
+async function pulse(
+  parts: TagMethodsParts,
+  session: Session,
+  params: Params,
+  givenAt: number,
+): Promise<PulseResult> {
+  const request = writeOf(params, givenAt)
   const { tag, source } = request
   const ms = clickActionOf(parts.writes, source, tag, 'pulse')?.ms ?? pulseLength(numberOf(params.ms))
   const settings = { kind: 'pulse', safeValue: false, pulseMs: ms, maxHoldMs: null } as const
