@@ -20,6 +20,7 @@ class PlayedDevice extends EventEmitter {
   browse = async () => []
   setExtra(): void {}
   refreshDiag(): void {}
+  entrust(): void {}
 
   /** Delivers values as one message of the driver. */
   deliver(values: readonly (Vqt & { id: string })[]): void {

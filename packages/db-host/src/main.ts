@@ -11,3 +11,4 @@ const host = new DbHost({ adapterFor, send, exit })
 process.on('message', (request) => {
   host.receive(request as DbHostRequest).catch((error) => logError(`db-host: ${messageOf(error)}`))
 })
+process.on('disconnect', () => exit(0))

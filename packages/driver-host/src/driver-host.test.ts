@@ -150,6 +150,61 @@ test('a stop waits for the answers that are on their way, for a second', async (
   expect(exits).toEqual([0])
 })
 
+const outputs = items.map((item) => ({ ...item, value: 0 }))
+
+/** Notes what the device is told to switch off; it refuses as often as it is said to. */
+function entrust(refusals = 0): string[] {
+  const written: string[] = []
+  behaviour.write = async (safeValues) => {
+    written.push(safeValues.map(({ id, value }) => `${id} = ${value}`).join())
+    refusals -= 1
+    return safeValues.map(({ id }, index) => ({ id, ok: refusals < 0 || index > 0 }))
+  }
+  void host.receive({ t: 'init', conn, items })
+  void host.receive({ t: 'entrust', outputs })
+  return written
+}
+
+test('what is on goes off when the engine is silent for five seconds, and never while it speaks', async () => {
+  const written = entrust(1)
+  for (let signs = 0; signs < 20; signs += 1) {
+    await vi.advanceTimersByTimeAsync(4400)
+    void host.receive({ t: 'diag' })
+  }
+  expect(written).toEqual([])
+  told()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([written, told()]).toEqual([['A = 0,B = 0'], [{ t: 'switchedOff', ids: ['A', 'B'] }]])
+  // Only what the device has refused is written again.
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([written, told()]).toEqual([['A = 0,B = 0', 'A = 0'], []])
+})
+
+test.each<[string, number, number]>([
+  ['and then the process ends', 0, 0],
+  ['a device that does not take it is tried for three seconds', Number.POSITIVE_INFINITY, 3000],
+])('what is on goes off at once when the engine is gone: %s', async (_case, refusals, ms) => {
+  const written = entrust(refusals)
+  await vi.advanceTimersByTimeAsync(100)
+  void host.engineGone()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(written).toEqual(['A = 0,B = 0'])
+  if (ms > 0) await vi.advanceTimersByTimeAsync(ms - 1)
+  expect(exits).toEqual(ms > 0 ? [] : [0])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(exits).toEqual([0])
+})
+
+test('a driver that is told to stop leaves the outputs as the engine has settled them', async () => {
+  const written = entrust()
+  behaviour.disconnect = () => new Promise(() => {})
+  await vi.advanceTimersByTimeAsync(4900)
+  void host.receive({ t: 'stop' })
+  void host.engineGone()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(written).toEqual([])
+})
+
 test('requests that cannot be served are answered', async () => {
   await host.receive({ t: 'diag' })
   expect(told()).toEqual([{ t: 'diag', diag: { status: 'stopped', reads: 0, writes: 0, errors: 0 } }])

@@ -7,10 +7,13 @@ import type {
   DriverRequest,
   DriverStatus,
   DriverValue,
+  DriverWriteItem,
+  DriverWriteResult,
   LogLevel,
 } from '@zelmora/plugin-api'
 import { type Connection, GrowingPause, messageOf, within } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
+import { EntrustedOutputs } from './entrusted-outputs.ts'
 import { causeOf } from './failure-cause.ts'
 
 interface DriverHostParts {
@@ -28,6 +31,12 @@ const DISCONNECT_TIMEOUT_MS = 2000
 
 /** What a device has taken by then is not answered as failed when the host stops. The engine kills it after 2 s. */
 const LAST_ANSWERS_MS = 1000
+
+/**
+ * For what is on when the engine is gone: one lost answer and a second attempt. The driver of a new engine, which has
+ * noted the same outputs, is about to need the serial port or the only connection that the device accepts.
+ */
+const LAST_SAFE_VALUES_MS = 3000
 
 /** Keeps one device connected, and carries its values and the engine's requests between the two. */
 export class DriverHost {
@@ -47,6 +56,10 @@ export class DriverHost {
   #stopping = false
   /** The writes that the device has not answered yet. */
   readonly #writing = new Set<Promise<void>>()
+  readonly #entrusted = new EntrustedOutputs({
+    write: (outputs) => this.#writeItems(outputs, WRITE_MUST_START_MS),
+    onSilence: (outputs) => this.#parts.send({ t: 'switchedOff', ids: outputs.map(({ id }) => id) }),
+  })
 
   constructor(parts: DriverHostParts) {
     this.#parts = parts
@@ -56,12 +69,15 @@ export class DriverHost {
   }
 
   async receive(request: DriverRequest): Promise<void> {
+    this.#entrusted.heard()
     switch (request.t) {
       case 'init':
         this.#init = request
         return this.#start()
       case 'write':
         return this.#track(this.#write(request))
+      case 'entrust':
+        return this.#entrusted.replace(request.outputs)
       case 'browse':
         return this.#browse(request)
       case 'diag': {
@@ -71,6 +87,12 @@ export class DriverHost {
       case 'stop':
         return this.#stop()
     }
+  }
+
+  /** The engine has ended without a word. */
+  async engineGone(): Promise<void> {
+    await within(LAST_SAFE_VALUES_MS, this.#entrusted.switchOff())
+    this.#parts.exit(0)
   }
 
   async #start(): Promise<void> {
@@ -164,12 +186,15 @@ export class DriverHost {
 
   async #write({ items, reqId, startBefore }: DriverRequest & { t: 'write' }): Promise<void> {
     const msLeft = startBefore === undefined ? WRITE_MUST_START_MS : startBefore - machineTime()
-    const error = 'connection not available'
-    const results =
-      this.#connection && this.#status === 'connected' && !this.#stopping
-        ? await this.#connection.write(items, performance.now() + msLeft)
-        : items.map(({ id }) => ({ id, ok: false, error }))
+    const results = await this.#writeItems(items, msLeft)
     this.#parts.send({ t: 'writeResult', reqId, results })
+  }
+
+  async #writeItems(items: readonly DriverWriteItem[], msLeft: number): Promise<DriverWriteResult[]> {
+    if (this.#connection && this.#status === 'connected' && !this.#stopping) {
+      return this.#connection.write(items, performance.now() + msLeft)
+    }
+    return items.map(({ id }) => ({ id, ok: false, error: 'connection not available' }))
   }
 
   async #browse({ reqId, nodeId }: DriverRequest & { t: 'browse' }): Promise<void> {
@@ -184,6 +209,7 @@ export class DriverHost {
 
   async #stop(): Promise<void> {
     this.#stopping = true
+    this.#entrusted.end()
     clearTimeout(this.#reconnect)
     clearInterval(this.#flushTimer)
     await within(LAST_ANSWERS_MS, Promise.allSettled(this.#writing))

@@ -15,3 +15,4 @@ const stackOf = (fault: unknown) => (fault instanceof Error && fault.stack) || S
 
 const host = new DriverHost({ drivers: new Map(Object.entries(DRIVERS)), ...hostProcess(stackOf) })
 process.on('message', (request) => host.receive(request as DriverRequest))
+process.on('disconnect', () => host.engineGone())

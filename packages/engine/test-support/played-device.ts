@@ -1,5 +1,12 @@
 import { EventEmitter } from 'node:events'
-import type { BrowseNode, DriverDiagnostics, DriverItem, DriverStatus, TagValue } from '@zelmora/plugin-api'
+import type {
+  BrowseNode,
+  DriverDiagnostics,
+  DriverItem,
+  DriverStatus,
+  DriverWriteItem,
+  TagValue,
+} from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import type { DriverEvents, DriverFactory, DriverProcess } from '../src/connections/driver-process.ts'
 
@@ -23,6 +30,8 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
   silent = false
   /** What arrived, in order. */
   readonly written: [tag: string, value: unknown][] = []
+  /** What the driver would switch off if the engine fell silent. */
+  entrusted: DriverWriteItem[] = []
   /** Answers why the device does not take a value, if it does not. */
   respond: (tag: string, value: unknown) => string | undefined | Promise<string | undefined> = () => undefined
 
@@ -60,6 +69,10 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
     const error = await this.respond(id, value)
     if (error === undefined && !this.silent) this.#deliver([{ id, value }])
     return [{ id, ok: error === undefined, error }]
+  }
+
+  entrust(outputs: DriverWriteItem[]): void {
+    this.entrusted = outputs
   }
 
   #deliver(items: { id: string; value: unknown }[]): void {

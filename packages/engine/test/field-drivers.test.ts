@@ -1,5 +1,9 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
 import { rmSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 import { TestDevice } from '@zelmora/driver-modbus/test-support'
+import type { DriverReport, DriverRequest } from '@zelmora/plugin-api'
 import { Connection } from '@zelmora/project-schema'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { DriverProc } from '../src/connections/driver-process.ts'
@@ -77,11 +81,11 @@ test('a write without an answer in time has failed, and its answer changes nothi
   process.kill(driver.pid()!, 'SIGSTOP')
   expect(await write(1000)).toEqual(failed('write timeout'))
   process.kill(driver.pid()!, 'SIGCONT')
+  expect(await driver.write([{ ...item, value: 6 }], 0)).toEqual(failed('write timeout'))
   expect(await driver.write([{ ...item, value: 6 }])).toMatchObject([{ ok: true }])
   expect(device.written).toEqual(['hr:0 = 5', 'hr:0 = 6'])
 
   // A stop waits for an answer that is on its way, but not for long.
-  expect(await driver.write([{ ...item, value: 6 }], 0)).toEqual(failed('write timeout'))
   device.gate = () => new Promise((resolve) => setTimeout(resolve, 200))
   const underWay = write()
   await driver.stop()
@@ -94,4 +98,38 @@ test('a write without an answer in time has failed, and its answer changes nothi
   expect(await unanswered).toMatchObject([{ ok: false }])
   await stopped
   expect(driver.status).toBe('stopped')
+})
+
+test('a driver switches off what is on when the engine is silent or gone, but not for having slept itself', async () => {
+  const { device, port } = await startDevice()
+  const driver = fork(driverHostPath, { serialization: 'advanced' })
+  onTestFinished(() => void driver.kill('SIGKILL'))
+  const conn = Connection.parse({ ...plc, params: { host: '127.0.0.1', port } })
+  const output = { id: 'Speed', address: 'hr:0', dataType: 'uint16', value: 0 } as const
+  const entrust = () => driver.send({ t: 'entrust', outputs: [output] } satisfies DriverRequest)
+  const reports: DriverReport[] = []
+  driver.on('message', (report) => reports.push(report as DriverReport))
+  driver.send({ t: 'init', conn, items: [output] } satisfies DriverRequest)
+  await eventually(() => expect(reports).toContainEqual(expect.objectContaining({ status: 'connected' })))
+
+  entrust()
+  driver.send({ t: 'diag' } satisfies DriverRequest)
+  await eventually(() => expect(reports).toContainEqual(expect.objectContaining({ t: 'diag' })))
+  const signsOfLife = setInterval(entrust, 500)
+  onTestFinished(() => clearInterval(signsOfLife))
+  driver.kill('SIGSTOP')
+  await pause(6000)
+  driver.kill('SIGCONT')
+  const before = device.requests.length
+  await eventually(() => expect(device.requests.length).toBeGreaterThan(before + 3))
+  expect(device.written).toEqual([])
+
+  clearInterval(signsOfLife)
+  await eventually(() => expect(device.written).toEqual(['hr:0 = 0']))
+  await eventually(() => expect(reports).toContainEqual({ t: 'switchedOff', ids: ['Speed'] }))
+
+  entrust()
+  driver.disconnect()
+  expect(await once(driver, 'exit')).toEqual([0, null])
+  expect(device.written).toEqual(['hr:0 = 0', 'hr:0 = 0'])
 })

@@ -63,6 +63,11 @@ export type DriverRequest =
   | { t: 'init'; conn: Connection; items: DriverItem[] }
   /** `startBefore` is on the machine's monotonic clock (`process.hrtime`), in ms: time spent on the way counts too. */
   | { t: 'write'; reqId: number; items: DriverWriteItem[]; startBefore?: number }
+  /**
+   * What is on for an operator at this device, with the safe values: the driver writes them by itself when it hears
+   * nothing more from the engine. Each list replaces the one before it.
+   */
+  | { t: 'entrust'; outputs: DriverWriteItem[] }
   | { t: 'browse'; reqId: number; nodeId: string }
   /** Also the heartbeat: whoever does not answer is taken for hung. */
   | { t: 'diag' }
@@ -74,6 +79,8 @@ export type DriverReport =
   | { t: 'values'; items: DriverValue[] }
   | { t: 'status'; status: DriverStatus; error?: string | undefined }
   | { t: 'writeResult'; reqId: number; results: DriverWriteResult[] }
+  /** The engine was silent for too long: these entrusted outputs go to their safe values without it. */
+  | { t: 'switchedOff'; ids: string[] }
   | { t: 'browseResult'; reqId: number; nodes?: BrowseNode[]; error?: string }
   | { t: 'diag'; diag: DriverDiagnostics }
   | { t: 'log'; level: LogLevel; msg: string }

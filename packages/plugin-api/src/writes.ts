@@ -92,6 +92,8 @@ export type ReleaseReason =
   | 'hold_failed'
   /** The client sent nothing for too long. */
   | 'heartbeat'
+  /** The engine was held up for too long, and the driver has switched the output off by itself. */
+  | 'stalled'
   | 'logout'
   | 'timeout'
   | 'session_ended'

@@ -381,7 +381,7 @@ export class EngineHost {
     }
   }
 
-  /** What an operator holds stays on while the engine hangs. The next one switches it off at its start. */
+  /** While the engine hangs, the drivers switch off what operators hold; nothing else is done until the next one runs. */
   #watchForSilence(run: EngineRun): void {
     const silence = new SilenceWatch({
       ask: () => {

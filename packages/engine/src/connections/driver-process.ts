@@ -22,6 +22,8 @@ export interface DriverEvents {
   /** An unexpected exit, with its cause. */
   crash: [cause: string]
   log: [level: LogLevel, message: string]
+  /** The driver has heard nothing from the engine for too long, and switches these entrusted outputs off. */
+  switchedOff: [tags: string[]]
   /** The host process runs. */
   ready: []
 }
@@ -39,6 +41,8 @@ export interface DriverProcess {
   stop(): Promise<void>
   /** One result an item; never fails. What the device is not free for within `startWithinMs` is never sent. */
   write(items: DriverWriteItem[], startWithinMs?: number, timeoutMs?: number): Promise<DriverWriteResult[]>
+  /** Hands over the safe values of all that is on, for an engine that cannot write them itself any more. */
+  entrust(outputs: DriverWriteItem[]): void
   browse(nodeId: string): Promise<BrowseNode[]>
   /** Settings merged over the connection's own at the next start, such as its password. */
   setExtra(extra: Record<string, unknown>): void
@@ -116,6 +120,10 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     this.#child.send({ t: 'diag' } satisfies DriverRequest)
   }
 
+  entrust(outputs: DriverWriteItem[]): void {
+    this.#child.send({ t: 'entrust', outputs } satisfies DriverRequest)
+  }
+
   async write(
     items: DriverWriteItem[],
     startWithinMs = Number.POSITIVE_INFINITY,
@@ -148,6 +156,7 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
   #receive(report: DriverReport): void {
     if (report.t === 'values') this.emit('values', report.items)
     else if (report.t === 'diag') this.diag = report.diag
+    else if (report.t === 'switchedOff') this.emit('switchedOff', report.ids)
     else if (report.t === 'status') {
       if (report.error) this.lastError = report.error
       if (report.status === 'connected') {

@@ -14,6 +14,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { causeCode } from '../sessions/redaction.ts'
 import type { TagDB } from '../tags/tag-database.ts'
+import type { HeldOutputs } from '../writes/held-outputs.ts'
 import type { DriverProcess } from './driver-process.ts'
 import {
   createDriver,
@@ -27,6 +28,7 @@ interface DriversParts extends StationSettingsParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   tags: Pick<TagDB, 'applyRaw' | 'markBad'>
   stores: { alarms: Pick<AlarmEngine, 'batch'> }
+  holds: Pick<HeldOutputs, 'endSwitchedOff'>
 }
 
 /** Why an enabled connection has no driver process. */
@@ -132,7 +134,7 @@ export class Drivers {
   }
 
   #listen(process: DriverProcess, { id, name, driver }: Connection, items: readonly DriverItem[]): void {
-    const { log, stores, tags } = this.#parts
+    const { holds, log, stores, tags } = this.#parts
     /** A process that was replaced may still have something to say; nobody is to hear it. */
     const whileCurrent =
       <Args extends unknown[]>(listener: (...args: Args) => void) =>
@@ -175,6 +177,10 @@ export class Drivers {
         )
         this.#markBad(items)
       }),
+    )
+    process.on(
+      'switchedOff',
+      whileCurrent((outputs) => holds.endSwitchedOff(outputs)),
     )
     process.on(
       'log',

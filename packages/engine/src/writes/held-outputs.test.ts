@@ -271,8 +271,9 @@ function nextRun() {
   return { holds: parts.holds, lines }
 }
 
-test('an output is noted from before it goes on until its safe value has been taken', async () => {
-  const isNoted = () => nextRun().lines.length > 0
+test('an output is noted and entrusted to its driver from before it goes on until its safe value has been taken', async () => {
+  const isEntrusted = () => station.device.entrusted.length > 0
+  const isNoted = () => isEntrusted() && nextRun().lines.length > 0
   const notedAtWrite: unknown[] = []
   station.device.respond = (_tag, value) => {
     notedAtWrite.push([value, isNoted()])
@@ -286,7 +287,44 @@ test('an output is noted from before it goes on until its safe value has been ta
     [false, true],
     [false, true],
   ])
-  expect(isNoted()).toBe(false)
+  expect([isEntrusted(), nextRun().lines]).toEqual([false, []])
+})
+
+test('what a driver has switched off while the engine was held up is held no longer', async () => {
+  station.device.report('connected')
+  await start(eva, 'Motor')
+  await start(eva, 'Speed', { safeValue: 5 })
+  await start(eva, 'Pump')
+  // The driver lost its memory when it was started again.
+  station.device.entrusted = []
+  station.holds.returnLeftOn()
+  expect(station.device.entrusted.map(({ address, value }) => [address, value])).toEqual([
+    ['Motor', false],
+    ['Speed', 5],
+    ['Pump', false],
+  ])
+  station.device.emit('switchedOff', ['Motor', 'Speed'])
+  await settle()
+  expect(station.held.map(({ tag, reason, ok }) => [tag, reason, ok])).toEqual([
+    ['Motor', 'stalled', true],
+    ['Speed', 'stalled', true],
+  ])
+  expect(station.rows.at(-1)).toMatchObject({ target: 'Speed', comment: 'release of eva (stalled)' })
+  expect(station.holds.list(eva.id).map(({ tag }) => tag)).toEqual(['Pump'])
+})
+
+test('an output that had refused to go off is tried again when its driver has got through', async () => {
+  station.device.report('connected')
+  station.device.respond = (_tag, value) => (value === false ? 'busy' : undefined)
+  await start(eva, 'Motor')
+  station.holds.release(eva.id, { tag: 'Motor' })
+  await passes(60_000)
+  expect(alarm()).toBe('Motor')
+  station.device.respond = () => undefined
+  station.device.emit('switchedOff', ['Motor'])
+  station.holds.returnLeftOn()
+  await settle()
+  expect(alarm()).toBe(false)
 })
 
 test('a note that a full disk has kept goes once there is room', async () => {

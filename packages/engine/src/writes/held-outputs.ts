@@ -7,7 +7,7 @@ import type { EngineOptions } from '../engine-options.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import { HeldOutputWrites, type HeldOutputWritesParts } from './held-output-writes.ts'
-import { type Ending, OutputDuties, type OutputDutiesParts } from './output-duties.ts'
+import { type Duty, type Ending, OutputDuties, type OutputDutiesParts } from './output-duties.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
 
 const HOLD_HEARTBEAT_MS = 3000
@@ -166,6 +166,15 @@ export class HeldOutputs {
           `${count} held output(s) returned to their safe value`,
       )
     }
+  }
+
+  /** The engine was held up for so long that the driver has switched these outputs off without it. */
+  endSwitchedOff(tags: readonly string[]): void {
+    this.#parts.log.log('warn', `${tags.join(', ')}: switched off by the driver, as the engine was held up`)
+    const isConcerned = ({ writer }: Duty) => writer !== undefined && tags.includes(writer)
+    for (const hold of [...this.#active.values()]) if (isConcerned(hold.duty)) this.#end(hold, 'stalled')
+    // What had refused to go off before may have done so now.
+    for (const duty of this.#duties) if (isConcerned(duty)) duty.isDue = true
   }
 
   list(sessionId: number): OpenHold[] {

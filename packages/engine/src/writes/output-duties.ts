@@ -6,6 +6,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { HELD_RELEASE_FAILED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
+import { EntrustedOutputs, type EntrustedOutputsParts } from './entrusted-outputs.ts'
 import type { HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
 import { covers, isInMemory, isSharedRegister, outputPlace } from './output-place.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
@@ -120,7 +121,7 @@ export class Duty {
   }
 }
 
-export interface OutputDutiesParts {
+export interface OutputDutiesParts extends EntrustedOutputsParts {
   clock: Clock
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   stores: { heldOutputs: Pick<HeldOutputNotes, 'notes' | 'save'>; alarms: Pick<AlarmEngine, 'on'> }
@@ -132,9 +133,11 @@ export interface OutputDutiesParts {
 export class OutputDuties {
   readonly #parts: OutputDutiesParts
   readonly #all = new Set<Duty>()
+  readonly #entrusted: EntrustedOutputs
 
   constructor(parts: OutputDutiesParts) {
     this.#parts = parts
+    this.#entrusted = new EntrustedOutputs(parts)
     for (const note of parts.stores.heldOutputs.notes) {
       const duty = new Duty(note)
       duty.resume(parts.clock.monotonic())
@@ -183,11 +186,12 @@ export class OutputDuties {
     return reading?.q === 'good' ? Number(reading.v) : undefined
   }
 
-  /** Notes on the disk and shows by the alarm how the duties stand. To be called after every change of one. */
+  /** Notes on the disk, tells the drivers and shows by the alarm how the duties stand: after every change of one. */
   publish(): void {
     const { clock, stores, tags } = this.#parts
     const duties = [...this.#all]
     stores.heldOutputs.save(duties.filter(({ state }) => state !== 'off').map(({ note }) => note))
+    this.#entrusted.entrust(duties)
     const alarmed = duties.filter(({ isAlarmed }) => isAlarmed).map(({ note }) => note.tag)
     const names = [...new Set(alarmed)].join(', ').slice(0, 200)
     tags.set(HELD_RELEASE_FAILED, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })

@@ -11,8 +11,8 @@ export function onEndSignal(end: () => void): void {
 }
 
 /**
- * Ties a host process to the engine that started it: it ends with the engine, and reports every fault that nobody
- * caught. Answers how the host speaks and ends.
+ * Makes a host process report every fault that nobody caught to the engine that started it. Answers how the host speaks
+ * and ends. It has to end by itself once the engine is gone ("disconnect").
  */
 export function hostProcess(describe: (fault: unknown) => string = messageOf) {
   /** Lost when the engine has gone away. */
@@ -24,7 +24,6 @@ export function hostProcess(describe: (fault: unknown) => string = messageOf) {
 
   process.on('uncaughtException', (error) => logError(`uncaught: ${describe(error)}`, () => process.exit(70)))
   process.on('unhandledRejection', (reason) => logError(`unhandled rejection: ${messageOf(reason)}`))
-  process.on('disconnect', () => process.exit(0))
   // The engine still has outputs to switch off, and ends this process afterwards.
   onEndSignal(() => {})
   return { send: (report: object) => send(report), exit: (code: number) => process.exit(code), logError }

@@ -37,6 +37,7 @@ const PULSE_GRACE_MS = 2000
 const NOTICE = new Map<string, string>([
   ['max_hold', 'The button was held longer than allowed and was released.'],
   ['heartbeat', 'The connection went quiet, so the button was released.'],
+  ['stalled', 'The engine did not respond for a while, so the button was released.'],
   ['detach', 'The connection closed, so the button was released.'],
   ['logout', 'Signed out: the button was released.'],
   ['timeout', 'The session timed out: the button was released.'],

@@ -1,0 +1,77 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { DriverWriteItem, DriverWriteResult } from '@zelmora/plugin-api'
+
+const LOOK_MS = 500
+/**
+ * The engine's silence is counted in looks, not in time: between two of them this process reads what has arrived, also
+ * when it was stopped or got no processor itself. Ten looks take 4.5 to 5 s.
+ */
+const LONGEST_SILENCE_LOOKS = 10
+
+interface EntrustedOutputsParts {
+  write(outputs: readonly DriverWriteItem[]): Promise<DriverWriteResult[]>
+  /** Called once in each silence that goes on for too long. */
+  onSilence(outputs: readonly DriverWriteItem[]): void
+}
+
+/**
+ * What the engine has on for its operators at this device, with the safe values. An engine that hangs, waits for its
+ * disk or has ended switches nothing off: then this does.
+ */
+export class EntrustedOutputs {
+  readonly #parts: EntrustedOutputsParts
+  readonly #timer: NodeJS.Timeout
+  #outputs: readonly DriverWriteItem[] = []
+  #silentLooks = 0
+  #attempt: Promise<void> | undefined
+
+  constructor(parts: EntrustedOutputsParts) {
+    this.#parts = parts
+    this.#timer = setInterval(() => this.#look(), LOOK_MS).unref()
+  }
+
+  /** The engine has said something, whatever it was. */
+  heard(): void {
+    this.#silentLooks = 0
+  }
+
+  /** The engine has these on from now on, and no others. */
+  replace(outputs: readonly DriverWriteItem[]): void {
+    this.#outputs = outputs
+  }
+
+  /** The engine has settled everything itself. */
+  end(): void {
+    clearInterval(this.#timer)
+    this.#outputs = []
+  }
+
+  /** Completes when the device has taken every safe value. */
+  async switchOff(): Promise<void> {
+    while (this.#outputs.length > 0) {
+      await this.#tryOnce()
+      if (this.#outputs.length > 0) await pause(LOOK_MS)
+    }
+  }
+
+  #look(): void {
+    this.#silentLooks += 1
+    if (this.#silentLooks < LONGEST_SILENCE_LOOKS || this.#outputs.length === 0) return
+    if (this.#silentLooks === LONGEST_SILENCE_LOOKS) this.#parts.onSilence(this.#outputs)
+    void this.#tryOnce()
+  }
+
+  #tryOnce(): Promise<void> {
+    this.#attempt ??= this.#writeAll().finally(() => {
+      this.#attempt = undefined
+    })
+    return this.#attempt
+  }
+
+  async #writeAll(): Promise<void> {
+    const outputs = this.#outputs
+    const results = await this.#parts.write(outputs)
+    // An engine that speaks again knows better.
+    if (this.#outputs === outputs) this.#outputs = outputs.filter((_, index) => !results[index]?.ok)
+  }
+}
