@@ -16,7 +16,7 @@ interface ConnectionKind<Connection> {
 }
 
 const IDLE_MS = 30_000
-/** What a server has, past the end of a call, to say that it cancelled the statement. */
+/** So long after the end of a call, the server may still answer that it cancelled the statement. */
 const ANSWER_GRACE_MS = 1000
 const CLOSE_TIMEOUT_MS = 2000
 
@@ -28,7 +28,7 @@ export class ConnectionSlots<Connection extends object> {
   readonly #kind: ConnectionKind<Connection>
   readonly #most: number
   readonly #open = new Set<Connection>()
-  /** With the timers that end them. */
+  /** Connections that nobody uses, each with the timer that will end it. */
   readonly #idle = new Map<Connection, NodeJS.Timeout>()
   readonly #waiting: (() => void)[] = []
   #taken = 0
@@ -114,7 +114,7 @@ export class ConnectionSlots<Connection extends object> {
 
   async #connection(): Promise<Connection> {
     if (this.#closed) throw new DbFailure('unavailable', 'Not connected')
-    // The one that worked last, so that those that are not needed come to their end.
+    // The connection that was used last, so that the others rest long enough to be ended.
     const resting = [...this.#idle.keys()].at(-1)
     if (resting) {
       this.#wake(resting)

@@ -10,9 +10,12 @@ interface DbHostParts {
   exit(code: number): void
 }
 
-/** What an adapter has for its attempt beside the driver's own limit. */
+/** An attempt to connect may take so much longer than the driver's own limit. */
 const CONNECT_GRACE_MS = 5000
-/** A batch that is under way at a stop would else be written again later. The engine waits 2 s. */
+/**
+ * At a stop, a batch that is under way gets so long to end: else the engine would send it again later. The engine
+ * itself waits 2 s for this process.
+ */
 const LAST_EXEC_MS = 1500
 const LAST_CLOSE_MS = 200
 const SERVER_LENGTH = 120
@@ -25,7 +28,7 @@ export class DbHost {
   #config: DbRuntimeConfig | undefined
   #adapter: DbAdapter | undefined
   #status: 'stopped' | 'connecting' | 'connected' | 'backoff' = 'stopped'
-  /** Of the last "backoff", while it lasts. */
+  /** Why the status is "backoff". */
   #cause: string | undefined
   #attempt: Promise<void> | undefined
   #reconnect: NodeJS.Timeout | undefined
@@ -107,7 +110,7 @@ export class DbHost {
         throw new DbFailure('unavailable', cause)
       }
       const endsAt = endOf(request)
-      // Nobody waits any more for what comes too late, and a write would be made again.
+      // Fails for a request that came too late: nobody waits for its answer, and a write would be sent once more.
       timeLeft(endsAt)
       const result = await work(adapter, endsAt)
       this.#counts.ok += 1
@@ -133,7 +136,7 @@ export class DbHost {
     this.#scheduleReconnect()
   }
 
-  /** One attempt at a time: whoever asks during one waits for it. */
+  /** Makes one attempt at a time: whoever calls during an attempt waits for that one. */
   #connect(): Promise<void> {
     if (!this.#config || this.#stopping) return Promise.resolve()
     this.#attempt ??= this.#tryToConnect(this.#config).finally(() => {

@@ -27,7 +27,7 @@ export function toFailure(error: unknown, classify: Classify): DbFailure {
   return new DbFailure(classify(error), partsOf(error).message || error)
 }
 
-/** After these the connection is of no more use to anybody. */
+/** Whether a failure with this code leaves the connection useless for all other calls. */
 export function isLost(code: DbErrorCode): boolean {
   return code === 'unavailable' || code === 'tls' || code === 'auth'
 }
@@ -35,10 +35,10 @@ export function isLost(code: DbErrorCode): boolean {
 interface ErrorParts {
   code: string
   message: string
-  /** The server's own number of the error: of MySQL, and of SQL Server. */
+  /** The server's own number of the error is called `errno` by MySQL's driver, and `number` by that of SQL Server. */
   errno: number
   number: number
-  /** MySQL's driver: the connection has ended with this. */
+  /** MySQL's driver sets it where the error has ended the connection. */
   fatal: boolean
   cause: unknown
   originalError: unknown
@@ -90,8 +90,8 @@ const TLS_TEXT =
 const LONGEST_CAUSE_CHAIN = 5
 
 /**
- * What every driver may meet on the way to its server. Never asked about what a server itself reported: a table may be
- * called "certificate".
+ * The causes that lie between a driver and its server. Errors that the server itself reported must not come here: their
+ * text may name a table "certificate".
  */
 export function commonCause(error: unknown, depth = 0): 'tls' | 'unavailable' | undefined {
   const { cause, code, message } = partsOf(error)
@@ -132,7 +132,7 @@ const MYSQL_CODES = new Map<string | number, DbErrorCode>([
   ['PROTOCOL_SEQUENCE_TIMEOUT', 'timeout'],
   ['ER_QUERY_TIMEOUT', 'timeout'],
   ['ER_STATEMENT_TIMEOUT', 'timeout'],
-  // The same of MariaDB and MySQL, where the driver knows no name for them.
+  // The driver has no names for these two time-outs, of MariaDB and of MySQL.
   [1969, 'timeout'],
   [3024, 'timeout'],
   ['HANDSHAKE_NO_SSL_SUPPORT', 'tls'],

@@ -26,12 +26,15 @@ export function normalizeValue(value: unknown): DbCell {
   }
 }
 
-/** A whole number of 64 bits from its text: a number where that is exact. */
+/** Turns the text of a whole number of 64 bits into a number, unless that would lose digits. */
 export function bigintText(text: string): string | number {
   return /^-?\d+$/.test(text) && Number.isSafeInteger(Number(text)) ? Number(text) : text
 }
 
-/** A JSON document as the server wrote it: read as numbers, its large ones would change. */
+/**
+ * Reads a JSON document. An object or a list stays the text that the server sent, without its blanks: parsing it would
+ * change large numbers.
+ */
 export function jsonText(text: string): DbCell {
   const compact = text.replace(/("[^"\\]*(?:\\.[^"\\]*)*")|\s+/g, '$1')
   if (/^[[{]/.test(compact)) return compact
@@ -65,7 +68,6 @@ export class ResultBuilder {
     this.#limits = limits
   }
 
-  /** The first call counts. */
   setColumns(names: readonly unknown[], areDecimal: readonly boolean[] = []): void {
     if (this.#columns) return
     this.#columns = uniqueColumns(names)
@@ -101,7 +103,10 @@ export class ResultBuilder {
   }
 }
 
-/** Takes what a query answers inside a transaction, which rests on what it answered before. */
+/**
+ * A change is decided on rows that were read earlier. Inside the transaction of the change, the same query runs once
+ * more: this takes its rows, and tells whether they are still the same.
+ */
 export class SeenAgain extends ResultBuilder {
   readonly #before: string
 
@@ -119,7 +124,7 @@ export class SeenAgain extends ResultBuilder {
 /** Characters that JSON may write in another way than as themselves. */
 const ESCAPED = /["\\\p{Cc}\p{Cs}]/u
 
-/** As long as the row's JSON text, which is never made. */
+/** The length that the row's JSON text would have. Making the text only to measure it would take too long. */
 function jsonLength(row: readonly DbCell[]): number {
   // Brackets, and a comma between two cells.
   let length = 2 + Math.max(0, row.length - 1)

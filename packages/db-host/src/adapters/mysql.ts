@@ -59,7 +59,7 @@ interface Session {
   version: string
 }
 
-/** After a time-out the statement may still run. */
+/** Not after a time-out: the statement may still run on the connection. */
 function survives(error: unknown): boolean {
   const { code } = toFailure(error, mysqlClassify)
   return !isLost(code) && code !== 'timeout'
@@ -82,8 +82,8 @@ export function mysqlAdapter(config: Config): DbAdapter {
   })
 
   /**
-   * Lends a session that knows what it may do. It is the session that may not write during a query: a transaction that
-   * may not is silently ended by statements such as DROP TABLE, which then write all the same.
+   * Lends a session that is set to read only, or to read and write. A read-only transaction would not do: statements
+   * such as DROP TABLE silently end it, and then write all the same.
    */
   function session<Result>(
     { readOnly, statements }: { readOnly: boolean; statements: readonly DbStatement[] },
@@ -99,9 +99,9 @@ export function mysqlAdapter(config: Config): DbAdapter {
           'autocommit = 1',
           `${mariadb ? 'tx_read_only' : 'transaction_read_only'} = ${readOnly ? 1 : 0}`,
           mariadb ? `max_statement_time = ${ms / 1000}` : `max_execution_time = ${ms}`,
-          // Without it, a value that does not fit its column is changed until it does.
+          // Else the server changes a value that does not fit its column until it fits.
           "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')",
-          // What the driver reads and writes as UTC.
+          // The driver reads and writes times as UTC.
           "time_zone = '+00:00'",
         ]
         await command(link, `SET SESSION ${settings.join(', ')}`)
@@ -140,7 +140,7 @@ export function mysqlAdapter(config: Config): DbAdapter {
     exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
       return session({ readOnly: false, statements }, endsAt, async (link) => {
-        // What such a transaction reads, nobody else can change until it ends.
+        // Nobody else can change what a serializable transaction has read until it ends.
         if (seen) await command(link, 'SET TRANSACTION ISOLATION LEVEL SERIALIZABLE')
         await command(link, 'START TRANSACTION')
         try {
@@ -210,7 +210,7 @@ interface Reader {
 /** After the last row that is wanted, the server has so long for the others: a new connection would cost more. */
 const READ_ON_MS = 100
 
-/** Answers how many rows the statement changed; an UPDATE counts those too that were so already. */
+/** Answers how many rows the statement changed. An UPDATE also counts rows that had the new values already. */
 function run(
   link: mysql.Connection,
   { text, values }: DbStatement,
@@ -221,7 +221,7 @@ function run(
     let affected = 0
     let convert: (cells: unknown[]) => unknown[] = (cells) => cells
     let failure: unknown
-    /** Ends the connection, which is the way to stop the server. */
+    /** Set once nobody wants more rows: it then ends the connection, since nothing else stops the server. */
     let cut: NodeJS.Timeout | undefined
     const statement = link.execute({
       sql: text,
@@ -229,7 +229,7 @@ function run(
       timeout: timeLeft(endsAt),
     })
     const finish = (error?: unknown) => {
-      // What runs when the connection ends hears of it through the connection alone.
+      // Where the connection ends under a statement, only the connection tells of it, not the statement.
       link.off('error', finish)
       clearTimeout(cut)
       const problem = cut ? failure : error

@@ -51,7 +51,7 @@ const types = {
   getTypeParser: (type: number, format?: 'text') => TYPES.get(type) ?? pg.types.getTypeParser(type, format),
 }
 
-/** What the driver's query has for those who build on it; its types do not tell. */
+/** Members of the driver's connection and query that its types leave out. */
 interface ServerLink {
   parse(statement: { text: string }): void
   bind(values: object): void
@@ -84,7 +84,7 @@ class WriteQuery extends DriverQuery {
 
   handleCopyInResponse(link: ServerLink): void {
     link.sendCopyFail('There is nothing to copy from')
-    // While it waited for data, the server passed over the first one.
+    // While the server waited for data, it passed over the first "sync".
     link.sync()
   }
 }
@@ -155,7 +155,7 @@ class ReadQuery extends DriverQuery {
 
   handlePortalSuspended(): void {}
 
-  /** The driver knows of one statement only. */
+  /** The driver expects one statement in a query: of those that are sent here, it only hears of the query's own. */
   override handleCommandComplete(message: unknown, link: ServerLink): void {
     if (this.#completed === this.#before.length) super.handleCommandComplete(message, link)
     this.#completed += 1
@@ -268,7 +268,7 @@ export function postgresAdapter(config: Config): DbAdapter {
       return transaction(endsAt, async (client) => {
         if (seen) {
           const again = new SeenAgain(seen)
-          // Refuses what rests on rows that somebody else has changed or added since.
+          // The server then refuses the transaction if somebody else changes or adds rows that it has read.
           await client.query('SET TRANSACTION ISOLATION LEVEL SERIALIZABLE')
           await run(client, new WriteQuery(seen.query), (cells) => again.push(cells))
           again.assertSame()

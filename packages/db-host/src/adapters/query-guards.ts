@@ -11,17 +11,19 @@ export function mssqlReadOnlyProblem(sql: string): string | null {
   return word ? `A read-only query on SQL Server cannot contain ${word}` : null
 }
 
-/** What a transaction that only reads allows all the same: files and programs of the server, and blocks of code. */
+/**
+ * Statements that write in spite of a read-only transaction: to files, by programs of the server, or in blocks of code.
+ */
 const PG_STATEMENT = /^[\s;]*(copy|do|load)\b/i
 
-/** Functions that write in such a transaction, where they are called: as "name(value)" or as "(value).name". */
+/** Functions that write in spite of a read-only transaction, called as "name(value)" or as "(value).name". */
 const PG_FUNCTION = new RegExp(
   `\\b(${[
     // Large objects, which older servers do not protect, and files of the server.
     'lo_(?:creat|create|export|from_bytea|import|put|truncate|truncate64|unlink)',
     'lowrite',
     'pg_file_(?:rename|sync|unlink|write)',
-    // What runs a text as a statement: the text may be put together so that it shows none of the others.
+    // Functions that run a text as a statement: a text that is put together from parts hides the names above.
     'query_to_xml\\w*',
     'ts_(?:rewrite|stat)',
     'crosstab\\w*',
@@ -43,7 +45,10 @@ const PG_PIVOT_TEXTS = new RegExp(`^\\s*\\(\\s*(${PG_TEXT})(?:\\s*,\\s*(${PG_TEX
 /** A name that is written with the numbers of its letters. */
 const PG_ESCAPED_NAME = /\b(u&)"/i
 
-/** The same, what stops or changes the server itself, and what lets a statement write again. */
+/**
+ * Statements that write in spite of a read-only session, that stop or change the server, or that let a session write
+ * again.
+ */
 const MYSQL_ESCAPE =
   /^[\s;]*(?:\w*\s*:)?\s*(begin|case|for|if|loop|repeat|while|shutdown|kill|purge|reset|flush|change|start|stop|execute)\b|^[\s;]*(set\s+statement)\b|^[\s;]*set\b.*?\b(global|persist(?:_only)?)\b|\binto\s+(outfile|dumpfile)\b/is
 
@@ -56,7 +61,10 @@ export function pgReadOnlyProblem(sql: string): string | null {
   return problem(PG_STATEMENT.exec(code) ?? PG_FUNCTION.exec(code) ?? PG_ESCAPED_NAME.exec(code))
 }
 
-/** Reports turn rows into columns with statements in texts. Written out in full, these are judged like the query. */
+/**
+ * Reports turn rows into columns with "crosstab", which takes statements as texts. Texts that are written out in full
+ * are judged like the query.
+ */
 function isReadingPivot(call: string): boolean {
   const texts = PG_PIVOT_TEXTS.exec(call)?.slice(1).filter(Boolean) ?? []
   const statements = texts.map((text) =>
@@ -67,7 +75,7 @@ function isReadingPivot(call: string): boolean {
   return statements.length > 0 && statements.every(reads)
 }
 
-/** The same for MySQL, which runs what stands in comments that begin with "!". */
+/** Why MySQL may not run a text as a query, or `null`. MySQL runs what stands in comments that begin with "!". */
 export function mysqlReadOnlyProblem(sql: string): string | null {
   return problem(MYSQL_ESCAPE.exec(lex(sql.replace(/\/\*M?!\d*/g, ' '), 'mysql').code))
 }

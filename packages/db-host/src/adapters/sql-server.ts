@@ -48,7 +48,7 @@ export function mssqlConfig(config: Config): sql.config {
   }
 }
 
-/** A server that does not even answer that it cancelled a statement loses its connection. */
+/** So long a server has to answer that it cancelled a statement. Then its connection is cut. */
 const CANCEL_TIMEOUT_MS = 1000
 
 /** The driver reaches its connections only through a pool: this is one of a single connection. */
@@ -64,7 +64,7 @@ export function mssqlAdapter(config: Config): DbAdapter {
         pool: new sql.ConnectionPool({
           ...mssqlConfig(config),
           pool: { max: 1, min: 0 },
-          // Costs no statement of its own.
+          // Other checks of a connection send a statement each time.
           validateConnection: 'socket',
           beforeConnect(link) {
             session.link = link as unknown as { socket?: Socket }
@@ -113,7 +113,7 @@ export function mssqlAdapter(config: Config): DbAdapter {
       const startedAt = performance.now()
       return slots.use(endsAt, async ({ pool }) => {
         const transaction = new sql.Transaction(pool)
-        // What a serializable one reads, nobody else can change until it ends.
+        // Nobody else can change what a serializable transaction has read until it ends.
         await transaction.begin(seen ? sql.ISOLATION_LEVEL.SERIALIZABLE : undefined)
         try {
           if (seen) {
@@ -150,13 +150,13 @@ export function mssqlAdapter(config: Config): DbAdapter {
   }
 }
 
-/** The driver's types do not know its second argument. */
+/** The constructor's second argument is missing in the driver's types. */
 const TimedRequest = sql.Request as unknown as new (
   parent: sql.ConnectionPool | sql.Transaction,
   options: { requestTimeout: number },
 ) => sql.Request
 
-/** Answers how many rows the statement changed. Its rows go to the result, as many as that takes. */
+/** Answers how many rows the statement changed. The rows that it returns go to the result until that is full. */
 function run(
   parent: sql.ConnectionPool | sql.Transaction,
   { text, values }: DbStatement,
@@ -209,7 +209,7 @@ function run(
 }
 
 function bind(request: sql.Request, name: string, value: SqlValue): void {
-  // The driver would take it for a whole number of 64 bits, and refuse it.
+  // The driver takes every whole number for one of 64 bits, and refuses those that are too large for it.
   const large = typeof value === 'number' && Number.isInteger(value) && !Number.isSafeInteger(value)
   if (large) request.input(name, sql.Float, value)
   else request.input(name, value)

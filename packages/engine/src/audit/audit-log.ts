@@ -11,7 +11,7 @@ import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
 
-/** What the first row has in place of the hash of a row before it. */
+/** Stands in the first row in place of the hash of the row before. */
 export const GENESIS = '0'.repeat(64)
 const FIELD_SEPARATOR = '\u001f'
 /** Rows checked in one step of some ten milliseconds. */
@@ -105,7 +105,10 @@ export class AuditLog {
     }
   }
 
-  /** Writes all rows or none, in one transaction: thousands of their own would hold up the engine. They may wait. */
+  /**
+   * Writes all rows or none, in one transaction: a transaction for each of thousands of rows would hold up the engine.
+   * Rows that cannot be written now wait in memory.
+   */
   logAll(entries: readonly AuditEntry[]): void {
     const rows = entries.map((entry) => this.#contentOf(entry))
     try {
@@ -116,7 +119,7 @@ export class AuditLog {
     }
   }
 
-  /** Fails while rows still have to wait. */
+  /** Writes the rows that wait in memory. Fails while some still have to wait. */
   writeWaiting(): WaitingCounts {
     this.#waiting.write((rows) => this.#insertAll(rows))
     return this.#waiting.takeCounts()
@@ -239,7 +242,7 @@ function hashedText(prev: string, row: Content): string {
   return fields.join(FIELD_SEPARATOR)
 }
 
-/** As a query answers them. */
+/** The columns that a query answers, with long texts cut. */
 const COLUMNS = [
   'id, ts, prev_hash, hash',
   ...['user', 'action', 'target', 'station'].map((column) => shortened(column, LONGEST_LINE)),

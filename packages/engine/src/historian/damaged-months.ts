@@ -5,14 +5,14 @@ import Database from 'better-sqlite3'
 import { inSlices, type Steps } from '../base/slices.ts'
 import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './month-file.ts'
 
-/** Of the damaged files: more would fill the disk. */
+/** So many damaged files are kept: more would fill the disk. */
 const KEPT_FILES = 3
 const SAMPLES_PER_STEP = 1000
-/** What is given up around a page that cannot be read. */
+/** Around a page that cannot be read, the samples of so much time are given up. */
 const SHORTEST_SPAN_MS = 15 * 60_000
 
 const DAMAGED_NAME = /^hist-(\d{4}-\d{2})\.damaged-[\dTZ-]+\.db$/
-/** Of those, all that can be read is in the month's new file. */
+/** Damaged files whose readable samples are in the month's new file. */
 const READ_BACK_NAME = /^hist-(\d{4}-\d{2})\.read-back-[\dTZ-]+\.db$/
 
 /**
@@ -50,12 +50,12 @@ export function damagedFiles(folder: string): string[] {
   return filesLike(folder, DAMAGED_NAME)
 }
 
-/** The months that have any, read back or not. */
+/** The months that have damaged files, read back or not. */
 export function damagedMonths(folder: string): string[] {
   return allKept(folder).map((name) => /\d{4}-\d{2}/.exec(name)![0])
 }
 
-/** Lets go what is only there in case that somebody wants to look into it. */
+/** Deletes the damaged files that were read back: they are kept only in case that somebody wants to look into them. */
 export function dropReadBack(folder: string): void {
   for (const name of filesLike(folder, READ_BACK_NAME)) removeDatabase(join(folder, name))
 }
@@ -79,7 +79,7 @@ interface NewFiles {
   write(key: string, samples: readonly HistorianSample[]): void
 }
 
-/** What a damaged file still holds goes into the new one of its month. */
+/** Copies the samples that can be read in a damaged file into its month's new file. */
 export async function readBackDamaged(files: NewFiles, file: string): Promise<ReadBack> {
   const result: ReadBack = { file, samples: 0 }
   try {
@@ -142,7 +142,7 @@ function* readableSamples(
 ): Generator<HistorianSample[]> {
   let from = start
   let span = end - start
-  // The last value of the month before goes on at first.
+  // Whether a value is known up to `from`. At first it is the last one of the month before.
   let isKnown = true
   while (from < end) {
     const to = Math.min(from + span, end) - 1
@@ -155,7 +155,8 @@ function* readableSamples(
       yield samples
     } catch (error) {
       if (!isDamage(error) && !isUnreadable(error)) throw error
-      // What it held does not go on to the next one.
+      // A gap ends the last value before the damaged page: else it would seem to last until the next sample that can be
+      // read.
       yield isKnown && span <= SHORTEST_SPAN_MS ? [{ tag, ts: from, v: null, q: 0 }] : []
       if (span > SHORTEST_SPAN_MS) span /= 2
       else {
@@ -172,7 +173,7 @@ function isPlausible(from: number, to: number): (sample: HistorianSample) => boo
     ts >= from && ts <= to && (v === null || typeof v === 'number') && [0, 64, 192].includes(q)
 }
 
-/** What is worth least comes first. */
+/** All damaged files that are kept. Those that were read back come first, since they are worth least. */
 function allKept(folder: string): string[] {
   return [...filesLike(folder, READ_BACK_NAME), ...damagedFiles(folder)]
 }
@@ -184,7 +185,7 @@ function filesLike(folder: string, pattern: RegExp): string[] {
   return names.sort((a, b) => (moment(a) < moment(b) ? -1 : 1))
 }
 
-/** The log that belongs to a database goes by its name. */
+/** SQLite finds the log of a database by the name of the file. */
 const SUFFIXES = ['', '-wal', '-shm']
 
 function rename(folder: string, from: string, to: string): void {

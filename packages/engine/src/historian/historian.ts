@@ -7,7 +7,7 @@ import { type HistorianSample, monthKey, monthSpan } from './month-file.ts'
 import { MonthFiles } from './month-files.ts'
 import { OffTime } from './off-time.ts'
 import { pruneMonths, type RetentionAction } from './retention.ts'
-import { MOMENT_MS, SampleTimes } from './sample-times.ts'
+import { ONE_CLOCK_MS, SampleTimes } from './sample-times.ts'
 import { querySeries, type TagStats, tagStats } from './trend-query.ts'
 
 export const DEFAULT_RETENTION_FLOOR_DAYS = 365
@@ -154,7 +154,7 @@ export class Historian {
     }
   }
 
-  /** The last values are there again, but have not been in between. */
+  /** After a standstill, each tag goes on with its last value. The time in between becomes a gap. */
   #endStandstill(now: number): void {
     if (!this.#offTime.takeStandstill(now)) return
     for (const tag of this.#tags.values()) {
@@ -236,7 +236,7 @@ export class Historian {
     this.onHealth?.(this.#status)
   }
 
-  /** The next flush writes it. */
+  /** Puts a gap where samples of a tag were lost, and its last value after the gap. */
   #endLosses(): void {
     for (const tag of this.#tags.values()) {
       const { last, lostSince } = tag
@@ -331,12 +331,15 @@ export class Historian {
   }
 }
 
-/** Also when the clock was set back: nothing is recorded yet of the time that comes again, and what was does not go on. */
+/**
+ * Also due where the clock was set back and has now passed the tag's latest sample: the value of that sample would else
+ * go on from there.
+ */
 function isHeartbeatDue({ settings, last, latest }: RecordedTag, now: number): boolean {
   if (!last) return false
   if (last.ts < latest && latest < now) return true
   if (!settings?.heartbeatMs) return false
-  return now - last.ts >= settings.heartbeatMs || last.ts - now > MOMENT_MS
+  return now - last.ts >= settings.heartbeatMs || last.ts - now > ONE_CLOCK_MS
 }
 
 function sampleValue(value: TagValue): number | null {

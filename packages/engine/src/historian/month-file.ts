@@ -139,7 +139,10 @@ export class MonthFile {
     return [...this.#tagIds.keys()]
   }
 
-  /** Writes all samples or none. After a failure the file must be opened anew: it forgets the ids it just gave. */
+  /**
+   * Writes all samples or none. After a failure the file must be opened anew: new tags have got ids here that the file
+   * does not know.
+   */
   write(samples: readonly HistorianSample[]): void {
     if (!this.#written) this.#db.pragma(`cache_size = -${WRITE_CACHE_KIB}`)
     this.#written = true
@@ -154,8 +157,8 @@ export class MonthFile {
   }
 
   /**
-   * Of several values in one millisecond, the latest stands there, and the others before it. The more there are, the
-   * further they move, so that not every one of them moves all others.
+   * Frees the millisecond `ts` for a newer value: the values that stand there and right before it move to earlier
+   * milliseconds. The more values there are, the further they move, so that not every new value has to move all others.
    */
   #makeRoom(id: number, ts: number): void {
     const before = (first: number) => this.#before.get(id, first) as number | null
@@ -177,7 +180,7 @@ export class MonthFile {
     return id === undefined ? 0 : (this.#count.get(id, from, to, cap) as number)
   }
 
-  /** The earliest of them, at most `limit`. */
+  /** The earliest samples from `from` to `to`, at most `limit`. */
   samples(tag: string, from: number, to: number, limit: number): [ts: number, v: number | null, q: number][] {
     const id = this.#tagIds.get(tag)
     if (id === undefined) return []

@@ -12,7 +12,7 @@ import {
 } from './damaged-months.ts'
 import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './month-file.ts'
 
-/** One write a second is tried. After so many, the disk will not give the page back any more. */
+/** After so many failed writes, one a second, the disk is taken to have lost the page for good. */
 const WORN_AFTER = 30
 
 const FILE_NAME = /^hist-(\d{4}-\d{2})\.db$/
@@ -22,7 +22,7 @@ export class MonthFiles {
   readonly folder: string
   readonly #onDamage: (kept: string, what: string) => void
   readonly #files = new Map<string, MonthFile>()
-  /** So many writes in a row have met a page that the disk did not give back. */
+  /** How many writes in a row have met a page that the disk did not give back. */
   #unreadable = 0
   isClosed = false
 
@@ -39,7 +39,7 @@ export class MonthFiles {
       .sort()
   }
 
-  /** Those of them that can hold samples from `from` to `to`. */
+  /** The months with a file that can hold samples from `from` to `to`. */
   keysBetween(from: number, to: number): string[] {
     return this.keys().filter((key) => {
       const { start, end } = monthSpan(key)
@@ -54,7 +54,8 @@ export class MonthFiles {
     try {
       return question(this.#open(key))
     } catch (error) {
-      // Most of what it holds can be read where it is, and only there if it cannot be copied.
+      // Where the disk has no room for a copy of the readable samples, the damaged file stays in its place: most of it
+      // can still be read.
       if (!isDamage(error) || !hasRoomFor(path)) throw error
       this.#putAside(key, error)
       return undefined
@@ -67,7 +68,7 @@ export class MonthFiles {
       this.#open(key).write(samples)
       this.#unreadable = 0
     } catch (error) {
-      // Its next use reads it anew.
+      // The next use opens the file anew.
       this.#close(key)
       if (isUnreadable(error)) this.#unreadable += 1
       if (isDamage(error) || (isUnreadable(error) && this.#unreadable >= WORN_AFTER))

@@ -3,7 +3,7 @@ import type { Steps } from '../base/slices.ts'
 import type { CourseEnd, HistorianSample } from './month-file.ts'
 import type { MonthFiles } from './month-files.ts'
 
-/** So much of what was measured before a power cut may show as not measured. */
+/** How often the end of the measured time is noted: so much of it may show as not measured after a power cut. */
 const NOTED_EVERY_MS = 10_000
 
 /** No work holds up the engine for so long. */
@@ -27,11 +27,11 @@ export class OffTime {
   readonly #files: MonthFiles
   readonly #file: string
   #measuredUntil: number
-  /** Of all tags, from before the latest break. */
+  /** The latest sample of any tag from before the break. */
   #latestSample = 0
   #notedAt = 0
   #followedAt = Number.POSITIVE_INFINITY
-  /** Of the tags whose earlier course has no end yet. */
+  /** The beginnings before which a tag's earlier course has no end yet. */
   readonly #begun = new Set<Beginning>()
 
   constructor(files: MonthFiles, file: string) {
@@ -60,14 +60,14 @@ export class OffTime {
 
   /** All that was measured until `time` is on the disk. If the power is cut now, the off time begins there. */
   noteEnd(time: number, every = NOTED_EVERY_MS): void {
-    // Until then the courses of the earlier run may still need its end.
+    // While earlier courses have no end yet, the note still has to tell until when the earlier run measured.
     if (this.#begun.size > 0 || Math.abs(time - this.#notedAt) < every) return
     this.#notedAt = time
     try {
-      // In place, for which a full disk has room.
+      // The file is written over in place, for which even a full disk has room.
       writeFileSync(this.#file, String(time), { flag: existsSync(this.#file) ? 'r+' : 'w' })
     } catch {
-      // Then the last samples have to tell it.
+      // Without a note, the last samples tell until when was measured.
     }
   }
 

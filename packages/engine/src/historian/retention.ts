@@ -62,7 +62,7 @@ function* pruneMonth(
   try {
     names = files.read(key, ({ tags }) => tags)
   } catch (error) {
-    // A full disk has no room to open it, and gets none unless it goes.
+    // A full disk has no room to open the file, and only deleting the file gives it some.
     if (!isPast) throw error
   }
   if (!names) {

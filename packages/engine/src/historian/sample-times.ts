@@ -1,10 +1,10 @@
 import type { Vqt } from '@zelmora/plugin-api'
 
 /** Clocks that differ by less are taken as one. */
-export const MOMENT_MS = 1000
+export const ONE_CLOCK_MS = 1000
 /** So long a server may collect values before it sends them. */
 const LONGEST_WAIT_MS = 60_000
-/** No clock that is of any use goes wrong by much in twice this time. */
+/** The least delay is looked for in this period and the one before: no usable clock goes wrong by much in that time. */
 const PERIOD_MS = 5 * 60_000
 
 /**
@@ -15,21 +15,21 @@ const PERIOD_MS = 5 * 60_000
  */
 export class SampleTimes {
   #periodStart = Number.NEGATIVE_INFINITY
-  /** Of this period, and of the one before. */
+  /** The least delay of this period, and that of the one before. */
   #leastDelay = Number.POSITIVE_INFINITY
   #leastBefore = Number.POSITIVE_INFINITY
 
   /** The time of a value that comes now, after the sample of `last`. */
   next(value: Vqt, now: number, last = Number.NEGATIVE_INFINITY): number {
-    // What lies ahead is from before the engine's clock was set back.
-    const before = last <= now + MOMENT_MS ? last : Number.NEGATIVE_INFINITY
+    // A last sample that lies ahead is from before the engine's clock was set back, and does not count.
+    const before = last <= now + ONE_CLOCK_MS ? last : Number.NEGATIVE_INFINITY
     return Math.max(before, this.#measuredAt(value, now, before))
   }
 
   #measuredAt({ q, ts: own }: Vqt, now: number, before: number): number {
     const delay = now - own
-    const isOneClock = Math.abs(delay) <= MOMENT_MS
-    // Others are often dated by the engine itself, and tell nothing of the device's clock.
+    const isOneClock = Math.abs(delay) <= ONE_CLOCK_MS
+    // Values that are not good are often dated by the engine itself, and tell nothing of the device's clock.
     if (q !== 'good') return isOneClock ? Math.floor(own) : now
     const waited = this.#waited(isOneClock ? 0 : delay, now)
     if (isOneClock) return Math.floor(own)

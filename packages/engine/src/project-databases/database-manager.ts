@@ -57,7 +57,7 @@ interface Running {
 export class DatabaseManager {
   readonly #host: DatabaseManagerHost
   #running: Running | undefined
-  /** Stays open from one project to the next. */
+  /** The queue of the loggers' rows. It stays open from one project to the next. */
   #outbox: Outbox | undefined
   #errorTag = false
 
@@ -174,7 +174,7 @@ export class DatabaseManager {
     this.#running?.loggers.onTagChange(name, value)
   }
 
-  /** Enabled or not. */
+  /** The definition of a database of the project, also of one that is disabled. */
   database(id: string): Database | undefined {
     return this.#running?.databases.get(id)?.definition
   }
@@ -268,7 +268,7 @@ export class DatabaseManager {
     return used
   }
 
-  /** One after the other, so that not all are away at once. */
+  /** Restarts the databases that use these passwords, one after the other, so that not all are away at once. */
   async restartUsing(refs: string[]): Promise<void> {
     for (const database of this.#running?.databases.values() ?? []) {
       const { process, secretRef } = database

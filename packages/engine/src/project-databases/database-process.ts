@@ -57,7 +57,9 @@ export type DatabaseProcessFactory = (config: DbRuntimeConfig, hostScript: strin
 
 const RESULT_MAX_BYTES = 4 * 1024 * 1024
 const MOST_WAITING = 256
-/** The process itself ends a call at its time: this is for when it cannot. */
+/**
+ * The process itself ends a call that takes too long. The engine waits so much longer, in case that the process hangs.
+ */
 const ANSWER_GRACE_MS = 2000
 const ENSURE_TIMEOUT_MS = 10_000
 

@@ -52,11 +52,11 @@ export class LoggerRunner {
   readonly #host: CaptureHost
   readonly #watched: ReadonlySet<string>
   #interval: NodeJS.Timeout | undefined
-  /** For the row that a change has to wait for. */
+  /** Runs while a change waits for the logger's shortest interval to pass. */
   #pending: NodeJS.Timeout | undefined
-  /** On the monotonic clock. */
+  /** When the last row was taken, on the monotonic clock. */
   #lastRowAt = Number.NEGATIVE_INFINITY
-  /** The last one that is known. */
+  /** The last known value of the tag that triggers rows. */
   #triggerValue: Vqt['v'] = null
   #triggerWasGood = false
 
@@ -86,8 +86,8 @@ export class LoggerRunner {
   }
 
   /**
-   * The first good value tells nothing new: the batch of a trigger that is on then was logged when it came on. Some
-   * devices never call a value good, and theirs count all the same.
+   * A trigger's first good value after a start is no change: if the trigger is on by then, its row was logged when it
+   * came on. Some devices never call a value good: their values count as they are.
    */
   #followTrigger({ q, v }: Vqt, edge: 'rising' | 'change'): void {
     if (v === null || q === 'bad') return

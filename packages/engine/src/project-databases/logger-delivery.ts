@@ -31,9 +31,9 @@ const BATCH = 500
 const REFUSED_PAUSE_MS = 60_000
 /** When so many rows in a row are refused, each alone, the fault is not in the rows. */
 const MOST_REFUSED = 10
-/** A single row that ends the connection so often is refused in its way. */
+/** A single row during which the connection ends so often counts as refused. */
 const MOST_LOSSES = 5
-/** Failures of the connection or the moment, not of the rows. */
+/** Codes of failures that are due to the connection or the moment, not to the rows. */
 const PASSING: readonly string[] = ['unavailable', 'timeout', 'tls', 'auth', 'busy']
 
 /**
@@ -45,7 +45,10 @@ export class LoggerDelivery {
   readonly #parts: DeliveryParts
   readonly #pause: RetryPause
   readonly #texts = new Map<string, string>()
-  /** Whether the table takes single rows only. Asked again after a failure: it may be another table then. */
+  /**
+   * Whether the table takes single rows only. The database is asked again after a failure, since somebody may have
+   * replaced the table.
+   */
   #takesSingles: boolean | undefined
   /** Why rows were refused, "<code>: <message>"; `undefined` while all is well. */
   cause: string | undefined
@@ -66,26 +69,27 @@ export class LoggerDelivery {
     this.#pause = new RetryPause(parts.clock)
   }
 
-  /** A batch that is under way ends by itself, and is struck off the queue. */
+  /** Begins no more batches. One that is under way still ends, and its rows leave the queue. */
   stop(): void {
     this.#stopped = true
   }
 
-  /** The database is there again: earlier failures say nothing more. */
+  /** To be called when the database is there again: the pause after earlier failures ends. */
   resume(): Promise<void> {
     this.#pause.reset()
     this.#takesSingles = undefined
     return this.drain()
   }
 
-  /** Sends what waits, as far as that is possible now. Never fails. */
+  /** Sends the queued rows, as far as that is possible now. Never fails. */
   async drain(): Promise<void> {
     if (this.#working || !this.#pause.isOver) return
     this.#working = true
     try {
       while (!this.#stopped && (await this.#sendBatch())) {}
     } catch (error) {
-      // The queue itself cannot be read, or rows that are written cannot leave it: on a full disk that needs room too.
+      // The queue itself cannot be read, or delivered rows cannot be deleted from it: on a full disk, deleting needs
+      // room too.
       this.#pause.fail()
       if (!this.#stopped) this.#report(`db_error: the queue failed: ${messageOf(error)}`)
     } finally {
@@ -93,7 +97,7 @@ export class LoggerDelivery {
     }
   }
 
-  /** Whether to go on. */
+  /** Sends one batch, and answers whether to go on with the next. */
   async #sendBatch(): Promise<boolean> {
     const { clock, outbox } = this.#parts
     const target = this.#parts.target()
@@ -125,7 +129,7 @@ export class LoggerDelivery {
       if (kind === 'mysql' && rows.length > 1) {
         const statement = tableWithoutTransactions(this.#logger.table)
         this.#takesSingles ??= (await process.query(statement, { maxRows: 1, timeoutMs })).rows.length > 0
-        // Like a batch that is refused, it is halved down to single rows.
+        // The batch then counts as refused, and is halved until single rows are sent.
         if (this.#takesSingles) return { code: 'db_error', message: 'This table takes single rows only' }
       }
       await process.exec(this.#statements(kind, rows), { timeoutMs })
@@ -156,7 +160,7 @@ export class LoggerDelivery {
     return statements
   }
 
-  /** Made once for each number of rows that comes again and again. */
+  /** The text for so many rows. It is kept, since most batches have the same few numbers of rows. */
   #insertText(kind: DbKind, columns: string[], rows: number): string {
     const key = `${rows} ${columns}`
     let text = this.#texts.get(key)
@@ -175,7 +179,10 @@ export class LoggerDelivery {
     if (this.#passedTo === 0 && rows.at(-1)!.id >= this.#lastRefused) this.#recovered()
   }
 
-  /** But for those that were refused: they get another chance every minute. */
+  /**
+   * All rows are sent except those that were refused, which get another chance every minute. Answers whether to go on
+   * with these now.
+   */
   #allSent(): boolean {
     if (this.#passedTo === 0) {
       this.#recovered()
@@ -206,7 +213,7 @@ export class LoggerDelivery {
     return false
   }
 
-  /** Halves lead to the row that is at fault. */
+  /** Sends half as many rows next time, until the row at fault is alone. */
   #refused(rows: LoggedRow[], { code, message }: Failure): boolean {
     if (rows.length > 1) {
       this.#batchSize = half(rows)
@@ -226,7 +233,10 @@ export class LoggerDelivery {
     return false
   }
 
-  /** The causes of several rows may take turns: one entry a minute tells enough. Answers whether this one is new. */
+  /**
+   * Tells why rows are refused, once a minute at most: the causes of several rows may take turns. Answers whether the
+   * cause is a new one.
+   */
   #report(cause: string): boolean {
     if (cause === this.cause) return false
     this.cause = cause
@@ -241,8 +251,9 @@ export class LoggerDelivery {
 }
 
 /**
- * Finds the table if what fails leaves rows in it: some of MySQL's keep those before the fault, which would come again
- * with the next attempt. Views have no such mark, and take batches.
+ * Finds the table if it has no transactions, as some of MySQL's: it keeps the rows of a failed batch that came before
+ * the fault, and the next attempt would write them once more. A view does not tell whether its table is one of these,
+ * and takes batches.
  */
 function tableWithoutTransactions(table: string): DbStatement {
   const [name, schema = null] = table.split('.').reverse() as [string, string?]

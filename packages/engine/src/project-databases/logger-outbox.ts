@@ -34,16 +34,22 @@ interface LoggerRecord {
 }
 
 export const OUTBOX_FILE = 'db-outbox.db'
-/** In characters: as long as a text that is written to a tag can be. Devices may send more, which would fill the queue. */
+/**
+ * In characters, the same as for texts that are written to tags. Devices may send longer ones, which would fill the
+ * queue.
+ */
 export const LONGEST_LOGGED = 100_000
 const OUTBOX_MAX_BYTES = 512 * 1024 * 1024
-/** What one new row may push out: of its own logger's queue, and while the station's queues are too large together. */
+/**
+ * How many old rows a new one may push out: of its own logger's queue, and of all queues while these are too large
+ * together.
+ */
 const MOST_DROPPED_OF_LOGGER = 20_000
 const MOST_DROPPED_OF_STATION = 1000
 const DISCARD_STEP = 2000
-/** Read in one go, but for a single row: older versions stored texts of many megabytes. */
+/** How much is read in one go. A single row may be larger: older versions stored texts of many megabytes. */
 const MOST_BYTES_READ = 16 * 1024 * 1024
-/** Rows for which the disk has no room wait in memory: so many of all loggers, and so many are written in one go. */
+/** While the disk has no room, so many rows of all loggers wait in memory. Later, so many at a time are written. */
 const MOST_WAITING = 10_000
 const WAITING_STEP = 2000
 
@@ -122,7 +128,10 @@ export class Outbox {
     return drops
   }
 
-  /** Answers how many older rows of the same logger had to go. A row that cannot be written waits; the first one fails. */
+  /**
+   * Queues a row, and answers how many older rows of the same logger had to go. A row that cannot be written waits in
+   * memory. The first one that has to wait also fails, so that somebody is told.
+   */
   enqueue(given: NewRow): number {
     const row = { ...given, values: given.values.map(storedValue) }
     if (this.#waiting.length === 0) {
@@ -138,7 +147,7 @@ export class Outbox {
     return 0
   }
 
-  /** Some of them. Fails while there is no room. */
+  /** Writes some of the rows that wait in memory. Fails while the disk has no room. */
   writeWaiting(): void {
     if (this.#waiting.length === 0) return
     const rows = this.#waiting.slice(0, WAITING_STEP)
@@ -219,14 +228,17 @@ export class Outbox {
     return rows
   }
 
-  /** Removes rows that their database has. On a full disk that may fail: they are then kept in mind. */
+  /** Removes rows that are in their database now. Where a full disk refuses that, `removeWritten` does it later. */
   ack(loggerId: string, ids: readonly number[], ts: number): void {
     if (ids.length === 0) return
     this.#written.set(loggerId, { ids: [...(this.#written.get(loggerId)?.ids ?? []), ...ids], ts })
     this.removeWritten(loggerId)
   }
 
-  /** Removes what `ack` could not. Nobody may send rows of the logger before: these would go again. */
+  /**
+   * Removes the rows that `ack` could not. To be called before more rows of the logger are sent: else these are sent
+   * once more.
+   */
   removeWritten(loggerId: string): void {
     const written = this.#written.get(loggerId)
     if (!written) return
@@ -266,7 +278,7 @@ export class Outbox {
     return this.#rows.get(loggerId) ?? 0
   }
 
-  /** How many are not, for want of room. */
+  /** How many rows of a logger wait in memory, since the disk has no room for them. */
   waiting(loggerId: string): number {
     return this.#waiting.filter((row) => row.loggerId === loggerId).length
   }
@@ -293,7 +305,7 @@ export class Outbox {
     try {
       while (this.#waiting.length > 0) this.writeWaiting()
     } catch {
-      // What finds no room now is lost.
+      // Rows for which the disk still has no room are lost.
     }
     this.#db.close()
   }
@@ -305,7 +317,7 @@ export class Outbox {
     this.#totalBytes += bytes
   }
 
-  /** What fails changes neither the file nor the counts. */
+  /** Runs the work in a transaction. Where it fails, the counts go back with the file. */
   #transaction<Result>(work: () => Result): Result {
     const before = {
       rows: new Map(this.#rows),

@@ -23,11 +23,11 @@ const QUIET_MS = 60_000
 
 interface ProjectLogger {
   definition: DbLogger
-  /** Why it takes no rows, "<code>: <message>". */
+  /** Why the logger takes no rows, "<code>: <message>". */
   problem?: string | undefined
   runner?: LoggerRunner
   delivery?: LoggerDelivery
-  /** On the monotonic clock. */
+  /** When rows were last dropped, on the monotonic clock. */
   droppedAt: number
 }
 
@@ -83,7 +83,7 @@ export class Loggers {
     return this.#parts.outbox ? undefined : 'unavailable: the logger queue could not be opened'
   }
 
-  /** Their queued rows stay. */
+  /** Stops all loggers. Their queued rows stay. */
   stop(): void {
     for (const { delivery, runner } of this.#loggers.values()) {
       runner?.stop()
@@ -127,7 +127,7 @@ export class Loggers {
     }
   }
 
-  /** On a full disk every row fails. */
+  /** Reports that a row could not be queued, once a minute at most: on a full disk, that happens to every row. */
   #reportQueue(who: string, error: unknown): void {
     this.#onceAMinute(`${who} failed`, () => {
       const message = clip(messageOf(error), 300)
@@ -153,7 +153,6 @@ export class Loggers {
     tell()
   }
 
-  /** Sends what waits. */
   tick(): void {
     this.#writeWaiting()
     for (const { definition, delivery } of this.#loggers.values()) {
@@ -161,14 +160,14 @@ export class Loggers {
     }
   }
 
-  /** Their database takes rows again. */
+  /** To be called when a database takes rows again. */
   resume(databaseId: string): void {
     for (const { definition, delivery } of this.#loggers.values()) {
       if (definition.databaseId === databaseId) void delivery?.resume()
     }
   }
 
-  /** The definitions of those that write. */
+  /** The definitions of the loggers that write to a database. */
   writingTo(databaseId: string): DbLogger[] {
     return [...this.#loggers.values()]
       .filter(({ definition, runner }) => runner && definition.databaseId === databaseId)
@@ -209,7 +208,7 @@ export class Loggers {
     return rows
   }
 
-  /** With the queues of loggers that are no longer in the project. */
+  /** The states of the project's loggers, and those of queues whose loggers have left the project. */
   states(): LoggerState[] {
     const own = Array.from(this.#loggers.values(), (logger) => this.#stateOf(logger))
     const { outbox } = this.#parts

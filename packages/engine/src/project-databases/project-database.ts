@@ -15,7 +15,7 @@ interface ProjectDatabaseParts {
   refusal?: string | undefined
   /** The statements that create the tables which loggers and recipes need. */
   tables(): string[]
-  /** It can take rows from now on. */
+  /** Called when the database can take rows. */
   ready(): void
 }
 
@@ -26,12 +26,12 @@ export class ProjectDatabase {
   readonly #parts: ProjectDatabaseParts
   readonly #createsTables: boolean
   readonly #tablesPause: RetryPause
-  /** Those who wait for its first connection look at every change. */
+  /** Called at every change of the status, for whoever waits for the first connection. */
   readonly #watchers = new Set<() => void>()
   status: DbStatus
   /** "<code>: <message>". */
   cause: string | undefined
-  /** Of the status, ms since 1970. */
+  /** When the status began, in ms since 1970. */
   since: number
   /** When a spell of failures began, on the monotonic clock. */
   troubleSince: number | undefined
@@ -80,13 +80,13 @@ export class ProjectDatabase {
     await this.process?.stop()
   }
 
-  /** Does not start again what was taken down meanwhile: nobody would ever stop it. */
+  /** Does not start the process again if the database was taken down meanwhile: nobody would ever stop it. */
   async restart(process: DatabaseProcess): Promise<void> {
     await process.stop()
     if (!this.isTakenDown) process.start()
   }
 
-  /** Its process, or why there is none. */
+  /** The database's process. Fails with the reason if there is none. */
   running(): DatabaseProcess {
     if (this.process) return this.process
     const { enabled, name } = this.definition
@@ -94,7 +94,10 @@ export class ProjectDatabase {
     throw new DbCallError('unavailable', `${name} is not running${this.cause ? ` (${this.cause})` : ''}`)
   }
 
-  /** Creates what is missing. Another program may hold the file for a while: the next tick tries again. */
+  /**
+   * Creates the tables that are missing. While another program has locked the file, that fails, and the next tick tries
+   * again.
+   */
   async prepare(): Promise<void> {
     const { process } = this
     if (!process || this.status !== 'connected' || this.#creatingTables) return
@@ -164,7 +167,7 @@ export class ProjectDatabase {
     else if (status !== 'connecting') this.troubleSince = undefined
 
     const text = `${this.definition.name}: ${cause ?? status}`
-    // A server that is away for a night fails again and again for the same reason.
+    // Only news is told: a server that is away for a night fails again and again for the same reason.
     if (status !== 'connecting' && text !== this.#told) {
       this.#told = text
       const safe = cause ? codeOf(cause) : status

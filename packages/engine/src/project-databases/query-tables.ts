@@ -8,14 +8,14 @@ interface QueryTablesParts {
   /** The values of a query's parameters now. */
   valuesOf(query: DbQuery): Record<string, unknown>
   run(query: DbQuery, values: Record<string, unknown>): Promise<DbQueryResult>
-  /** In UTF-16 units of the results as JSON. */
+  /** The most that all results may take together, in UTF-16 units of their JSON text. */
   maxBytes?: number | undefined
 }
 
 type Result = Omit<DbQueryResult, 'ms'> | ReturnType<typeof failureOf>
 
 interface CachedResult {
-  /** The bound values that it was run for. */
+  /** The values of the parameters with which the query was run. */
   key: string
   running?: Promise<void> | undefined
   result?: Result
@@ -30,7 +30,7 @@ const MAX_BYTES = 32 * 1024 * 1024
 /** The rows of the project's query tables: all sessions share each result until it is old. */
 export class QueryTables {
   readonly #parts: QueryTablesParts
-  /** By query, from the least recently refreshed on. */
+  /** By the query's id. The result that was refreshed longest ago comes first. */
   readonly #cache = new Map<string, CachedResult>()
   #bytes = 0
   #closed = false
@@ -39,7 +39,7 @@ export class QueryTables {
     this.#parts = parts
   }
 
-  /** What still runs is shown to nobody. */
+  /** After this, the results of queries that still run are dropped. */
   close(): void {
     this.#closed = true
   }

@@ -10,7 +10,7 @@ import { scriptWriteEntry, type WriteOutcome } from './script-write-audit.ts'
 
 interface ScriptCallParts {
   host: Pick<DatabaseManagerHost, 'audit'>
-  /** Fails for one that the project does not have. */
+  /** Fails for a database that the project does not have. */
   database(id: string): ProjectDatabase
 }
 

@@ -5,7 +5,7 @@ import type { AuditEntry } from '../audit/audit-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptDbCaller, ScriptDbRequest } from './script-request.ts'
 
-/** One more than a batch may have, which shows that it had too many. */
+/** One more than a batch may have, so that the row shows when it had too many. */
 const LISTED_STATEMENTS = 101
 
 export type WriteOutcome =

@@ -17,7 +17,7 @@ export interface LoadNote {
 export class LoadsUnderWay {
   readonly #db: Database
   readonly #log: Pick<SystemLog, 'log'>
-  /** Notes that nobody needs any more, but the disk could not let go. */
+  /** The keys of notes that are no longer needed, but could not be deleted on a full disk. */
   readonly #obsolete = new Set<string>()
 
   constructor({ log, stores }: { log: Pick<SystemLog, 'log'>; stores: { db: Database } }) {
@@ -32,7 +32,7 @@ export class LoadsUnderWay {
       write: (row) => {
         const write = () => metaSet(this.#db, key, JSON.stringify(row))
         try {
-          // What a power cut takes of the later ones is only how far the load had come.
+          // Only the first note has to survive a power cut: the later ones tell how far the load had come.
           if (isFirst) commitDurably(this.#db, write)
           else write()
         } catch (error) {
@@ -69,7 +69,7 @@ export class LoadsUnderWay {
         this.#obsolete.delete(k)
       }
     } catch {
-      // On a full disk. It is tried again.
+      // A full disk refuses that. The next call tries again.
     }
   }
 }

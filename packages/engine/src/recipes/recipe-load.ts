@@ -20,7 +20,7 @@ import { LoadsUnderWay } from './loads-under-way.ts'
 import type { RecipeService } from './recipe-service.ts'
 import { type ExpectedValues, type RecipeIo, recipeReading, recipeTarget } from './recipe-values.ts'
 
-/** Lists the interrupted recipes on the disk: often an engine is soon started once more. */
+/** The key under which the disk has the list of interrupted recipes: the next start needs it, too. */
 const INTERRUPTED = 'interrupted recipes'
 
 interface RecipeLoadsParts {
@@ -58,7 +58,7 @@ export class RecipeLoads {
   readonly #underWay: LoadsUnderWay
   /** The recipes of which only a part may be in the process, since the engine ended meanwhile. */
   readonly #interrupted: Set<string>
-  /** Whether the disk has that list as it is now. */
+  /** Whether the disk has the list of interrupted recipes as it is now. */
   #isKept = true
 
   constructor(parts: RecipeLoadsParts) {
@@ -66,7 +66,7 @@ export class RecipeLoads {
     this.#underWay = new LoadsUnderWay(parts)
     this.#interrupted = new Set(JSON.parse(metaGet(parts.stores.db, INTERRUPTED) ?? '[]'))
     this.#underWay.reportInterrupted((row) => {
-      // The backup was made during the load, which went on.
+      // A restored backup was made during the load, which then went on.
       if (parts.options.restored) return
       recordAfterwards(parts, row)
       parts.log.log('warn', `recipe load ${row.target} by ${row.user} ${row.comment}`)
@@ -80,12 +80,15 @@ export class RecipeLoads {
       metaSet(this.#parts.stores.db, INTERRUPTED, JSON.stringify([...this.#interrupted]))
       this.#isKept = true
     } catch {
-      // On a full disk. It is tried again.
+      // A full disk refuses that. `writeWaiting` tries again.
       this.#isKept = false
     }
   }
 
-  /** Notes what a full disk has refused. Else the next start would report loads that had ended well, or some twice. */
+  /**
+   * Writes the notes that a full disk has refused. Without them, the next start would report loads that had ended well,
+   * or some loads twice.
+   */
   writeWaiting(): void {
     if (!this.#isKept) this.#keepInterrupted()
     if (this.#isKept) this.#underWay.removeObsolete()

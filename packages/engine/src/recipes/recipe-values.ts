@@ -38,11 +38,13 @@ export interface RecipeIo {
 
 /** What is known of a load, for its audit row above all. */
 export interface RecipeLoadContext {
-  /** What its user has seen. */
+  /** The recipe's values as the user who loads it has seen them. */
   expected?: ExpectedValues
   meta?: AuditMeta | undefined
   station?: string | undefined
-  /** Told when that row cannot be written. The process has its values by then, so the load does not fail for it. */
+  /**
+   * Told when the load's audit row cannot be written. The process has the values by then, so the load does not fail.
+   */
   log?: Log | undefined
   note?: LoadNote | undefined
   /** Why it is too late to begin, if it is. */

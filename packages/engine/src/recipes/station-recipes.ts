@@ -184,7 +184,7 @@ export class Recipes {
     return records.length
   }
 
-  /** Some at a time: a transaction for each would take long, and one for all would hold up the engine. */
+  /** Saves some recipes at a time: a transaction for each would take long, and one for all would hold up the engine. */
   *#saveAll(typeId: string, records: ReturnType<typeof recipesFromCsv>, user: string): Steps<void> {
     for (let done = 0; done < records.length; done += RECIPES_PER_TRANSACTION) {
       const portion = records.slice(done, done + RECIPES_PER_TRANSACTION)

@@ -31,7 +31,7 @@ interface Frame {
   from: number
   to: number
   zone: string
-  /** Says in a column's heading how its times are written. */
+  /** Tells in the headings of columns how their times are written. */
   label: string
 }
 

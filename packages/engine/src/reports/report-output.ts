@@ -52,7 +52,7 @@ const STYLE = `
   footer { margin-top: 8mm; font-size: 8pt; color: #5c6570; }
 `
 
-/** A page of its own, without scripts or anything to fetch. */
+/** The report as a page that stands alone: it has no scripts and fetches nothing. */
 export function reportToHtml(report: ReportData): string {
   const { from, to, timezone } = report
   const title = escaped(report.title)
@@ -95,16 +95,16 @@ ${body.join('\n')}
 </table>`
 }
 
-/** Of a line across the paper. */
+/** How many characters fit on a line across the paper. */
 const CHARACTERS = 70
-/** What the padding of a cell takes. */
+/** The width of a cell's padding, in characters. */
 const GAP = 2
 /** Longer words are broken, except numbers, so that one long value does not take the room of those beside it. */
 const LONGEST_WORD = 17
 const LEAST = 8
-/** With any separators. More digits are an identifier. */
+/** A number with any separators. A text with more digits is an identifier. */
 const NUMBER = /^[-+]?\d[\d.,]{0,28}(e[-+]?\d{1,3})?$/i
-/** A text that needs more wraps. */
+/** In characters. Longer texts wrap. */
 const LONGEST_TEXT = 40
 
 /**
@@ -139,7 +139,7 @@ const TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d/
 function cellHtml(cell: ReportCell): string {
   if (typeof cell === 'number') return `<td class="number">${cell}</td>`
   if (cell === null) return '<td>–</td>'
-  // Else it would break within its date.
+  // Date and time stay whole: else the cell would break within them.
   if (TIME.test(cell)) return `<td>${escaped(cell).replace(/\S+/g, '<span class="time">$&</span>')}</td>`
   return `<td>${escaped(cell)}</td>`
 }

@@ -13,7 +13,7 @@ export function osTimeZone(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
 }
 
-// Making one takes as long as a hundred conversions.
+// Kept by time zone: making a converter takes as long as a hundred conversions.
 const converters = new Map<string, Intl.DateTimeFormat>()
 
 function converterOf(zone: string): Intl.DateTimeFormat {

@@ -57,7 +57,7 @@ export class JournalSearch<Filter extends object, Row extends object, Found> {
     }
   }
 
-  /** One at a time: older versions stored texts of many megabytes. */
+  /** Reads the rows one at a time: older versions stored texts of many megabytes. */
   *#rows(ids: readonly number[]): Steps<Found[]> {
     const found: Found[] = []
     for (const id of ids) {

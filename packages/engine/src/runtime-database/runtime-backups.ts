@@ -25,9 +25,9 @@ const CHECK_PERIOD_MS = 15 * 60_000
 const DEPLOYED_PAUSE_MS = 30_000
 const PAGES_PER_STEP = 100
 const STEPS_PER_FLUSH = 20
-/** Of a small disk, a tenth. */
+/** So much of the disk stays free of copies; a tenth of it where the disk is small. */
 const ROOM_KEPT_BYTES = 2 ** 30
-/** Copies that together take a smaller part of what is free do not fill the disk. */
+/** Copies that together are smaller than this part of the free room are not what fills the disk. */
 const SMALL_PART = 1 / 4
 
 /** Prints "ok" or what is wrong with an SQLite file. */
@@ -40,12 +40,13 @@ const CHECK_FILE = `
     const check = new DatabaseSync(file, { readOnly: true }).prepare('PRAGMA quick_check(1)')
     console.log(check.get().quick_check)
   } catch (error) {
-    // Damaged, or no database at all. Anything else, such as a lack of memory, says nothing of the file.
+    // These two codes mean that the file is damaged, or no database at all. Other errors, such as a lack of memory, say
+    // nothing of the file.
     if (![11, 26].includes(error.errcode & 255)) throw error
     console.log(error.message)
   }`
 
-/** What an interrupted copy leaves behind. */
+/** The names of files that an interrupted copy leaves behind. */
 const UNFINISHED_NAME = /^runtime-\d{8}-\d{6}(?:-\d+)?\.db\.tmp(?:-journal)?$/
 
 /** Copies the database in small steps between the engine's other work. One such copy at a time. */
@@ -59,8 +60,9 @@ export async function backupRuntimeDb(
   let steps = 0
   let flushing = false
   await db.backup(unfinished(file), {
-    // SQLite waits for the disk at the end, and the engine with it. What was flushed on the way, off the event loop,
-    // is not waited for again: 400 MB stalled for 300 ms without this. A failing disk shows in SQLite's own flush.
+    // At the end of a copy, SQLite waits until all of it is on the disk, and the engine waits with it: 300 ms for 400
+    // MB. Parts that were flushed on the way, off the event loop, shorten that. Errors of these flushes do not matter,
+    // since SQLite's own flush at the end meets them again.
     progress: () => {
       if (!flushing && ++steps % STEPS_PER_FLUSH === 0) {
         flushing = true
@@ -79,9 +81,9 @@ export async function backupRuntimeDb(
   return file
 }
 
-/** A copy with the damage of the database must not take the place of a good one. */
+/** Fails for a damaged copy: it must not take the place of a good one. */
 async function assertCopyIntact(db: Database, copy: string, signal?: AbortSignal): Promise<void> {
-  // In a process of its own, since SQLite reads the whole file in one go.
+  // The check runs in a process of its own, since SQLite reads the whole file in one go.
   const { stdout } = await promisify(execFile)(process.execPath, ['-e', CHECK_FILE, copy], { signal })
   const integrity = stdout.trim()
   if (integrity === 'ok') return
@@ -135,9 +137,9 @@ export function backupDue(
 }
 
 /**
- * Lets copies give way until the disk keeps some room beside `bytes` more, or until it is not they that fill it: a
- * station that cannot write any more is worse off than one with fewer copies. The newest one stays. Answers whether
- * there is room.
+ * Deletes copies, but never the newest, until the disk has room for `bytes` more and some to spare, or until the copies
+ * that are left are too small to matter: a station that cannot write any more is worse off than one with fewer copies.
+ * Answers whether there is room.
  */
 function keepRoom(dataDir: string, bytes: number, now: number, statDisk: typeof statfsSync): boolean {
   const hasRoom = (copies: string[], gone: string[] = []) => {
@@ -148,7 +150,7 @@ function keepRoom(dataDir: string, bytes: number, now: number, statDisk: typeof 
   }
   const [newest, ...older] = listBackups(dataDir, now)
   if (bytes > 0 && newest && !hasRoom([newest], older)) {
-    // None gives way to a copy that would not fit even so.
+    // No copy is deleted for a new one that would not fit even then.
     keepRoom(dataDir, 0, now, statDisk)
     return false
   }
@@ -158,7 +160,7 @@ function keepRoom(dataDir: string, bytes: number, now: number, statDisk: typeof 
   }
 }
 
-/** Lets the copy go that is worth least, but never the newest. Answers whether one went. */
+/** Deletes the copy that is worth least, but never the newest. Answers whether one was deleted. */
 export function letCopyGo(dataDir: string, now = Date.now()): boolean {
   const copies = listBackups(dataDir, now)
   return copies.length > 1 && rotateBackups(dataDir, copies.length - 1, now).length > 0
@@ -169,14 +171,16 @@ function sizeOfAll(files: string[]): number {
 }
 
 export interface Backups {
-  /** A project was loaded. If it is another deployment than that of the newest copy, a copy follows soon. */
+  /**
+   * To be called after a project was loaded. If it is of another deployment than the newest copy, a copy follows soon.
+   */
   projectLoaded(): void
   end(): void
 }
 
 /**
- * Looks at once whether the copy of a start is due, then every 15 minutes whether the night's is. Nothing waits for a
- * copy.
+ * Makes the copy of a start at once, if it is due, and then looks every 15 minutes whether the copy of the night is.
+ * Nothing waits for a copy.
  */
 export function scheduleBackups(
   db: Database,
@@ -198,7 +202,7 @@ export function scheduleBackups(
     if (copying) return
     copying = true
     try {
-      // The next copy would be as bad.
+      // While the database is taken to be damaged, so would be its copies.
       if (isSuspect(db)) return
       if (kind === 'startup') {
         const [newest] = listBackups(dataDir, now())
@@ -216,9 +220,9 @@ export function scheduleBackups(
       copiedDeployment = deployment
       log('info', `runtime.db ${kind} backup: ${basename(file)}`)
     } catch (error) {
-      // On a full disk, half a copy would keep everything else from being written.
+      // Half a copy would fill a full disk, and keep everything else from being written.
       removeUnfinished(dataDir)
-      // A station that stops closes the database under a running copy.
+      // A copy also fails where the station stops and closes the database meanwhile: that is no news.
       if (db.open && !end.signal.aborted) log('warn', `runtime.db backup failed: ${messageOf(error)}`)
     } finally {
       copying = false
@@ -261,7 +265,7 @@ function removeUnfinished(dataDir: string): void {
   try {
     for (const name of readdirSync(folder)) if (UNFINISHED_NAME.test(name)) rmSync(join(folder, name))
   } catch {
-    // It is tried again before the next copy.
+    // What is left is deleted before the next copy.
   }
 }
 

@@ -84,13 +84,19 @@ export const RUNTIME_DB_MIGRATIONS: readonly Migration[] = [
 
 /** How long the engine waits for a program that has locked one of its files, in ms. Everything else waits with it. */
 export const LOCK_WAIT_MS = 50
-/** At its start nothing waits with it yet, and without its database it could not run at all. */
+/** At its start, the engine waits longer: nothing else waits with it yet, and it cannot run without its database. */
 const START_LOCK_WAIT_MS = 5000
 
-/** Some 0.2 s on a slow disk. The journals of a large plant grow by as much within hours. */
+/**
+ * Databases up to this size are checked as a whole at the start, which takes some 0.2 s on a slow disk. The journals of
+ * a large plant grow by as much within hours.
+ */
 const WHOLE_CHECK_BYTES = 100 * 2 ** 20
 const JOURNALS = ['audit', 'alarm_events']
-/** Fails where the next rows would: a failing disk damages most often what was written last. */
+/**
+ * Writes a row into each journal, and takes it back. That fails where the next rows would: a failing disk damages most
+ * often what was written last.
+ */
 const TRY_JOURNALS = `
   BEGIN;
   INSERT INTO audit (ts, user, action, target, prev_hash, hash) VALUES (unixepoch() * 1000, '', '', '', '', '');
@@ -98,15 +104,18 @@ const TRY_JOURNALS = `
     VALUES (unixepoch() * 1000, '', '', '', '', 0, '', '');
   ROLLBACK;
 `
-/** Set where a copy turned out damaged: the next start looks for it in the database itself, however long that takes. */
+/** Set when a copy turned out damaged: the next start then checks the whole database, however long that takes. */
 const SUSPECT = 'suspect'
 
-/** What came later and needs no change of what is there. It has no schema version, so an older build opens the file. */
+/**
+ * Later additions that change no table. They do not count as a schema version, so that older builds still open the
+ * file.
+ */
 const ADDITIONS = `
   CREATE INDEX IF NOT EXISTS audit_ts ON audit (ts);
 `
 
-/** Outside the schema version as well. */
+/** Columns that were added later. They do not count as a schema version either. */
 const LATER_COLUMNS = {
   users: {
     pin_hash: 'TEXT',
@@ -125,9 +134,15 @@ const LATER_COLUMNS = {
   },
 }
 
-/** For the alarms that older versions left waiting, also one that has run again since. */
+/**
+ * Older versions left alarms that wait for their acknowledgement without the time at which they came. That may happen
+ * again, if an older version runs in between.
+ */
 const HAS_MISSING_TIMES = 'SELECT 1 FROM alarm_state WHERE acked = 0 AND activeTs IS NULL'
-/** The journal has no index for it, so only its end is read, which takes some 0.1 s on a slow panel. */
+/**
+ * Takes the missing times from the journal. It has no index by alarm, so only its end is read, in some 0.1 s on a slow
+ * panel.
+ */
 const TIMES_FROM_JOURNAL = `
   UPDATE alarm_state SET activeTs = latest.ts FROM (
     SELECT akey, ts, MAX(id) FROM alarm_events
@@ -135,7 +150,7 @@ const TIMES_FROM_JOURNAL = `
   ) AS latest WHERE "key" = akey AND activeTs IS NULL
 `
 
-/** Lets something go on a full disk, if there still is something that may. */
+/** Deletes something on a full disk, and answers whether there was anything to delete. */
 type MakeRoom = () => boolean
 
 export function runtimeDbPath(dataDir: string): string {
@@ -186,7 +201,7 @@ export function sizeOf(db: Database.Database): number {
   return pages * (db.pragma('page_size', { simple: true }) as number)
 }
 
-/** Whether the start checks it only in part. */
+/** Whether the database is so large that a start checks only a part of it. */
 export function isLarge(db: Database.Database): boolean {
   return sizeOf(db) > WHOLE_CHECK_BYTES
 }
@@ -219,7 +234,7 @@ function openAlone(path: string): Database.Database {
   try {
     return open('EXCLUSIVE', LOCK_WAIT_MS)
   } catch (error) {
-    // There are several codes for it, as when the other program has just begun to read the file.
+    // SQLite has several codes for a locked file, one of them for a program that has just begun to read it.
     if (!(error instanceof Database.SqliteError && error.code.startsWith('SQLITE_BUSY'))) throw error
     return open('NORMAL', START_LOCK_WAIT_MS)
   }
@@ -234,10 +249,10 @@ export function prepareRuntimeDb(db: Database.Database, makeRoom: MakeRoom = () 
   try {
     withRoom(makeRoom, () => addLaterColumns(db, 'alarm_state'))
     if (db.prepare(HAS_MISSING_TIMES).get()) db.exec(TIMES_FROM_JOURNAL)
-    // Nothing goes for these: they only save time.
+    // No copy is deleted to make room for these: they only save time.
     db.exec(ADDITIONS)
   } catch (error) {
-    // The station can do without them until a start finds room.
+    // The station can do without the additions until a start finds room.
     if (!isFull(error) && !cannotWrite(error)) throw error
   }
 }
@@ -257,7 +272,7 @@ function isFull(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code === 'SQLITE_FULL'
 }
 
-/** A file may not grow for another reason, such as a quota, or the disk is dying. */
+/** SQLite also answers this where a quota keeps the file from growing, and where the disk is dying. */
 function cannotWrite(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code === 'SQLITE_IOERR_WRITE'
 }

@@ -1,14 +1,16 @@
 import Database from 'better-sqlite3'
 
-/** An hour of busy operators, or a flood of alarms: some megabytes. */
+/** Enough for an hour of busy operators, or for a flood of alarms. They take some megabytes. */
 const MOST_WAITING = 10_000
-/** On a disk that is still full, all of them would be written for nothing every time. */
+/**
+ * Rows are written in portions: on a disk that is still full, each attempt would else write all of them for nothing.
+ */
 const ROWS_PER_TRANSACTION = 1000
 
 /** What became of rows that had to wait. */
 export interface WaitingCounts {
   written: number
-  /** They came when no more could wait. */
+  /** Rows that came when no more could wait. */
   lost: number
 }
 
@@ -27,13 +29,19 @@ export class WaitingRows<Row> {
     this.#counts.lost += rows.length - taken.length
   }
 
-  /** Adds rows that were refused, unless they would be refused again, and the others with them. */
+  /**
+   * Adds rows that the disk has refused. Rows that break a rule of the table are left out: they would be refused again,
+   * and all others with them.
+   */
   addRefused(rows: readonly Row[], error: unknown): void {
     if (!(error instanceof Database.SqliteError) || error.code.startsWith('SQLITE_CONSTRAINT')) return
     this.add(rows)
   }
 
-  /** Hands them over in portions, each to be stored whole or not at all. Fails while some still have to wait. */
+  /**
+   * Hands the waiting rows over in portions, each to be stored whole or not at all. Fails while some still have to
+   * wait.
+   */
   write(store: (rows: readonly Row[]) => void): void {
     while (!this.isEmpty) {
       const portion = this.#rows.slice(0, ROWS_PER_TRANSACTION)
@@ -43,7 +51,7 @@ export class WaitingRows<Row> {
     }
   }
 
-  /** Since it was last asked. */
+  /** How many rows were written and lost since the last call. */
   takeCounts(): WaitingCounts {
     const counts = this.#counts
     this.#counts = { written: 0, lost: 0 }
