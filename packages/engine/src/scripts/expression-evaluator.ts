@@ -1,16 +1,13 @@
 import type { ScriptRunResult } from '@zelmora/plugin-api'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import type { Sandbox } from '../sandbox/sandbox.ts'
-import type { SlowExpression, SlowExpressions } from './slow-expressions.ts'
+import type { SlowExpressions } from './slow-expressions.ts'
 
 const EXPR_CACHE_MAX = 5000
 const COMPILE_MS = 200
 const EVALUATE_MS = 50
 /** An evaluation that took longer is not done again while others wait for it. */
 const SLOW_MS = 10
-/** What has failed slowly gets less time for most further tries, so that one that has recovered is soon found. */
-const TRY_MS = 5
-const WHOLE_TRY_EVERY = 8
 /** How long an expression rests that broke the sandbox of all. */
 const REST_MS = 10_000
 
@@ -25,11 +22,12 @@ export interface ExprResult extends ScriptRunResult {
   waits?: boolean
 }
 
-interface KnownSlow extends SlowExpression {
+interface SlowExpression {
   /** The last outcome, which holds until there is a new one. */
   result: ExprResult
-  failures: number
   restsUntil: number
+  /** For when its turn comes. */
+  refresh(): void
 }
 
 export interface ExprVmOptions {
@@ -45,7 +43,7 @@ export class ExprVm {
   readonly #options: ExprVmOptions
   /** By the expression's text. */
   readonly #compiled = new Map<string, QuickJSHandle>()
-  readonly #slow = new Map<string, KnownSlow>()
+  readonly #slow = new Map<string, SlowExpression>()
   /** Were slow once, perhaps because the machine was busy. */
   readonly #suspects = new Set<string>()
 
@@ -54,56 +52,54 @@ export class ExprVm {
     this.#options = options
   }
 
-  /** While slow ones wait, or pause, they are answered with their last outcome, and evaluated in their turn. */
+  /** A slow one that has to wait for its turn is answered with its last outcome. */
   eval(expr: string): ExprResult {
     const known = this.#slow.get(expr)
     if (!known) {
       const result = this.#evaluate(expr)
       if (result.ms <= SLOW_MS) this.#suspects.delete(expr)
-      else if (!result.ok || this.#suspects.has(expr)) this.#watch(expr, result)
+      else if (!result.ok || this.#suspects.has(expr)) this.#noteSlow(expr, result)
       else this.#suspects.add(expr)
       return result
     }
-    const { slow } = this.#options
     if (performance.now() < known.restsUntil) return known.result
-    if (slow.isNext(known)) return this.#evaluateAgain(expr, known)
-    slow.add(known)
+    if (this.#options.slow.isFree) return this.#evaluateAgain(expr, known)
+    this.#options.slow.add(known.refresh)
     return known.result
   }
 
-  #watch(expr: string, result: ExprResult): void {
-    const slow: KnownSlow = {
+  #noteSlow(expr: string, result: ExprResult): void {
+    const slow: SlowExpression = {
       result,
-      failures: 0,
       restsUntil: 0,
-      spent: 0,
-      evaluate: () => this.#options.onRefreshed?.(expr, this.#evaluateAgain(expr, slow)),
+      refresh: () => {
+        const result = this.#evaluateAgain(expr, slow)
+        this.#options.onRefreshed?.(expr, result)
+      },
     }
     this.#slow.set(expr, slow)
     this.#suspects.delete(expr)
     this.#note(slow, result)
   }
 
-  #evaluateAgain(expr: string, slow: KnownSlow): ExprResult {
-    const isShortTry = slow.failures % WHOLE_TRY_EVERY > 0
-    const result = this.#evaluate(expr, isShortTry ? TRY_MS : EVALUATE_MS)
+  #evaluateAgain(expr: string, slow: SlowExpression): ExprResult {
+    const result = this.#evaluate(expr)
     this.#note(slow, result)
     if (result.ok && result.ms <= SLOW_MS) this.#slow.delete(expr)
     return result
   }
 
-  #note(slow: KnownSlow, result: ExprResult): void {
+  #note(slow: SlowExpression, result: ExprResult): void {
     slow.result = result
-    slow.failures = result.ok ? 0 : slow.failures + 1
-    this.#options.slow.charge(slow, result.ms)
+    this.#options.slow.charge(result.ms)
     if (!this.#box.bridge) slow.restsUntil = performance.now() + REST_MS
   }
 
-  #evaluate(expr: string, limitMs = EVALUATE_MS): ExprResult {
+  #evaluate(expr: string): ExprResult {
     // A sandbox that broke is built anew at its next use, and what was compiled in it is gone.
     if (!this.#box.bridge) this.#compiled.clear()
     const known = this.#compiled.get(expr)
-    if (known) return this.#call(known, limitMs)
+    if (known) return this.#call(known)
 
     const start = performance.now()
     const built = this.#box.compile(sourceOf(expr), COMPILE_MS)
@@ -113,15 +109,15 @@ export class ExprVm {
     const { compiled } = built
     if (this.#compiled.size < EXPR_CACHE_MAX) {
       this.#compiled.set(expr, compiled)
-      return this.#call(compiled, limitMs)
+      return this.#call(compiled)
     }
-    const result = this.#call(compiled, limitMs)
+    const result = this.#call(compiled)
     this.#box.bridge?.release(compiled)
     return result
   }
 
-  #call(compiled: QuickJSHandle, limitMs: number): ExprResult {
-    const result = this.#box.call(compiled, limitMs)
+  #call(compiled: QuickJSHandle): ExprResult {
+    const result = this.#box.call(compiled, EVALUATE_MS)
     return this.#box.hasReadAwaited ? { ...result, waits: true } : result
   }
 

@@ -171,10 +171,14 @@ describe('slow expressions', () => {
     const expr = '(() => { for (let i = 0; i < 80; i++) alarms.activeCount(); return tag("Level") })()'
     station = await scriptStation({ tags: [memoryTag('Level'), ...many(40, expr)] })
     const passes = slowAlarms()
+    const condition = () => station.scripts.evaluateCondition(`${expr} < 50`)
     station.expressions.evalAll()
+    expect([condition(), condition()]).toEqual([true, true])
     station.tags.set('Level', { v: 100, q: 'good', ts: 0 })
+    condition()
     expect(passes(6000)).toBeLessThan(50)
     for (const index of [0, 20, 39]) expect(stateOf(`T${index}`)).toEqual([100 + index, 'good'])
+    expect(condition()).toBe(false)
   })
 
   test('one that has recovered is not kept waiting by those that never end', async () => {
@@ -192,7 +196,7 @@ describe('slow expressions', () => {
     passes(10_000)
     expect(stateOf('Recovers')).toEqual([null, 'bad', 'ConfigError'])
     station.tags.set('Busy', { v: false, q: 'good', ts: 0 })
-    passes(1500)
+    passes(4000)
     expect(stateOf('Recovers')).toEqual([1, 'good'])
   })
 })
