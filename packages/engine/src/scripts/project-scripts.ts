@@ -26,8 +26,8 @@ type ProjectScriptsParts = ScriptApiParts &
 /** How many scripts may set off one another. */
 const MAX_CASCADE = 16
 
-/** In ms. Numbers that a tag passes within such a moment are one change to a script. */
-const MOMENT_MS = 50
+/** Numbers that a tag passes within this time are one change to a script. */
+const ONE_CHANGE_MS = 50
 /** Of one tag, for one script. More would keep other scripts waiting, and act on what was pressed long ago. */
 const MOST_WAITING = 50
 
@@ -191,7 +191,7 @@ export class ProjectScripts {
         last.event = event
         // What came from outside is due a run, whatever the script itself has written since.
         if (cascade.size < last.cascade.size) last.cascade = cascade
-        if (since - last.since > MOMENT_MS) this.#tellLate(scriptId, tag)
+        if (since - last.since > ONE_CHANGE_MS) this.#tellLate(scriptId, tag)
       } else if (last && cascade.has(scriptId)) {
         // The script is not run for what it writes itself, and no press may make room for that.
       } else if (waiting.length === MOST_WAITING) {
