@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AlarmEngine, openRuntimeDb } from '@zelmora/engine'
 import { AlarmClass, Tag } from '@zelmora/project-schema'
-import { compareTimes } from './measure.ts'
+import { amount, compareTimes } from './measure.ts'
 
 const ALARMS = 5000
 const DELAY_MS = 3000
@@ -40,16 +40,14 @@ try {
     `INSERT INTO alarm_events (ts, akey, tag, alarm_id, class_id, priority, event, message, value)
      VALUES (?, ?, ?, 'lost', 'high', 1, 'ACTIVE', 'No connection, last value 1', '1')`,
   )
-  const state = rawDb.prepare(
-    'INSERT OR REPLACE INTO alarm_state VALUES (?, 0, NULL, NULL, NULL, NULL, NULL)',
-  )
+  const state = rawDb.prepare('INSERT OR REPLACE INTO alarm_state ("key", acked, activeTs) VALUES (?, 0, ?)')
 
   const setAll = (q: 'good' | 'bad') =>
     alarms.batch(() => {
       for (const tag of tags) alarms.onValue(tag.name, { v: 1, q, ts: now })
     })
 
-  const rounds = 10
+  const rounds = amount(10)
   let blocked = 0
   compareTimes(
     'raising 5,000 alarms at once and listing them, with their return, against raw SQLite',
@@ -66,7 +64,7 @@ try {
       rawDb.transaction(() => {
         for (const { name } of tags) {
           event.run(now, `${name}:lost`, name)
-          state.run(`${name}:lost`)
+          state.run(`${name}:lost`, now)
         }
       })()
       rawDb.transaction(() => {

@@ -5,14 +5,14 @@ import { DbProc, LoggerDelivery, type NewRow, Outbox, systemClock } from '@zelmo
 import { Database, DbLogger, loggerInsertSql } from '@zelmora/project-schema'
 import { postgresPrograms, startPostgres } from '@zelmora/project-schema/test-support'
 import pg from 'pg'
-import { printFigure } from './measure.ts'
+import { amount, printFigure } from './measure.ts'
 
 /**
  * Rows on their way through the queue and the database's process, against the bare driver on the same server. Only the
  * ratios say anything: the server does not wait for its disk.
  */
 const COLUMNS = ['at', 'a', 'b', 'c', 'd', 'name']
-const ROWS = 100_000
+const ROWS = amount(100_000, 1000)
 const BATCH = 500
 
 const folder = mkdtempSync(join(tmpdir(), 'databases-benchmark-'))
@@ -83,7 +83,7 @@ async function compareServerCalls(): Promise<void> {
     '20 short queries',
     () => times(20, () => query('SELECT 1')),
     () => times(20, () => client.query('SELECT 1')),
-    200,
+    amount(200),
   )
 
   const outbox = new Outbox(folder)
@@ -94,7 +94,7 @@ async function compareServerCalls(): Promise<void> {
     ({ values: [, ...values] }) => ['2025-01-01T00:00:00.000Z', ...values],
   )
   const best = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
-  for (let round = 0; round < 4; round += 1) {
+  for (let round = 0; round < amount(4); round += 1) {
     let start = performance.now()
     await times(ROWS / BATCH, async () => {
       await client.query('BEGIN')
@@ -122,7 +122,7 @@ async function compareServerCalls(): Promise<void> {
     'a query of 5000 rows',
     () => query(rows),
     () => client.query({ text: rows, rowMode: 'array' }),
-    20,
+    amount(20),
   )
   await process.stop()
   await client.end()
@@ -133,11 +133,11 @@ async function compareServerCalls(): Promise<void> {
 async function compareFullQueue(): Promise<void> {
   const empty = new Outbox(mkdtempSync(join(folder, 'empty-')))
   const full = new Outbox(mkdtempSync(join(folder, 'full-')))
-  for (let index = 0; index < 1_000_000; index += 1) full.enqueue(newRow(index))
+  for (let index = 0; index < amount(1_000_000, 1000); index += 1) full.enqueue(newRow(index))
   const add = (outbox: Outbox) => async () => {
     for (let index = 0; index < 10_000; index += 1) outbox.enqueue(newRow(index))
   }
-  await compare('10000 rows queued behind a million', add(full), add(empty), 4)
+  await compare('10000 rows queued behind a million', add(full), add(empty), amount(4))
   empty.close()
   full.close()
 }

@@ -5,10 +5,10 @@ import { openRuntimeDb } from '@zelmora/engine'
 import type { Vqt } from '@zelmora/plugin-api'
 import { makeProject } from './make-project.ts'
 import { startStation } from './make-station.ts'
-import { compareTimes } from './measure.ts'
+import { amount, compareTimes } from './measure.ts'
 
 /** What changes of values cost on their way through tags, historian, alarms and clients. */
-const CHANGES = 50_000
+const CHANGES = amount(50_000, 5000)
 /** Values in one message of a driver. */
 const MESSAGE = 5000
 const CLIENTS = 20

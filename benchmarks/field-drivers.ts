@@ -20,18 +20,19 @@ import {
   TimestampsToReturn,
 } from 'node-opcua-client'
 import { OPCUAServer } from 'node-opcua-server'
+import { amount } from './measure.ts'
 
 /** Field values through a driver process, against the bare protocol library. Every device has its own process. */
 
 const REGISTERS = 5000
 const BLOCK = 100
-const NODES = 5000
+const NODES = amount(5000, 100)
 const INTERVAL_MS = 250
 /** Between two polls; it does not count. */
 const POLL_PAUSE_MS = 1
 /** So many blocks the driver reads before its code is as fast as it gets. */
-const WARM_READS = 20_000
-const MEASURED_MS = 5000
+const WARM_READS = amount(20_000, 100)
+const MEASURED_MS = amount(5000, 100)
 
 const folder = process.argv[3] ?? mkdtempSync(join(tmpdir(), 'benchmark-drivers-'))
 const roles: Record<string, () => Promise<void>> = { serveModbus, serveOpcUa, listenToOpcUa }
@@ -96,7 +97,7 @@ async function measureModbus(script: string): Promise<void> {
   await master.connectTCP('127.0.0.1', { port: idle.port })
   const times: number[] = []
   const bareTimes: number[] = []
-  for (let value = 0; value < 1000; value += 1) {
+  for (let value = 0; value < amount(1000, 10); value += 1) {
     await pause(1)
     const bareSentAt = performance.now()
     await master.writeRegister(0, value)

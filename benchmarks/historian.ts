@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { Historian } from '@zelmora/engine'
 import { Tag } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
-import { compareAsyncTimes, compareTimes } from './measure.ts'
+import { amount, compareAsyncTimes, compareTimes } from './measure.ts'
 
 const START = Date.UTC(2025, 2, 1)
 const folder = mkdtempSync(join(tmpdir(), 'benchmark-historian-'))
@@ -75,7 +75,7 @@ function compareRecording(name: string, tagCount: number, perTag: number, second
 }
 
 async function compareTrend(): Promise<void> {
-  const samples = 1_000_000
+  const samples = amount(1_000_000, 10_000)
   const to = START + (samples - 1) * 1000
   const db = openRaw('trend.db')
   const insert = db.prepare('INSERT INTO samples VALUES (1, ?, ?, 192)')

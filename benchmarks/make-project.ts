@@ -1,4 +1,5 @@
 import { SCHEMA_VERSION } from '@zelmora/project-schema'
+import { amount } from './measure.ts'
 
 /** The elements of the component master "pump", which is every instance's share of an expanded screen. */
 export const ELEMENTS_PER_INSTANCE = 5
@@ -14,7 +15,9 @@ export interface ProjectSize {
  * A project document as the editor saves it, the same for the same size. Tags come in groups of five, one group for a
  * pump; every component instance on a screen shows one pump.
  */
-export function makeProject({ tags, screens, instances = 60 }: ProjectSize) {
+export function makeProject({ instances = 60, ...size }: ProjectSize) {
+  const tags = amount(size.tags, 5000)
+  const screens = amount(size.screens)
   const pumps = Math.max(1, Math.floor(tags / 5))
   return {
     schemaVersion: SCHEMA_VERSION,

@@ -1,3 +1,11 @@
+/** A trial shows that the benchmarks still run. Its figures say nothing. */
+const isTrial = process.env.BENCHMARKS === 'tried'
+
+/** How often or how much of something: as it takes for a figure, or for a trial. */
+export function amount(measured: number, tried = 1): number {
+  return isTrial ? tried : measured
+}
+
 export interface Figure {
   /** The best time of each, in milliseconds. */
   milliseconds: number
@@ -9,7 +17,12 @@ export interface Figure {
  * Runs both functions in turn and compares their best times, so that a busy machine slows both alike. Prints the
  * figure as one JSON line.
  */
-export function compareTimes(name: string, run: () => unknown, baseline: () => unknown, rounds = 10): Figure {
+export function compareTimes(
+  name: string,
+  run: () => unknown,
+  baseline: () => unknown,
+  rounds = amount(10),
+): Figure {
   run()
   baseline()
   collectGarbage()
@@ -27,7 +40,7 @@ export async function compareAsyncTimes(
   name: string,
   run: () => Promise<unknown>,
   baseline: () => unknown,
-  rounds = 10,
+  rounds = amount(10),
 ): Promise<Figure> {
   await run()
   baseline()

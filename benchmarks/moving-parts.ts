@@ -1,10 +1,10 @@
-import { printFigure } from './measure.ts'
+import { amount, printFigure } from './measure.ts'
 import { openMeasuredPage } from './measured-page.ts'
 
 /** What 200 turning fans cost the window in a second, beside bare nodes that turn as often. */
 
-const ROUNDS = 5
-const SECONDS = 2
+const ROUNDS = amount(5)
+const SECONDS = amount(2, 0.1)
 
 const { page, metric, close } = await openMeasuredPage('turning-fans.tsx')
 
@@ -20,6 +20,7 @@ const ours: number[] = []
 const bare: number[] = []
 for (let round = 0; round < ROUNDS; round++) {
   await page.evaluate(() => window.fans.drawScreen())
+  await page.waitForSelector('g[transform^="rotate"]', { state: 'attached' })
   ours.push(await workPerSecond())
   const turning = await page.evaluate(() => window.fans.drawBare())
   if (turning !== 200) throw new Error(`${turning} fans turn`)

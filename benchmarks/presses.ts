@@ -1,10 +1,10 @@
-import { printFigure } from './measure.ts'
+import { amount, printFigure } from './measure.ts'
 import { openMeasuredPage } from './measured-page.ts'
 
 /** What presses and hidden buttons cost on a screen of 1,500, beside bare nodes, on a panel with a slow processor. */
 
-const ROUNDS = 4
-const SLOWER = 6
+const ROUNDS = amount(4)
+const SLOWER = amount(6)
 
 const { page, tools, metric, close } = await openMeasuredPage('many-buttons.tsx')
 await tools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })

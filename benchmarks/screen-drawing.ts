@@ -1,9 +1,10 @@
+import { amount } from './measure.ts'
 import { openMeasuredPage } from './measured-page.ts'
 
 /** What a screen of 2,000 elements costs in a browser, beside bare nodes that go through the same changes. */
 
-const ROUNDS = 4
-const UPDATES = 25
+const ROUNDS = amount(4)
+const UPDATES = amount(25)
 
 const { page, tools, metric, close } = await openMeasuredPage('many-elements.tsx')
 
@@ -79,12 +80,12 @@ for (const name of [DRAWING, ...SHARES.map(updateOf)]) print(name)
 
 /** The heap after as many changes of a parameter as a faceplate that follows a value sees in some minutes. */
 async function heapAfterChanges(): Promise<number> {
-  await page.evaluate(async () => {
-    for (let unit = 0; unit < 80; unit++) {
+  await page.evaluate(async (changes) => {
+    for (let change = 0; change < changes; change++) {
       window.bench.drawScreen(Math.random())
       await window.bench.change(20)
     }
-  })
+  }, amount(80))
   await tools.send('HeapProfiler.collectGarbage')
   return metric('JSHeapUsedSize')
 }

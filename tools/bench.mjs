@@ -1,7 +1,9 @@
 // Runs the benchmarks one after the other: `npm run bench`, or `npm run bench -- project` for those whose file name
-// holds "project".
-import { spawnSync } from 'node:child_process'
+// holds "project". With `--try`, it only shows that each still runs.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, readdirSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { bundle, bundleHost, bundleOpener } from './bundle.mjs'
@@ -9,7 +11,8 @@ import { bundle, bundleHost, bundleOpener } from './bundle.mjs'
 const HELPERS = ['make-project.ts', 'make-station.ts', 'measure.ts', 'measured-page.ts']
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
-const filter = process.argv[2] ?? ''
+const isTrial = process.argv.includes('--try')
+const filter = process.argv.slice(2).find((argument) => argument !== '--try') ?? ''
 const files = readdirSync(join(root, 'benchmarks'))
   .filter((name) => name.endsWith('.ts') && !HELPERS.includes(name) && name.includes(filter))
   .sort()
@@ -31,11 +34,21 @@ bundleHost('db-host', join(outdir, 'db-host.cjs'))
 bundleOpener(outdir)
 
 let failed = false
-for (const name of files) {
-  console.log(`\n${name}`)
-  const result = spawnSync(process.execPath, ['--expose-gc', join(outdir, name.replace(/\.ts$/, '.mjs'))], {
-    stdio: 'inherit',
+async function runNext() {
+  const name = files.shift()
+  if (!name) return
+  console.log(isTrial ? `Trying ${name}` : `\n${name}`)
+  const benchmark = spawn(process.execPath, ['--expose-gc', join(outdir, name.replace(/\.ts$/, '.mjs'))], {
+    stdio: ['inherit', isTrial ? 'ignore' : 'inherit', 'inherit'],
+    env: { ...process.env, ...(isTrial && { BENCHMARKS: 'tried' }) },
   })
-  if (result.status !== 0) failed = true
+  const [status] = await once(benchmark, 'exit')
+  if (status !== 0) {
+    console.error(`${name} has failed.`)
+    failed = true
+  }
+  await runNext()
 }
+// One at a time where they are measured.
+await Promise.all(Array.from({ length: isTrial ? availableParallelism() : 1 }, runNext))
 process.exit(failed ? 1 : 0)
