@@ -25,6 +25,7 @@ test('an expression tag has the value, the type and the quality that its tags gi
       ...['Good', 'Doubtful', 'Bad'].map((name) => memoryTag(name)),
       computed('Sum', 'tag("Good") * vars.FACTOR + tag("Good") // twice', { dataType: 'int16' }),
       computed('Second', 'tag("Sum") + 1'),
+      computed('Fraction', 'tag("Good") / 5 + 0.6'),
       computed('Shaky', 'tag("Doubtful")'),
       computed('Lost', 'tag("Bad") + tag("Doubtful")'),
       computed('Nowhere', 'tag("None") === null', { dataType: 'bool' }),
@@ -41,6 +42,7 @@ test('an expression tag has the value, the type and the quality that its tags gi
   const expected: Record<string, unknown[]> = {
     Sum: [5, 'good'],
     Second: [6, 'good'],
+    Fraction: [0.9, 'good'],
     Shaky: [1, 'uncertain'],
     Lost: [2, 'bad'],
     Nowhere: [true, 'uncertain'],

@@ -1,5 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { coerce, messageOf, type Project, type Tag, tagReads } from '@zelmora/project-schema'
+import { coerce, messageOf, type Project, shortFraction, type Tag, tagReads } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
@@ -168,7 +168,8 @@ export class ExpressionTags {
 /** A result that does not fit the tag's data type is no value. */
 function converted(tag: Tag, value: unknown): TagValue {
   try {
-    return coerce(tag, value)
+    const result = coerce(tag, value)
+    return typeof result === 'number' ? shortFraction(result) : result
   } catch {
     return null
   }

@@ -38,9 +38,13 @@ export function shortReading(value: number): number {
   return Number(Math.abs(value) < 1 ? value.toPrecision(4) : value.toFixed(3))
 }
 
-/** A text of the audit trail for people: of a fraction, without the last digits, which binary numbers get wrong. */
+/** A calculated fraction without its last digits, which binary numbers get wrong: 0.3 for 0.30000000000000004. */
+export function shortFraction(value: number): number {
+  return value % 1 === 0 ? value : Number(value.toPrecision(15))
+}
+
+/** A text of the audit trail for people. */
 export function recordedText(text: string): string {
   const number = Number(text)
-  const isFraction = String(number) === text && number % 1 !== 0
-  return isFraction ? String(Number(number.toPrecision(15))) : text
+  return String(number) === text ? String(shortFraction(number)) : text
 }

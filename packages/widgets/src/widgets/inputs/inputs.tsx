@@ -1,5 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord, shortFraction } from '@zelmora/project-schema'
 import { Select } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
@@ -11,7 +11,7 @@ import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
-import { choiceValue, isChosen, plainNumber, roundedNumber, setpointLimits } from '../shared/numbers.ts'
+import { choiceValue, isChosen, roundedNumber, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
 import { fitLine, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
@@ -165,7 +165,7 @@ function shownValue(ctx: WidgetCtx): TagValue | undefined {
 
 function shownText(ctx: WidgetCtx): string {
   const value = shownValue(ctx)
-  return typeof value === 'number' ? plainNumber(value, ctx.tag(ctx.bTag.value)) : String(value ?? '')
+  return typeof value === 'number' ? String(shortFraction(value)) : String(value ?? '')
 }
 
 /** The bound tag, where the operator may write it now. */

@@ -1,6 +1,6 @@
 import { finiteNumber, type Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { choiceValue, isChosen, plainNumber, setpointLimits, setpointUnits } from './numbers.ts'
+import { choiceValue, isChosen, setpointLimits, setpointUnits } from './numbers.ts'
 
 test.each([
   ['string', '0042', '0042'],
@@ -26,13 +26,4 @@ test('a limit counts as a number and as text, also when it is 0', () => {
   expect(setpointLimits({ max: 'many' }, undefined)).toEqual({ min: undefined, max: undefined })
   expect([' 42 ', '', true, Number.NaN].map(finiteNumber)).toEqual([42, undefined, undefined, undefined])
   expect([setpointUnits('', 'bar'), setpointUnits(undefined, undefined)]).toEqual(['bar', ''])
-})
-
-test('a number is told without the noise of its binary form, and with all its digits', () => {
-  const single = (value: number) => plainNumber(Math.fround(value), { dataType: 'float32' })
-  expect([0.45, 16_777_213, -1.5].map(single)).toEqual(['0.45', '16777213', '-1.5'])
-  expect([0.1 + 0.2, 1_234_567_890_123].map((value) => plainNumber(value, undefined))).toEqual([
-    '0.3',
-    '1234567890123',
-  ])
 })

@@ -1,13 +1,8 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { clamp, finiteNumber, shortFloat, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
 import { clampDecimals } from '../../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
-
-/** A value as text without the noise of its binary form: 0.45, not 0.44999998807907104. */
-export function plainNumber(value: number, tag: Pick<Tag, 'dataType'> | undefined): string {
-  return String(tag?.dataType === 'float32' ? shortFloat(Math.fround(value)) : Number(value.toPrecision(15)))
-}
 
 /** For a field that nobody is typing into: no more decimals than the tag has. */
 export function roundedNumber(value: number, tag: Pick<Tag, 'decimals'> | undefined): string {
