@@ -7,6 +7,7 @@ import type {
   RecipeType,
   ReportDef,
   Role,
+  TagMeaning,
   VarValues,
 } from '@zelmora/project-schema'
 import type { StationUser } from './accounts.ts'
@@ -49,9 +50,15 @@ interface WidgetAddress {
   elementId: string
 }
 
-/** What every method that writes a tag takes. */
-interface WriteParams extends Partial<WidgetAddress> {
+/** What somebody enters for a tag. */
+interface EntryParams extends Partial<WidgetAddress> {
   name: string
+  /** What the tag meant when the entry began. Refused with "changed" when it means anything else now. */
+  meaning?: TagMeaning | undefined
+}
+
+/** What every method that writes a tag takes. */
+interface WriteParams extends EntryParams {
   /** As `confirm.request` handed them out. */
   confirm?: { token: string; expectedOld: TagValue } | undefined
   /** Ties the audit rows of one action together. */
@@ -74,6 +81,12 @@ interface Replacing {
 interface RecipeName {
   typeId: string
   name: string
+}
+
+/** For whoever goes by the values that a page shows. */
+interface RecipeMeanings {
+  /** What the tags of the fields meant there, by name. Refused when one means anything else now. */
+  meanings?: Readonly<Record<string, TagMeaning>> | undefined
 }
 
 /**
@@ -139,7 +152,7 @@ export interface EngineMethods {
     result: true
   }
   'confirm.request': {
-    params: { name: string; value: TagValue } & Partial<WidgetAddress>
+    params: EntryParams & { value: TagValue }
     result: ConfirmRequestResult
   }
   'tags.hold': { params: WriteParams; result: HoldResult }
@@ -211,14 +224,15 @@ export interface EngineMethods {
   /** The newest first. */
   'recipes.versions': { params: RecipeName; result: RecipeRecord[] }
   'recipes.save': {
-    params: RecipeName & {
-      values: Record<string, number>
-      /**
-       * The values that the record had when its editor last looked; `null`: there was none. Refused with "changed" when it
-       * is otherwise now. Absent: whatever is there is replaced.
-       */
-      expected?: Record<string, number> | null | undefined
-    }
+    params: RecipeName &
+      RecipeMeanings & {
+        values: Record<string, number>
+        /**
+         * The values that the record had when its editor last looked; `null`: there was none. Refused with "changed" when it
+         * is otherwise now. Absent: whatever is there is replaced.
+         */
+        expected?: Record<string, number> | null | undefined
+      }
     result: RecipeRecord
   }
   /** `null`: a database that does not find the record again. */
@@ -228,11 +242,12 @@ export interface EngineMethods {
   'recipes.compare': { params: RecipeName; result: CompareResult }
   'recipes.delete': { params: RecipeName; result: null }
   'recipes.load': {
-    params: RecipeName & {
-      /** As for a save. Absent: whatever is there is loaded. */
-      expected?: Record<string, number> | undefined
-      readbackDelayMs?: number | undefined
-    }
+    params: RecipeName &
+      RecipeMeanings & {
+        /** As for a save. Absent: whatever is there is loaded. */
+        expected?: Record<string, number> | undefined
+        readbackDelayMs?: number | undefined
+      }
     result: RecipeLoadResult
   }
   'recipes.exportCsv': { params: { typeId: string }; result: string }

@@ -42,7 +42,11 @@ export interface WidgetCtx {
   quality?: MarkedQuality | undefined
   /** Without actions: those that a click on the element runs. */
   run(actions?: Action[]): void
-  /** True when the engine accepted the write. Refusals are shown, confirmations asked for, in the words of the choices. */
+  /**
+   * True when the engine accepted the write. Refusals are shown, confirmations asked for, in the words of the choices.
+   * Refused where the tag is no longer as it was in this context: an entry that takes its time is written by the one in
+   * which it began.
+   */
   write(tag: string, value: TagValue, choices?: readonly Choice[]): Promise<boolean>
   canOperate: boolean
   /** The latest samples of a tag as numbers, the oldest first. */

@@ -91,6 +91,14 @@ test('what a script leaves while the connections end is not there for the next p
   expect(run()).toMatchObject({ ok: true, value: null })
 })
 
+test('what was confirmed for one project is not confirmed for the next', async () => {
+  const { engine, parts } = await runningStation()
+  const asked = { sessionId: 1, user: 'eve', tag: 'Setpoint', value: 7, expectedOld: 42 }
+  parts.tokens.issue(asked)
+  await engine.deployPackage(packageOf({ tags: [setpoint] }), 'cli')
+  expect(parts.tokens.size).toBe(0)
+})
+
 test('without a project before, a failed one leaves none, and the station is still empty', async () => {
   const { connect, engine, parts } = await emptyStation()
   const { session } = connect()

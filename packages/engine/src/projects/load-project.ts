@@ -32,6 +32,7 @@ import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { HISTORIAN_ERROR, SYSTEM_ALARM_CLASS, systemTags } from '../tags/system-tags.ts'
 import type { EarlierTags, TagDB } from '../tags/tag-database.ts'
+import type { ConfirmTokens } from '../writes/confirmation-tokens.ts'
 import type { HeldOutputs } from '../writes/held-outputs.ts'
 import type { ActivationLock } from './activation-lock.ts'
 import { DeployedSiteFiles } from './deployed-site-files.ts'
@@ -56,6 +57,7 @@ interface ProjectLoaderParts {
   opener: Opener
   tags: Pick<TagDB, 'announce' | 'configure' | 'get' | 'prepare' | 'replace' | 'set'>
   screens: Pick<RenderedElements, 'clear'>
+  tokens: Pick<ConfirmTokens, 'dropAll'>
   recipeLoads: Pick<RecipeLoads, 'reportInterrupted'>
   holds: Pick<HeldOutputs, 'reapply' | 'releaseEverything' | 'reportRemovedOutputs'>
   overrides: Pick<ScriptOverrides, 'clearAll'>
@@ -256,9 +258,10 @@ export class ProjectLoader {
     site: SiteConfig,
     hash: string | undefined,
   ): void {
-    const { clock, screens, scripts, state } = this.#parts
+    const { clock, screens, scripts, state, tokens } = this.#parts
     scripts.swap(scriptHost)
     screens.clear()
+    tokens.dropAll()
     Object.assign(state, { project, running, hash, loadedAt: clock.now(), site } satisfies ProjectState)
   }
 

@@ -1,3 +1,4 @@
+import { isRecord, type TagMeaning } from '@zelmora/project-schema'
 import { RpcError } from '../base/errors.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
 
@@ -47,6 +48,12 @@ export function listOf(params: Params, name: string): unknown[] {
   if (!Array.isArray(value)) throw new Error(`Parameter "${name}" must be a list`)
   requireAtMost(LONGEST_LIST, value.length, `entries in "${name}"`)
   return value
+}
+
+/** What a tag meant to the client that enters something for it, if it says. */
+export function meaningIf(value: unknown): TagMeaning | undefined {
+  if (!isRecord(value)) return undefined
+  return { language: textOf(value.language), definition: textIf(value.definition) ?? '' }
 }
 
 /** How many rows to answer, if the client says. */

@@ -101,6 +101,11 @@ export class ConfirmTokens {
     for (const [token, given] of this.#open) if (given.sessionId === sessionId) this.#open.delete(token)
   }
 
+  /** What was confirmed for one project says nothing about the next. */
+  dropAll(): void {
+    this.#open.clear()
+  }
+
   sweep(): void {
     const now = this.#clock.monotonic()
     for (const [token, { endsAt }] of this.#open) if (endsAt <= now) this.#open.delete(token)

@@ -5,6 +5,7 @@ import {
   computedTagProblem,
   DRIVER_INFO,
   effectiveConfirm,
+  meaningProblem,
   messageOf,
   operatorRightsRefusal,
   type Permission,
@@ -94,10 +95,14 @@ export class WriteChecks {
       accessRefusal(tag, authority, source) ?? rightsRefusal(tag, authority, element?.permission)
     if (notAllowed) return refused(notAllowed)
 
+    const { project } = this.#parts.state
+    const { meaning } = request
+    const changed = project && meaning && purpose !== 'release' && meaningProblem(project, name, meaning)
+    if (changed) return refused({ code: 'changed', error: changed })
     const converted = convertedValue(tag, request)
     if ('code' in converted) return refused(converted)
 
-    const mode = effectiveConfirm(this.#parts.state.project ?? {}, tag, element)
+    const mode = effectiveConfirm(project ?? {}, tag, element)
     const write = { ...converted, tag, old: current.v, mode }
     const byOperator = authority.kind === 'session' && (source.kind === 'ui' || source.kind === 'alarm')
     if (!byOperator) return { ...write, confirmed: false }

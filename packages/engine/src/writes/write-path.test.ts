@@ -74,6 +74,7 @@ function request(tag: string, value: unknown, changed: Partial<WriteRequest> = {
 }
 
 const on = (elementId: string) => ({ source: { kind: 'ui', screenId: 'main', elementId } as const })
+const otherMeaning = { meaning: { language: 'en', definition: '["bool"]' } }
 const system = { actor: { user: 'system' }, source: { kind: 'script', scriptId: 's' } } as const
 
 test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
@@ -95,6 +96,13 @@ test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
   ['Level', 4, system, 'limit', 'Level: 4 is below the minimum 5'],
   ['Level', 90.5, {}, 'limit', 'Level: 90.5 is above the maximum 90'],
   ['Tank', 51, {}, 'limit', 'Tank: 51 is outside the scaled range 0..50'],
+  [
+    'Pump',
+    true,
+    otherMeaning,
+    'changed',
+    'Pump has changed since the value was entered. Check the tag and enter the value again.',
+  ],
   ['Valve', 1, {}, 'confirm_required', 'Valve needs a confirmation (after entry)'],
   ['Valve', 1, on('slider'), 'confirm_required', 'Valve needs a confirmation (on release)'],
   ['Pump', 1, on('asks'), 'confirm_required', 'Pump needs a confirmation (after entry)'],
@@ -180,6 +188,13 @@ test('writes what the device takes, and records who wrote what', async () => {
     { action: 'tag.write_failed', comment: 'connection disabled' },
     { user: 'system', action: 'tag.write', target: 'Result' },
   ])
+})
+
+test('an output is switched off also when its tag has changed since it was switched on', async () => {
+  const off = request('Pump', false, otherMeaning)
+  expect(await station.writes.releaseWrite(off, { holdId: 'h', reason: 'release' } as never)).toMatchObject({
+    ok: true,
+  })
 })
 
 test('a confirmation serves one attempt, also a refused one', async () => {

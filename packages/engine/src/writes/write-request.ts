@@ -1,4 +1,5 @@
 import type { AuditSource, FailureCode } from '@zelmora/plugin-api'
+import type { TagMeaning } from '@zelmora/project-schema'
 import type { SessionActor } from '../sessions/session.ts'
 
 /** Who or what asks for a write. */
@@ -10,6 +11,8 @@ export interface WriteSource extends AuditSource {
 export interface WriteRequest {
   tag: string
   value: unknown
+  /** What the tag meant to whoever entered the value. */
+  meaning?: TagMeaning | undefined
   actor: SessionActor
   source: WriteSource
   reason?: string | undefined

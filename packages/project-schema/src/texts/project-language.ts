@@ -1,6 +1,7 @@
 import { isRecord } from '../basics/json.ts'
 import { mapList, mapValues } from '../basics/keep-identity.ts'
 import type { Project } from '../records/project.ts'
+import type { Tag } from '../records/tags.ts'
 import { resolveString } from './localized-strings.ts'
 
 type TextsOf<Value> = Value extends readonly (infer Item)[]
@@ -49,6 +50,11 @@ export function projectInLanguage(project: Project, language: string): Project {
   }
   latest.set(project, shown)
   return shown
+}
+
+/** One tag of the project, as it reads in a language. */
+export function tagInLanguage(project: Project, tag: Tag, language: string): Tag {
+  return withTexts(tag, TEXTS.tags, (text) => resolveString(project, text, language)) as Tag
 }
 
 /** Properties of an element with another text for each, at any depth. */

@@ -183,7 +183,7 @@ function lastingContext(
     bTag,
     tag: live.plan.tag,
     run: (actions) => operator.run(el, actions),
-    write: (tag, value, choices) => operator.gate.write(el, tag, value, choices),
+    write: (tag, value, choices) => operator.gate.write(el, tag, value, { choices, project }),
     history: (tag) => (tag && client ? client.history(tag) : []),
     client,
     project,

@@ -99,6 +99,8 @@ function Slider(ctx: WidgetCtx) {
   const isDragged = useRef(false)
   const pressedAt = useRef<PointerEvent>(undefined)
   const pressedKey = useRef<string>(undefined)
+  /** When the press began. */
+  const pressed = useRef(ctx)
 
   const endDrag = () => {
     if (isDragged.current) setChoice(undefined)
@@ -119,7 +121,7 @@ function Slider(ctx: WidgetCtx) {
     const written = { value }
     setChoice(written)
     const drop = () => setChoice((now) => (now === written ? undefined : now))
-    if (await ctx.write(tagName, value)) setTimeout(drop, ECHO_MS)
+    if (await pressed.current.write(tagName, value)) setTimeout(drop, ECHO_MS)
     else drop()
   }
   const letGo = (event: PointerEvent) => {
@@ -136,6 +138,7 @@ function Slider(ctx: WidgetCtx) {
     event.preventDefault()
     event.stopPropagation()
     pressedKey.current = event.key
+    pressed.current = ctx
   }
   /** Once for each press, however long the key is held. */
   const releaseKey = (event: KeyboardEvent) => {
@@ -190,6 +193,7 @@ function Slider(ctx: WidgetCtx) {
           onPointerDown={(event) => {
             if (event.button !== 0) return
             isDragged.current = true
+            pressed.current = ctx
             pressedAt.current = event
             setChoice(undefined)
           }}

@@ -131,9 +131,9 @@ async function requestToken(
   locale: string | undefined,
   isSecond = false,
 ): Promise<ConfirmLine> {
-  const { value } = line
+  const { value, meaning } = line
   if (value === undefined) return { ...line, error: UNKNOWN_TOGGLE }
-  const reply = await call('confirm.request', { name: line.tag, value, ...origin })
+  const reply = await call('confirm.request', { name: line.tag, value, meaning, ...origin })
   const old = reply.mode === 'none' ? reply.old : reply.expectedOld
 
   // The engine converts the value to the tag's type, so it may write another one than was entered.

@@ -1,7 +1,7 @@
 import type { EngineMethods, HeldEvent, TagValue, WindowReleaseReason } from '@zelmora/plugin-api'
 import type { EngineClient } from '../engine/engine-client.ts'
 import { type Cancel, type WindowClock, windowClock } from '../engine/window-clock.ts'
-import { failureOf, type WriteOrigin, wantsConfirmation } from './write-intents.ts'
+import { type EntryOrigin, failureOf, wantsConfirmation } from './write-intents.ts'
 
 /**
  * The outputs that buttons of this window hold or pulse. The engine writes the values and ends what it must end; this
@@ -96,7 +96,7 @@ export class ClientHolds {
   }
 
   /** True when the engine holds the tag. */
-  async hold(key: string, tag: string, origin: WriteOrigin): Promise<boolean> {
+  async hold(key: string, tag: string, origin: EntryOrigin): Promise<boolean> {
     const entry: Entry = { key, tag, kind: 'hold' }
     try {
       const answer = await this.#start(entry, () => this.#client.call('tags.hold', { name: tag, ...origin }))
@@ -128,7 +128,7 @@ export class ClientHolds {
     key: string,
     tag: string,
     ms: number,
-    origin: Partial<WriteOrigin>,
+    origin: EntryOrigin,
     { confirm, source }: PulseOptions = {},
   ): Promise<PulseOutcome> {
     const entry: Entry = { key, tag, kind: 'pulse' }

@@ -1,5 +1,5 @@
 import type { EngineCall, RequestOptions, TagValue } from '@zelmora/plugin-api'
-import type { Action } from '@zelmora/project-schema'
+import type { Action, TagMeaning } from '@zelmora/project-schema'
 
 /** One write that an operator has asked for. */
 export interface WriteIntent {
@@ -9,6 +9,8 @@ export interface WriteIntent {
   /** Absent: a toggle that cannot tell which way to switch. */
   value?: TagValue | undefined
   toggle?: true
+  /** What the tag meant when the operator began. */
+  meaning?: TagMeaning | undefined
   /** What the operator has chosen from. */
   choices?: readonly Choice[] | undefined
 }
@@ -29,6 +31,11 @@ export interface ConfirmedIntent extends WriteIntent {
 export interface WriteOrigin {
   screenId: string
   elementId?: string
+}
+
+/** What comes from there, for a tag that meant this then. */
+export interface EntryOrigin extends Partial<WriteOrigin> {
+  meaning?: TagMeaning | undefined
 }
 
 export type CurrentValue = (tag: string) => TagValue | undefined
@@ -79,13 +86,13 @@ export type WriteOutcome =
 
 export async function writeIntent(
   call: EngineCall,
-  { tag, value = null, token, expectedOld = null }: ConfirmedIntent,
+  { tag, value = null, meaning, token, expectedOld = null }: ConfirmedIntent,
   origin: WriteOrigin,
   options?: RequestOptions,
 ): Promise<WriteOutcome> {
   const confirm = token === undefined ? undefined : { token, expectedOld }
   try {
-    await call('tags.write', { name: tag, value, ...origin, ...(confirm && { confirm }) }, options)
+    await call('tags.write', { name: tag, value, meaning, ...origin, ...(confirm && { confirm }) }, options)
     return { ok: true }
   } catch (failure) {
     const { code, message } = failureOf(failure)

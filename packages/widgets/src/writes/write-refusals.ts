@@ -2,10 +2,13 @@ import type { SessionInfo, Vqt } from '@zelmora/plugin-api'
 import {
   computedTagProblem,
   type Element,
+  meaningProblem,
   type OperatorRights,
   operatorRightsRefusal,
   type Permission,
+  type Project,
   type Tag,
+  type TagMeaning,
 } from '@zelmora/project-schema'
 import type { WidgetCtx } from '../widget-context.ts'
 
@@ -67,6 +70,11 @@ function qualityRefusal(name: string, vqt: Vqt | undefined): WriteRefusal | unde
 export function sessionRights(session: SessionInfo | null | undefined): OperatorRights {
   const perms = new Set(session?.permissions)
   return session?.areas ? { perms, areas: new Set(session.areas) } : { perms }
+}
+
+/** `project` is as shown, in one language: of what was read in another, the engine decides alone. */
+export function changedMeaning(project: Project, name: string, then: TagMeaning): string | undefined {
+  return then.language === project.settings.locale ? meaningProblem(project, name, then) : undefined
 }
 
 /** For a write that a widget itself makes. */

@@ -1,5 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import type { Action } from '@zelmora/project-schema'
+import { type Action, type TagMeaning, tagMeaning } from '@zelmora/project-schema'
 import { confirmDialog, toast } from '@zelmora/ui'
 import {
   decimalsOf,
@@ -51,7 +51,7 @@ export async function runLoopInAction(action: Action, { sys, client }: LoopInCon
       return
     }
     case 'pulse':
-      return loopInPulse(client, action.tag, action.ms)
+      return loopInPulse(client, action.tag, action.ms, sys)
     case 'script': {
       const { ok, error } = await client.call('scripts.run', { scriptId: action.scriptId })
       if (!ok) toast('err', 'Script failed', error)
@@ -74,6 +74,7 @@ export async function runLoopInAction(action: Action, { sys, client }: LoopInCon
 
 /** What goes with a write: the operator's confirmation, where the engine wants one. */
 interface Grant {
+  meaning: TagMeaning | undefined
   confirm?: { token: string; expectedOld: TagValue }
 }
 
@@ -84,12 +85,13 @@ async function loopInConfirm(
   value: TagValue,
   sys: SystemApi | null,
 ): Promise<Grant | undefined> {
-  const asked = await client.call('confirm.request', { name, value }).catch((failure: unknown) => {
+  const meaning = sys ? tagMeaning(sys.project, name, sys.locale) : undefined
+  const asked = await client.call('confirm.request', { name, value, meaning }).catch((failure: unknown) => {
     // An older engine, which takes writes as they come.
     if (failureOf(failure).code === 'unknown_method') return undefined
     throw failure
   })
-  if (!asked || asked.mode === 'none') return {}
+  if (!asked || asked.mode === 'none') return { meaning }
   const tag = sys?.project.tags.find((tag) => tag.name === name)
   const text = (shown: TagValue) =>
     stateName(shown, tag) ??
@@ -104,7 +106,7 @@ async function loopInConfirm(
     message: `${text(asked.old)} → ${text(asked.value)}`,
   })
   if (choice !== 'confirm') return undefined
-  return { confirm: { token: asked.token, expectedOld: asked.expectedOld } }
+  return { meaning, confirm: { token: asked.token, expectedOld: asked.expectedOld } }
 }
 
 async function loopInWrite(
@@ -118,9 +120,16 @@ async function loopInWrite(
 }
 
 /** The engine ends the pulse after `ms`, and a long one earlier where the window does not show that it is alive. */
-async function loopInPulse(client: EngineClient, name: string, ms: number): Promise<void> {
-  const grant = await loopInConfirm(client, name, true, null)
+async function loopInPulse(
+  client: EngineClient,
+  name: string,
+  ms: number,
+  sys: SystemApi | null,
+): Promise<void> {
+  const grant = await loopInConfirm(client, name, true, sys)
   if (!grant) return
-  const outcome = await heldRegistry(client).pulse('alarms-page', name, ms, {}, { source: 'alarm', ...grant })
+  const { meaning, confirm } = grant
+  const options = { source: 'alarm', confirm } as const
+  const outcome = await heldRegistry(client).pulse('alarms-page', name, ms, { meaning }, options)
   if (!outcome.ok) throw new Error(outcome.error)
 }

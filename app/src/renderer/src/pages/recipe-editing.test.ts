@@ -1,4 +1,5 @@
 import type { EngineCall, RecipeRecord } from '@zelmora/plugin-api'
+import { Project } from '@zelmora/project-schema'
 import { EngineError } from '@zelmora/widgets'
 import { expect, test, vi } from 'vitest'
 import { fieldBad, fieldOutcome, KeptEditing, RecipeEditing, rangeText } from './recipe-editing.ts'
@@ -76,6 +77,30 @@ async function desk({
   return { editing, stored, sent, told, asked, saved }
 }
 
+test('what was typed for a tag that has got another unit is dropped, and nothing else', async () => {
+  const { editing, told } = await desk()
+  const tag = (name: string, units: string) => ({
+    name,
+    units,
+    dataType: 'int16',
+    source: { type: 'memory' },
+  })
+  const fields = [
+    { id: 'start', tag: 'T1', label: 'Start' },
+    { id: 'stop', tag: 'T2', label: 'Stop' },
+  ]
+  const show = (...units: [string, string]) => {
+    const tags = [tag('T1', units[0]), tag('T2', units[1])]
+    editing.showTags(Project.parse({ schemaVersion: '1.20.0', id: 'p', name: 'P', tags }), fields)
+  }
+  show('cm', 'cm')
+  editing.setValue('start', 50)
+  editing.setValue('stop', 20)
+  show('cm', 'm')
+  expect(editing.state.draft).toEqual({ start: 50, stop: 15 })
+  expect(told).toEqual([expect.stringMatching(/^Changed values dropped: T2 has changed/)])
+})
+
 test('an export comes back as it was, but not from a spreadsheet that saved it in another character set', async () => {
   const { editing, saved, sent, told } = await desk()
   await editing.exportCsv()
@@ -92,7 +117,7 @@ test('what the table shows is loaded without a question', async () => {
   const { editing, sent, told, asked } = await desk()
   await editing.load()
   expect([asked, told]).toEqual([[], ['Recipe Storm loaded and verified']])
-  expect(sent).toEqual(['recipes.load {"typeId":"pump","name":"Storm","expected":{"start":40,"stop":15}}'])
+  expect(sent).toEqual(['recipes.load {"typeId":"pump","name":"Storm","expected":{"start":40,"stop":15},"meanings":{}}'])
 })
 
 test.each([true, false])(

@@ -1,13 +1,22 @@
 import type { CompareResult, EngineCall, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
-import { ownValue, type RecipeField, shortReading } from '@zelmora/project-schema'
+import {
+  ownValue,
+  type Project,
+  type RecipeField,
+  shortReading,
+  type TagMeaning,
+  tagMeaning,
+} from '@zelmora/project-schema'
 import { type ConfirmOptions, confirmDialog, toast } from '@zelmora/ui'
-import { failureOf, ungrouped } from '@zelmora/widgets'
+import { changedMeaning, failureOf, ungrouped } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
 import { fmtDateTime } from '../page-context.ts'
 import { textDialog } from './text-dialog.tsx'
 
 /** By field id. */
 type Values = Readonly<Record<string, number>>
+/** By tag. */
+type Meanings = Readonly<Record<string, TagMeaning>>
 
 /** What the process answered, and the record that it speaks of. */
 type RecipeResult = { values: Values } & (
@@ -43,6 +52,8 @@ export class RecipeEditing {
   state: RecipeState
   readonly #people: typeof PEOPLE
   readonly #subscribers = new Set<() => void>()
+  /** As the page shows the tags of the fields. */
+  #meanings: Meanings = {}
   #call: EngineCall = () => Promise.reject(new Error('No engine connection'))
 
   constructor(typeId: string, name = '', people = PEOPLE) {
@@ -62,6 +73,27 @@ export class RecipeEditing {
   connect(call: EngineCall): void {
     this.#call = call
     void this.#reload()
+  }
+
+  /** For each new project. What was typed for a tag that means something else now is dropped. */
+  showTags(project: Project, fields: readonly RecipeField[]): void {
+    const before = this.#meanings
+    const meanings = fields.map(({ tag }) => [tag, tagMeaning(project, tag)] as const)
+    this.#meanings = Object.fromEntries(
+      meanings.flatMap(([tag, meaning]) => (meaning ? [[tag, meaning]] : [])),
+    )
+
+    const edited: Record<string, number> = { ...this.#edits() }
+    const problems = fields.flatMap(({ id, tag }) => {
+      const then = ownValue(before, tag)
+      const problem = then && ownValue(edited, id) !== undefined && changedMeaning(project, tag, then)
+      if (!problem) return []
+      delete edited[id]
+      return [problem]
+    })
+    if (problems.length === 0) return
+    this.#set({ draft: { ...this.state.base, ...edited } })
+    this.#people.toast('warn', 'Changed values dropped', problems.join('\n'))
   }
 
   /** Drops what the process has answered, which may be an hour old when the user comes back. */
@@ -105,16 +137,17 @@ export class RecipeEditing {
   /** The table may be days old: of its values, only the typed ones replace what others have saved since. */
   async #save(): Promise<void> {
     const { name, selected, base } = this.state
+    const meanings = this.#meanings
     this.clearErrors()
     const isOpen = name === selected
     await this.#attempt('Save failed', async () => {
-      let isSaved = await this.#saveOver(name, isOpen ? base : null)
+      let isSaved = await this.#saveOver(name, isOpen ? base : null, meanings)
       while (!isSaved) {
         const stored = await this.#storedRecord(name)
         if (stored && isOpen) this.#rebase(stored.values)
         const choice = await this.#people.confirmDialog(saveQuestion(name, stored, isOpen))
         if (choice !== 'confirm') return
-        isSaved = await this.#saveOver(name, stored?.values ?? null)
+        isSaved = await this.#saveOver(name, stored?.values ?? null, meanings)
       }
       this.#people.toast('ok', `Saved ${name}`)
       await this.#reload()
@@ -122,9 +155,9 @@ export class RecipeEditing {
   }
 
   /** Answers whether the record was still as expected. */
-  async #saveOver(name: string, expected: Values | null): Promise<boolean> {
+  async #saveOver(name: string, expected: Values | null, meanings: Meanings): Promise<boolean> {
     const { draft } = this.state
-    const request = { typeId: this.typeId, name, values: draft, expected }
+    const request = { typeId: this.typeId, name, values: draft, expected, meanings }
     try {
       const { values } = await this.#call('recipes.save', request)
       // Databases round values, and the user may have typed on.
@@ -157,8 +190,9 @@ export class RecipeEditing {
   }
 
   async load(): Promise<void> {
+    const meanings = this.#meanings
     await this.#withProcess('Load', async (name, expected) => {
-      const answer = await this.#call('recipes.load', { typeId: this.typeId, name, expected })
+      const answer = await this.#call('recipes.load', { typeId: this.typeId, name, expected, meanings })
       this.#set({ result: { kind: 'load', answer, values: this.state.base } })
       if (answer.ok) this.#people.toast('ok', `Recipe ${name} loaded and verified`)
       else this.#people.toast('err', `Recipe ${name} failed`)

@@ -44,6 +44,9 @@ function UsersRecipes({ user }: { user: string }) {
   }, [client, editing, typeId])
 
   const type = types.find(({ id }) => id === typeId)
+  useEffect(() => {
+    if (project && type) editing.showTags(project, type.fields)
+  }, [project, type, editing])
   if (!type) {
     return (
       <div className="zm-page">

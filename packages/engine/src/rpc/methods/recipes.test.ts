@@ -1,5 +1,5 @@
 import type { RecipeLoadResult } from '@zelmora/plugin-api'
-import type { Permission } from '@zelmora/project-schema'
+import { type Permission, tagMeaning } from '@zelmora/project-schema'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { memoryStation, placeProject, signedIn } from '../../../test-support/memory-station.ts'
 import { memoryTag } from '../../../test-support/test-project.ts'
@@ -37,6 +37,20 @@ const session = (areas: string[], ...perms: Permission[]): Session =>
 
 const call = (name: string, by: Session, params: Record<string, unknown>): Promise<unknown> =>
   station.dispatcher.call(by, name, params)
+
+test.each(['recipes.save', 'recipes.load'])(
+  '%s refuses values that were meant for other tags',
+  async (name) => {
+    const meaning = (definition = tagMeaning(station.state.project!, 'North')!.definition) => ({
+      North: { language: 'en', definition },
+    })
+    const request = { typeId: 'mix', name: 'A', values: { x: 0, y: 3 }, readbackDelayMs: 0 }
+    const refused = call(name, session(['*']), { ...request, meanings: meaning('["bool"]') })
+    await expect(refused).rejects.toThrow('North has changed since the value was entered')
+    expect(station.tags.get('North')?.v).toBe(0)
+    await call(name, session(['*']), { ...request, meanings: meaning() })
+  },
+)
 
 test('loads as the caller, through the checks of every write, under one correlation id', async () => {
   const request = { typeId: 'mix', name: 'A', readbackDelayMs: 0 }

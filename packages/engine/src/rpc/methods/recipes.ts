@@ -1,4 +1,6 @@
-import { type Permission, recordOf } from '@zelmora/project-schema'
+import { meaningProblem, type Permission, recordOf } from '@zelmora/project-schema'
+import { RpcError } from '../../base/errors.ts'
+import type { ProjectState } from '../../projects/project-state.ts'
 import type { RecipeLoads } from '../../recipes/recipe-load.ts'
 import type { RecipeService } from '../../recipes/recipe-service.ts'
 import { type ExpectedValues, recipeReading } from '../../recipes/recipe-values.ts'
@@ -8,10 +10,11 @@ import type { Session } from '../../sessions/session.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
 import { newCorrelationId } from '../../writes/audit-meta.ts'
 import type { Method, Methods } from '../method-table.ts'
-import { numberIf, type Params, textIf } from '../params.ts'
+import { meaningIf, numberIf, type Params, textIf } from '../params.ts'
 
 interface RecipeMethodsParts {
   stores: { recipes: RecipeService }
+  state: Pick<ProjectState, 'project'>
   sessions: Pick<ClientSessions, 'sessionUser' | 'sessionActor'>
   tags: Pick<TagDB, 'get'>
   recipeLoads: RecipeLoads
@@ -62,6 +65,20 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     },
   })
 
+  /** Only for values that were read and entered for the tags as they are. */
+  const asMeant = <Result>({ permission, run }: Method<Result>): Method<Result> => ({
+    permission,
+    run: (session, params, givenAt) => {
+      const { project } = parts.state
+      for (const [tag, given] of Object.entries(recordOf(params.meanings))) {
+        const meaning = meaningIf(given)
+        const problem = project && meaning && meaningProblem(project, tag, meaning)
+        if (problem) throw new RpcError('invalid', problem)
+      }
+      return run(session, params, givenAt)
+    },
+  })
+
   const liveTags = { read: (tag: string) => recipeReading(tags.get(tag)?.v) }
 
   return {
@@ -80,8 +97,10 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
       method('view', ({ recipes, typeId, name }) => recipes.compare(typeId, name, liveTags)),
     ),
 
-    'recipes.save': method('recipe.edit', ({ recipes, typeId, name, user, params }) =>
-      recipes.save(typeId, name, recordOf(params.values), user, expectedValues(params)),
+    'recipes.save': asMeant(
+      method('recipe.edit', ({ recipes, typeId, name, user, params }) =>
+        recipes.save(typeId, name, recordOf(params.values), user, expectedValues(params)),
+      ),
     ),
     'recipes.delete': method('recipe.edit', async ({ recipes, typeId, name, user }) => {
       await recipes.delete(typeId, name, user)
@@ -111,16 +130,18 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     ),
 
     'recipes.load': inArea(
-      method('recipe.load', ({ typeId, name, user, session, params, givenAt }) =>
-        recipeLoads.load({
-          typeId,
-          name,
-          actor: { ...sessions.sessionActor(session), onBehalfOf: user },
-          correlationId: newCorrelationId(),
-          givenAt,
-          expected: expectedValues(params),
-          readbackDelayMs: numberIf(params.readbackDelayMs),
-        }),
+      asMeant(
+        method('recipe.load', ({ typeId, name, user, session, params, givenAt }) =>
+          recipeLoads.load({
+            typeId,
+            name,
+            actor: { ...sessions.sessionActor(session), onBehalfOf: user },
+            correlationId: newCorrelationId(),
+            givenAt,
+            expected: expectedValues(params),
+            readbackDelayMs: numberIf(params.readbackDelayMs),
+          }),
+        ),
       ),
     ),
   }

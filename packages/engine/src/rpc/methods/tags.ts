@@ -25,7 +25,7 @@ import { clickActionOf, startHold } from '../../writes/start-hold.ts'
 import type { WritePath } from '../../writes/write-path.ts'
 import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
 import type { Methods } from '../method-table.ts'
-import { listOf, numberOf, optStr, type Params, requireAtMost, textIf, textOf } from '../params.ts'
+import { listOf, meaningIf, numberOf, optStr, type Params, requireAtMost, textIf, textOf } from '../params.ts'
 
 interface TagMethodsParts {
   tags: TagDB
@@ -156,6 +156,7 @@ function writeOf(params: Params, givenAt: number): Omit<WriteRequest, 'value' | 
   const { token, expectedOld = null } = recordOf(params.confirm)
   return {
     tag: textOf(params.name),
+    meaning: meaningIf(params.meaning),
     source: sourceOf(params, params.source === 'alarm' ? 'alarm' : 'ui'),
     confirm: typeof token === 'string' ? { token, expectedOld } : undefined,
     correlationId: optStr(params.cid) ?? newCorrelationId(),
@@ -176,7 +177,14 @@ function requestConfirmation(
   const name = textOf(params.name)
   const actor = sessions.sessionActor(session)
   const source = sourceOf(params, 'ui')
-  const request: WriteRequest = { tag: name, value: params.value, actor, source, correlationId: '' }
+  const request: WriteRequest = {
+    tag: name,
+    value: params.value,
+    meaning: meaningIf(params.meaning),
+    actor,
+    source,
+    correlationId: '',
+  }
   const check = writes.checkWrite(request, 'issuing')
   if (check.refusal) throw new RpcError(check.refusal.code, check.refusal.error)
 

@@ -1,5 +1,5 @@
 import type { RequestOptions, TagValue } from '@zelmora/plugin-api'
-import type { Action, ResolvedElement } from '@zelmora/project-schema'
+import { type Action, type Project, type ResolvedElement, tagMeaning } from '@zelmora/project-schema'
 import { MAIN_SLOT, slotName } from '../../navigation/history.ts'
 import { maySee } from '../../system-api.ts'
 import { dialogNeeded } from '../../writes/confirmation-requests.ts'
@@ -40,7 +40,7 @@ export class ActionRunner {
    * what is left would then come as a surprise. `evenLate` is for what ends an output.
    */
   async run(element: ResolvedElement, actions: readonly Action[], options?: RequestOptions): Promise<void> {
-    const { mode, client } = this.#screen
+    const { mode, client, project } = this.#screen
     if (mode !== 'live' || !client || actions.length === 0) return
     if (this.#gate.isRefused(this.#gate.actionsRefusal(element, actions), options)) return
 
@@ -49,7 +49,7 @@ export class ActionRunner {
     let { silences } = client
     const isOver = () => !options?.evenLate && client.silences !== silences
     while (next < actions.length) {
-      const plan = await this.#ask(element, actions, next, notice)
+      const plan = await this.#ask(element, actions, next, { notice, project })
       if (!plan) return
       if (plan.isConfirmed) silences = client.silences
       for (; next < actions.length; next++) {
@@ -69,7 +69,7 @@ export class ActionRunner {
     element: ResolvedElement,
     actions: readonly Action[],
     from: number,
-    notice: string | undefined,
+    { notice, project: before }: { notice: string | undefined; project: Project },
   ): Promise<{ intents: Map<number, ConfirmedIntent>; isConfirmed: boolean } | undefined> {
     const { client, project, tag } = this.#screen
     const rest = actions.slice(from)
@@ -77,6 +77,7 @@ export class ActionRunner {
     const planned = intentsOf(rest, (name) => fresh.get(name)).map((intent) => ({
       ...intent,
       i: intent.i + from,
+      meaning: tagMeaning(before, intent.tag),
     }))
     if (notice === undefined && !dialogNeeded(project, tag, element, planned)) {
       return { intents: byAction(planned), isConfirmed: false }
@@ -137,10 +138,10 @@ export class ActionRunner {
   ): Promise<'ask again' | undefined> {
     const { holds, notify } = this.#screen
     const key = this.#effects.keyOf(element.id)
-    const { token, expectedOld = null } = intent ?? {}
+    const { meaning, token, expectedOld = null } = intent ?? {}
     const confirm = token === undefined ? undefined : { token, expectedOld }
     const outcome = holds
-      ? await holds.pulse(key, tag, ms, originOf(this.#screen, element), { confirm })
+      ? await holds.pulse(key, tag, ms, { ...originOf(this.#screen, element), meaning }, { confirm })
       : { ok: false as const, code: '', error: 'No engine connection' }
     if (outcome.ok) return undefined
     if (wantsConfirmation(outcome.code)) return 'ask again'

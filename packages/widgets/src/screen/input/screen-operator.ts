@@ -1,5 +1,5 @@
 import type { RequestOptions } from '@zelmora/plugin-api'
-import { type Action, elementType, type ResolvedElement, type Tag } from '@zelmora/project-schema'
+import { type Action, elementType, type ResolvedElement, type Tag, tagMeaning } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
@@ -75,9 +75,10 @@ export class ScreenOperator {
     const own = this.#plan().byId.get(element.id)
     const isOwn = own?.bTag.value === name && elementType(own.el.type).writesOnClick === 'keypad'
     const { units, min, max } = isOwn ? setpointFaceOf(own.el.props, tag) : keypadBounds(tag)
+    const { project } = this.screen
     const request = { tag, title: tag.description || name, limits: limits ?? { min, max }, units }
     void this.keypads.ask(request).then((value) => {
-      if (value !== undefined) void this.gate.write(element, name, value)
+      if (value !== undefined) void this.gate.write(element, name, value, { project })
     })
   }
 
@@ -122,7 +123,10 @@ export class ScreenOperator {
       return
     }
     const key = this.keyOf(element.id)
-    for (const { tag } of momentary) void holds.hold(key, tag, originOf(this.screen, element))
+    for (const { tag } of momentary) {
+      const meaning = tagMeaning(this.screen.project, tag)
+      void holds.hold(key, tag, { ...originOf(this.screen, element), meaning })
+    }
   }
 
   #release(id: string): void {

@@ -2,8 +2,10 @@ import type { RequestOptions, TagValue } from '@zelmora/plugin-api'
 import {
   type Action,
   NON_WRITING_ACTIONS,
+  type Project,
   type ResolvedElement,
   resolveLocalizedText,
+  tagMeaning,
 } from '@zelmora/project-schema'
 import { afterPress } from '@zelmora/ui'
 import { type ConfirmLine, dialogNeeded, linesOf, requestTokens } from '../../writes/confirmation-requests.ts'
@@ -16,6 +18,7 @@ import {
   writeIntent,
 } from '../../writes/write-intents.ts'
 import {
+  changedMeaning,
   elementRefusal,
   operatorLoginRefusal,
   tagWriteRefusal,
@@ -42,6 +45,12 @@ export const FIRST_CONFIRMATION = 'This change needs a confirmation.'
 
 /** How often one entry is asked for again. */
 const MAX_CONFIRMATIONS = 5
+
+export interface EntryOptions {
+  choices?: readonly Choice[] | undefined
+  /** In which the operator began to enter the value; absent: the present one. */
+  project?: Project | undefined
+}
 
 export interface ConfirmOptions {
   notes?: readonly string[]
@@ -115,11 +124,11 @@ export class WriteGate {
     element: ResolvedElement | undefined,
     tag: string,
     value: TagValue,
-    choices?: readonly Choice[],
+    { choices, project: before }: EntryOptions = {},
   ): Promise<boolean> {
     const { mode, project } = this.#screen
     if (mode === 'live' && this.isRefused(this.writeRefusal(element, tag))) return false
-    const intent: WriteIntent = { i: -1, tag, value, choices }
+    const intent: WriteIntent = { i: -1, tag, value, choices, meaning: tagMeaning(before ?? project, tag) }
     let notice: string | undefined
     if (!dialogNeeded(project, this.#screen.tag, element, [intent])) {
       const outcome = await this.send(element, intent)
@@ -169,6 +178,12 @@ export class WriteGate {
         'Nothing written',
         `${tags}: the screen that would ask for confirmation has closed.`,
       )
+      return undefined
+    }
+    for (const { tag, meaning } of intents) {
+      const changed = meaning && changedMeaning(project, tag, meaning)
+      if (!changed) continue
+      screen.notify('warn', 'Nothing written', changed)
       return undefined
     }
     const lines = linesOf(project, screen.tag, element, intents, current, locale)

@@ -27,6 +27,8 @@ export class TypedEntry {
   readonly #changed: () => void
   readonly #clock: WindowClock
   #target: EntryTarget | undefined
+  /** As it was when the operator began to type. */
+  #typedFor: EntryTarget | undefined
   #draft: string | undefined
   /** typed: not committed yet; written: by the engine's account. */
   #state: 'typed' | 'committed' | 'written' = 'typed'
@@ -57,6 +59,7 @@ export class TypedEntry {
   }
 
   type(text: string): void {
+    if (this.#draft === undefined || this.#state !== 'typed') this.#typedFor = this.#target
     this.#draft = text
     this.#state = 'typed'
     this.#changed()
@@ -83,7 +86,7 @@ export class TypedEntry {
       return
     }
     this.#isWriting = true
-    const isWritten = await target.write(value)
+    const isWritten = await this.#typedFor!.write(value)
     this.#isWriting = false
     if (isWritten && this.#target!.shown === target.shown) this.#waitForEcho()
     // What the operator has typed since is not touched.

@@ -97,7 +97,7 @@ export function rangeText(
 /** What stands in the fields of one table and is not written yet, and what its controls do. */
 export class TableEditing {
   /** By tag name, so that rows keep theirs wherever they are drawn. */
-  readonly drafts = new Map<string, string>()
+  readonly drafts = new Map<string, { text: string; begun: WidgetCtx }>()
   #ctx: WidgetCtx
   #edit: TableEdit
   readonly #changed: () => void
@@ -114,7 +114,8 @@ export class TableEditing {
   }
 
   type(entry: TableEntry, text: string): void {
-    this.drafts.set(entry.name, text)
+    const { begun } = this.drafts.get(entry.name) ?? { begun: this.#ctx }
+    this.drafts.set(entry.name, { text, begun })
     this.#changed()
   }
 
@@ -125,9 +126,10 @@ export class TableEditing {
   /** `shown` is the text of the present value: unchanged, it means that value itself and not its rounded text. */
   async commit(entry: TableEntry, text: string, shown: string): Promise<void> {
     const current = this.#ctx.client?.values.get(entry.name)?.v
-    await this.#write(entry, text, text === shown ? current : undefined)
+    const begun = this.drafts.get(entry.name)?.begun
+    await this.#write(entry, text, text === shown ? current : undefined, begun)
     // What was typed meanwhile stays.
-    if (this.drafts.get(entry.name) === text) this.drop(entry)
+    if (this.drafts.get(entry.name)?.text === text) this.drop(entry)
   }
 
   async toggle(entry: TableEntry): Promise<void> {
@@ -144,9 +146,9 @@ export class TableEditing {
     this.#ctx.openKeypad(name, { min, max })
   }
 
-  async #write(entry: TableEntry, text: string, exact?: TagValue): Promise<void> {
+  async #write(entry: TableEntry, text: string, exact?: TagValue, begun = this.#ctx): Promise<void> {
     const entered = enteredValue(this.#ctx, this.#edit, entry, text, exact)
-    if ('value' in entered) await this.#ctx.write(entry.name, entered.value)
+    if ('value' in entered) await begun.write(entry.name, entered.value)
     else if (entered.error) toast('warn', entered.title, entered.error)
   }
 }

@@ -169,7 +169,7 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
               alarm={alarms.get(entry.name)}
               columns={columns}
               editing={editing}
-              draft={editing.drafts.get(entry.name)}
+              draft={editing.drafts.get(entry.name)?.text}
               mayWrite={entry.isEditable && ctx.canOperate && mayWrite(ctx, entry.name)}
               locale={locale}
               today={today}

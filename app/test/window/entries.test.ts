@@ -1,0 +1,86 @@
+import { deviceTag, element, packageOf, plc, screen } from '@zelmora/engine/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openWindow, ROLES } from '../../test-support/open-window.ts'
+
+/** What operators have begun to enter while an engineer deploys. */
+
+const value = { value: { tag: 'Pressure' } }
+const settings = { startScreen: 'boiler', anonymousRole: 'operator' }
+
+const boiler = (units: string, tag: object = {}): ProjectDocument => ({
+  id: 'boiler',
+  name: 'Boiler',
+  roles: ROLES,
+  settings: settings as ProjectDocument['settings'],
+  connections: [plc],
+  tags: [deviceTag('Pressure', { dataType: 'float32', units: units.toLowerCase(), min: 0, max: 50, ...tag })],
+  screens: [
+    screen(
+      'boiler',
+      [
+        element('setpoint', 'core.setpoint', { w: 200, h: 80, bindings: value }),
+        element('field', 'core.numericInput', { y: 100, w: 200, h: 70, bindings: value }),
+        element('slider', 'core.slider', { y: 200, w: 200, h: 60, bindings: value }),
+        element('table', 'core.table', {
+          ...{ x: 300, w: 480, h: 200 },
+          props: { tags: ['Pressure'], edit: 'writable' },
+        }),
+        element('name', 'core.text', { x: 300, y: 300, w: 200, h: 20, props: { text: units } }),
+      ],
+      { width: 800, height: 400 },
+    ),
+  ] as ProjectDocument['screens'],
+})
+
+/** Each begins an entry of 9, and answers what ends it. */
+const roads: Record<string, (page: Page) => Promise<() => Promise<void>>> = {
+  async 'the keypad'(page) {
+    await page.locator('[data-el="setpoint"].clickable').click()
+    await page.keyboard.type('9')
+    return () => page.getByRole('button', { name: 'OK' }).click()
+  },
+  async 'a field'(page) {
+    await page.locator('[data-el="field"] input:enabled').click()
+    await page.keyboard.type('9')
+    return () => page.keyboard.press('Enter')
+  },
+  async 'a table'(page) {
+    await page.getByRole('textbox', { name: 'Pressure value' }).click()
+    await page.keyboard.type('9')
+    return () => page.keyboard.press('Enter')
+  },
+  async 'a slider'(page) {
+    const slider = page.locator('[data-el="slider"] input:enabled')
+    const { x, y, width, height } = (await slider.boundingBox())!
+    await page.mouse.move(x + 5, y + height / 2)
+    await page.mouse.down()
+    await page.mouse.move(x + 9 + (width - 18) * 0.18, y + height / 2)
+    return () => page.mouse.up()
+  },
+}
+test('what was entered for one unit is not written in another, and a deploy that leaves the tag alone costs no entry', async () => {
+  const { page, devices, engine, users } = await openWindow(boiler('bar'))
+  const deploy = async (units: string, tag?: object) => {
+    await engine.deployPackage(packageOf(boiler(units, tag), users), 'test')
+    await page.locator('[data-el="name"]').getByText(units, { exact: true }).waitFor()
+  }
+  for (const [road, begin] of Object.entries(roads)) {
+    const endLate = await begin(page)
+    await deploy('mbar')
+    await endLate()
+    const notice = page.getByText('Pressure has changed since the value was entered')
+    await notice.waitFor()
+    expect(devices.at(-1)!.written, road).toEqual([])
+    await notice.click()
+    await notice.waitFor({ state: 'detached' })
+
+    await deploy('bar')
+    const end = await begin(page)
+    await deploy('Bar', { description: 'Steam' })
+    await end()
+    await expect.poll(() => devices.at(-1)!.written).toHaveLength(1)
+    await deploy('bar')
+  }
+})
