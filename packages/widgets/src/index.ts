@@ -16,6 +16,7 @@ export * from './system-api.ts'
 export * from './values/quality-overlay.tsx'
 export {
   decimalsOf,
+  fmtValue,
   formatNumber,
   qualityMark,
   shownAlarmMessage,

@@ -1,5 +1,6 @@
 import { deviceTag, element, memoryTag, plc, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { noticed } from '@zelmora/ui/test-support'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
@@ -167,6 +168,7 @@ test('a confirmation calls the values what the control calls them', async () => 
       radio: control('radio', 'Stage', { options: rows }, { h: 120 }),
       combo: control('combo', 'Stage', { options: rows }),
       lamp: control('multistate', 'Stage', { mode: 'button', states: rows }),
+      toggle: control('toggle', 'Valve', { offText: 'Positive', onText: 'Septic' }),
     },
     [
       memoryTag('Stage', {
@@ -174,12 +176,14 @@ test('a confirmation calls the values what the control calls them', async () => 
         confirmMode: 'afterEntry',
         source: { type: 'memory', initial: 1 },
       }),
+      memoryTag('Valve', { dataType: 'bool', confirmMode: 'afterEntry' }),
     ],
   )
   const dialog = page.getByRole('dialog')
   for (const choose of [
     () => box('radio').getByText('Septic').click(),
     () => box('lamp').getByRole('button').click(),
+    () => box('toggle').click(),
     async () => {
       await box('combo').getByRole('combobox').click()
       await page.getByRole('option', { name: 'Septic' }).click()
@@ -189,7 +193,8 @@ test('a confirmation calls the values what the control calls them', async () => 
     await expect
       .poll(() => dialog.locator('.change > :is(.from, strong)').allInnerTexts())
       .toEqual(['Positive', 'Septic'])
-    await dialog.getByRole('button', { name: 'Cancel' }).click()
+    const cancel = await noticed(dialog.getByRole('button', { name: 'Cancel' }))
+    await cancel.click()
     await dialog.waitFor({ state: 'detached' })
   }
 })

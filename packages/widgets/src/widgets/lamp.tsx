@@ -71,6 +71,7 @@ export const multistate: WidgetDef = {
     { key: 'fault', label: 'Fault', types: ['bool'] },
     ...COND,
   ],
+  valueNames: ({ el }) => parseStates(el.props.states),
   render: Lamp,
 }
 
@@ -183,7 +184,7 @@ function LampButton({ ctx, states, label, color }: LampButtonProps) {
   const tag = ctx.bTag.value
   const press = () => {
     const next = nextStateValue(states, ctx.b.value?.v, ctx.tag(tag))
-    if (tag && next !== undefined) void ctx.write(tag, next, states)
+    if (tag && next !== undefined) void ctx.write(tag, next)
   }
   return (
     <ControlBox>

@@ -4,6 +4,7 @@ import { type MouseEvent, useEffect, useId } from 'react'
 import { fs } from '../paint/text-style.ts'
 import { fmtValue, qualityOf, valueOn } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
+import type { Choice } from '../writes/write-intents.ts'
 import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
 import { designPreview, dv } from './shared/preview.ts'
@@ -30,17 +31,26 @@ export const toggle: WidgetDef = {
     DESIGN_PREVIEW,
   ],
   binds: [{ key: 'value', label: 'State tag', types: ['bool'], writes: true }, ...COND],
+  valueNames: toggleNames,
   render: Toggle,
+}
+
+/** From left to right. */
+function toggleNames(ctx: Pick<WidgetCtx, 'el' | 'project' | 'locale'>): Choice[] {
+  const { offText, onText } = ctx.el.props
+  return [
+    { value: 'false', label: L(ctx, offText, 'OFF') },
+    { value: 'true', label: L(ctx, onText, 'ON') },
+  ]
 }
 
 const CHOSEN = 'chosen hmi-main-text'
 
 function Toggle(ctx: WidgetCtx) {
   const { w, h, props } = ctx.el
-  const { label, onText, offText } = props
   const isOn = ctx.mode === 'live' ? valueOn(ctx.b.value) : Boolean(designPreview(ctx, 'value').value ?? true)
-  const labelText = L(ctx, label)
-  const texts = [L(ctx, offText, 'OFF'), L(ctx, onText, 'ON')]
+  const labelText = L(ctx, props.label)
+  const texts = toggleNames(ctx).map(({ label }) => label)
   const room = { w: w / 2 - 15, h: h - 6 - (labelText ? fs(ctx, 22) : 0) }
   const fontSize = Math.min(...texts.map((text) => fitWords(text, fs(ctx, 14), room)))
   return (

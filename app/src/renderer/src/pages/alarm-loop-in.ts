@@ -5,14 +5,13 @@ import {
   decimalsOf,
   type EngineClient,
   failureOf,
-  formatNumber,
+  fmtValue,
   heldRegistry,
   readCurrent,
   type SystemApi,
   stateName,
   toggledValue,
   UNKNOWN_TOGGLE,
-  withUnits,
 } from '@zelmora/widgets'
 
 /**
@@ -95,11 +94,12 @@ async function loopInConfirm(
   const tag = sys?.project.tags.find((tag) => tag.name === name)
   const text = (shown: TagValue) =>
     stateName(shown, tag) ??
-    withUnits(
-      typeof shown === 'number'
-        ? formatNumber(sys?.locale, shown, { decimals: decimalsOf(shown, 0) })
-        : String(shown ?? '—'),
-      asked.units ?? '',
+    fmtValue(
+      { v: shown },
+      { units: asked.units, decimals: typeof shown === 'number' ? decimalsOf(shown, 0) : 0 },
+      undefined,
+      undefined,
+      sys?.locale,
     )
   const choice = await confirmDialog({
     title: `Change ${asked.description || name}?`,

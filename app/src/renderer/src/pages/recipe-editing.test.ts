@@ -117,7 +117,9 @@ test('what the table shows is loaded without a question', async () => {
   const { editing, sent, told, asked } = await desk()
   await editing.load()
   expect([asked, told]).toEqual([[], ['Recipe Storm loaded and verified']])
-  expect(sent).toEqual(['recipes.load {"typeId":"pump","name":"Storm","expected":{"start":40,"stop":15},"meanings":{}}'])
+  expect(sent).toEqual([
+    'recipes.load {"typeId":"pump","name":"Storm","expected":{"start":40,"stop":15},"meanings":{}}',
+  ])
 })
 
 test.each([true, false])(

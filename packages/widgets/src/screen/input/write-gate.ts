@@ -8,6 +8,7 @@ import {
   tagMeaning,
 } from '@zelmora/project-schema'
 import { afterPress } from '@zelmora/ui'
+import { WIDGET_MAP } from '../../widgets/registry.ts'
 import { type ConfirmLine, dialogNeeded, linesOf, requestTokens } from '../../writes/confirmation-requests.ts'
 import {
   type Choice,
@@ -186,7 +187,13 @@ export class WriteGate {
       screen.notify('warn', 'Nothing written', changed)
       return undefined
     }
-    const lines = linesOf(project, screen.tag, element, intents, current, locale)
+    const names = element && WIDGET_MAP.get(element.type)?.valueNames?.({ el: element, project, locale })
+    const shown = element?.bindings.value
+    const named = intents.map((intent) => {
+      const isShown = shown && 'tag' in shown && shown.tag === intent.tag
+      return { ...intent, choices: intent.choices ?? (isShown ? names : undefined) }
+    })
+    const lines = linesOf(project, screen.tag, element, named, current, locale)
     const isPending = client !== null && lines.length > 0
     const confirmed =
       isPending &&

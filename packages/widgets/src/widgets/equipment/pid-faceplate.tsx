@@ -55,6 +55,12 @@ interface Range {
   max: number
 }
 
+/** What the head calls the values of the mode's tag. */
+const MODES = [
+  { value: 'true', label: 'AUTO' },
+  { value: 'false', label: 'MAN' },
+] as const
+
 const PERCENT: Range = { min: 0, max: 100 }
 
 function loopOf(ctx: WidgetCtx, range: Range): Loop {
@@ -123,9 +129,13 @@ function PidFaceplate(ctx: WidgetCtx) {
         {label && <span className="name">{label}</span>}
         <Press
           className={isAuto ? 'mode auto' : 'mode'}
-          press={auto && isModeKnown && mayWrite(ctx, auto) ? () => void ctx.write(auto, !isAuto) : undefined}
+          press={
+            auto && isModeKnown && mayWrite(ctx, auto)
+              ? () => void ctx.write(auto, !isAuto, MODES)
+              : undefined
+          }
         >
-          {isAuto ? 'AUTO' : 'MAN'}
+          {MODES[isAuto ? 0 : 1].label}
         </Press>
       </div>
       <div className="row pv">{reading('PV', pv, range, pvUnits)}</div>

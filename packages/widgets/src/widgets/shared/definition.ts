@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { WidgetCtx } from '../../widget-context.ts'
+import type { Choice } from '../../writes/write-intents.ts'
 
 /** One type of screen element: what the project editor offers for it, and how it is drawn. */
 export interface WidgetDef {
@@ -18,6 +19,8 @@ export interface WidgetDef {
   description: string
   props: PropSpec[]
   binds: BindSpec[]
+  /** What the widget calls the values of its tag; a question about a change does so, too. */
+  valueNames?(ctx: Pick<WidgetCtx, 'el' | 'project' | 'locale'>): readonly Choice[]
   /** Draws over the whole box, in its own pixels. */
   render(ctx: WidgetCtx): ReactNode
 }

@@ -5,7 +5,7 @@ import { parseFormattedNumber, tagStates, ungrouped, withUnits } from '../../val
 import type { WidgetCtx } from '../../widget-context.ts'
 import { toggledValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
 import { ctxWriteRefusal, NOT_PERMITTED } from '../../writes/write-refusals.ts'
-import { editorOf, type TableEdit, type TableEntry } from './rows.ts'
+import { editorOf, ON_OFF, type TableEdit, type TableEntry } from './rows.ts'
 
 /** What an operator's entry in a table means, or why it is not written. */
 
@@ -148,7 +148,7 @@ export class TableEditing {
 
   async #write(entry: TableEntry, text: string, exact?: TagValue, begun = this.#ctx): Promise<void> {
     const entered = enteredValue(this.#ctx, this.#edit, entry, text, exact)
-    if ('value' in entered) await begun.write(entry.name, entered.value)
+    if ('value' in entered) await begun.write(entry.name, entered.value, ON_OFF)
     else if (entered.error) toast('warn', entered.title, entered.error)
   }
 }

@@ -240,8 +240,14 @@ function shownLimits({ isEditable, min, max, tag }: TableEntry): {
   return isEditable ? { low: min, high: max } : { low: finiteNumber(tag?.min), high: finiteNumber(tag?.max) }
 }
 
+/** What the cells call the values of a bool. */
+export const ON_OFF = [
+  { value: 'true', label: 'On' },
+  { value: 'false', label: 'Off' },
+] as const
+
 function tableValueText(value: Vqt['v'], tag: Tag | undefined, locale: string): string {
-  const format = { units: '', onText: 'On', offText: 'Off' }
+  const format = { units: '', onText: ON_OFF[0].label, offText: ON_OFF[1].label }
   return stateName(value, tag) ?? fmtValue({ v: value }, tag, undefined, undefined, locale, format)
 }
 
