@@ -330,7 +330,7 @@ test('names, numbers and units of a recipe are whole beside results', async () =
   }
 })
 
-test('recipe values stand in the language of the page until they are edited', async () => {
+test('recipe values are shown and typed in the language of the page', async () => {
   const { page } = await openLivePage(PAGES, { ...station, settings: { locale: 'de' } })
   await show(page, 'recipes')
   await page.getByText('Storm').click()
@@ -338,9 +338,13 @@ test('recipe values stand in the language of the page until they are edited', as
   await box.click()
   await page.keyboard.type('1.234')
   await page.keyboard.press('Enter')
-  await expect.poll(() => box.inputValue()).toBe('1,234')
+  await page.getByText('"1.234" could be 1,234 or 1234. Enter one of these.').waitFor()
+  await expect.poll(() => box.inputValue()).toBe('40')
+  await box.click()
+  await page.keyboard.type('1,234')
+  await page.keyboard.press('Enter')
   await box.focus()
-  expect(await box.inputValue()).toBe('1.234')
+  expect(await box.inputValue()).toBe('1,234')
   await page.keyboard.type('5')
   expect(await box.inputValue()).toBe('5')
 })

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { evalMath, numberEdit, resolveNumberCommit, roundTo, scrubValue } from './number-entry.ts'
+import {
+  evalMath,
+  numberDoubt,
+  numberEdit,
+  resolveNumberCommit,
+  roundTo,
+  scrubValue,
+} from './number-entry.ts'
 
 test.each([
   ['2*3', 6],
@@ -26,6 +33,22 @@ test.each(['', '1,000.5', '1e', '1/0', '1e999', 'abc', '2*', '(1+2', '1+2)', '()
   },
 )
 
+test.each([
+  ['1.500', ',', '1,5 or 1500'],
+  ['1,500', '.', '1.5 or 1500'],
+  ['2*12.250', ',', '12,25 or 12250'],
+  ['1,500', '٫', '1٫5 or 1500'],
+  ['1,500', ',', undefined],
+  ['1.500', '.', undefined],
+  ['1.5', ',', undefined],
+  ['0.500', ',', undefined],
+  ['1500.125', ',', undefined],
+  ['1.234.567', ',', undefined],
+  ['1.234,5', ',', undefined],
+])('"%s" where "%s" is the decimal sign could be %s', (text, sign, readings) => {
+  expect(numberDoubt(text, sign)?.readings).toBe(readings)
+})
+
 test('rounds halves up and leaves alone what has no decimals to lose', () => {
   expect([roundTo(-2.5, 0), roundTo(10 / 3), roundTo(1e15), roundTo(Number.POSITIVE_INFINITY)]).toEqual([
     -2,
@@ -44,6 +67,8 @@ test.each([
   [' ', 5, { clearable: true }, { kind: 'clear' }],
   ['', undefined, { clearable: true }, { kind: 'revert' }],
   ['4', undefined, {}, { kind: 'set', value: 4 }],
+  ['1.500', 5, { decimalSign: ',' }, { kind: 'ask', doubt: { typed: '1.500', readings: '1,5 or 1500' } }],
+  ['1,500', 5, { decimalSign: ',' }, { kind: 'set', value: 1.5 }],
 ] as const)('leaving "%s" where %s was held, %j, is %j', (text, held, options, outcome) => {
   expect(resolveNumberCommit(text, held, options)).toEqual(outcome)
 })

@@ -6,9 +6,36 @@ interface NumberLimits {
 interface CommitOptions extends NumberLimits {
   /** An emptied box clears the value. */
   clearable?: boolean | undefined
+  /** Of the language in which the number is typed. */
+  decimalSign?: string | undefined
 }
 
-type NumberCommit = { kind: 'none' | 'revert' | 'clear' } | { kind: 'set'; value: number }
+type NumberCommit =
+  { kind: 'none' | 'revert' | 'clear' } | { kind: 'set'; value: number } | { kind: 'ask'; doubt: NumberDoubt }
+
+/** A typed number that some read as a thousand times as much as others. */
+export interface NumberDoubt {
+  typed: string
+  /** "1,5 or 1500" */
+  readings: string
+}
+
+const DOUBTFUL = /(?<![\d.,])[1-9]\d{0,2}[.,]\d{3}(?![\d.,e])/gi
+
+/**
+ * Keyboards and people mix up point and comma. The language's own decimal sign is always one. Before three digits, the
+ * other one may just as well part thousands: only whoever typed it knows.
+ */
+export function numberDoubt(text: string, decimalSign: string): NumberDoubt | undefined {
+  const typed = text.match(DOUBTFUL)?.find((number) => !number.includes(decimalSign))
+  if (typed === undefined) return undefined
+  const decimal = String(Number(typed.replace(',', '.'))).replace('.', decimalSign)
+  return { typed, readings: `${decimal} or ${typed.replace(/[.,]/, '')}` }
+}
+
+export function doubtText({ typed, readings }: NumberDoubt): string {
+  return `"${typed}" could be ${readings}. Enter one of these.`
+}
 
 /** Halves go up: -2.5 becomes -2. */
 export function roundTo(n: number, digits = 3): number {
@@ -96,7 +123,10 @@ export function resolveNumberCommit(
   options: CommitOptions,
 ): NumberCommit {
   if (text.trim() === '') return { kind: options.clearable && value !== undefined ? 'clear' : 'revert' }
-  const typed = evalMath(text)
+  const { decimalSign = '.' } = options
+  const doubt = numberDoubt(text, decimalSign)
+  if (doubt) return { kind: 'ask', doubt }
+  const typed = evalMath(text.replaceAll(decimalSign, '.'))
   if (typed === undefined) return { kind: 'revert' }
   const next = withinLimits(roundTo(typed), options)
   return Number.isFinite(next) && next !== value ? { kind: 'set', value: next } : { kind: 'revert' }

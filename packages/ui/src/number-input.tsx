@@ -8,7 +8,8 @@ import {
   useState,
 } from 'react'
 import { classes } from './classes.ts'
-import { numberEdit, roundTo, scrubValue, stepFactor, withinLimits } from './number-entry.ts'
+import { doubtText, numberEdit, roundTo, scrubValue, stepFactor, withinLimits } from './number-entry.ts'
+import { toast } from './toast-store.ts'
 
 interface NumberInputProps {
   value?: number | undefined
@@ -24,7 +25,6 @@ interface NumberInputProps {
   /** Stands for several different values. */
   mixed?: boolean | undefined
   size?: 'sm' | 'md' | undefined
-  /** Of the number as long as nobody edits it. It is typed with a point in every language. */
   decimalSign?: string | undefined
   /** With it, emptying the box clears the value. */
   onClear?: (() => void) | undefined
@@ -45,31 +45,26 @@ export function NumberInput(props: NumberInputProps) {
   const { onChange, prefix, suffix, step = 1, min, max, disabled, mixed, size = 'md', onClear } = props
   const { decimalSign = '.' } = props
   const value = mixed ? undefined : props.value
-  const shown = value === undefined ? '' : String(roundTo(value))
+  const shown = value === undefined ? '' : String(roundTo(value)).replace('.', decimalSign)
   const [edit] = useState(() => {
     const edit = numberEdit()
     edit.load(shown)
     return edit
   })
   const hasJustFocus = useRef(false)
-  const box = useRef<HTMLInputElement>(null)
-  const [isFocused, setFocused] = useState(false)
-  // The text that changes with the focus would leave the cursor behind it.
-  useLayoutEffect(() => {
-    if (isFocused) box.current?.select()
-  }, [isFocused])
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new value replaces what is typed, also when it looks the same
   useLayoutEffect(() => {
     edit.load(shown)
     redraw()
-  }, [value, mixed])
+  }, [value, mixed, decimalSign])
 
   const commit = () => {
-    const outcome = edit.commit(value, { min, max, clearable: onClear !== undefined })
+    const outcome = edit.commit(value, { min, max, decimalSign, clearable: onClear !== undefined })
     if (outcome.kind === 'none') return
     if (outcome.kind === 'set') onChange(outcome.value)
     else if (outcome.kind === 'clear') onClear?.()
+    else if (outcome.kind === 'ask') toast('warn', 'Not clear', doubtText(outcome.doubt))
     edit.load(shown)
     redraw()
   }
@@ -96,7 +91,6 @@ export function NumberInput(props: NumberInputProps) {
     <span className={classes('zm-input-group', size)} data-disabled={disabled || undefined}>
       {prefix && <DragHandle {...props} value={value} label={prefix} />}
       <input
-        ref={box}
         type="text"
         inputMode="decimal"
         autoComplete="off"
@@ -107,24 +101,21 @@ export function NumberInput(props: NumberInputProps) {
         aria-label={props['aria-label']}
         disabled={disabled}
         placeholder={mixed ? 'Mixed' : props.placeholder}
-        value={isFocused ? edit.text : edit.text.replace('.', decimalSign)}
+        value={edit.text}
         onChange={(event) => {
           edit.type(event.currentTarget.value)
           redraw()
         }}
-        onFocus={() => {
+        onFocus={({ currentTarget: box }) => {
           hasJustFocus.current = true
-          setFocused(true)
+          box.select()
         }}
         // The press that enters the box selects its number: a panel has no keys for that, and the next digit replaces it.
         onClick={({ currentTarget: box }) => {
           if (hasJustFocus.current && box.selectionStart === box.selectionEnd) box.select()
           hasJustFocus.current = false
         }}
-        onBlur={() => {
-          setFocused(false)
-          commit()
-        }}
+        onBlur={commit}
         onKeyDown={onKeyDown}
       />
       {suffix && <span className="suffix">{suffix}</span>}

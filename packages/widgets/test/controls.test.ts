@@ -18,6 +18,7 @@ const control = (type: string, tag: string, props: object = {}, fields: object =
 async function openControls(
   controls: Record<string, ReturnType<typeof control>>,
   tags: ProjectDocument['tags'],
+  locale = 'en',
 ) {
   const elements = Object.entries(controls).map(([id, { type, ...fields }], index) =>
     element(id, type, { x: 20 + 220 * (index % 4), y: 20 + 90 * Math.floor(index / 4), ...fields }),
@@ -25,7 +26,7 @@ async function openControls(
   const project: ProjectDocument = {
     id: 'panel',
     name: 'Panel',
-    settings: { startScreen: 'main' },
+    settings: { startScreen: 'main', locale },
     connections: [plc],
     tags,
     screens: [screen('main', elements, { width: 900, height: 500 })] as ProjectDocument['screens'],
@@ -76,6 +77,35 @@ test('a numeric field writes the number that was typed, or nothing', async () =>
   await page.keyboard.type('2')
   await page.keyboard.press('Enter')
   await expect.poll(written).toEqual([1.5, -5, 12.75, 42])
+})
+
+test('a number that could be a thousand times as much is asked about wherever it is typed', async () => {
+  const { page, box, devices } = await openControls(
+    { field: control('numericInput', 'Dose'), setpoint: control('setpoint', 'Dose') },
+    [register('Dose')],
+    'de',
+  )
+  const written = () => devices[0]!.written.map(([, value]) => value)
+  const field = box('field').locator('input')
+  await field.click()
+  await page.keyboard.type('1.500')
+  expect(await box('field').getByRole('alert').innerText()).toBe('1,5 or 1500?')
+  await page.keyboard.press('Enter')
+  await page.getByText('Dose: "1.500" could be 1,5 or 1500. Enter one of these.').waitFor()
+  await field.click()
+  await page.keyboard.type('1,500')
+  await page.keyboard.press('Enter')
+  await expect.poll(written).toEqual([1.5])
+
+  await box('setpoint').click()
+  const keypad = page.getByRole('dialog')
+  await keypad.waitFor()
+  await page.keyboard.type('2.500')
+  await keypad.getByText('2,5 or 2500?').waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('0')
+  await page.keyboard.press('Enter')
+  await expect.poll(written).toEqual([1.5, 2.5])
 })
 
 test('a numeric field shows the decimals of its tag, and writes none of them away', async () => {

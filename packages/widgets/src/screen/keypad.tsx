@@ -68,7 +68,7 @@ export function Keypad({
     }
   }
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const key = keypadKeyOf(event)
+    const key = keypadKeyOf(event, locale)
     const target = event.target as Element
     const dialog = target.closest('[role="dialog"]')
     const isElsewhere = dialog && !dialog.contains(display.current)
@@ -105,7 +105,7 @@ export function Keypad({
         aria-invalid={error !== undefined}
       >
         <span className={entry ? 'entry' : 'hint'}>
-          {ungrouped(entry, locale) || (mark ? '–' : (shownCurrent ?? '0'))}
+          {ungrouped(entry.replace(',', '.'), locale) || (mark ? '–' : (shownCurrent ?? '0'))}
         </span>
         {units && <span className="units">{units}</span>}
       </div>

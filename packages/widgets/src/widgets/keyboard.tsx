@@ -4,6 +4,7 @@ import CornerDownLeft from 'lucide-react/icons/corner-down-left'
 import Delete from 'lucide-react/icons/delete'
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
+import { ungrouped } from '../values/value-format.ts'
 import { typing } from './shared/touch-typing.ts'
 import './keyboard.css'
 
@@ -121,7 +122,9 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
     document.execCommand(command, false, text)
     setIsShifted(false)
   }
-  const numbers = takesNumber ? NUMBERS : NUMBERS.map((row, index) => row + SIGNS[index])
+  const numbers = takesNumber
+    ? NUMBERS.map((row) => ungrouped(row, project?.settings.locale))
+    : NUMBERS.map((row, index) => row + SIGNS[index])
   const rows = showsNumbers ? numbers : LAYOUTS[layout]
   const columns = Math.max(...rows.map((row) => row.length))
   return createPortal(

@@ -4,6 +4,7 @@ import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from '.
 test.each([
   ['1..', '1.', 1],
   ['.5', '.5', 0.5],
+  ['1,5', '1,5', 1.5],
   ['±', '-', Number.NaN],
   ['±±', '', undefined],
   ['±0', '-0', 0],
@@ -23,13 +24,16 @@ test.each([
   ['-5', { min: 0, max: 100 }, 'Minimum is 0'],
   ['150', { min: 0, max: 100 }, 'Maximum is 100'],
   ['100', { min: 0, max: 100 }, undefined],
+  ['1,250', {}, '1.25 or 1250?'],
+  ['1.250', {}, undefined],
 ])('the entry "%s" within %o: %s', (entry, limits, error) => {
   expect(entryError(entry, limits)).toBe(error)
 })
 
 const press = { ctrlKey: false, altKey: false, metaKey: false, repeat: false }
 test.each([
-  [{ key: ',' }, '.'],
+  [{ key: '.' }, '.'],
+  [{ key: ',' }, ','],
   [{ key: '-' }, '±'],
   [{ key: '5', repeat: true }, '5'],
   [{ key: '0', ctrlKey: true }, undefined],

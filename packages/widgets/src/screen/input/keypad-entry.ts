@@ -1,9 +1,14 @@
+import { numberDoubt } from '@zelmora/ui'
 import { ungrouped } from '../../values/value-format.ts'
 import type { KeypadLimits } from '../../widget-context.ts'
 
-/** What the operator types on the keypad, as a text: "1." and "-" are on their way to a number. */
+/**
+ * What the operator types on the keypad, as a text: "1." and "-" are on their way to a number. Its point is the
+ * language's own decimal sign, and its comma what a real keyboard has typed in place of that.
+ */
 
-export type KeypadKey = '0' | '1' | '2' | '3' | '4' | '5' | '6' | '7' | '8' | '9' | '.' | '⌫' | 'C' | '±'
+export type KeypadKey =
+  '0' | '1' | '2' | '3' | '4' | '5' | '6' | '7' | '8' | '9' | '.' | ',' | '⌫' | 'C' | '±'
 
 const MAX_LENGTH = 14
 
@@ -16,7 +21,8 @@ export function typeKey(entry: string, key: KeypadKey): string {
     case '±':
       return entry.startsWith('-') ? entry.slice(1) : `-${entry}`
     case '.':
-      return entry.includes('.') ? entry : (entry + key).slice(0, MAX_LENGTH)
+    case ',':
+      return /[.,]/.test(entry) ? entry : (entry + key).slice(0, MAX_LENGTH)
     default:
       return (entry + key).slice(0, MAX_LENGTH)
   }
@@ -25,8 +31,8 @@ export function typeKey(entry: string, key: KeypadKey): string {
 /** The number that the entry stands for: nothing while it is empty, not-a-number while it is unfinished. */
 export function entryNumber(entry: string): number | undefined {
   if (entry === '') return undefined
-  if (!/^-?(\d+\.?\d*|\.\d+)$/.test(entry)) return Number.NaN
-  const value = Number(entry)
+  if (!/^-?(\d+[.,]?\d*|[.,]\d+)$/.test(entry)) return Number.NaN
+  const value = Number(entry.replace(',', '.'))
   return value === 0 ? 0 : value
 }
 
@@ -34,6 +40,8 @@ export function entryError(entry: string, { min, max }: KeypadLimits, locale?: s
   const value = entryNumber(entry)
   if (value === undefined) return undefined
   if (!Number.isFinite(value)) return 'Not a number'
+  const doubt = numberDoubt(entry, '.')
+  if (doubt) return `${ungrouped(doubt.readings, locale)}?`
   if (min !== undefined && value < min) return `Minimum is ${ungrouped(min, locale)}`
   if (max !== undefined && value > max) return `Maximum is ${ungrouped(max, locale)}`
   return undefined
@@ -42,19 +50,16 @@ export function entryError(entry: string, { min, max }: KeypadLimits, locale?: s
 type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'repeat'>
 
 /** What a key of a real keyboard does on the keypad. With Ctrl, Alt or Meta it belongs to the browser. */
-export function keypadKeyOf({
-  key,
-  ctrlKey,
-  altKey,
-  metaKey,
-  repeat,
-}: KeyPress): KeypadKey | 'OK' | undefined {
+export function keypadKeyOf(
+  { key, ctrlKey, altKey, metaKey, repeat }: KeyPress,
+  locale?: string,
+): KeypadKey | 'OK' | undefined {
   if (ctrlKey || altKey || metaKey) return undefined
-  if (/^[0-9.]$/.test(key)) return key as KeypadKey
+  if (/^[0-9]$/.test(key)) return key as KeypadKey
   switch (key) {
-    // The decimal key of a German number block.
+    case '.':
     case ',':
-      return '.'
+      return key === ungrouped('.', locale) ? '.' : ','
     case 'Backspace':
       return '⌫'
     case '-':

@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { isRecord, shortFraction } from '@zelmora/project-schema'
-import { Select } from '@zelmora/ui'
+import { doubtText, numberDoubt, Select, toast } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
@@ -236,6 +236,7 @@ function TextInput(ctx: WidgetCtx) {
 function NumericInput(ctx: WidgetCtx) {
   const { el, bTag, locale } = ctx
   const limits = setpointLimits(el.props, ctx.tag(bTag.value))
+  const doubtOf = (text: string) => numberDoubt(text, ungrouped('.', locale))
   const allowed = (text: string) => {
     const value = parseUngroupedNumber(text, locale)
     return value !== undefined && isAllowed(value, limits) ? value : undefined
@@ -243,7 +244,15 @@ function NumericInput(ctx: WidgetCtx) {
   const [isFocused, setFocused] = useState(false)
   const { entry, tag, field } = useTypedEntry(
     ctx,
-    { valueOf: allowed, isSame: (a, b) => isSameNumber(a, b, locale) },
+    {
+      valueOf(text) {
+        const doubt = doubtOf(text)
+        if (!doubt) return allowed(text)
+        toast('warn', 'Not clear', `${bTag.value}: ${doubtText(doubt)}`)
+        return undefined
+      },
+      isSame: (typed, shown) => !doubtOf(typed) && isSameNumber(typed, shown, locale),
+    },
     isFocused,
   )
   const id = useId()
@@ -252,7 +261,8 @@ function NumericInput(ctx: WidgetCtx) {
   const reading = isPlain ? entry.text : ungrouped(roundedNumber(known, ctx.tag(bTag.value)), locale)
   const isWhole = isFocused || entry.isTyped || textWidth(reading, READABLE_SIZE) <= el.w - 74
   const caption = isWhole ? reading : UNREADABLE
-  const isRefused = entry.text.trim() !== '' && allowed(entry.text) === undefined
+  const doubt = entry.isTyped ? doubtOf(entry.text) : undefined
+  const isRefused = doubt !== undefined || (entry.text.trim() !== '' && allowed(entry.text) === undefined)
   return (
     <InputField ctx={ctx}>
       <div className="top">
@@ -261,7 +271,7 @@ function NumericInput(ctx: WidgetCtx) {
         </label>
         {isRefused && (
           <span className="error" role="alert">
-            {known === undefined ? 'Not a number' : 'Out of range'}
+            {doubt ? `${doubt.readings}?` : known === undefined ? 'Not a number' : 'Out of range'}
           </span>
         )}
       </div>

@@ -10,8 +10,8 @@ export interface EntryTarget {
   canWrite: boolean
   /** What a text writes; nothing for one that must not be written. */
   valueOf(text: string): TagValue | undefined
-  /** Whether both texts stand for the same value. */
-  isSame(a: string, b: string): boolean
+  /** Whether the typed text stands for the value that is shown. */
+  isSame(typed: string, shown: string): boolean
   /** True when the engine accepted the value. */
   write(value: TagValue): Promise<boolean>
 }

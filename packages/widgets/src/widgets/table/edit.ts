@@ -1,6 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { decimalNumber } from '@zelmora/project-schema'
-import { toast } from '@zelmora/ui'
+import { doubtText, numberDoubt, toast } from '@zelmora/ui'
 import { parseFormattedNumber, tagStates, ungrouped, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { toggledValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
@@ -64,15 +63,12 @@ function enteredNumber(
   const { name, tag, min, max } = entry
   const typed = text.trim()
   const value = typeof exact === 'number' ? exact : parseFormattedNumber(typed, locale)
+  const doubt = exact === undefined && numberDoubt(typed, ungrouped('.', locale))
+  if (doubt) return { title: 'Not clear', error: `${name}: ${doubtText(doubt)}` }
   const withRange = (error: string) => [error, rangeText(entry, locale)].filter(Boolean).join(' ')
   if (value === undefined) {
     if (typed === '') return { title: 'Empty' }
     return { title: 'Not a number', error: withRange(`${name}: "${typed}" is not a number.`) }
-  }
-  const decimal = decimalNumber(typed)
-  if (exact === undefined && Number.isFinite(decimal) && decimal !== value) {
-    const readings = `${ungrouped(decimal, locale)} or ${ungrouped(value, locale)}`
-    return { title: 'Not clear', error: `${name}: "${typed}" could be ${readings}. Enter one of these.` }
   }
   if (isState && !tagStates(tag).some((state) => state.value === value)) {
     return { title: 'Not a state', error: `${name}: ${ungrouped(value, locale)} is not one of its states.` }

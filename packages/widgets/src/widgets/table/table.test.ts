@@ -144,6 +144,13 @@ test.each<[string, TableEntry, string, string, unknown]>([
     'de-DE',
     { error: 'Pump2.Speed: "28.500" could be 28,5 or 28500. Enter one of these.' },
   ],
+  [
+    'a number as the next language writes it',
+    entryOf('Pump2.Speed'),
+    '28,500',
+    'en-US',
+    { error: 'Pump2.Speed: "28,500" could be 28.5 or 28500. Enter one of these.' },
+  ],
   ['no number', entryOf('Pump1.Speed'), ' abc ', 'en-US', { title: 'Not a number' }],
   ['nothing', entryOf('Pump1.Speed'), ' ', 'en-US', { title: 'Empty' }],
   [
