@@ -45,6 +45,8 @@ test.each([
   ],
   [{ type: 'core.digIO' }, { shape: 'square', showLabel: true }, { body: 'square' }],
   [{ type: 'core.digIO', props: { showLabel: false, label: 'P1' } }, { showLabel: true }, { label: 'P1' }],
+  [{ type: 'core.digIO', props: { showLabel: false, label: 'P1' } }, { label: 'P2' }, { label: '' }],
+  [{ type: 'core.digIO', props: { label: 'P1' } }, { label: 'P2' }, { label: 'P2' }],
 ])('a change to %j: %j', (child, props, after) => {
   expect(convertOverride(migrate24to25, child, { props })).toEqual({ child: { props: after } })
 })

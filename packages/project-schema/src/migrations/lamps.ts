@@ -53,15 +53,17 @@ function lampOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord
       props: withChanges(props, { ...NO_INDICATOR_KEYS, states: indicatorRows(merged(NO_INDICATOR_KEYS)) }),
     })
   }
-  if (masterChild.type === 'core.digIO' && holdsAny(props, NO_DIG_KEYS)) {
+  if (masterChild.type === 'core.digIO') {
     const { onColor, offColor, faultColor } = NO_DIG_KEYS
     return withChanges(override, {
       props: withChanges(props, {
         ...NO_DIG_KEYS,
         ...(holdsAny(props, { onColor, offColor, faultColor }) && { states: digRows(merged(NO_DIG_KEYS)) }),
         ...(Object.hasOwn(props, 'shape') && { body: lampBody(props.shape) }),
-        ...hiddenLabel(props),
-        ...(props.showLabel === true && changedFields(['label'], masterChild.props, props)),
+        ...(holdsAny(props, { showLabel: undefined, label: undefined }) && {
+          ...changedFields(['label'], masterChild.props, props),
+          ...hiddenLabel(merged(NO_DIG_KEYS)),
+        }),
       }),
     })
   }
