@@ -101,6 +101,14 @@ test('what was typed for a tag that has got another unit is dropped, and nothing
   expect(told).toEqual([expect.stringMatching(/^Changed values dropped: T2 has changed/)])
 })
 
+test('what a comparison found is gone once the recipe is in the process', async () => {
+  const { editing } = await desk()
+  await editing.compare()
+  expect(editing.state.liveErrors).toEqual(['Start (T1): delta 1'])
+  await editing.load()
+  expect(editing.state.liveErrors).toEqual([])
+})
+
 test('an export comes back as it was, but not from a spreadsheet that saved it in another character set', async () => {
   const { editing, saved, sent, told } = await desk()
   await editing.exportCsv()

@@ -194,8 +194,11 @@ export class RecipeEditing {
     await this.#withProcess('Load', async (name, expected) => {
       const answer = await this.#call('recipes.load', { typeId: this.typeId, name, expected, meanings })
       this.#set({ result: { kind: 'load', answer, values: this.state.base } })
-      if (answer.ok) this.#people.toast('ok', `Recipe ${name} loaded and verified`)
-      else this.#people.toast('err', `Recipe ${name} failed`)
+      if (answer.ok) {
+        // What an earlier comparison found is in the process no more.
+        this.clearErrors()
+        this.#people.toast('ok', `Recipe ${name} loaded and verified`)
+      } else this.#people.toast('err', `Recipe ${name} failed`)
     })
   }
 
