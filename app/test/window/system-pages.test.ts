@@ -91,7 +91,8 @@ test('an operator acknowledges an alarm, shelves it with a reason and takes it b
   await page.keyboard.type('c, since its float sticks whenever both pumps have run for hours')
   await page.keyboard.press('Enter')
   await row(page, 'Well high').waitFor({ state: 'detached' })
-  expect(well().shelved).toMatchObject({ by: 'eve', reason: expect.stringMatching(/^ ab c.+hours$/) })
+  const reason = expect.stringMatching(/^ ab c.+hours$/)
+  await expect.poll(() => well().shelved).toMatchObject({ by: 'eve', reason })
 
   await page.getByRole('radio', { name: 'Shelved & suppressed' }).click()
   await row(page, 'Well high').getByRole('button', { name: 'Unshelve' }).click()
@@ -587,6 +588,30 @@ test('choosing what a page shows keeps its user signed in, and leaving it open d
   await expect.poll(reads).toEqual(['by somebody', 'by itself'])
   await page.getByLabel('Period').selectOption('Last hour')
   await expect.poll(reads).toEqual(['by somebody', 'by itself', 'by somebody', 'by itself'])
+})
+
+test('a button shows that its work takes time, and takes no second press meanwhile', async () => {
+  const { page } = await openLivePage(PAGES, station)
+  await page.evaluate(() => {
+    window.zm!.savePdf = (options) => {
+      window.played.saved.push(options)
+      return new Promise((done) => addEventListener('saved', () => done(options.name), { once: true }))
+    }
+  })
+  const saved = () => page.evaluate(() => window.played.saved.length)
+  const end = () => page.evaluate(() => dispatchEvent(new Event('saved')))
+  await show(page, 'reports')
+  await button(page, 'Run report').click()
+  const pdf = button(page, 'PDF')
+  await pdf.dblclick()
+  await page.locator('[aria-busy=true]', { hasText: 'PDF' }).waitFor()
+  await pdf.click()
+  expect(await saved()).toBe(1)
+  await end()
+  await page.getByText('PDF saved').waitFor()
+  await page.locator('button:not([aria-busy])', { hasText: 'PDF' }).click()
+  await expect.poll(saved).toBe(2)
+  await end()
 })
 
 test('a report that comes late does not stand under the name of another', async () => {

@@ -1,5 +1,13 @@
 import { Tooltip as RadixTooltip } from 'radix-ui'
-import type { ComponentProps, KeyboardEvent, ReactElement, ReactNode } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactElement,
+  type ReactNode,
+  useRef,
+  useState,
+} from 'react'
 import { classes } from './classes.ts'
 
 export type ButtonVariant = 'primary' | 'secondary' | 'ghost' | 'danger' | 'link'
@@ -9,9 +17,39 @@ export interface ButtonProps extends ComponentProps<'button'> {
   size?: 'xs' | 'sm' | 'md' | 'lg' | 'xl' | undefined
 }
 
-export function Button({ variant = 'secondary', size = 'md', className, ...rest }: ButtonProps) {
+/** Until the promise that `onClick` answers has ended, the button shows that it works, and further presses do nothing. */
+export function Button({ variant = 'secondary', size = 'md', className, onClick, ...rest }: ButtonProps) {
   const drawn = variant === 'default' || variant === 'outline' ? 'secondary' : variant
-  return <button type="button" className={classes('zm-btn', drawn, size, className)} {...rest} />
+  return (
+    <button
+      type="button"
+      className={classes('zm-btn', drawn, size, className)}
+      {...rest}
+      {...useWork(onClick)}
+    />
+  )
+}
+
+type Press = (event: MouseEvent<HTMLButtonElement>) => unknown
+
+function useWork(onClick: Press | undefined) {
+  const [isWorking, setWorking] = useState(false)
+  // Two quick presses come before the next drawing.
+  const isBusy = useRef(false)
+  const press = async (event: MouseEvent<HTMLButtonElement>) => {
+    if (isBusy.current) return
+    const work = onClick?.(event)
+    if (!(work instanceof Promise)) return
+    isBusy.current = true
+    setWorking(true)
+    try {
+      await work
+    } finally {
+      isBusy.current = false
+      setWorking(false)
+    }
+  }
+  return { onClick: onClick && press, 'aria-busy': isWorking || undefined }
 }
 
 export const TooltipProvider = RadixTooltip.Provider

@@ -83,7 +83,7 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
     <Card
       title="Project deployment"
       actions={
-        <Button onClick={() => void deploy?.pick()} data-testid="deploy-open">
+        <Button onClick={() => deploy?.pick()} data-testid="deploy-open">
           Open package or kit…
         </Button>
       }

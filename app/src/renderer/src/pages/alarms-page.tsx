@@ -102,7 +102,7 @@ export function History() {
       <div className="tools">
         <Select aria-label="Period" value={hours} onChange={setHours} options={PERIODS} />
         <span className="note">{rows.length} event(s)</span>
-        <Button onClick={() => void saveCsv('alarm-history.csv', alarmHistoryCsv(rows, messageOf))}>
+        <Button onClick={() => saveCsv('alarm-history.csv', alarmHistoryCsv(rows, messageOf))}>
           <Download aria-hidden size={16} />
           Export CSV
         </Button>

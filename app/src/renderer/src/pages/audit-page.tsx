@@ -85,7 +85,7 @@ export function AuditPage() {
         <div className="actions">
           {check && <ChainMark ok={check.ok} />}
           <Button onClick={verify}>Verify integrity</Button>
-          <Button onClick={() => void saveCsv('audit.csv', auditCsv(rows))}>
+          <Button onClick={() => saveCsv('audit.csv', auditCsv(rows))}>
             <Download aria-hidden size={16} />
             Export CSV
           </Button>

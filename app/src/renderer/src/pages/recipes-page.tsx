@@ -70,7 +70,7 @@ function UsersRecipes({ user }: { user: string }) {
         />
         <div className="actions">
           {can('recipe.edit') && <ImportButton editing={editing} />}
-          <Button onClick={() => void editing.exportCsv()}>
+          <Button onClick={() => editing.exportCsv()}>
             <Download aria-hidden size={16} />
             Export CSV
           </Button>
@@ -89,9 +89,9 @@ function ImportButton({ editing }: { editing: RecipeEditing }) {
   // While the policy is not known, the application may be a kiosk.
   const isKiosk = policy ? policy.effective.kiosk.enabled : window.zm !== undefined
   const isClosed = isKiosk && !can('engineer')
-  const press = () => {
+  const press = async () => {
     if (isClosed) toast('warn', 'Import CSV is not available', 'On a kiosk, only an engineer chooses files.')
-    else if (window.zm) void importFrom(window.zm)
+    else if (window.zm) await importFrom(window.zm)
     else file.current?.click()
   }
   /** With the host's dialog and not the page's own: only the host can close one when the sign-in ends. */
@@ -133,7 +133,7 @@ interface RecipeDeskProps {
 
 function RecipeDesk({ type, editing }: RecipeDeskProps) {
   const { can } = useRt()
-  const { records, selected, name, draft, versions, busy, saving, liveErrors } = useSyncExternalStore(
+  const { records, selected, name, draft, versions, busy, liveErrors } = useSyncExternalStore(
     editing.subscribe,
     () => editing.state,
   )
@@ -177,16 +177,16 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
             />
             <div className="record">
               {hasSelected && (
-                <Button variant="ghost" onClick={() => void editing.showVersions()}>
+                <Button variant="ghost" onClick={() => editing.showVersions()}>
                   Versions
                 </Button>
               )}
               {hasSelected && mayEdit && (
                 <>
-                  <Button variant="ghost" onClick={() => void editing.duplicate()}>
+                  <Button variant="ghost" onClick={() => editing.duplicate()}>
                     Duplicate
                   </Button>
-                  <Button variant="ghost" onClick={() => void editing.rename()}>
+                  <Button variant="ghost" onClick={() => editing.rename()}>
                     Rename
                   </Button>
                   <IconButton label="Delete" onClick={() => void editing.delete()}>
@@ -200,15 +200,10 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
             <div className="edit">
               {mayEdit && (
                 <>
-                  <Button
-                    disabled={name === '' || isBad}
-                    // A disabled button would lose the focus, which the next save needs.
-                    aria-disabled={saving !== undefined}
-                    onClick={() => void editing.save()}
-                  >
+                  <Button disabled={name === '' || isBad} onClick={() => editing.save()}>
                     {name === selected ? 'Save new version' : 'Save'}
                   </Button>
-                  <Button disabled={busy || name.trim() === ''} onClick={() => void editing.teachIn()}>
+                  <Button disabled={busy || name.trim() === ''} onClick={() => editing.teachIn()}>
                     {busy ? 'Reading…' : 'Teach-in'}
                   </Button>
                 </>
@@ -216,12 +211,12 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
             </div>
             <div className="process">
               {hasSelected && (
-                <Button disabled={busy} onClick={() => void editing.compare()}>
+                <Button disabled={busy} onClick={() => editing.compare()}>
                   Compare to process
                 </Button>
               )}
               {can('recipe.load') && (
-                <Button variant="primary" disabled={!hasSelected || busy} onClick={() => void editing.load()}>
+                <Button variant="primary" disabled={!hasSelected || busy} onClick={() => editing.load()}>
                   {busy ? 'Loading…' : 'Load to process'}
                 </Button>
               )}

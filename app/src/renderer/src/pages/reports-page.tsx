@@ -81,12 +81,12 @@ export function ReportsPage() {
               </Button>
               <Button
                 disabled={!output}
-                onClick={() => output && void saveCsv(fileName(output.data, 'csv'), output.csv)}
+                onClick={() => output && saveCsv(fileName(output.data, 'csv'), output.csv)}
               >
                 <FileSpreadsheet aria-hidden size={16} />
                 CSV
               </Button>
-              <Button disabled={!output} onClick={() => output && void savePdf(output)}>
+              <Button disabled={!output} onClick={() => output && savePdf(output)}>
                 <Download aria-hidden size={16} />
                 PDF
               </Button>

@@ -78,7 +78,7 @@ export function TrendsPage() {
           </Button>
           <Button
             disabled={series.length === 0}
-            onClick={() => void saveCsv('trend-export.csv', trendCsv(series))}
+            onClick={() => saveCsv('trend-export.csv', trendCsv(series))}
           >
             <Download aria-hidden size={16} />
             Export CSV
