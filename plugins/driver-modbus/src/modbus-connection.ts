@@ -12,7 +12,6 @@ import { exceptionName, isLinkFailure, messageOf, modbusCause } from './modbus-f
 import { ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
 import { type PlanItem, planBlocks, type ReadBlock } from './read-plan.ts'
 import { encodeRegisters, registerCount, registerDecoder } from './register-codec.ts'
-import { RequestQueue } from './request-queue.ts'
 
 interface PolledItem extends PlanItem {
   id: string
@@ -39,13 +38,14 @@ export class ModbusConnection implements DriverConnection {
   readonly #settings: ModbusSettings
   readonly #context: DriverContext
   readonly #link: ModbusLink
-  readonly #queue = new RequestQueue()
   readonly #diagnostics: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
   readonly #latencies: number[] = []
   #blocks: PolledBlock[] = []
   #pollMs = 500
   #timer: NodeJS.Timeout | undefined
   #stopped = false
+  /** By register, the last bit that waits until its register can be read. What is written there later waits with it. */
+  readonly #waitingBits = new Map<number, Promise<void>>()
   #pollDurationMs = 0
   /** Polls in a row to which the device said nothing at all. */
   #silentPolls = 0
@@ -83,7 +83,7 @@ export class ModbusConnection implements DriverConnection {
   async disconnect(): Promise<void> {
     this.#stopped = true
     clearTimeout(this.#timer)
-    this.#queue.close('the connection was closed')
+    this.#link.queue.close('the connection was closed')
     await this.#link.close()
     this.#diagnostics.status = 'stopped'
   }
@@ -101,13 +101,29 @@ export class ModbusConnection implements DriverConnection {
     const { id } = item
     try {
       const send = this.#prepareWrite(item, startBefore)
-      await this.#queue.run(send)
+      const earlier = this.#waitBefore(item, startBefore)
+      if (earlier) await earlier
+      await this.#link.queue.run(send)
       this.#diagnostics.writes += 1
       return { id, ok: true }
     } catch (failure) {
       this.#diagnostics.errors += 1
       return { id, ok: false, error: exceptionName(failure) ? modbusCause(failure) : messageOf(failure) }
     }
+  }
+
+  /** Nothing where the write can enter the queue at once. */
+  #waitBefore({ address }: DriverWriteItem, startBefore: number): Promise<void> | undefined {
+    const { area, bit, offset } = parseAddress(address)
+    const earlier = area === 'hr' ? this.#waitingBits.get(offset) : undefined
+    if (bit === undefined || (!earlier && this.#link.isReadable)) return earlier
+    const wait = (earlier ?? Promise.resolve())
+      .then(() => this.#link.untilReadable(area, offset, 1, startBefore))
+      .finally(() => {
+        if (this.#waitingBits.get(offset) === wait) this.#waitingBits.delete(offset)
+      })
+    this.#waitingBits.set(offset, wait)
+    return wait
   }
 
   /** Everything that can be refused without the device is refused here. */
@@ -156,7 +172,8 @@ export class ModbusConnection implements DriverConnection {
     const { area, count, items, start } = block
     let answer: readonly number[]
     try {
-      answer = await this.#queue.run(async () => {
+      if (!this.#link.isReadable) await this.#link.untilReadable(area, start, count)
+      answer = await this.#link.queue.run(async () => {
         const askedAt = performance.now()
         const data = await this.#link.read(area, start, count)
         this.#noteLatency(performance.now() - askedAt)
@@ -224,7 +241,7 @@ export class ModbusConnection implements DriverConnection {
     if (this.#stopped) return
     this.#stopped = true
     clearTimeout(this.#timer)
-    this.#queue.close(cause)
+    this.#link.queue.close(cause)
     for (const block of this.#blocks) this.#markBad(block)
     this.#diagnostics.lastError = cause
     this.#report('error', cause)

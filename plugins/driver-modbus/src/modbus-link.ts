@@ -9,18 +9,20 @@ import {
 } from '@zelmora/project-schema'
 import ModbusRTU from 'modbus-serial'
 import { exceptionName } from './modbus-failure.ts'
+import { RequestQueue } from './request-queue.ts'
 import { SerialLine } from './serial-line.ts'
-import { READ_CODES, type SerialRequest } from './serial-telegram.ts'
+import { READ_CODES } from './serial-telegram.ts'
 
 export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbus-rtu' }>
 
 const CLOSE_TIMEOUT_MS = 500
 
-/** The request was not sent, as the line was not free. */
+/** The read was not sent, as an old answer could have passed for its own. */
 export class NotAsked extends Error {}
 
-/** The road to one device. Only one request may be under way at a time. */
+/** The road to one device. Only one request may be under way at a time: whoever asks takes a turn in the queue. */
 export class ModbusLink {
+  readonly queue = new RequestQueue()
   #client = new ModbusRTU()
   readonly #settings: ModbusSettings
   readonly #onClosed: (cause: string) => void
@@ -52,6 +54,18 @@ export class ModbusLink {
     this.#answeredAt = performance.now()
   }
 
+  /** Whether a read can be asked now. After a lost telegram a serial line has to be cleared of old answers first. */
+  get isReadable(): boolean {
+    return this.#line?.isReadable ?? true
+  }
+
+  /** Waits until then, but not for long when the device says nothing. */
+  async untilReadable(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<void> {
+    const { timeoutMs } = this.#settings.params
+    const patienceMs = startBefore === undefined ? timeoutMs : startBefore - performance.now()
+    await this.#line?.clear({ code: READ_CODES[area], start, count }, patienceMs)
+  }
+
   async close(): Promise<void> {
     const socket = this.#socket
     if (socket) {
@@ -71,8 +85,8 @@ export class ModbusLink {
 
   /** Registers, or bits as 0 and 1. */
   read(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<number[]> {
-    const place = { code: READ_CODES[area], start, count }
-    return this.#request(place, startBefore, async () => {
+    return this.#request(startBefore, async () => {
+      if (!this.isReadable) throw new NotAsked('ETIMEDOUT: the device does not answer')
       const { buffer, data } = await this.#ask(area, start, count)
       const expected = area === 'hr' || area === 'ir' ? 2 * count : Math.ceil(count / 8)
       if (buffer.length === expected) return data.map(Number)
@@ -93,18 +107,16 @@ export class ModbusLink {
     }
   }
 
-  /** Fails without sending anything when the device is not free before `startBefore`; so does the next one. */
+  /** Fails without sending anything after `startBefore`; so does the next one. */
   writeCoil(offset: number, on: boolean, startBefore: number): Promise<void> {
-    const place = { code: READ_CODES.coil, start: offset, count: 1 }
-    return this.#request(place, startBefore, async () => {
+    return this.#write(startBefore, async () => {
       const { address, state } = await this.#client.writeCoil(offset, on)
       expectEcho([address, state], [offset, on])
     })
   }
 
   writeRegisters(offset: number, words: readonly number[], startBefore: number): Promise<void> {
-    const place = { code: READ_CODES.hr, start: offset, count: words.length }
-    return this.#request(place, startBefore, async () => {
+    return this.#write(startBefore, async () => {
       if (words.length === 1) {
         const { address, value } = await this.#client.writeRegister(offset, words[0]!)
         expectEcho([address, value], [offset, words[0]!])
@@ -115,16 +127,14 @@ export class ModbusLink {
     })
   }
 
-  async #request<Result>(
-    place: SerialRequest,
-    startBefore: number | undefined,
-    send: () => Promise<Result>,
-  ): Promise<Result> {
-    const patienceMs =
-      startBefore === undefined ? this.#settings.params.timeoutMs : startBefore - performance.now()
-    const isFree = this.#line ? await this.#line.isFree(place, patienceMs) : true
+  async #write(startBefore: number, send: () => Promise<void>): Promise<void> {
+    await this.#line?.learnEcho()
+    return this.#request(startBefore, send)
+  }
+
+  async #request<Result>(startBefore: number | undefined, send: () => Promise<Result>): Promise<Result> {
+    await this.#line?.silence()
     if (startBefore !== undefined && performance.now() > startBefore) throw new Error('write timeout')
-    if (!isFree) throw new NotAsked('ETIMEDOUT: the device does not answer')
     try {
       const result = await send()
       this.#answeredAt = performance.now()
@@ -166,7 +176,7 @@ export class ModbusLink {
       stopBits: stopBits as 1 | 2,
       autoOpen: false,
     })
-    this.#line = new SerialLine(port, params)
+    this.#line = new SerialLine(port, params, this.queue)
     this.#client = new ModbusRTU(this.#line)
     let cause = 'closed: the serial port was closed'
     this.#client.on('error', (error) => {

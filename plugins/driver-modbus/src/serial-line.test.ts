@@ -4,6 +4,7 @@ import { seededRandom } from '@zelmora/project-schema/test-support'
 import ModbusRTU from 'modbus-serial'
 import type { SerialPort } from 'serialport'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { RequestQueue } from './request-queue.ts'
 import { SerialLine } from './serial-line.ts'
 import { checksum } from './serial-telegram.ts'
 
@@ -21,7 +22,13 @@ type Kind = 'refuses' | 'ignores'
 class PlayedPort extends EventEmitter {
   isOpen = true
   isSwitchedOff = false
-  hasEcho = false
+  /** What comes back of a telegram that is sent. */
+  echoOf: (request: Buffer) => Buffer | undefined = () => undefined
+  isLost: (request: Buffer) => boolean = () => false
+  /** What was written, in the order in which it arrived. */
+  readonly written: number[] = []
+  /** The functions of all requests that were sent. */
+  readonly sent: number[] = []
   /** Also of registers that are asked for together. */
   readonly #kind: Kind
   #waiting: Buffer[] = []
@@ -33,22 +40,30 @@ class PlayedPort extends EventEmitter {
   }
 
   write(request: Buffer): void {
-    if (this.hasEcho) setTimeout(() => this.emit('data', request), 1)
-    if (this.isSwitchedOff) return
+    this.sent.push(request[1]!)
+    const echo = this.echoOf(request)
+    if (echo) setTimeout(() => this.emit('data', echo), 1)
+    if (this.isSwitchedOff || this.isLost(request)) return
     this.#waiting.push(request)
     if (!this.#isStill && this.#waiting.length === 1) setTimeout(() => this.#answerNext(), LATENCY_MS)
+  }
+
+  get isBusy(): boolean {
+    return this.#waiting.length > 0
   }
 
   open(callback: (error: null) => void): void {
     callback(null)
   }
 
-  standStill(ms: number): void {
+  standStill(ms = Infinity): void {
     this.#isStill = true
-    setTimeout(() => {
-      this.#isStill = false
-      this.#answerNext()
-    }, ms)
+    if (ms < Infinity) setTimeout(() => this.goOn(), ms)
+  }
+
+  goOn(): void {
+    this.#isStill = false
+    this.#answerNext()
   }
 
   #answerNext(): void {
@@ -64,7 +79,10 @@ class PlayedPort extends EventEmitter {
     const [unit, code] = request
     const start = request.readUInt16BE(2)
     const count = request.readUInt16BE(4)
-    if (code === 6) return request
+    if (code === 6) {
+      this.written.push(count)
+      return request
+    }
     const isThere = code === 3 && (this.#kind === 'refuses' || count === 1)
     if (!isThere && this.#kind === 'ignores') return undefined
     const answer = Buffer.alloc(isThere ? 5 + 2 * count : 5)
@@ -79,10 +97,9 @@ class PlayedPort extends EventEmitter {
 function openLine(kind: Kind) {
   const port = new PlayedPort(kind)
   const connection = { id: 'plc', name: 'PLC', driver: 'modbus-rtu', params: { path: 'x' } }
-  const line = new SerialLine(
-    port as unknown as SerialPort,
-    Connection.parse(connection).params as ModbusRtuParams,
-  )
+  const params = Connection.parse(connection).params as ModbusRtuParams
+  const queue = new RequestQueue()
+  const line = new SerialLine(port as unknown as SerialPort, params, queue)
   const client = new ModbusRTU(line)
   client.open()
   client.setID(1)
@@ -91,8 +108,9 @@ function openLine(kind: Kind) {
   const readAll = async () => {
     while (port.isOpen) {
       for (const start of [10, 20, 30]) {
-        if (!(await line.isFree({ code: 3, start, count: 1 }, 1000))) continue
-        const answer = await client.readHoldingRegisters(start, 1).catch(() => undefined)
+        await line.clear({ code: 3, start, count: 1 }, 1000)
+        if (!line.isReadable) continue
+        const answer = await queue.run(() => client.readHoldingRegisters(start, 1)).catch(() => undefined)
         if (answer) read.push([start, answer.data[0]!])
       }
       await new Promise((resolve) => setTimeout(resolve, 100))
@@ -102,7 +120,17 @@ function openLine(kind: Kind) {
   onTestFinished(() => {
     port.isOpen = false
   })
-  return { port, client, read }
+  /** Answers whether the device is said to have taken it. */
+  const write = (value: number) =>
+    queue.run(async () => {
+      await line.learnEcho()
+      await line.silence()
+      return client.writeRegister(10, value).then(
+        () => true,
+        () => false,
+      )
+    })
+  return { port, read, write }
 }
 
 beforeEach(() => void vi.useFakeTimers())
@@ -161,24 +189,102 @@ test.each<[Kind, number]>([
   }
 })
 
-test('the echo of a write is not taken for its answer', async () => {
-  const { client, port, read } = openLine('refuses')
-  port.hasEcho = true
-  await vi.advanceTimersByTimeAsync(1000)
+test.each([1, 2, 3])('after %i lost telegrams a write goes out next', async (lost) => {
+  const { port, read, write } = openLine('ignores')
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(read.length).toBeGreaterThan(0)
-  port.isOpen = false
+  let left = lost
+  port.isLost = ([, code]) => code !== 6 && left-- > 0
+  while (left > 0) await vi.advanceTimersByTimeAsync(10)
+  const before = port.sent.length
+  const written = write(7)
+  while (port.written.length === 0) await vi.advanceTimersByTimeAsync(10)
+  expect(port.sent.slice(before)).toEqual([6])
+  await vi.advanceTimersByTimeAsync(100)
+  expect(await written).toBe(true)
+})
+
+test('a late answer to "off" is not taken for one to the "off" after the next "on"', async () => {
+  const { port, write } = openLine('refuses')
   await vi.advanceTimersByTimeAsync(1000)
-  port.isOpen = true
-  const write = () =>
-    client.writeRegister(10, 7).then(
-      () => 'written',
-      () => 'failed',
-    )
-  const answered = write()
-  await vi.advanceTimersByTimeAsync(2000)
-  expect(await answered).toBe('written')
+  port.standStill()
+  for (const value of [0, 1]) {
+    const written = write(value)
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(await written).toBe(false)
+  }
+  port.isLost = () => true
+  const before = port.sent.length
+  const written = write(0)
+  while (port.sent.length === before) await vi.advanceTimersByTimeAsync(10)
+  port.goOn()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(port.written).toEqual([0, 1])
+  expect(await written).toBe(false)
+  port.isLost = () => false
+  const again = write(0)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(await again).toBe(true)
+})
+
+const ECHOES: Record<string, (random: (below: number) => number) => PlayedPort['echoOf']> = {
+  'without an echo': () => () => undefined,
+  'with an echo': () => (request) => request,
+  'with an echo that is damaged now and then': (random) => (request) => {
+    const kind = random(10)
+    if (kind === 0) return undefined
+    const echo = Buffer.from(request)
+    if (kind === 1) echo[random(echo.length)]! ^= 1 << random(8)
+    return kind === 2 ? echo.subarray(random(echo.length)) : echo
+  },
+}
+
+test.each(Object.keys(ECHOES).flatMap((kind) => [1, 2, 3].map((seed) => [kind, seed] as const)))(
+  'on a line %s a write that is told as done has been done (seed %i)',
+  async (kind, seed) => {
+    const random = seededRandom(seed)
+    const { port, read, write } = openLine('refuses')
+    port.echoOf = ECHOES[kind]!(random)
+    await vi.advanceTimersByTimeAsync(1000)
+    port.isLost = () => random(4) === 0
+    let successes = 0
+    for (let step = 0; step < 300; step += 1) {
+      // Some answers come so late that the next writes are under way.
+      if (random(10) === 0) port.standStill(random(4000))
+      const value = random(2)
+      const told = write(value)
+      let isDone: boolean | undefined
+      void told.then((done) => (isDone = done))
+      while (isDone === undefined) await vi.advanceTimersByTimeAsync(10)
+      if (!isDone) continue
+      successes += 1
+      // What was sent before it may only arrive now.
+      while (port.isBusy) await vi.advanceTimersByTimeAsync(10)
+      expect([step, port.written.at(-1)]).toEqual([step, value])
+      if (random(3) === 0) await vi.advanceTimersByTimeAsync(random(3000))
+    }
+    expect(successes).toBeGreaterThan(100)
+    expect(wrong(read)).toEqual([])
+  },
+)
+
+test('an adapter with another echo is found out', async () => {
+  const { port, write } = openLine('refuses')
+  const tryOut = async () => {
+    const written = write(7)
+    await vi.advanceTimersByTimeAsync(3000)
+    return written
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await tryOut()).toBe(true)
   port.isSwitchedOff = true
-  const unanswered = write()
-  await vi.advanceTimersByTimeAsync(2000)
-  expect(await unanswered).toBe('failed')
+  await vi.advanceTimersByTimeAsync(6000)
+  port.echoOf = (request) => request
+  expect(await tryOut()).toBe(false)
+  port.isSwitchedOff = false
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await tryOut()).toBe(true)
+  port.echoOf = () => undefined
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await tryOut()).toBe(true)
 })

@@ -2,14 +2,21 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type ModbusRtuParams, within } from '@zelmora/project-schema'
 import type { SerialPort } from 'serialport'
+import type { RequestQueue } from './request-queue.ts'
 import {
   answerLength,
   findAnswer,
   isAnswerTo,
+  isAnswerToRead,
   isRead,
   readTelegram,
+  requestOf,
   type SerialRequest,
 } from './serial-telegram.ts'
+
+interface Write extends SerialRequest {
+  telegram: Buffer
+}
 
 /** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
 const SHORTEST_SILENCE_MS = 1.75
@@ -18,11 +25,15 @@ const SHORTEST_WAIT_MS = 500
 const LONGEST_TELEGRAM = 256
 /** After a standstill the answers to all old requests come one after the other. They end with such a silence. */
 const LONG_SILENCE_MS = 2000
-/** A request that nobody remembers. The last master of the line may have left one, perhaps a moment ago. */
+/** A read that nobody remembers. The last master of the line may have left one, perhaps a moment ago. */
 const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
 const SEVERAL = [UNKNOWN, UNKNOWN]
 /** After minutes of silence nobody counts them any more. */
 const MOST_OPEN = 100
+/** An adapter may lose an echo now and then. When as many are missing in a row, another adapter was put in its place. */
+const MOST_LOST_ECHOES = 10
+/** So may one be after as many telegrams without a byte in return. */
+const MOST_LOST_TELEGRAMS = 5
 
 /**
  * The port of a serial line, for the library's client. A serial telegram does not say which request it answers, and
@@ -30,16 +41,22 @@ const MOST_OPEN = 100
  * an answer comes that fits none but the newest: as answers keep the order of their requests, all others have passed.
  * Many devices are silent about what they lack, so that no answer tells. What such a device is asked it has to answer
  * once, with a silence after it, and then once more: old answers would come between.
+ *
+ * Only reads wait for that. A write goes at once, as its answer repeats it.
  */
 export class SerialLine extends EventEmitter {
   readonly #port: SerialPort
+  readonly #queue: RequestQueue
   readonly #params: ModbusRtuParams
   readonly #betweenTelegramsMs: number
   /** How long a question waits for its answer. */
   readonly #answerMs: number
   readonly #longSilenceMs: number
-  /** The requests that may still be answered, oldest first. */
+  /** The reads that may still be answered, oldest first. */
   #open: SerialRequest[] = [UNKNOWN]
+  /** The writes that may. */
+  #writes: Write[] = []
+  #newest: SerialRequest = UNKNOWN
   /** The longest read that the device has answered. */
   #known: SerialRequest | undefined
   /** The device answers nothing by which the newest request could be told from older ones. */
@@ -47,17 +64,25 @@ export class SerialLine extends EventEmitter {
   #received: Buffer = Buffer.alloc(0)
   /** The newest telegram, until its echo came. */
   #sent: Buffer | undefined
-  #hasEcho = false
-  /** When the last byte came, and the last answer. */
+  /**
+   * So many reads must still be answered without an echo until a write that comes back is taken for its answer. Only
+   * what is proved counts: a damaged echo looks like none.
+   */
+  #echoesExpected = 1
+  /** Telegrams since the last byte came. */
+  #unheard = 0
+  /** When the last byte came, and the last answer to a read. */
   #heardAt = 0
   #answeredAt = 0
-  /** How many came. */
+  /** How many came to reads. */
   #answers = 0
   #clearing: Promise<void> | undefined
   #onAnswer = () => {}
 
-  constructor(port: SerialPort, params: ModbusRtuParams) {
+  /** Questions take their turn in the queue, as all requests do. */
+  constructor(port: SerialPort, params: ModbusRtuParams, queue: RequestQueue) {
     super()
+    this.#queue = queue
     this.#port = port
     this.#params = params
     const { baudRate, dataBits, parity, stopBits } = params
@@ -91,38 +116,46 @@ export class SerialLine extends EventEmitter {
 
   write(telegram: Buffer): void {
     this.#received = Buffer.alloc(0)
-    const request = { code: telegram[1]!, start: telegram.readUInt16BE(2), count: telegram.readUInt16BE(4) }
-    this.#open = [...this.#open, request]
+    const request = { ...requestOf(telegram), telegram }
+    if (isRead(request)) this.#open = [...this.#open, request]
+    else this.#writes = [...this.#writes.slice(-MOST_OPEN), request]
+    this.#newest = request
+    this.#unheard += 1
     this.#sent = telegram
     this.#port.write(telegram)
   }
 
-  /**
-   * Whether within this time the line gets free for a request, so that nothing but its answer can pass for it. `place`
-   * is what that request is about.
-   */
-  async isFree(place: SerialRequest, withinMs: number): Promise<boolean> {
-    if (this.#clearing || this.#open.length > 0) {
-      this.#clearing ??= this.#clear(this.#open === SEVERAL ? place : (this.#known ?? place)).finally(() => {
+  /** Whether nothing but the answer to a read could pass for it. */
+  get isReadable(): boolean {
+    return !this.#clearing && this.#open.length === 0
+  }
+
+  /** Tries to make the line readable, but waits only for so long. `place` is what the next read is about. */
+  async clear(place: SerialRequest, withinMs: number): Promise<void> {
+    if (this.isReadable) return
+    this.#clearing ??= this.#clear(this.#isMuddled ? place : (this.#known ?? place))
+      .catch(() => {}) // The queue was closed.
+      .finally(() => {
         this.#clearing = undefined
       })
-      await within(withinMs, this.#clearing)
-    }
-    await this.#silence()
-    return !this.#clearing && this.#open.length === 0
+    await within(withinMs, this.#clearing)
+  }
+
+  get #isMuddled(): boolean {
+    return this.#open[1] === UNKNOWN
   }
 
   /** Leaves requests open when the device says nothing. */
   async #clear(place: SerialRequest): Promise<void> {
     const before = this.#answers
     let expected = 0
-    const questions = this.#ignoresOthers || this.#open === SEVERAL ? [] : questionsAbout(place)
+    const questions = this.#ignoresOthers || this.#isMuddled ? [] : questionsAbout(place)
     for (const question of questions) {
       // Each can tell only once, so a device that is not there gets none.
       const isThere = await this.#ask(place, this.#open.length > 3 ? this.#longSilenceMs : this.#answerMs)
       if (this.#open.length > MOST_OPEN) this.#open = SEVERAL
       if (!isThere || this.#open.length === 0) return
-      if (this.#open === SEVERAL) return this.#clear(place)
+      if (this.#isMuddled) return this.#clear(place)
       expected += 1
       if (this.#open.some((request) => isAlike(request, question))) continue
       if (await this.#ask(question, this.#answerMs)) expected += 1
@@ -148,28 +181,46 @@ export class SerialLine extends EventEmitter {
     return this.#answers - before
   }
 
-  /** Whether an answer came that fits. */
+  /** Whether an answer came that fits. What waits in the queue is held up only for the device's own time-out. */
   async #ask(question: SerialRequest, withinMs: number): Promise<boolean> {
-    await this.#silence()
-    if (this.#open.length === 0 || !this.isOpen) return false
-    this.write(readTelegram(this.#params.unitId, question))
-    const answer = new Promise<boolean>((resolve) => (this.#onAnswer = () => resolve(true)))
-    return within(withinMs, answer, () => false)
+    let answer: Promise<boolean> = Promise.resolve(false)
+    await this.#queue.run(async () => {
+      if (this.#open.length > 0) answer = (await this.#askNow(question)).answer
+    })
+    return within(withinMs - this.#params.timeoutMs, answer, () => false)
   }
 
-  /** Waits only once: some lines are never without noise. */
-  async #silence(): Promise<void> {
+  /** Completes with the answer or after the time-out. The answer may still come then. */
+  async #askNow(question: SerialRequest): Promise<{ answer: Promise<boolean> }> {
+    const { timeoutMs, unitId } = this.#params
+    await this.silence()
+    const answer = new Promise<boolean>((resolve) => (this.#onAnswer = () => resolve(true)))
+    if (this.isOpen) this.write(readTelegram(unitId, question))
+    await within(timeoutMs, answer)
+    return { answer }
+  }
+
+  /** To be called in the turn of a write. Where nobody knows whether the line has an echo, the answer to a read tells. */
+  async learnEcho(): Promise<void> {
+    if (this.#unheard >= MOST_LOST_TELEGRAMS) this.#echoesExpected ||= 1
+    if (this.#echoesExpected === 1 && this.#known) await this.#askNow(this.#known)
+  }
+
+  /** Between two telegrams. Waits only once: some lines are never without noise. */
+  async silence(): Promise<void> {
     const left = this.#heardAt + this.#betweenTelegramsMs - performance.now()
     if (left > 0) await pause(Math.ceil(left))
   }
 
   #receive(data: Buffer): void {
+    this.#unheard = 0
     this.#heardAt = performance.now()
     this.#received = this.#withoutEcho(Buffer.concat([this.#received, data]))
     let found = findAnswer(this.#received, this.#params.unitId)
     while (found) {
       this.#received = this.#received.subarray(found.end)
-      this.#take(found.answer)
+      if (isAnswerToRead(found.answer)) this.#takeRead(found.answer, found.end === found.answer.length)
+      else this.#takeWritten(found.answer)
       found = findAnswer(this.#received, this.#params.unitId)
     }
     this.#received = this.#received.subarray(-LONGEST_TELEGRAM)
@@ -177,15 +228,18 @@ export class SerialLine extends EventEmitter {
 
   /** Two-wire adapters give back what they are sent. Of a write that looks like the answer. */
   #withoutEcho(received: Buffer): Buffer {
-    const newest = this.#open.at(-1)
-    const at = this.#sent && newest && (this.#hasEcho || isRead(newest)) ? received.indexOf(this.#sent) : -1
+    const isEchoOfRead = isRead(this.#newest)
+    if (!this.#sent || (!isEchoOfRead && this.#echoesExpected === 0)) return received
+    const at = received.indexOf(this.#sent)
     if (at < 0) return received
-    const end = at + this.#sent!.length
+    const end = at + this.#sent.length
     this.#sent = undefined
+    if (isEchoOfRead) this.#echoesExpected = MOST_LOST_ECHOES
     return received.subarray(end)
   }
 
-  #take(answer: Buffer): void {
+  /** `isAlone`: no byte came between the newest request and this. */
+  #takeRead(answer: Buffer, isAlone: boolean): void {
     this.#answeredAt = this.#heardAt
     this.#answers += 1
     const newest = this.#open.at(-1)
@@ -195,16 +249,33 @@ export class SerialLine extends EventEmitter {
       this.#ignoresOthers = false
       return
     }
-    if (isRead(newest)) this.#hasEcho = this.#sent === undefined
-    if (answer[1] === newest.code && isRead(newest) && newest.count > (this.#known?.count ?? 0)) {
+    if (answer[1] === newest.code && newest.count > (this.#known?.count ?? 0)) {
       this.#known = newest
       this.#ignoresOthers = false
     }
     const answered = this.#open.findIndex((request) => request === UNKNOWN || isAnswerTo(request, answer))
     const areOldComing = this.#open[answered] === UNKNOWN && this.#open.length > 2
     this.#open = areOldComing ? SEVERAL : this.#open.slice(answered + 1)
+    if (newest !== this.#newest) return
+    if (isAlone && this.#sent && this.#echoesExpected > 0) this.#echoesExpected -= 1
+    // Answers keep the order of their requests.
+    if (this.#open.length === 0) this.#writes = []
     this.emit('data', answer)
     this.#onAnswer()
+  }
+
+  /**
+   * The answer belongs to the oldest write that it fits. Where all writes since then were the same, it is as good as one
+   * to the newest: the device has done what that asks for. But after "off" and "on", a late answer to the "off" says
+   * nothing about the next one.
+   */
+  #takeWritten(answer: Buffer): void {
+    const answered = this.#writes.findIndex((write) => isAnswerTo(write, answer))
+    if (answered < 0) return
+    const [oldest, ...since] = this.#writes.slice(answered)
+    this.#writes = since
+    const isNewestServed = since.every(({ telegram }) => telegram.equals(oldest!.telegram))
+    if (isNewestServed && !isRead(this.#newest)) this.emit('data', answer)
   }
 }
 

@@ -1,14 +1,16 @@
 import type { ModbusArea } from '@zelmora/project-schema'
 
-/** What the answer to a request depends on: its function, and how much it reads. */
+/** What the answer to a request depends on. */
 export interface SerialRequest {
   code: number
   start: number
+  /** How much is read or written; for a write of one register or bit, its value. */
   count: number
 }
 
 /** The functions that read. */
 export const READ_CODES: Record<ModbusArea, number> = { coil: 1, di: 2, hr: 3, ir: 4 }
+const LAST_READ_CODE = 4
 const REFUSED = 0x80
 const REFUSAL_LENGTH = 5
 /** Who writes gets back what it began with. */
@@ -16,7 +18,12 @@ const WRITTEN_LENGTH = 8
 const CHECKSUM_LENGTH = 2
 
 export function isRead({ code }: SerialRequest): boolean {
-  return code <= 4
+  return code <= LAST_READ_CODE
+}
+
+/** A refusal included. */
+export function isAnswerToRead(answer: Buffer): boolean {
+  return (answer[1]! & ~REFUSED) <= LAST_READ_CODE
 }
 
 /** Functions 1 and 2 read bits, 3 and 4 registers. */
@@ -25,10 +32,18 @@ export function answerLength(request: SerialRequest): number {
   return 5 + (request.code <= 2 ? Math.ceil(request.count / 8) : 2 * request.count)
 }
 
-/** Whether this may be the answer to the request, a refusal included. */
+/** Whether this may be the answer to the request, a refusal included. Only those to writes repeat what was asked for. */
 export function isAnswerTo(request: SerialRequest, answer: Buffer): boolean {
   if (answer[1] === (request.code | REFUSED)) return true
-  return answer[1] === request.code && answer.length === answerLength(request)
+  if (answer[1] !== request.code || answer.length !== answerLength(request)) return false
+  if (isRead(request)) return true
+  const { count, start } = requestOf(answer)
+  return start === request.start && count === request.count
+}
+
+/** What a request asks for; the answer to a write begins in the same way. */
+export function requestOf(telegram: Buffer): SerialRequest {
+  return { code: telegram[1]!, start: telegram.readUInt16BE(2), count: telegram.readUInt16BE(4) }
 }
 
 /** The first answer of a device among the bytes that came, whatever lies around it, and where it ends. */

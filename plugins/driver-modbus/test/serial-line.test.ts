@@ -123,6 +123,7 @@ test('an answer is read when it comes, also when nothing else happens in the pro
   onTestFinished(() => link.close())
   await link.open()
   const askedAt = performance.now()
+  await link.untilReadable('hr', 0, 1)
   expect(await link.read('hr', 0, 1)).toEqual([7])
   expect(performance.now() - askedAt).toBeLessThan(2000)
 })
