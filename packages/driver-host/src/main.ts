@@ -1,9 +1,12 @@
-import type { DriverPlugin, DriverRequest } from '@zelmora/plugin-api'
+import type { DriverPlugin, DriverReport, DriverRequest } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import { hostProcess } from '@zelmora/project-schema/node'
 import { DriverHost } from './driver-host.ts'
 
-/** The process of one field connection. The engine starts it and speaks with it over the process channel. */
+/**
+ * The process of one field connection, or of all those on one serial port. The engine starts it and speaks with it over
+ * the process channel. Each connection has a seat, which its messages name; what names none is for all.
+ */
 
 const DRIVERS: Record<Connection['driver'], () => Promise<DriverPlugin>> = {
   'modbus-tcp': async () => (await import('@zelmora/driver-modbus')).modbusTcp,
@@ -13,6 +16,47 @@ const DRIVERS: Record<Connection['driver'], () => Promise<DriverPlugin>> = {
 
 const stackOf = (fault: unknown) => (fault instanceof Error && fault.stack) || String(fault)
 
-const host = new DriverHost({ drivers: new Map(Object.entries(DRIVERS)), ...hostProcess(stackOf) })
-process.on('message', (request) => host.receive(request as DriverRequest))
-process.on('disconnect', () => host.engineGone())
+const drivers = new Map(Object.entries(DRIVERS))
+const { exit, send } = hostProcess(stackOf)
+const hosts = new Map<number, DriverHost>()
+let isEnding = false
+
+function openSeat(seat: number): DriverHost {
+  const host = new DriverHost({
+    drivers,
+    send: (report: DriverReport) => send({ ...report, seat }),
+    exit: () => leave(seat),
+  })
+  hosts.set(seat, host)
+  return host
+}
+
+/** Whoever asked for the end of one connection waits for an answer. */
+const stops = new Map<number, number | undefined>()
+
+function leave(seat: number): void {
+  hosts.delete(seat)
+  send({ t: 'stopped', reqId: stops.get(seat) })
+  stops.delete(seat)
+  if (isEnding && hosts.size === 0) exit(0)
+}
+
+process.on('message', ({ seat, ...request }: DriverRequest & { seat?: number; reqId?: number }) => {
+  if (seat === undefined) {
+    isEnding ||= request.t === 'stop'
+    for (const host of hosts.values()) void host.receive(request)
+    if (isEnding && hosts.size === 0) exit(0)
+    return
+  }
+  // The next process serves who comes now.
+  if (isEnding && request.t === 'init') return
+  if (request.t === 'stop') stops.set(seat, request.reqId)
+  const host = request.t === 'init' ? openSeat(seat) : hosts.get(seat)
+  void host?.receive(request)
+})
+
+process.on('disconnect', () => {
+  isEnding = true
+  for (const host of hosts.values()) void host.engineGone()
+  if (hosts.size === 0) exit(0)
+})

@@ -106,14 +106,15 @@ test('a driver switches off what is on when the engine is silent or gone, but no
   onTestFinished(() => void driver.kill('SIGKILL'))
   const conn = Connection.parse({ ...plc, params: { host: '127.0.0.1', port } })
   const output = { id: 'Speed', address: 'hr:0', dataType: 'uint16', value: 0 } as const
-  const entrust = () => driver.send({ t: 'entrust', outputs: [output] } satisfies DriverRequest)
+  const tell = (request: DriverRequest) => driver.send({ ...request, seat: 1 })
+  const entrust = () => tell({ t: 'entrust', outputs: [output] })
   const reports: DriverReport[] = []
   driver.on('message', (report) => reports.push(report as DriverReport))
-  driver.send({ t: 'init', conn, items: [output] } satisfies DriverRequest)
+  tell({ t: 'init', conn, items: [output] })
   await eventually(() => expect(reports).toContainEqual(expect.objectContaining({ status: 'connected' })))
 
   entrust()
-  driver.send({ t: 'diag' } satisfies DriverRequest)
+  tell({ t: 'diag' })
   await eventually(() => expect(reports).toContainEqual(expect.objectContaining({ t: 'diag' })))
   const signsOfLife = setInterval(entrust, 500)
   onTestFinished(() => clearInterval(signsOfLife))
@@ -126,7 +127,7 @@ test('a driver switches off what is on when the engine is silent or gone, but no
 
   clearInterval(signsOfLife)
   await eventually(() => expect(device.written).toEqual(['hr:0 = 0']))
-  await eventually(() => expect(reports).toContainEqual({ t: 'switchedOff', ids: ['Speed'] }))
+  await eventually(() => expect(reports).toContainEqual({ t: 'switchedOff', ids: ['Speed'], seat: 1 }))
 
   entrust()
   driver.disconnect()

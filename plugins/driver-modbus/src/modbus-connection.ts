@@ -12,6 +12,7 @@ import { exceptionName, isLinkFailure, messageOf, modbusCause } from './modbus-f
 import { ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
 import { type PlanItem, planBlocks, type ReadBlock } from './read-plan.ts'
 import { encodeRegisters, registerCount, registerDecoder } from './register-codec.ts'
+import { READS_YIELD_MS } from './request-queue.ts'
 
 interface PolledItem extends PlanItem {
   id: string
@@ -178,7 +179,7 @@ export class ModbusConnection implements DriverConnection {
         const data = await this.#link.read(area, start, count)
         this.#noteLatency(performance.now() - askedAt)
         return data
-      })
+      }, READS_YIELD_MS)
     } catch (failure) {
       return this.#readFailed(block, failure)
     }

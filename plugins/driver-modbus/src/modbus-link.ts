@@ -10,7 +10,8 @@ import {
 import ModbusRTU from 'modbus-serial'
 import { exceptionName } from './modbus-failure.ts'
 import { RequestQueue } from './request-queue.ts'
-import { SerialLine } from './serial-line.ts'
+import { SerialBus } from './serial-bus.ts'
+import type { SerialLine } from './serial-line.ts'
 import { READ_CODES } from './serial-telegram.ts'
 
 export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbus-rtu' }>
@@ -22,7 +23,7 @@ export class NotAsked extends Error {}
 
 /** The road to one device. Only one request may be under way at a time: whoever asks takes a turn in the queue. */
 export class ModbusLink {
-  readonly queue = new RequestQueue()
+  queue = new RequestQueue()
   #client = new ModbusRTU()
   readonly #settings: ModbusSettings
   readonly #onClosed: (cause: string) => void
@@ -63,7 +64,7 @@ export class ModbusLink {
   async untilReadable(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<void> {
     const { timeoutMs } = this.#settings.params
     const patienceMs = startBefore === undefined ? timeoutMs : startBefore - performance.now()
-    await this.#line?.clear({ code: READ_CODES[area], start, count }, patienceMs)
+    await this.#line?.clear({ code: READ_CODES[area], start, count }, patienceMs, startBefore === undefined)
   }
 
   async close(): Promise<void> {
@@ -165,18 +166,8 @@ export class ModbusLink {
   }
 
   async #openSerialPort(params: ModbusRtuParams): Promise<void> {
-    // Only here: it comes with a binary part, which a station without serial ports may lack.
-    const { SerialPort } = await import('serialport')
-    const { baudRate, dataBits, parity, path, stopBits } = params
-    const port = new SerialPort({
-      path,
-      baudRate,
-      dataBits: dataBits as 7 | 8,
-      parity,
-      stopBits: stopBits as 1 | 2,
-      autoOpen: false,
-    })
-    this.#line = new SerialLine(port, params, this.queue)
+    this.#line = await SerialBus.join(params)
+    this.queue = new RequestQueue(this.#line.turns)
     this.#client = new ModbusRTU(this.#line)
     let cause = 'closed: the serial port was closed'
     this.#client.on('error', (error) => {

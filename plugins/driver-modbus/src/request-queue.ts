@@ -1,6 +1,37 @@
+/** So long a read lets writes pass that are asked for after it. */
+export const READS_YIELD_MS = 2000
+
 interface Job {
-  start(): void
+  queue: RequestQueue
+  /** When it passes all that is asked for later. */
+  due: number
+  start(): Promise<void>
   fail(error: Error): void
+}
+
+/** Whose job is next on a link. Several devices share one where they are wired to one serial line. */
+export class Turns {
+  #waiting: Job[] = []
+  #running: Job | undefined
+
+  add(job: Job): void {
+    const at = this.#waiting.findIndex(({ due }) => due > job.due)
+    this.#waiting.splice(at < 0 ? this.#waiting.length : at, 0, job)
+    if (!this.#running) this.#next()
+  }
+
+  /** A running job keeps its turn until it ends: its request is under way. */
+  fail(queue: RequestQueue, error: Error): void {
+    const isOf = (job: Job) => job.queue === queue
+    const failing = [this.#running, ...this.#waiting].filter((job) => job !== undefined).filter(isOf)
+    this.#waiting = this.#waiting.filter((job) => !isOf(job))
+    for (const job of failing) job.fail(error)
+  }
+
+  #next(): void {
+    this.#running = this.#waiting.shift()
+    this.#running?.start().then(() => this.#next())
+  }
 }
 
 /**
@@ -8,32 +39,25 @@ interface Job {
  * slip in between; what belongs together, such as reading a register and writing it back, is one job.
  */
 export class RequestQueue {
-  readonly #waiting: Job[] = []
-  #running: Job | undefined
+  readonly #turns: Turns
   #closed: Error | undefined
 
-  run<Result>(job: () => Promise<Result>): Promise<Result> {
+  constructor(turns = new Turns()) {
+    this.#turns = turns
+  }
+
+  /** Lets jobs pass that are asked for up to `yieldMs` later. */
+  run<Result>(job: () => Promise<Result>, yieldMs = 0): Promise<Result> {
     if (this.#closed) return Promise.reject(this.#closed)
     return new Promise((resolve, reject) => {
-      const start = () => {
-        job()
-          .then(resolve, reject)
-          .then(() => this.#next())
-      }
-      this.#waiting.push({ start, fail: reject })
-      if (!this.#running) this.#next()
+      const start = () => job().then(resolve, reject)
+      this.#turns.add({ queue: this, due: performance.now() + yieldMs, start, fail: reject })
     })
   }
 
   /** Fails the running and all waiting jobs at once. */
   close(cause: string): void {
     this.#closed ??= new Error(cause)
-    this.#running?.fail(this.#closed)
-    for (const job of this.#waiting.splice(0)) job.fail(this.#closed)
-  }
-
-  #next(): void {
-    this.#running = this.#waiting.shift()
-    this.#running?.start()
+    this.#turns.fail(this, this.#closed)
   }
 }

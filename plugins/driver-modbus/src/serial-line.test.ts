@@ -5,7 +5,7 @@ import ModbusRTU from 'modbus-serial'
 import type { SerialPort } from 'serialport'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { RequestQueue } from './request-queue.ts'
-import { SerialLine } from './serial-line.ts'
+import { SerialBus } from './serial-bus.ts'
 import { checksum } from './serial-telegram.ts'
 
 // Fake timers leave these alone.
@@ -98,8 +98,8 @@ function openLine(kind: Kind) {
   const port = new PlayedPort(kind)
   const connection = { id: 'plc', name: 'PLC', driver: 'modbus-rtu', params: { path: 'x' } }
   const params = Connection.parse(connection).params as ModbusRtuParams
-  const queue = new RequestQueue()
-  const line = new SerialLine(port as unknown as SerialPort, params, queue)
+  const line = new SerialBus(port as unknown as SerialPort, params).lineTo(params)
+  const queue = new RequestQueue(line.turns)
   const client = new ModbusRTU(line)
   client.open()
   client.setID(1)

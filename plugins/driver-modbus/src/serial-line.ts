@@ -1,11 +1,10 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
-import { type ModbusRtuParams, within } from '@zelmora/project-schema'
-import type { SerialPort } from 'serialport'
-import type { RequestQueue } from './request-queue.ts'
+import { GrowingPause, type ModbusRtuParams, within } from '@zelmora/project-schema'
+import { READS_YIELD_MS, RequestQueue, type Turns } from './request-queue.ts'
+import type { SerialBus } from './serial-bus.ts'
 import {
   answerLength,
-  findAnswer,
   isAnswerTo,
   isAnswerToRead,
   isRead,
@@ -18,11 +17,8 @@ interface Write extends SerialRequest {
   telegram: Buffer
 }
 
-/** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
-const SHORTEST_SILENCE_MS = 1.75
 /** For the answer to a question. */
 const SHORTEST_WAIT_MS = 500
-const LONGEST_TELEGRAM = 256
 /** After a standstill the answers to all old requests come one after the other. They end with such a silence. */
 const LONG_SILENCE_MS = 2000
 /** A read that nobody remembers. The last master of the line may have left one, perhaps a moment ago. */
@@ -30,13 +26,8 @@ const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
 const SEVERAL = [UNKNOWN, UNKNOWN]
 /** After minutes of silence nobody counts them any more. */
 const MOST_OPEN = 100
-/** An adapter may lose an echo now and then. When as many are missing in a row, another adapter was put in its place. */
-const MOST_LOST_ECHOES = 10
-/** So may one be after as many telegrams without a byte in return. */
-const MOST_LOST_TELEGRAMS = 5
-
 /**
- * The port of a serial line, for the library's client. A serial telegram does not say which request it answers, and
+ * The way to one device on a serial port, for the library's client. A serial telegram does not say which request it answers, and
  * some lines stand still for seconds. So after a request without an answer the line asks questions of its own, until
  * an answer comes that fits none but the newest: as answers keep the order of their requests, all others have passed.
  * Many devices are silent about what they lack, so that no answer tells. What such a device is asked it has to answer
@@ -45,10 +36,9 @@ const MOST_LOST_TELEGRAMS = 5
  * Only reads wait for that. A write goes at once, as its answer repeats it.
  */
 export class SerialLine extends EventEmitter {
-  readonly #port: SerialPort
+  readonly #bus: SerialBus
   readonly #queue: RequestQueue
   readonly #params: ModbusRtuParams
-  readonly #betweenTelegramsMs: number
   /** How long a question waits for its answer. */
   readonly #answerMs: number
   readonly #longSilenceMs: number
@@ -61,68 +51,53 @@ export class SerialLine extends EventEmitter {
   #known: SerialRequest | undefined
   /** The device answers nothing by which the newest request could be told from older ones. */
   #ignoresOthers = false
-  #received: Buffer = Buffer.alloc(0)
-  /** The newest telegram, until its echo came. */
-  #sent: Buffer | undefined
-  /**
-   * So many reads must still be answered without an echo until a write that comes back is taken for its answer. Only
-   * what is proved counts: a damaged echo looks like none.
-   */
-  #echoesExpected = 1
-  /** Telegrams since the last byte came. */
-  #unheard = 0
-  /** When the last byte came, and the last answer to a read. */
-  #heardAt = 0
+  /** When the last answer to a read came, and how many did. */
   #answeredAt = 0
-  /** How many came to reads. */
   #answers = 0
   #clearing: Promise<void> | undefined
   #onAnswer = () => {}
+  /** A silent device holds up the others on its port. So it is asked ever more rarely, until it answers. */
+  readonly #rest = new GrowingPause()
+  #restUntil = 0
+  #users = 0
 
-  /** Questions take their turn in the queue, as all requests do. */
-  constructor(port: SerialPort, params: ModbusRtuParams, queue: RequestQueue) {
+  constructor(bus: SerialBus, params: ModbusRtuParams) {
     super()
-    this.#queue = queue
-    this.#port = port
+    this.#bus = bus
+    this.#queue = new RequestQueue(bus.turns)
     this.#params = params
-    const { baudRate, dataBits, parity, stopBits } = params
-    const bitsPerCharacter = 1 + dataBits + (parity === 'none' ? 0 : 1) + stopBits
-    this.#betweenTelegramsMs = Math.max(SHORTEST_SILENCE_MS, (3500 * bitsPerCharacter) / baudRate)
     this.#answerMs = Math.max(params.timeoutMs, SHORTEST_WAIT_MS)
     this.#longSilenceMs = Math.max(LONG_SILENCE_MS, params.timeoutMs)
-    port.on('data', (data: Buffer) => this.#receive(data))
-    port.on('error', (error) => this.emit('error', error))
-    port.on('close', () => this.emit('close'))
+  }
+
+  get turns(): Turns {
+    return this.#bus.turns
   }
 
   get isOpen(): boolean {
-    return this.#port.isOpen
+    return this.#bus.isOpen
   }
 
   open(callback: (error: Error | null) => void): void {
-    this.#port.open((error) => {
-      // These events come from native code, after which Node runs no promise until something else happens. So an answer
-      // would be read late. Windows has no poller.
-      const poller = (this.#port.port as { poller?: EventEmitter } | undefined)?.poller
-      for (const event of ['readable', 'writable', 'disconnect'])
-        poller?.on(event, () => setImmediate(() => {}))
-      callback(error)
-    })
+    this.#users += 1
+    callback(null)
   }
 
-  close(callback: (error: Error | null) => void): void {
-    this.#port.close(callback)
+  async close(callback: (error: Error | null) => void): Promise<void> {
+    this.#users -= 1
+    if (this.#users === 0) {
+      this.#queue.close('the connection was closed')
+      await this.#bus.leave(this.#params.unitId)
+    }
+    callback(null)
   }
 
   write(telegram: Buffer): void {
-    this.#received = Buffer.alloc(0)
     const request = { ...requestOf(telegram), telegram }
     if (isRead(request)) this.#open = [...this.#open, request]
     else this.#writes = [...this.#writes.slice(-MOST_OPEN), request]
     this.#newest = request
-    this.#unheard += 1
-    this.#sent = telegram
-    this.#port.write(telegram)
+    this.#bus.send(telegram)
   }
 
   /** Whether nothing but the answer to a read could pass for it. */
@@ -130,9 +105,12 @@ export class SerialLine extends EventEmitter {
     return !this.#clearing && this.#open.length === 0
   }
 
-  /** Tries to make the line readable, but waits only for so long. `place` is what the next read is about. */
-  async clear(place: SerialRequest, withinMs: number): Promise<void> {
-    if (this.isReadable) return
+  /**
+   * Tries to make the line readable, but waits only for so long. `place` is what the next read is about. Polls leave a
+   * silent device its rest.
+   */
+  async clear(place: SerialRequest, withinMs: number, isPoll = false): Promise<void> {
+    if (this.isReadable || (isPoll && this.#bus.isShared && performance.now() < this.#restUntil)) return
     this.#clearing ??= this.#clear(this.#isMuddled ? place : (this.#known ?? place))
       .catch(() => {}) // The queue was closed.
       .finally(() => {
@@ -186,14 +164,16 @@ export class SerialLine extends EventEmitter {
     let answer: Promise<boolean> = Promise.resolve(false)
     await this.#queue.run(async () => {
       if (this.#open.length > 0) answer = (await this.#askNow(question)).answer
-    })
-    return within(withinMs - this.#params.timeoutMs, answer, () => false)
+    }, READS_YIELD_MS)
+    const isAnswered = await within(withinMs - this.#params.timeoutMs, answer, () => false)
+    if (!isAnswered) this.#restUntil = performance.now() + this.#rest.take()
+    return isAnswered
   }
 
   /** Completes with the answer or after the time-out. The answer may still come then. */
   async #askNow(question: SerialRequest): Promise<{ answer: Promise<boolean> }> {
     const { timeoutMs, unitId } = this.#params
-    await this.silence()
+    await this.#bus.silence()
     const answer = new Promise<boolean>((resolve) => (this.#onAnswer = () => resolve(true)))
     if (this.isOpen) this.write(readTelegram(unitId, question))
     await within(timeoutMs, answer)
@@ -202,52 +182,29 @@ export class SerialLine extends EventEmitter {
 
   /** To be called in the turn of a write. Where nobody knows whether the line has an echo, the answer to a read tells. */
   async learnEcho(): Promise<void> {
-    if (this.#unheard >= MOST_LOST_TELEGRAMS) this.#echoesExpected ||= 1
-    if (this.#echoesExpected === 1 && this.#known) await this.#askNow(this.#known)
+    if (this.#bus.isEchoUnknown && this.#known) await this.#askNow(this.#known)
   }
 
-  /** Between two telegrams. Waits only once: some lines are never without noise. */
-  async silence(): Promise<void> {
-    const left = this.#heardAt + this.#betweenTelegramsMs - performance.now()
-    if (left > 0) await pause(Math.ceil(left))
+  silence(): Promise<void> {
+    return this.#bus.silence()
   }
 
-  #receive(data: Buffer): void {
-    this.#unheard = 0
-    this.#heardAt = performance.now()
-    this.#received = this.#withoutEcho(Buffer.concat([this.#received, data]))
-    let found = findAnswer(this.#received, this.#params.unitId)
-    while (found) {
-      this.#received = this.#received.subarray(found.end)
-      if (isAnswerToRead(found.answer)) this.#takeRead(found.answer, found.end === found.answer.length)
-      else this.#takeWritten(found.answer)
-      found = findAnswer(this.#received, this.#params.unitId)
-    }
-    this.#received = this.#received.subarray(-LONGEST_TELEGRAM)
+  /** Whether it answers the newest request. */
+  take(answer: Buffer): boolean {
+    this.#rest.reset()
+    this.#restUntil = 0
+    return isAnswerToRead(answer) ? this.#takeRead(answer) : this.#takeWritten(answer)
   }
 
-  /** Two-wire adapters give back what they are sent. Of a write that looks like the answer. */
-  #withoutEcho(received: Buffer): Buffer {
-    const isEchoOfRead = isRead(this.#newest)
-    if (!this.#sent || (!isEchoOfRead && this.#echoesExpected === 0)) return received
-    const at = received.indexOf(this.#sent)
-    if (at < 0) return received
-    const end = at + this.#sent.length
-    this.#sent = undefined
-    if (isEchoOfRead) this.#echoesExpected = MOST_LOST_ECHOES
-    return received.subarray(end)
-  }
-
-  /** `isAlone`: no byte came between the newest request and this. */
-  #takeRead(answer: Buffer, isAlone: boolean): void {
-    this.#answeredAt = this.#heardAt
+  #takeRead(answer: Buffer): boolean {
+    this.#answeredAt = performance.now()
     this.#answers += 1
     const newest = this.#open.at(-1)
     if (!newest || !isAnswerTo(newest, answer)) {
       // Nobody waits for it, so the one before it belonged to an older request.
       if (!newest) this.#open = SEVERAL
       this.#ignoresOthers = false
-      return
+      return false
     }
     if (answer[1] === newest.code && newest.count > (this.#known?.count ?? 0)) {
       this.#known = newest
@@ -256,12 +213,12 @@ export class SerialLine extends EventEmitter {
     const answered = this.#open.findIndex((request) => request === UNKNOWN || isAnswerTo(request, answer))
     const areOldComing = this.#open[answered] === UNKNOWN && this.#open.length > 2
     this.#open = areOldComing ? SEVERAL : this.#open.slice(answered + 1)
-    if (newest !== this.#newest) return
-    if (isAlone && this.#sent && this.#echoesExpected > 0) this.#echoesExpected -= 1
+    if (newest !== this.#newest) return false
     // Answers keep the order of their requests.
     if (this.#open.length === 0) this.#writes = []
     this.emit('data', answer)
     this.#onAnswer()
+    return true
   }
 
   /**
@@ -269,13 +226,15 @@ export class SerialLine extends EventEmitter {
    * to the newest: the device has done what that asks for. But after "off" and "on", a late answer to the "off" says
    * nothing about the next one.
    */
-  #takeWritten(answer: Buffer): void {
+  #takeWritten(answer: Buffer): boolean {
     const answered = this.#writes.findIndex((write) => isAnswerTo(write, answer))
-    if (answered < 0) return
+    if (answered < 0) return false
     const [oldest, ...since] = this.#writes.slice(answered)
     this.#writes = since
-    const isNewestServed = since.every(({ telegram }) => telegram.equals(oldest!.telegram))
-    if (isNewestServed && !isRead(this.#newest)) this.emit('data', answer)
+    const isNewestServed =
+      !isRead(this.#newest) && since.every(({ telegram }) => telegram.equals(oldest!.telegram))
+    if (isNewestServed) this.emit('data', answer)
+    return isNewestServed
   }
 }
 

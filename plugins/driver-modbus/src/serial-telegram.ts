@@ -46,10 +46,13 @@ export function requestOf(telegram: Buffer): SerialRequest {
   return { code: telegram[1]!, start: telegram.readUInt16BE(2), count: telegram.readUInt16BE(4) }
 }
 
-/** The first answer of a device among the bytes that came, whatever lies around it, and where it ends. */
-export function findAnswer(bytes: Buffer, unitId: number): { answer: Buffer; end: number } | undefined {
+/** The first answer of one of the devices among the bytes that came, whatever lies around it, and where it ends. */
+export function findAnswer(
+  bytes: Buffer,
+  devices: ReadonlyMap<number, unknown>,
+): { answer: Buffer; end: number } | undefined {
   for (let at = 0; at + REFUSAL_LENGTH <= bytes.length; at += 1) {
-    if (bytes[at] !== unitId) continue
+    if (!devices.has(bytes[at]!)) continue
     const code = bytes[at + 1]!
     const length = code & REFUSED ? REFUSAL_LENGTH : code <= 4 ? 5 + bytes[at + 2]! : WRITTEN_LENGTH
     const end = at + length

@@ -2,8 +2,8 @@ import { createServer, type Server, type Socket } from 'node:net'
 import { checksum } from '../src/serial-telegram.ts'
 import type { Responder } from './modbus-device.ts'
 
-/** A device on a serial line, whose bytes come and go over a socket. */
-export function serialDevice(respond: Responder): Server {
+/** Devices on a serial line, whose bytes come and go over a socket: one for all unit ids, or one for each. */
+export function serialDevice(devices: Responder | Record<number, Responder>): Server {
   return createServer((socket) => {
     let received = Buffer.alloc(0)
     socket.setNoDelay()
@@ -14,7 +14,8 @@ export function serialDevice(respond: Responder): Server {
       while (true) {
         const length = received[1]! < 15 ? 8 : 9 + (received[6] ?? 0)
         if (received.length < length) return
-        void answer(socket, received.subarray(0, length), respond)
+        const respond = typeof devices === 'function' ? devices : devices[received[0]!]
+        if (respond) void answer(socket, received.subarray(0, length), respond)
         received = received.subarray(length)
       }
     })

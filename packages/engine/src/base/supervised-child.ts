@@ -23,11 +23,11 @@ interface ChildSettings {
 /** Why a child that should run does not: "hung" when it was killed for its silence, else `how` it ended by itself. */
 export type ChildExit = { reason: 'hung' } | { reason: 'exited'; how: string }
 
-interface ChildOwner<FromChild> {
-  /** The first message of every start. */
-  init(): object
-  ready?(): void
-  log(level: LogLevel, message: string): void
+export interface ChildOwner<FromChild> {
+  /** What every start begins with. */
+  init(): object | object[]
+  ready?(message: FromChild): void
+  log(level: LogLevel, text: string, message: FromChild): void
   /** Everything that is neither of these nor an answer. */
   message(message: FromChild): void
   /** It starts again by itself. Requests without an answer have been told. */
@@ -142,7 +142,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     })
     this.#exit = exitOf(child)
     this.#exit.then((how) => this.#ended(child, how))
-    this.send(this.#owner.init())
+    for (const message of [this.#owner.init()].flat()) this.send(message)
     this.#silence = new SilenceWatch({
       ask: () => this.send({ t: 'diag' }),
       isExcused: () => waitsForDisk(child.pid),
@@ -160,10 +160,10 @@ export class SupervisedChild<FromChild extends ChildMessage> {
       // Nobody waits any more for an answer that comes too late.
       this.#pending.get(message.reqId)?.({ outcome: 'answer', message })
     } else if (message.t === 'ready') {
-      this.#owner.ready?.()
+      this.#owner.ready?.(message)
     } else if (message.t === 'log') {
       const { level, msg } = message as ChildMessage as ChildMessage & { level: LogLevel; msg: string }
-      this.#owner.log(level, msg)
+      this.#owner.log(level, msg, message)
     } else {
       this.#owner.message(message)
     }

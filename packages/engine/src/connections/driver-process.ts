@@ -14,7 +14,8 @@ import type {
 } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
-import { type ChildExit, SupervisedChild } from '../base/supervised-child.ts'
+import type { ChildExit } from '../base/supervised-child.ts'
+import { DriverSeat } from './driver-seat.ts'
 
 export interface DriverEvents {
   values: [items: DriverValue[]]
@@ -64,11 +65,12 @@ const WRITE_TIMEOUT_MS = 5000
 const LAST_START_MS = 500
 const BROWSE_TIMEOUT_MS = 10_000
 
-/** Runs the driver host of one connection as a child process of the engine. */
+/** Runs the driver host of one connection in a child process of the engine. */
 export class DriverProc extends EventEmitter<DriverEvents> implements DriverProcess {
-  readonly #child: SupervisedChild<DriverReport>
+  readonly #child: DriverSeat
   #extra: Record<string, unknown>
   status: DriverStatus = 'stopped'
+  restarts = 0
   /** Why the connection is in trouble. */
   lastError: string | undefined
   diag: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
@@ -77,23 +79,16 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     super()
     this.#extra = extra
     const { id, params } = connection
-    this.#child = new SupervisedChild<DriverReport>(
-      { script: hostScript, env: { ZM_CONN: id } },
-      {
-        init: () => {
-          const conn = { ...connection, params: { ...params, ...this.#extra } } as Connection
-          return { t: 'init', conn, items } satisfies DriverRequest
-        },
-        ready: () => this.emit('ready'),
-        log: (level, message) => this.emit('log', level, `[${id}] ${message}`),
-        message: (report) => this.#receive(report),
-        exited: (exit) => this.#exited(exit),
+    this.#child = new DriverSeat(connection, hostScript, {
+      init: () => {
+        const conn = { ...connection, params: { ...params, ...this.#extra } } as Connection
+        return { t: 'init', conn, items } satisfies DriverRequest
       },
-    )
-  }
-
-  get restarts(): number {
-    return this.#child.restarts
+      ready: () => this.emit('ready'),
+      log: (level, message) => this.emit('log', level, `[${id}] ${message}`),
+      message: (report) => this.#receive(report),
+      exited: (exit) => this.#exited(exit),
+    })
   }
 
   pid(): number | undefined {
@@ -168,6 +163,7 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
   }
 
   #exited(exit: ChildExit): void {
+    this.restarts += 1
     this.lastError =
       exit.reason === 'hung'
         ? 'DriverHung: the driver process stopped answering and was killed'

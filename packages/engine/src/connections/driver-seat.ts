@@ -1,0 +1,134 @@
+import { realpathSync } from 'node:fs'
+import type { DriverReport } from '@zelmora/plugin-api'
+import type { Connection, ModbusRtuParams } from '@zelmora/project-schema'
+import { type Answer, type ChildOwner, SupervisedChild } from '../base/supervised-child.ts'
+
+/** Which seat of a process a message is about; without a number it is about all. */
+type Addressed = DriverReport & { seat?: number }
+
+interface Seat {
+  connection: Connection
+  owner: ChildOwner<DriverReport>
+}
+
+const STOP_TIMEOUT_MS = 2000
+
+/** A driver process, and the connections that have a seat in it. */
+class DriverChild {
+  readonly seats = new Map<number, Seat>()
+  readonly child: SupervisedChild<Addressed>
+
+  constructor(script: string, connectionId: string) {
+    this.child = new SupervisedChild<Addressed>(
+      { script, env: { ZM_CONN: connectionId } },
+      {
+        init: () => Array.from(this.seats, ([seat, { owner }]) => ({ ...owner.init(), seat })),
+        ready: (message) => this.#tell(message.seat, (owner) => owner.ready?.(message)),
+        log: (level, text, message) => this.#tell(message.seat, (owner) => owner.log(level, text, message)),
+        message: (message) => this.#tell(message.seat, (owner) => owner.message(message)),
+        exited: (exit) => this.#tell(undefined, (owner) => owner.exited(exit)),
+      },
+    )
+  }
+
+  #tell(seat: number | undefined, tell: (owner: ChildOwner<DriverReport>) => void): void {
+    for (const [number, { owner }] of [...this.seats]) if (seat === undefined || seat === number) tell(owner)
+  }
+}
+
+/** By script and path. Only one process can open a serial port: the connections to all devices on it share that one. */
+const serialChildren = new Map<string, DriverChild>()
+let seats = 0
+
+/** The seat of one connection in a driver process. Its owner uses it like a child process of its own. */
+export class DriverSeat {
+  readonly #number = ++seats
+  readonly #script: string
+  readonly #seat: Seat
+  #process: DriverChild
+
+  constructor(connection: Connection, script: string, owner: ChildOwner<DriverReport>) {
+    this.#script = script
+    this.#seat = { connection, owner }
+    this.#process = new DriverChild(script, connection.id)
+  }
+
+  get pid(): number | undefined {
+    return this.#isTaken ? this.#process.child.pid : undefined
+  }
+
+  get #isTaken(): boolean {
+    return this.#process.seats.has(this.#number)
+  }
+
+  /** Another connection that has opened the port with other settings keeps it. */
+  start(): void {
+    const { connection, owner } = this.#seat
+    if (!this.#isTaken && connection.driver === 'modbus-rtu') {
+      this.#process = this.#serialChild(connection.params.path)
+      for (const { connection: other } of this.#process.seats.values()) {
+        const [theirs, ours] = [other, connection].map(({ params }) =>
+          lineSettings(params as ModbusRtuParams),
+        )
+        if (theirs === ours) continue
+        const error = `BadSettings: the connection "${other.name}" uses this serial port with ${theirs}, not ${ours}`
+        owner.message({ t: 'status', status: 'error', error })
+        return
+      }
+    }
+    const { child, seats } = this.#process
+    const isNew = !this.#isTaken
+    seats.set(this.#number, this.#seat)
+    if (seats.size === 1) child.start()
+    else if (isNew) this.send(owner.init())
+  }
+
+  /** Whether there was something to stop. The process ends with the last of its connections. */
+  async stop(): Promise<boolean> {
+    const { child, seats } = this.#process
+    if (!seats.delete(this.#number)) return false
+    if (seats.size === 0) return child.stop()
+    const answer = await child.request({ t: 'stop', seat: this.#number }, STOP_TIMEOUT_MS)
+    return answer.outcome !== 'not running'
+  }
+
+  /** Ends the process like a crash: it starts again, with all its connections. */
+  kill(): void {
+    this.#process.child.kill()
+  }
+
+  resetPause(): void {
+    this.#process.child.resetPause()
+  }
+
+  /** Lost when no process runs. */
+  send(message: object): void {
+    if (this.#isTaken) this.#process.child.send({ ...message, seat: this.#number })
+  }
+
+  async request(message: object, timeoutMs: number): Promise<Answer<DriverReport>> {
+    if (!this.#isTaken) return { outcome: 'not running' }
+    return this.#process.child.request({ ...message, seat: this.#number }, timeoutMs)
+  }
+
+  #serialChild(path: string): DriverChild {
+    const keys = [path, realPath(path)].map((name) => `${this.#script}\n${name}`)
+    const known = keys.map((key) => serialChildren.get(key)).find((child) => child !== undefined)
+    const child = known ?? this.#process
+    for (const key of keys) serialChildren.set(key, child)
+    return child
+  }
+}
+
+/** Links such as those in /dev/serial/by-id give a port more names. An adapter may not be plugged in yet. */
+function realPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return path
+  }
+}
+
+function lineSettings({ baudRate, dataBits, parity, stopBits }: ModbusRtuParams): string {
+  return `${baudRate} baud, ${dataBits} data bits, parity ${parity}, ${stopBits} stop bits`
+}
