@@ -76,6 +76,8 @@ export class ModbusConnection implements DriverConnection {
   async connect(): Promise<void> {
     this.#report('connecting')
     await this.#link.open()
+    // The connection was closed meanwhile. Its serial port may be open for others too.
+    if (this.#stopped) return this.#link.close()
     this.#diagnostics.connectedSince = Date.now()
     this.#report('connected')
     this.#schedule(0)
