@@ -19,26 +19,23 @@ const stackOf = (fault: unknown) => (fault instanceof Error && fault.stack) || S
 const drivers = new Map(Object.entries(DRIVERS))
 const { exit, send } = hostProcess(stackOf)
 const hosts = new Map<number, DriverHost>()
+/** Whoever asked for the end of one connection waits for an answer. */
+const stopRequests = new Map<number, number | undefined>()
 let isEnding = false
 
 function openSeat(seat: number): DriverHost {
-  const host = new DriverHost({
+  const host: DriverHost = new DriverHost({
     drivers,
     send: (report: DriverReport) => send({ ...report, seat }),
-    exit: () => leave(seat),
+    exit: () => {
+      // One that took too long to stop has a successor.
+      if (hosts.get(seat) === host) hosts.delete(seat)
+      send({ t: 'stopped', reqId: stopRequests.get(seat) })
+      if (isEnding && hosts.size === 0) exit(0)
+    },
   })
   hosts.set(seat, host)
   return host
-}
-
-/** Whoever asked for the end of one connection waits for an answer. */
-const stops = new Map<number, number | undefined>()
-
-function leave(seat: number): void {
-  hosts.delete(seat)
-  send({ t: 'stopped', reqId: stops.get(seat) })
-  stops.delete(seat)
-  if (isEnding && hosts.size === 0) exit(0)
 }
 
 process.on('message', ({ seat, ...request }: DriverRequest & { seat?: number; reqId?: number }) => {
@@ -50,7 +47,7 @@ process.on('message', ({ seat, ...request }: DriverRequest & { seat?: number; re
   }
   // The next process serves who comes now.
   if (isEnding && request.t === 'init') return
-  if (request.t === 'stop') stops.set(seat, request.reqId)
+  if (request.t === 'stop') stopRequests.set(seat, request.reqId)
   const host = request.t === 'init' ? openSeat(seat) : hosts.get(seat)
   void host?.receive(request)
 })
