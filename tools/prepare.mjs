@@ -40,6 +40,7 @@ const SYSTEM_PACKAGES = [
     present: () => existsSync('/usr/lib/python3/dist-packages/serial_asyncio'),
     without: 'no Modbus device answers on a serial line',
   },
+  { name: 'iproute2', present: () => onPath('ip'), without: 'nobody pulls the cable of a device' },
   { name: 'socat', present: () => onPath('socat'), without: 'there is no serial line to test on' },
   { name: 'chromium', present: () => onPath('chromium'), without: 'no screen is tested in a browser' },
   { name: 'xvfb', present: () => onPath('Xvfb'), without: 'no real window is tested' },

@@ -1,5 +1,6 @@
-/** What needs Node: its cryptography, its file system, or the script parser that only engineers' checks use. */
+/** What needs Node: its cryptography, file system or network, or the script parser that only engineers' checks use. */
 
+export * from './basics/device-call.ts'
 export * from './basics/disk-wait.ts'
 export * from './basics/durable-files.ts'
 export * from './basics/host-process.ts'

@@ -1,5 +1,7 @@
-/** Builds what a station only reads: signed packages, deploy kits and passwords files. Starts database servers. */
+/** Builds what a station only reads: signed packages, deploy kits and passwords files. Starts servers and breaks networks. */
+export * from './cable.ts'
 export * from './database-server.ts'
+export * from './distant-place.ts'
 export * from './mariadb-server.ts'
 export * from './packer.ts'
 export * from './passwords-sealer.ts'

@@ -1,5 +1,3 @@
-import { once } from 'node:events'
-import { connect, type Socket } from 'node:net'
 import {
   type Connection,
   type ModbusArea,
@@ -7,6 +5,7 @@ import {
   type ModbusTcpParams,
   within,
 } from '@zelmora/project-schema'
+import { callDevice } from '@zelmora/project-schema/node'
 import ModbusRTU from 'modbus-serial'
 import { exceptionName } from './modbus-failure.ts'
 import { RequestQueue } from './request-queue.ts'
@@ -27,7 +26,7 @@ export class ModbusLink {
   #client = new ModbusRTU()
   readonly #settings: ModbusSettings
   readonly #onClosed: (cause: string) => void
-  #socket: Socket | undefined
+  readonly #closing = new AbortController()
   #line: SerialLine | undefined
   #answeredAt = 0
 
@@ -68,20 +67,10 @@ export class ModbusLink {
   }
 
   async close(): Promise<void> {
-    const socket = this.#socket
-    if (socket) {
-      if (socket.destroyed) return
-      // A silent device would keep its side open, and with it one of its few places.
-      const timer = setTimeout(() => socket.destroy(), CLOSE_TIMEOUT_MS)
-      const closed = new Promise((resolve) => socket.once('close', resolve))
-      if (socket.connecting) socket.destroy(new Error('the link was closed'))
-      else socket.end()
-      await closed
-      clearTimeout(timer)
-    } else if (this.#client.isOpen) {
-      const closed = new Promise<void>((resolve) => this.#client.close(() => resolve()))
-      await within(CLOSE_TIMEOUT_MS, closed)
-    }
+    this.#closing.abort(new Error('the link was closed'))
+    if (!this.#line || !this.#client.isOpen) return
+    const closed = new Promise<void>((resolve) => this.#client.close(() => resolve()))
+    await within(CLOSE_TIMEOUT_MS, closed)
   }
 
   /** Registers, or bits as 0 and 1. */
@@ -147,17 +136,12 @@ export class ModbusLink {
   }
 
   async #openSocket({ host, port, timeoutMs }: ModbusTcpParams): Promise<void> {
-    const socket = connect({ host, port, noDelay: true })
-    this.#socket = socket
-    let cause = 'closed: the device closed the connection'
     const timer = setTimeout(() => {
-      socket.destroy(new Error(`ETIMEDOUT: no answer from ${host}:${port} within ${timeoutMs} ms`))
+      this.#closing.abort(new Error(`ETIMEDOUT: no answer from ${host}:${port} within ${timeoutMs} ms`))
     }, timeoutMs)
-    try {
-      await once(socket, 'connect')
-    } finally {
-      clearTimeout(timer)
-    }
+    const call = callDevice(this.#settings.id, { host, port }, this.#closing.signal)
+    const socket = await call.finally(() => clearTimeout(timer))
+    let cause = 'closed: the device closed the connection'
     socket.on('error', ({ code, message }: NodeJS.ErrnoException) => {
       cause = `${code}: ${message}`
     })

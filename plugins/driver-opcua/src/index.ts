@@ -5,5 +5,6 @@ import { OpcUaConnection } from './opcua-connection.ts'
 
 export const opcua: DriverPlugin = {
   ...DRIVER_INFO.opcua,
-  createConnection: ({ params }, context) => new OpcUaConnection(params as OpcUaSettings, context),
+  createConnection: ({ id, params }, context) =>
+    new OpcUaConnection({ ...(params as OpcUaSettings), connectionId: id }, context),
 }

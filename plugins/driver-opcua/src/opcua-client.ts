@@ -1,5 +1,6 @@
 import type { BrowseNode, DriverContext } from '@zelmora/plugin-api'
 import { type OpcUaParams, within } from '@zelmora/project-schema'
+import { callDevice } from '@zelmora/project-schema/node'
 import {
   AttributeIds,
   BrowseDirection,
@@ -18,13 +19,15 @@ import {
   UserTokenType,
   type VariantOptions,
 } from 'node-opcua-client'
-import { opcuaCause } from './failure-cause.ts'
+import { type IAcceptedReverseConnection, makeReverseClientTransportFactory } from 'node-opcua-transport'
+import { opcuaCause, parseEndpoint } from './failure-cause.ts'
 import { checkKnownServer } from './known-server.ts'
 import { zelmoraTypeFromUa } from './opcua-values.ts'
 import type { StationIdentity } from './station-identity.ts'
 
 /** The project's settings with what the station adds to them. */
 export interface OpcUaSettings extends OpcUaParams {
+  connectionId: string
   password?: string
   /** Where the station's own certificate lives. */
   certificateFolder: string
@@ -36,6 +39,8 @@ export interface OpcUaSettings extends OpcUaParams {
 const ITEMS_PER_CALL = 100
 /** The library would wait for a minute. */
 const CONNECT_TIMEOUT_MS = 10_000
+/** A server that is told of the end of a session has its place free at once. */
+const GOODBYE_MS = 800
 const EVERY_RESULT_FIELD = 63
 
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
@@ -44,6 +49,7 @@ export class OpcUaClient {
   readonly #log: DriverContext['log']
   readonly #client: OPCUAClient
   readonly #types = new Map<string, DataType | undefined>()
+  readonly #closing = new AbortController()
   #session: ClientSession | undefined
   #nodesPerRead = ITEMS_PER_CALL
   #itemsPerSubscribe = ITEMS_PER_CALL
@@ -72,6 +78,8 @@ export class OpcUaClient {
       connectionStrategy: { maxRetry: 0 },
       requestedSessionTimeout: 60_000,
       keepSessionAlive: true,
+      // It takes a socket that is connected, whoever has called whom.
+      transportFactory: makeReverseClientTransportFactory(() => this.#call()),
     })
     this.#client.on('close', (error) => {
       this.#session = undefined
@@ -103,6 +111,14 @@ export class OpcUaClient {
     })
   }
 
+  async #call(): Promise<IAcceptedReverseConnection> {
+    const { connectionId, endpointUrl } = this.#settings
+    const place = parseEndpoint(endpointUrl)
+    if (!place) throw new Error(`Invalid endpoint URL ${endpointUrl}`)
+    const socket = await callDevice(connectionId, place, this.#closing.signal)
+    return { socket: socket as IAcceptedReverseConnection['socket'], endpointUrl, serverUri: '' }
+  }
+
   /** Comes before the sign-in, which tells the server a password. */
   async #checkServer(): Promise<void> {
     const { serverCertificate } = this.#client
@@ -126,9 +142,12 @@ export class OpcUaClient {
 
   /** Never fails. */
   async close(): Promise<void> {
-    await this.#session?.close(true).catch(() => {})
+    const goodbye = this.#session?.close(true).catch(() => {})
+    if (goodbye) await within(GOODBYE_MS, goodbye)
     this.#session = undefined
-    await this.#client.disconnect().catch(() => {})
+    const disconnected = this.#client.disconnect().catch(() => {})
+    this.#closing.abort()
+    await disconnected
   }
 
   async read(nodeIds: readonly string[], attributeId = AttributeIds.Value): Promise<DataValue[]> {

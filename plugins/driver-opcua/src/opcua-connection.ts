@@ -56,7 +56,7 @@ export class OpcUaConnection implements DriverConnection {
   async disconnect(): Promise<void> {
     this.#isUp = false
     this.#closing.abort()
-    await this.#subscription?.terminate()
+    void this.#subscription?.terminate()
     await this.#client?.close()
     this.#diagnostics.status = 'stopped'
   }

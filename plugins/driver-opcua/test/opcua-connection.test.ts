@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
+import { Cable } from '@zelmora/project-schema/test-support'
 import { ClientMonitoredItemGroup, DataType, StatusCodes } from 'node-opcua-client'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { OpcUaConnection } from '../src/opcua-connection.ts'
-import { Cable } from '../test-support/cable.ts'
 import { startTestServer, type TestServer } from '../test-support/test-server.ts'
 
 let folder: string
@@ -42,6 +42,7 @@ function connectionTo(params: object = {}): OpcUaConnection {
   const settings = {
     ...OpcUaParams.parse({ endpointUrl: `opc.tcp://127.0.0.1:${port}`, publishingIntervalMs: 50, ...params }),
     samplingIntervalMs: 50,
+    connectionId: 'server',
     certificateFolder: join(folder, 'certificates'),
     knownServerFile: join(folder, 'known-servers', 'server.txt'),
     ...params,

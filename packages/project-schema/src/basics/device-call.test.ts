@@ -1,0 +1,41 @@
+import dns from 'node:dns'
+import { once } from 'node:events'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { callDevice } from './device-call.ts'
+
+test('a connection calls from its own port, a second one beside it from any other', async () => {
+  const addresses = [
+    { address: '::1', family: 6 },
+    { address: '127.0.0.1', family: 4 },
+  ]
+  const answer = (_host: string, _options: object, tell: (error: null, found: object[]) => void) =>
+    process.nextTick(tell, null, addresses)
+  const lookup = vi.spyOn(dns, 'lookup').mockImplementation(answer as typeof dns.lookup)
+  const device = createServer().listen(0, '127.0.0.1')
+  onTestFinished(() => {
+    lookup.mockRestore()
+    device.close()
+  })
+  await once(device, 'listening')
+  const { port } = device.address() as AddressInfo
+  const call = async () => {
+    const accepted = once(device, 'connection')
+    const socket = await callDevice('plc', { host: 'plc', port }, new AbortController().signal)
+    const [seen] = (await accepted) as [Socket]
+    return { socket, seen, from: seen.remotePort }
+  }
+
+  const first = await call()
+  const beside = await call()
+  expect(beside.from).not.toBe(first.from)
+  for (const { seen, socket } of [first, beside]) {
+    const reset = once(seen, 'error')
+    socket.destroy()
+    expect(await reset).toMatchObject([{ code: 'ECONNRESET' }])
+  }
+  const next = await call()
+  expect(next.from).toBe(first.from)
+  next.socket.destroy()
+  await once(next.seen, 'error')
+})
