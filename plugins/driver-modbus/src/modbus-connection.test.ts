@@ -137,7 +137,8 @@ test('a write waits for one request, not for the whole poll, and is not sent whe
 test('a confirmation of another write is no success', async () => {
   device.fill('hr', 0, 0)
   await connect([])
-  device.respond = async (request) => Buffer.from([request[0]!, 0, 0, 0, 99])
+  const { respond } = device
+  device.respond = async (request) => (request[0] === 6 ? Buffer.from([6, 0, 0, 0, 99]) : respond(request))
   const [result] = await connection.write([{ ...item('hr:0'), value: 7 }])
   expect(result).toMatchObject({ ok: false, error: expect.stringContaining('confirmed another write') })
 })

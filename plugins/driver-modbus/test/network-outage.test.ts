@@ -1,4 +1,4 @@
-import { canMakeNetworks, DistantPlace } from '@zelmora/project-schema/test-support'
+import { Cable, canMakeNetworks, DistantPlace } from '@zelmora/project-schema/test-support'
 import { expect, onTestFinished, test } from 'vitest'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { TestDevice } from '../test-support/test-device.ts'
@@ -18,6 +18,36 @@ async function connect(params: object): Promise<DrivenConnection> {
   await connection.connect()
   return connection
 }
+
+test('what failed while the network stood still does not happen when it is back', async () => {
+  const { device, port } = await startDevice()
+  const cable = new Cable(port)
+  onTestFinished(() => cable.cut())
+  const connection = await connect({ host: '127.0.0.1', port: await cable.open(), timeoutMs: 200 })
+  await eventually(() => expect(connection.shown('hr:0')).toBe(7))
+  cable.hold()
+  await eventually(() => expect(connection.shown('hr:0')).toBe('bad CommFailure'))
+  const written = await connection.write([
+    { ...item('coil:0', 'bool'), value: true },
+    { ...item('hr:1'), value: 1 },
+    { ...item('hr:1.3', 'bool'), value: true },
+  ])
+  expect(written.map(({ ok }) => ok)).toEqual([false, false, false])
+  cable.deliver()
+  // The device answers in the order in which it was asked.
+  await eventually(() => expect(connection.shown('hr:0')).toBe(7))
+  expect(device.written).toEqual([])
+  expect(await connection.write([{ ...item('coil:0', 'bool'), value: true }])).toMatchObject([{ ok: true }])
+})
+
+test('a device that refuses every read takes writes', async () => {
+  const { device, port } = await startDevice()
+  const { respond } = device
+  device.respond = async (request) =>
+    request[0]! <= 4 ? Buffer.from([request[0]! | 0x80, 1]) : respond(request)
+  const connection = await connect({ host: '127.0.0.1', port })
+  expect(await connection.write([{ ...item('coil:0', 'bool'), value: true }])).toMatchObject([{ ok: true }])
+})
 
 test.skipIf(!canMakeNetworks)('a gateway that takes one connection is reached after an outage', async () => {
   const { port } = await startDevice()

@@ -1,6 +1,6 @@
 import type { BrowseNode, DriverContext } from '@zelmora/plugin-api'
 import { type OpcUaParams, within } from '@zelmora/project-schema'
-import { callDevice } from '@zelmora/project-schema/node'
+import { callDevice, JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
 import {
   AttributeIds,
   BrowseDirection,
@@ -41,6 +41,7 @@ const ITEMS_PER_CALL = 100
 const CONNECT_TIMEOUT_MS = 10_000
 /** A server that is told of the end of a session has its place free at once. */
 const GOODBYE_MS = 800
+const SERVER_STATE = 'i=2259'
 const EVERY_RESULT_FIELD = 63
 
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
@@ -51,6 +52,8 @@ export class OpcUaClient {
   readonly #types = new Map<string, DataType | undefined>()
   readonly #closing = new AbortController()
   #session: ClientSession | undefined
+  /** When the server last answered a request for values, in monotonic milliseconds. Reports come unasked. */
+  #answeredAt = Number.NEGATIVE_INFINITY
   #nodesPerRead = ITEMS_PER_CALL
   #itemsPerSubscribe = ITEMS_PER_CALL
 
@@ -154,12 +157,22 @@ export class OpcUaClient {
     const values: DataValue[] = []
     for (const part of inParts(nodeIds, this.#nodesPerRead)) {
       values.push(...(await this.session.read(part.map((nodeId) => ({ nodeId, attributeId })))))
+      this.#answeredAt = performance.now()
     }
     return values
   }
 
-  async write(nodeId: string, value: VariantOptions): Promise<StatusCode> {
+  /** Fails, and sends nothing, when the server doesn't answer before `startBefore`. */
+  async write(nodeId: string, value: VariantOptions, startBefore: number): Promise<StatusCode> {
+    const late = () => {
+      throw new Error('write timeout')
+    }
+    if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) {
+      await within(startBefore - performance.now(), this.read([SERVER_STATE]), late)
+    }
+    if (performance.now() > startBefore) late()
     const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
+    this.#answeredAt = performance.now()
     // The node may come later, or come back with another type.
     if (status.isBad()) this.#types.delete(nodeId)
     return status

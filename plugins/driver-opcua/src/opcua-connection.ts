@@ -89,8 +89,7 @@ export class OpcUaConnection implements DriverConnection {
       if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
       if (!isNodeId(address)) throw new Error('BadNodeIdInvalid')
       const written = nodeValue(value, (await client.nodeType(address)) ?? UA_TYPE[dataType])
-      if (performance.now() > startBefore) throw new Error('write timeout')
-      const status = await client.write(address, written)
+      const status = await client.write(address, written, startBefore)
       this.#diagnostics.writes += 1
       return status.isGood() ? { id, ok: true } : { id, ok: false, error: status.name }
     } catch (failure) {

@@ -1,10 +1,11 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { OpcUaParams, type DataType as TagType } from '@zelmora/project-schema'
 import { Cable } from '@zelmora/project-schema/test-support'
-import { ClientMonitoredItemGroup, DataType, StatusCodes } from 'node-opcua-client'
+import { ClientMonitoredItemGroup, DataType, type DataValue, StatusCodes } from 'node-opcua-client'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { OpcUaConnection } from '../src/opcua-connection.ts'
 import { startTestServer, type TestServer } from '../test-support/test-server.ts'
@@ -176,6 +177,36 @@ test('a lost link shows at once, comes back by itself, and brings no late write'
   await eventually(() => expect(shown('Double')).toBe(1.5))
   expect(server.nodes.get('Int16')!.readValue().value.value).toBe(before)
 })
+
+test.each([
+  ['the same', false],
+  ['a new', true],
+])(
+  'what failed while the network stood still does not happen later, over %s connection',
+  async (_which, isNew) => {
+    const node = server.nodes.get('Int16')!
+    const written: unknown[] = []
+    const note = ({ value }: DataValue) => written.push(value.value)
+    node.on('value_changed', note)
+    onTestFinished(() => void node.off('value_changed', note))
+    let connection = await connect(['Double', 'Int16'])
+    const write = (value: number, startBefore = soon()) =>
+      connection.write([{ ...item('Int16'), value }], startBefore)
+    expect(await write(1)).toMatchObject([{ ok: true }])
+    await eventually(() => expect(shown('Int16')).toBe(1))
+    cable.hold()
+    // What was answered a moment ago may still be on its way.
+    await pause(50)
+    expect(await write(2, performance.now() + 200)).toMatchObject([{ ok: false }])
+    if (isNew) await connection.disconnect()
+    const connected = isNew && connect(['Double', 'Int16'])
+    cable.deliver()
+    connection = (await connected) || connection
+    expect(await write(3)).toMatchObject([{ ok: true }])
+    await eventually(() => expect(shown('Int16')).toBe(3))
+    expect(written).toEqual([1, 3])
+  },
+)
 
 test('a node that comes late, goes and is made anew is followed', async () => {
   const int16 = (value: number) => ({ dataType: DataType.Int16, value })

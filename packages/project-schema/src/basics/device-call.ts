@@ -2,6 +2,12 @@ import { once } from 'node:events'
 import { Socket } from 'node:net'
 import { stableHash } from './stable-hash.ts'
 
+/**
+ * What a network holds up is carried out when it is back, long after an operator was told that it failed. So a device
+ * gets a write only so long after an answer. Later it is asked something first, and gets the write once it has answered.
+ */
+export const JUST_ANSWERED_MS = 20
+
 /** Above most services, and below the ports that systems give out by themselves. */
 const FIRST_PORT = 20_000
 const PORTS = 10_000
