@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { ageOf, readValue, tagName } from './plant.ts'
+import { ageOf, DEVICES, readValue, tagName } from './plant.ts'
 import type { Station } from './station.ts'
 
 /** The historian writes once a second; what it had not written dies with the engine. */
@@ -23,7 +23,12 @@ export async function lookForAll(station: Station): Promise<Finding[]> {
   const readings = [...witness.readings.keys()]
   const ofFirstTag = readings.filter((value) => readValue(value).number === 0)
   const lasting = readings.filter((value) => !diedWithEngine(station, readValue(value).second))
+  const happened = new Set(
+    DEVICES.flatMap((device) => readFileSync(station.logOf(device), 'utf8').split('\n')),
+  )
+  const undone = [...witness.failed].filter((write) => !happened.has(write))
   return [
+    finding('failed writes that never happened', witness.failed, new Set(undone)),
     finding('acknowledged writes in the audit trail', witness.writes.keys(), audited),
     finding('batches in the first database', witness.batches, rows.get('batches')!),
     finding('readings in the second database', ofFirstTag, rows.get('readings')!),

@@ -14,12 +14,14 @@ test('a whole plant keeps its promises while parts of it die', { timeout: 600_00
     programs,
     databases: 'files',
     smallDisk: false,
+    gateway: false,
     report: (line) => lines.push(line),
     async happen(_station, round) {
       await round('the engine dies', 'a device falls silent')
       await round('a driver host dies', 'a database host dies', 'the engine hangs')
+      await round('a network stands still')
     },
   })
   expect(broken, lines.join('\n')).toEqual([])
-  for (const [what, figure] of figures.slice(0, 5)) expect(figure, what).toBeGreaterThan(0)
+  for (const [what, figure] of figures.slice(0, 6)) expect(figure, what).toBeGreaterThan(0)
 })

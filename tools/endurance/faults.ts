@@ -26,6 +26,29 @@ const OUTSIDE = {
       station.devices[name].thaw()
     }
   },
+  /** As on a radio link: what was sent meanwhile arrives afterwards. */
+  async 'a network stands still'(station, random) {
+    const name = DEVICES[random(DEVICES.length)]!
+    station.cables[name].hold()
+    try {
+      await station.writeInVain(name)
+      await untilMarked(station, name)
+      await pause(random(20_000))
+    } finally {
+      station.cables[name].deliver()
+    }
+  },
+  /** The end of the old connection gets lost as well, and the device takes no second one. */
+  async 'a cable is pulled'(station, random) {
+    station.gateway?.pullCable()
+    try {
+      await station.writeInVain('modbus')
+      await untilMarked(station, 'modbus')
+      await pause(random(30_000))
+    } finally {
+      station.gateway?.plugCableIn()
+    }
+  },
   async 'a database server dies'({ databases }, random) {
     const { server } = databases[random(databases.length)]!
     await server?.kill()

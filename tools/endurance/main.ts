@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
-import { seededRandom } from '@zelmora/project-schema/test-support'
+import { canMakeNetworks, seededRandom } from '@zelmora/project-schema/test-support'
 import { type EnduranceSettings, endure } from './endure.ts'
 import { DEATH_NAMES, type FaultName, OUTSIDE_NAMES, TRIAL_NAMES } from './faults.ts'
 import type { StationSettings } from './station.ts'
@@ -17,6 +17,7 @@ export async function run(programs: StationSettings['programs']): Promise<void> 
     programs,
     databases: 'servers',
     smallDisk: true,
+    gateway: canMakeNetworks,
     report: console.log,
     happen: everythingFor(minutes, seed),
   })
@@ -31,13 +32,15 @@ function everythingFor(minutes: number, seed: number): EnduranceSettings['happen
   return async (station, round) => {
     const random = seededRandom(seed)
     const trials = TRIAL_NAMES.filter((name) => station.disk || name !== 'the disk fills')
+    const outside = OUTSIDE_NAMES.filter((name) => station.gateway || name !== 'a cable is pulled')
+    if (!station.gateway) console.log('No cable is pulled: only an administrator can make a network.')
     if (!station.disk) console.log('The disk does not fill: only an administrator can make a small one.')
     const end = performance.now() + minutes * 60_000
     // After a third nothing is started anew, so that a process that grows has the time for it.
     const lastDeath = end - (2 / 3) * minutes * 60_000
     const happen = async (names: FaultName[]) => {
       for (const name of shuffled(names, random)) {
-        await round(name, OUTSIDE_NAMES[random(OUTSIDE_NAMES.length)]!)
+        await round(name, outside[random(outside.length)]!)
         await pause(random(10_000))
       }
     }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { EngineLink } from './engine-link.ts'
-import { DEVICES, OUTPUTS, outputName, SETPOINTS, setpointName, tagName } from './plant.ts'
+import { DEVICES, FIRST_VAIN_VALUE, OUTPUTS, outputName, SETPOINTS, setpointName, tagName } from './plant.ts'
 import type { Witness } from './witness.ts'
 
 type Random = (limit: number) => number
@@ -65,7 +65,7 @@ export class Operator {
     const output = outputName(device, random(OUTPUTS))
     switch (random(5)) {
       case 0:
-        return this.#write(link, setpointName(device, random(SETPOINTS)), random(65_536))
+        return this.#write(link, setpointName(device, random(SETPOINTS)), random(FIRST_VAIN_VALUE))
       case 1:
         return this.#nextBatch(link)
       case 2:

@@ -9,12 +9,17 @@ export interface PlantSize {
   shown: number
 }
 
+/** Where the engine finds the devices. */
+export type Places = Record<DeviceName, { host: string; port: number }>
+
 export const DEVICES = ['modbus', 'opcua'] as const
 export type DeviceName = (typeof DEVICES)[number]
 
 /** Of each device: what operators hold and pulse, and what they set. */
 export const OUTPUTS = 10
 export const SETPOINTS = 10
+/** Operators set less. What is set to more while a network is away must never reach its device. */
+export const FIRST_VAIN_VALUE = 60_000
 
 export const tagName = (number: number) => `T${number}`
 export const deviceOf = (number: number): DeviceName => DEVICES[number % 2]!
@@ -41,7 +46,7 @@ export function ageOf(second: number): number {
 /** Everything that a station does at once. Whoever connects may do all of it. */
 export function plantProject(
   { shown, tags }: PlantSize,
-  ports: Record<DeviceName, number>,
+  places: Places,
   databases: NonNullable<ProjectDocument['databases']>,
 ): ProjectDocument {
   return {
@@ -54,13 +59,13 @@ export function plantProject(
         name: 'Controller',
         driver: 'modbus-tcp',
         pollMs: 1000,
-        params: { host: '127.0.0.1', port: ports.modbus },
+        params: places.modbus,
       },
       {
         id: 'opcua',
         name: 'Server',
         driver: 'opcua',
-        params: { endpointUrl: `opc.tcp://127.0.0.1:${ports.opcua}` },
+        params: { endpointUrl: `opc.tcp://${places.opcua.host}:${places.opcua.port}` },
       },
     ],
     alarmClasses: [{ id: 'high', name: 'High', kind: 'alarm', priority: 1, color: '#d32f2f' }],

@@ -14,12 +14,17 @@ export class RetainedValues {
     return this.#values[name] ?? 0
   }
 
-  /** On the disk before the device answers. */
+  /** On the disk before the device answers, and in its log. */
   set(name: string, value: number): void {
+    console.log(logLine(name, value))
     this.#values[name] = value
     writeFileSync(`${this.#file}.new`, JSON.stringify(this.#values))
     renameSync(`${this.#file}.new`, this.#file)
   }
+}
+
+export function logLine(name: string, value: number): string {
+  return `${name} = ${value}`
 }
 
 export function readRetained(file: string): Record<string, number> {

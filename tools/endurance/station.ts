@@ -2,8 +2,15 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { unknownPassword } from '@zelmora/engine/test-support'
-import { newSigner, packProject, seededRandom } from '@zelmora/project-schema/test-support'
+import {
+  Cable,
+  DistantPlace,
+  newSigner,
+  packProject,
+  seededRandom,
+} from '@zelmora/project-schema/test-support'
 import { EngineLink } from './engine-link.ts'
 import { eventually } from './eventually.ts'
 import { type LogDatabase, logFiles, startLogServers } from './log-databases.ts'
@@ -11,14 +18,18 @@ import { Operator } from './operator.ts'
 import {
   DEVICES,
   type DeviceName,
+  FIRST_VAIN_VALUE,
   OUTPUTS,
   outputName,
+  type Places,
   type PlantSize,
   plantProject,
+  SETPOINTS,
+  setpointName,
   thisSecond,
 } from './plant.ts'
 import { Program } from './program.ts'
-import { readRetained } from './retained-values.ts'
+import { logLine, readRetained } from './retained-values.ts'
 import { SmallDisk } from './small-disk.ts'
 import { OperatorWindow } from './window.ts'
 import { Witness } from './witness.ts'
@@ -35,6 +46,8 @@ export interface StationSettings {
   databases: 'servers' | 'files'
   /** Whether the station's data lies on a disk that can be filled. */
   smallDisk: boolean
+  /** Whether a gateway that takes one connection only stands before the Modbus device, in a network of its own. */
+  gateway: boolean
 }
 
 /** The whole plant: devices, databases, the built engine, its operators and its window. */
@@ -48,11 +61,15 @@ export class Station {
   readonly operators: Operator[] = []
   readonly #closers: (() => unknown)[] = []
   disk: SmallDisk | undefined
+  gateway: DistantPlace | undefined
   databases!: LogDatabase[]
   devices!: Record<DeviceName, Program>
+  /** From the engine to the devices. */
+  cables!: Record<DeviceName, Cable>
   engine!: Program
   window!: OperatorWindow
   #address = ''
+  #vainWrites = 0
 
   private constructor(settings: StationSettings) {
     this.settings = settings
@@ -81,23 +98,39 @@ export class Station {
     const startDevice = async (name: DeviceName) => {
       const settings = [name, String(ports[name]), String(size.tags), this.#retained(name)]
       const args = [programs.device, ...settings, this.#file('certificates')]
-      const device = new Program({ args, ready: /^ready/, logFile: this.#file(`${name}.log`) })
+      const device = new Program({ args, ready: /^ready/, logFile: this.logOf(name) })
       this.#closers.push(() => device.kill())
       await device.start()
       return device
     }
     this.devices = { modbus: await startDevice('modbus'), opcua: await startDevice('opcua') }
 
-    await this.#startEngine(this.#packProject(ports))
+    await this.#startEngine(this.#packProject(await this.#layCables(ports)))
     this.window = await OperatorWindow.open(this.#address, programs.window)
     this.#closers.push(() => this.window.close())
     this.#callOperators()
   }
 
-  #packProject(ports: Record<DeviceName, number>): string {
+  /** Answers where the engine finds the devices. */
+  async #layCables(ports: Record<DeviceName, number>): Promise<Places> {
+    this.cables = { modbus: new Cable(ports.modbus), opcua: new Cable(ports.opcua) }
+    const { modbus, opcua } = this.cables
+    this.#closers.push(
+      () => modbus.cut(),
+      () => opcua.cut(),
+    )
+    const host = '127.0.0.1'
+    const places = { modbus: { host, port: await modbus.open() }, opcua: { host, port: await opcua.open() } }
+    if (!this.settings.gateway) return places
+    this.gateway = await DistantPlace.of(places.modbus.port)
+    this.#closers.push(() => this.gateway?.close())
+    return { ...places, modbus: { host: this.gateway.host, port: this.gateway.port } }
+  }
+
+  #packProject(places: Places): string {
     const definitions = this.databases.map(({ definition }) => definition)
     const engineer = { username: 'eve', roles: ['admin'], password: unknownPassword }
-    const project = plantProject(this.settings.size, ports, definitions)
+    const project = plantProject(this.settings.size, places, definitions)
     const file = this.#file('project.zmproj')
     writeFileSync(file, packProject(project, [engineer], newSigner()))
     return file
@@ -146,6 +179,25 @@ export class Station {
       this.operators.push(operator)
       this.#closers.push(() => operator.leave())
     }
+  }
+
+  /** What an operator sets while the network is away, and is told as failed, must never happen. */
+  async writeInVain(device: DeviceName): Promise<void> {
+    // What a device has just answered may still get a write.
+    await pause(1000)
+    const link = await EngineLink.open(this.#address).catch(() => undefined)
+    // The engine may be away too.
+    if (!link) return
+    const writes = Array.from({ length: SETPOINTS }, async (_, index) => {
+      const name = setpointName(device, index)
+      this.#vainWrites += 1
+      const value = FIRST_VAIN_VALUE + this.#vainWrites
+      await link
+        .call('tags.write', { name, value })
+        .catch(() => this.witness.failed.add(logLine(name, value)))
+    })
+    await Promise.all(writes)
+    link.close()
   }
 
   async killEngine(): Promise<void> {
@@ -228,6 +280,10 @@ export class Station {
 
   removeFolder(): void {
     rmSync(this.folder, { recursive: true, force: true })
+  }
+
+  logOf(device: DeviceName): string {
+    return this.#file(`${device}.log`)
   }
 
   #file(name: string): string {

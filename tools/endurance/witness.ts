@@ -5,6 +5,8 @@ import { readValue, tagName } from './plant.ts'
 export class Witness {
   /** By the correlation id of each acknowledged write, its tag. */
   readonly writes = new Map<string, string>()
+  /** Writes that failed while a network was away, as a device would log them. */
+  readonly failed = new Set<string>()
   /** Acknowledged values of the tag "Batch". */
   readonly batches = new Set<number>()
   /** Good values of the plant's tags, each with its time. */

@@ -47,7 +47,7 @@ export class DistantPlace {
     this.#server = createServer((near) => this.#join(near, connect(serverPort, '127.0.0.1'))).listen(door)
     const gateway = `socat TCP4-LISTEN:${PORT},reuseaddr,fork,max-children=1 UNIX-CONNECT:${door}`
     this.#network = spawn('unshare', ['--net', 'sh', '-c', `read built; ${gateway} & cat; kill $!`], {
-      stdio: ['pipe', 'ignore', 'inherit'],
+      stdio: ['pipe', 'ignore', 'ignore'],
     })
   }
 
