@@ -53,6 +53,22 @@ test('an operator signs in, sees the plant and sets a value', async () => {
   expect(await page.evaluate(() => document.activeElement?.closest('[inert]'))).toBeNull()
 })
 
+test('whoever signs out and in again at once types the password into its own field', async () => {
+  const { page, enter } = await openWindow({
+    ...station({ anonymousRole: 'none' }),
+    screens: [screen('pumps', [element('user', 'core.userBadge', { w: 200, h: 60 })])],
+  } as ProjectDocument)
+  await enter('olga')
+  await page.locator('.hmi-user .badge').filter({ hasText: 'olga' }).click()
+  await page.getByText('Sign out').click()
+  for (const field of ['Username', 'Password']) {
+    await page.getByLabel(field).click()
+    await page.keyboard.type('olga')
+  }
+  expect(await page.getByLabel('Username').inputValue()).toBe('olga')
+  expect(await page.getByLabel('Password').inputValue()).toBe('olga')
+})
+
 test('the frame of an older project names the project, or the site', async () => {
   const { page } = await openWindow(station({ legacyFrame: true }))
   await page.getByText('Runtime · Pump station', { exact: true }).waitFor()

@@ -5,8 +5,27 @@
  * long touch, nor while another finger is down, and gives the click of a short one to whatever lies there by then.
  * A press that was meant for something else reaches nothing.
  */
-import { answerPress, BUTTONS, followDrawing, SCREEN, takerOf } from './drawn-changes.ts'
-import { endPress, forgetPress, judgePress, liftPress, type Press, type Refused } from './stray-presses.ts'
+import {
+  answerPress,
+  BUTTONS,
+  CONTROL,
+  FINGER_PX,
+  followChanges,
+  forgetPress,
+  judgePress,
+  SCREEN,
+} from './meant-presses.ts'
+
+/** What of a press does not reach what lies under it: all of it, or its click alone. */
+type Refused = 'all' | 'click' | undefined
+
+interface Press {
+  pointer: PointerEvent
+  refused: Refused
+  /** When the first of the quick presses at its place began. */
+  since: number
+  isOver: boolean
+}
 
 interface Finger {
   /** What lay under it when it went down, from the inside out. */
@@ -41,13 +60,14 @@ let isByFinger = false
 
 /** For the whole window, once, before anything in it listens. */
 export function clickByTouch(): void {
-  followDrawing()
+  followChanges()
   addEventListener('pointerdown', begin, true)
   addEventListener('pointermove', move, true)
   addEventListener('pointercancel', cancel, true)
   addEventListener('pointerup', lift, true)
   addEventListener('touchend', click, { capture: true, passive: false })
-  addEventListener('keydown', answerPress, true)
+  for (const type of ['pointerdown', 'pointerup', 'click', 'keydown'])
+    addEventListener(type, answerPress, true)
   addEventListener('keydown', noteKey, true)
   hideRing(HTMLElement.prototype)
   hideRing(SVGElement.prototype)
@@ -71,6 +91,11 @@ export function refusalOf(pointerId: number): Refused {
   return presses.get(pointerId)?.refused
 }
 
+/** When the presses began that whatever runs now belongs to. */
+export function pressedSince(): number {
+  return newest?.since ?? performance.now()
+}
+
 function noteKey({ isTrusted }: KeyboardEvent): void {
   // Those of the keyboard on the screen are pressed by fingers.
   if (isTrusted) isByFinger = false
@@ -91,11 +116,13 @@ function hideRing(elements: HTMLOrSVGElement & Element): void {
 function begin(pointer: PointerEvent): void {
   const { pointerId } = pointer
   isByFinger = pointer.pointerType === 'touch'
-  for (const [id, { endedAt }] of presses) if (endedAt < Number.POSITIVE_INFINITY) presses.delete(id)
-  answerPress()
+  for (const [id, { isOver }] of presses) if (isOver) presses.delete(id)
   const path = pointer.composedPath()
-  const press = judgePress(pointer)
-  const { refused } = press
+  const { isMeant, since } = judgePress(pointer)
+  // A disabled one may be enabled before the press is over.
+  const isDisabled = (path[0] as Element).closest?.(':disabled')
+  const refused = !isMeant ? 'all' : isDisabled ? 'click' : undefined
+  const press: Press = { pointer, refused, since, isOver: false }
   newest = press
   presses.set(pointerId, press)
   if (refused === 'all') pointer.stopPropagation()
@@ -114,7 +141,7 @@ function begin(pointer: PointerEvent): void {
 /** The rest of a press. Keys have no pointer, and of what is played here the click tells it. */
 function refuse(event: MouseEvent): void {
   const pointerId =
-    event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest?.pointerId : undefined
+    event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest?.pointer.pointerId : undefined
   const refusal = pointerId !== undefined && refusalOf(pointerId)
   if (!refusal || (refusal === 'click' && event.type.startsWith('mouse'))) return
   event.stopPropagation()
@@ -123,22 +150,21 @@ function refuse(event: MouseEvent): void {
 
 /** A mouse whose release was never reported, for example because it went up over another window. */
 function move({ pointerId, buttons }: PointerEvent): void {
-  if (buttons === 0 && pointerId === newest?.pointerId) end(newest)
+  if (buttons === 0 && pointerId === newest?.pointer.pointerId) end(newest)
 }
 
 function cancel({ pointerId }: PointerEvent): void {
   const finger = fingers.get(pointerId)
   const press = presses.get(pointerId)
   if (finger) finger.end = 'cancelled'
-  else if (press) forgetPress(press)
+  else forgetPress()
   if (press) end(press)
 }
 
 /** The click comes in the same turn. The same pointer may be down again before the page comes to the rest. */
 function end(press: Press): void {
-  answerPress()
   setTimeout(() => {
-    endPress(press)
+    press.isOver = true
     if (newest !== press) return
     newest = undefined
     answerPress()
@@ -150,7 +176,9 @@ function lift(pointer: PointerEvent): void {
   const { pointerId, clientX, clientY } = pointer
   const press = presses.get(pointerId)
   if (press) {
-    liftPress(press, clientX, clientY)
+    const { pointer: down } = press
+    const isDragged = Math.max(Math.abs(clientX - down.clientX), Math.abs(clientY - down.clientY)) > FINGER_PX
+    if (isDragged) forgetPress()
     end(press)
   }
   const finger = fingers.get(pointerId)
@@ -169,7 +197,7 @@ function click(event: TouchEvent): void {
     const isRolled = Math.hypot(up.clientX - pointer.clientX, up.clientY - pointer.clientY) > SWIPE_PX
     const target = isRolled || end === 'cancelled' ? rolledOn(finger, up) : pressedBy(finger)
     if (target?.matches(BROWSERS_OWN) && !press.refused) continue
-    if (!target && end === 'cancelled') forgetPress(press)
+    if (!target && end === 'cancelled') forgetPress()
     if (event.cancelable) event.preventDefault()
     if (!target || press.refused === 'all') continue
     // As with a mouse, a press on a disabled button still ends what is being typed.
@@ -216,6 +244,11 @@ function canScroll(path: readonly EventTarget[], right: number, below: number): 
   return false
 }
 
+/** What would take a press on the element. */
+function takerOf(element: Element): Element {
+  return element.closest(`${CONTROL}, ${SCREEN}`) ?? element
+}
+
 function hasScrolled(path: readonly EventTarget[], since: number): boolean {
   return path.some((place) => (scrolledAt.get(place) ?? -Infinity) > since)
 }
@@ -229,7 +262,6 @@ function playClick(target: Element, { isAnswered, end, pointer }: Finger): void 
   // For everybody else, a cancelled pointer has ended without a click.
   const pointerId = end === 'cancelled' ? -1 : pointer.pointerId
 
-  answerPress()
   if (!isAnswered) {
     const field = target.closest('label')?.control ?? target
     if (target.dispatchEvent(new MouseEvent('mousedown', { ...usual, buttons: 1 }))) focusFrom(field)

@@ -251,7 +251,8 @@ test('a button that is pressed while a typed value waits is pressed, and then th
 
 test('a typed value is asked about in the middle of no press, however busy the page', async () => {
   const stop = {
-    ...control('text', 'Run', { text: 'Stop' }),
+    // Nobody sees what "Run" is, so each press turns it.
+    ...control('text', 'Speed', { text: 'Stop' }),
     events: { click: [{ type: 'toggle', tag: 'Run' }] },
   }
   const { page, box, tag } = await openControls({ speed: control('numericInput', 'Speed'), stop }, [

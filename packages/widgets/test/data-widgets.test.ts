@@ -8,7 +8,7 @@ import {
   screen,
 } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
-import { noticed } from '@zelmora/ui/test-support'
+import { holdTime, letPass, noticed, pressAt } from '@zelmora/ui/test-support'
 import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
@@ -616,7 +616,7 @@ test('rows that are sorted by their values stay under the finger', async () => {
   engine.parts.tags.set('T.a', { v: 5, q: 'good', ts: Date.now() })
   await expect.poll(names).toEqual(['T.mode', 'T.c', 'T.b', 'T.a'])
 
-  const toggle = page.getByLabel('T.c value')
+  const toggle = await noticed(page.getByLabel('T.c value'))
   await toggle.click()
   await expect.poll(() => tag('T.c')).toBe(false)
   engine.parts.tags.set('T.mode', { v: 2, q: 'good', ts: Date.now() })
@@ -624,6 +624,32 @@ test('rows that are sorted by their values stay under the finger', async () => {
   expect(await names()).toEqual(['T.mode', 'T.c', 'T.b', 'T.a'])
   await page.mouse.move(5, 5)
   await expect.poll(names, { timeout: 5000 }).toEqual(['T.c', 'T.b', 'T.mode', 'T.a'])
+})
+
+test('a press on a row that has just taken the place of another one reaches neither', async () => {
+  const { page, engine, tag } = await open(
+    projectOf(
+      'core.table',
+      { rowSource: 'all', edit: 'writable' },
+      { tags: [bool('A', false), bool('B', true)] },
+    ),
+    { hasTouch: true },
+  )
+  const set = (name: string, v: boolean) => engine.parts.tags.set(name, { v, q: 'good', ts: Date.now() })
+  const rows = page.locator('td.name')
+  await page.getByRole('button', { name: 'Sort by Value' }).tap()
+  await expect.poll(() => rows.allInnerTexts()).toEqual(['Jog', 'A', 'B'])
+  const { x, y, width, height } = (await page.getByLabel('Jog value').boundingBox())!
+  await noticed(rows.first())
+  await holdTime(page)
+  set('Jog', true)
+  await expect.poll(() => rows.first().innerText()).toBe('A')
+  const press = () => pressAt(page, 'finger', x + width / 2, y + height / 2)
+  await press()
+  await letPass(page, 600)
+  expect([tag('Jog'), tag('A')]).toEqual([true, false])
+  await press()
+  await expect.poll(() => tag('A')).toBe(true)
 })
 
 test('an export holds the present values of all rows, or there is none', async () => {

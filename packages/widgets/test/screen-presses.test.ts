@@ -1,5 +1,6 @@
 import { deviceTag, element, memoryTag, plc, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { noticed } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
@@ -160,7 +161,7 @@ test('what is pressed is what acts, and letting go elsewhere does nothing', asyn
   const [x, y] = await at('card/face')
   await page.mouse.click(x + 120, y)
   engine.parts.tags.set('Open', { v: true, q: 'good', ts: Date.now() })
-  await page.locator('[data-el="hidden/face"]').waitFor()
+  await noticed(page.locator('[data-el="hidden/face"]'))
   expect(values('Fan')).toEqual([true])
   await page.mouse.click(x + 120, y)
   await expect.poll(() => values('Fan')).toEqual([false])

@@ -1,5 +1,6 @@
 import { element, engineer, packageOf, plant, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { letPass } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
@@ -81,7 +82,7 @@ test('a modal popup takes the screen out of use until its backdrop is clicked, w
   await page.mouse.up()
   await expect.poll(() => titles(page)).toEqual([])
   // Sooner, it would be the second half of a double click on the backdrop.
-  await page.waitForTimeout(500)
+  await letPass(page, 600)
   await tap(page, 'Valve')
   // Pressed once: the click that closed the popup did not reach it.
   await expect.poll(() => tag('Valve')).toBe(true)
@@ -99,7 +100,7 @@ test('a modal popup takes the space beside its screen out of use as well', async
     await page.mouse.click(width - 10, height - 10)
     await expect.poll(() => titles(page)).toEqual([])
     // Sooner, it would be the second half of a double click.
-    await page.waitForTimeout(500)
+    await letPass(page, 600)
   }
 })
 

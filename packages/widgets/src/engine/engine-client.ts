@@ -14,6 +14,7 @@ import {
   type SessionInfo,
   type Vqt,
 } from '@zelmora/plugin-api'
+import { answerPress } from '@zelmora/ui'
 import { UiStore } from './override-table.ts'
 import { someoneActs } from './someone-acts.ts'
 import type { HistoryPoint } from './tag-history.ts'
@@ -51,6 +52,8 @@ export class EngineError extends Error {
 interface Waiting {
   resolve(result: unknown): void
   reject(error: EngineError): void
+  /** Nobody waits for it. */
+  byItself: boolean
 }
 
 /** The engine tells every client the state of its connections once a second. */
@@ -126,6 +129,11 @@ export class EngineClient {
     return this.#tags.watch(tag, changed)
   }
 
+  /** Whether a watched tag was shown as on at that time, by the window's clock; undefined where that is not known. */
+  wasOn(tag: string, at: number): boolean | undefined {
+    return this.#tags.wasOn(tag, at)
+  }
+
   /** A watched tag that has no value although this is true is unknown to the engine, or not for this session. */
   answered(tag: string): boolean {
     return this.#tags.answered(tag)
@@ -189,9 +197,9 @@ export class EngineClient {
     const id = this.#nextId
     this.#nextId += 1
     const result = new Promise<unknown>((resolve, reject) => {
-      this.#waiting.set(id, { resolve, reject })
       // A panel whose script leads from screen to screen signs its user out all the same.
       const byItself = options?.background || !someoneActs()
+      this.#waiting.set(id, { resolve, reject, byItself })
       this.#transport.send({
         ...{ id, method },
         ...(params && { params }),
@@ -242,6 +250,8 @@ export class EngineClient {
   #settle(reply: RpcReply): void {
     const waiting = this.#waiting.get(reply.id)
     this.#waiting.delete(reply.id)
+    // What it draws has been asked for by a press.
+    if (waiting?.byItself === false) answerPress()
     if ('error' in reply) waiting?.reject(new EngineError(reply.error.code, reply.error.message))
     else waiting?.resolve(reply.result)
   }

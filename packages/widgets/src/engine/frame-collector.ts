@@ -1,4 +1,3 @@
-import { followProcess } from '@zelmora/ui'
 import { type WindowClock, windowClock } from './window-clock.ts'
 
 /** Collects what has to be done before the next drawing, and does it in one go, so that React draws once. */
@@ -23,7 +22,6 @@ class FrameCollector {
   #run(): void {
     const jobs = [...this.#jobs]
     this.#jobs.clear()
-    followProcess()
     for (const job of jobs) job()
   }
 }

@@ -7,6 +7,9 @@ const BATCH_MS = 16
 /** A view that is rebuilt within this time, as at a change of screens, keeps its subscription. */
 const LINGER_MS = 2000
 
+/** Of each tag, for whoever presses a switch that has just changed. */
+const KEPT_FLIPS = 8
+
 const NO_POINTS: readonly HistoryPoint[] = []
 
 interface SubscribedTag {
@@ -14,6 +17,8 @@ interface SubscribedTag {
   /** The engine has told what it knows of the tag, or refused to. */
   answered: boolean
   history?: TagHistory
+  /** Its last changes between on and off, the earliest first: what was shown, and until when. */
+  flips?: { isOn: boolean; until: number }[]
 }
 
 interface TagRequests {
@@ -67,6 +72,11 @@ export class TagWatches {
     return tag.history.points()
   }
 
+  wasOn(name: string, at: number): boolean | undefined {
+    const flip = this.#tags.get(name)?.flips?.find(({ until }) => until > at)
+    return flip ? flip.isOn : isOn(this.values.get(name))
+  }
+
   apply(values: Record<string, Vqt>): void {
     for (const [name, value] of Object.entries(values)) {
       const tag = this.#tags.get(name)
@@ -89,6 +99,17 @@ export class TagWatches {
   }
 
   #set(name: string, tag: SubscribedTag, value: Vqt): void {
+    const wasOn = isOn(this.values.get(name))
+    if (wasOn !== undefined && wasOn !== isOn(value)) {
+      const flip = { isOn: wasOn, until: Number.POSITIVE_INFINITY }
+      tag.flips = [...(tag.flips ?? []), flip].slice(-KEPT_FLIPS)
+      // By then it is painted.
+      this.#clock.nextFrame(() =>
+        this.#clock.after(0, () => {
+          flip.until = this.#clock.now()
+        }),
+      )
+    }
     this.values.set(name, value)
     tag.history?.add(value)
     for (const { changed } of tag.watches) changed()
@@ -154,4 +175,8 @@ export class TagWatches {
     }
     if (names.length > 0) this.#requests.unsubscribe(names)
   }
+}
+
+function isOn(value: Vqt | undefined): boolean | undefined {
+  return value === undefined || value.v === null ? undefined : Boolean(value.v)
 }

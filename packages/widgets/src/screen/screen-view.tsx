@@ -5,7 +5,7 @@ import {
   type Screen,
   type VarValues,
 } from '@zelmora/project-schema'
-import { classes, notePurposes, toast } from '@zelmora/ui'
+import { classes, toast } from '@zelmora/ui'
 import {
   type CSSProperties,
   type ReactNode,
@@ -106,12 +106,6 @@ export function ScreenView(props: ScreenViewProps) {
   }, [shown, pointers, mode, client])
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the elements' states depend on besides live values
   useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session])
-  useLayoutEffect(() => {
-    notePurposes(box.current!, (id) => {
-      const { type, props, events, bindings } = plan.places.get(id) ?? {}
-      return { type, props, events, bindings }
-    })
-  }, [plan])
 
   const vars = useKept(plan.vars)
   // biome-ignore lint/correctness/useExhaustiveDependencies: texts are fitted again with new fonts

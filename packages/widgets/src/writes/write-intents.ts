@@ -1,5 +1,7 @@
 import type { EngineCall, RequestOptions, TagValue } from '@zelmora/plugin-api'
 import type { Action, TagMeaning } from '@zelmora/project-schema'
+import { pressedSince } from '@zelmora/ui'
+import type { EngineClient } from '../engine/engine-client.ts'
 
 /** One write that an operator has asked for. */
 export interface WriteIntent {
@@ -45,6 +47,17 @@ export const UNKNOWN_TOGGLE =
 
 export function toggledValue(value: TagValue | undefined): boolean | undefined {
   return value === undefined || value === null ? undefined : !value
+}
+
+/** Nobody who presses a switch has seen what it has shown for less. */
+const REACTION_MS = 300
+
+/**
+ * What a press on a switch writes that is going on now: the opposite of what its presser saw. Undefined where the window
+ * does not know the tag.
+ */
+export function switchedValue(client: Pick<EngineClient, 'wasOn'>, tag: string): boolean | undefined {
+  return toggledValue(client.wasOn(tag, pressedSince() - REACTION_MS))
 }
 
 export function toggleTags(actions: readonly Action[]): string[] {

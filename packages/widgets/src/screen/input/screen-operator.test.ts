@@ -59,6 +59,7 @@ function operate(answers: Record<string, (params: Record<string, unknown>) => un
   const log: string[] = []
   const client = {
     values: new Map([['Run', { v: false, q: 'good', ts: 0 }]]),
+    wasOn: () => undefined,
     session: { permissions: ['view', 'operate', 'setpoint'], areas: ['*'] },
     call: async (method: string, params: Record<string, unknown>) => {
       if (method === 'tags.write') log.push(`${params.name} = ${params.value}`)

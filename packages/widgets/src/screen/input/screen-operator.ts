@@ -4,6 +4,7 @@ import type { KeypadLimits } from '../../widget-context.ts'
 import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
 import type { ConfirmLine } from '../../writes/confirmation-requests.ts'
 import { elementKey } from '../../writes/held-buttons.ts'
+import { switchedValue } from '../../writes/write-intents.ts'
 import { operatorLoginRefusal } from '../../writes/write-refusals.ts'
 import { sameContent } from '../same-content.ts'
 import type { PlannedElement, ScreenPlan } from '../screen-plan.ts'
@@ -169,7 +170,7 @@ export class ScreenOperator {
     if (screen.mode !== 'live') return
     const { click } = el.events
     const actions = click.filter(({ type }) => type !== 'momentary')
-    if (actions.length > 0) void this.#runner.run(el, actions)
+    if (actions.length > 0) void this.#runner.run(el, actions.map(this.#asSeen))
     if (click.length > 0 || gate.isRefused(gate.elementRefusal(el))) return
 
     const tag = bTag.value
@@ -180,8 +181,17 @@ export class ScreenOperator {
       const refusal = gate.mayOperate() ? gate.writeRefusal(el, tag) : operatorLoginRefusal(SETPOINT_LOGIN)
       if (gate.isRefused(refusal)) return
       if (writesOnClick === 'keypad') this.openKeypad(el, tag)
-      else void this.#runner.run(el, [{ type: 'toggle', tag }])
+      else void this.#runner.run(el, [this.#asSeen({ type: 'toggle', tag })])
     }
+  }
+
+  /** Which way a switch goes is settled when it is pressed, and no longer once its action has its turn. */
+  readonly #asSeen = (action: Action): Action => {
+    const { client } = this.screen
+    if (action.type !== 'toggle' || !client) return action
+    const { tag } = action
+    const value = switchedValue(client, tag)
+    return value === undefined ? action : { type: 'write', tag, value }
   }
 }
 

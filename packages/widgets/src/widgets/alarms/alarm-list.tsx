@@ -23,7 +23,7 @@ import {
   soundingAlarmKeys,
 } from './alarm-rows.ts'
 import { useHeldOrder } from './held-order.ts'
-import { useMovedRows } from './moved-rows.ts'
+import { type RowRef, useMovedRows } from './moved-rows.ts'
 import { AlarmShelveForm, type ShelveRequest } from './shelve-form.tsx'
 import { useAlarmDoubt } from './unknown-alarms.ts'
 import './alarms.css'
@@ -266,7 +266,7 @@ function useBeep(keys: readonly string[], conditions: Parameters<typeof alarmsTo
 interface AlarmRowProps {
   ctx: WidgetCtx
   alarm: ActiveAlarm
-  presses: ReturnType<ReturnType<typeof useMovedRows>>
+  presses: RowRef
   look: ReturnType<typeof alarmClassLook>
   /** The alarm is in an area of the user, who may acknowledge and shelve no others. */
   isOwn: boolean

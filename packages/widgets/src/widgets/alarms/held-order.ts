@@ -12,17 +12,26 @@ export function useHeldOrder(
 ): readonly ActiveAlarm[] {
   const [held, setHeld] = useState<readonly ActiveAlarm[]>()
   const rows = held ? inHeldOrder(held, listed, alarms) : listed
-  const hold = useEffectEvent(() => setHeld(rows))
+  usePressing(list, (isPressing) => setHeld(isPressing ? rows : undefined))
+  return rows
+}
+
+/** Tells when somebody begins to press in a list, and when he has not for a while. */
+export function usePressing(
+  list: RefObject<HTMLElement | null>,
+  changed: (isPressing: boolean) => void,
+): void {
+  const tell = useEffectEvent(changed)
   useEffect(() => {
     let release: ReturnType<typeof setTimeout> | undefined
     const press = ({ target }: PointerEvent) => {
       if (!list.current?.contains(target as Node)) return
       clearTimeout(release)
-      hold()
+      tell(true)
     }
     const letGo = () => {
       clearTimeout(release)
-      release = setTimeout(() => setHeld(undefined), HOLD_AFTER_MS)
+      release = setTimeout(() => tell(false), HOLD_AFTER_MS)
     }
     // The window also hears of presses that no element takes.
     addEventListener('pointerdown', press, true)
@@ -35,7 +44,6 @@ export function useHeldOrder(
       removeEventListener('pointercancel', letGo, true)
     }
   }, [list])
-  return rows
 }
 
 /** Every alarm as it is now, in the order `held`. Alarms that have left the list stay, and new ones come last. */

@@ -7,6 +7,7 @@ import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import { boolOn, parseUngroupedNumber, ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
+import { switchedValue } from '../../writes/write-intents.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
@@ -322,7 +323,11 @@ function Checkbox(ctx: WidgetCtx) {
           type="checkbox"
           checked={boolOn(shownValue(ctx))}
           disabled={!tag}
-          onChange={(event) => tag && void ctx.write(tag, event.currentTarget.checked)}
+          onChange={(event) => {
+            if (!tag) return
+            const { checked } = event.currentTarget
+            void ctx.write(tag, (ctx.client && switchedValue(ctx.client, tag)) ?? checked)
+          }}
         />
         <span className="hmi-main-text">{label}</span>
       </label>

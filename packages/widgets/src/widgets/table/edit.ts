@@ -2,7 +2,7 @@ import type { TagValue } from '@zelmora/plugin-api'
 import { doubtText, numberDoubt, toast } from '@zelmora/ui'
 import { parseFormattedNumber, tagStates, ungrouped, withUnits } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
-import { toggledValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
+import { switchedValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
 import { ctxWriteRefusal, NOT_PERMITTED } from '../../writes/write-refusals.ts'
 import { editorOf, ON_OFF, type TableEdit, type TableEntry } from './rows.ts'
 
@@ -129,7 +129,8 @@ export class TableEditing {
   }
 
   async toggle(entry: TableEntry): Promise<void> {
-    const next = toggledValue(this.#ctx.client?.values.get(entry.name)?.v)
+    const { client } = this.#ctx
+    const next = client ? switchedValue(client, entry.name) : undefined
     if (next === undefined) toast('warn', 'Value unknown', UNKNOWN_TOGGLE)
     else await this.#write(entry, String(next), next)
   }

@@ -3,6 +3,7 @@ import { classes, Select } from '@zelmora/ui'
 import { memo, type PointerEvent, useState } from 'react'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { boolOn, clampDecimals, tagStates, ungrouped } from '../../values/value-format.ts'
+import type { RowRef } from '../alarms/moved-rows.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { AlarmShape } from '../shared/frames.tsx'
 import { fitLine, fitNumber } from '../shared/text-fit.ts'
@@ -18,6 +19,7 @@ import {
 } from './rows.ts'
 
 interface TagRowProps {
+  presses: RowRef
   entry: TableEntry
   sample: Vqt | undefined
   /** False until the engine has answered: a missing value is no fault yet. */
@@ -36,11 +38,11 @@ interface TagRowProps {
 
 /** Drawn again only when something of it changes. */
 export const TagRow = memo(function TagRow(props: TagRowProps) {
-  const { entry, sample, isKnown, alarm, columns, locale, symbolSize } = props
+  const { presses, entry, sample, isKnown, alarm, columns, locale, symbolSize } = props
   const view = tableRowView(entry, sample, alarm, { locale })
   const mark = isKnown ? view.mark : undefined
   return (
-    <tr data-quality={mark && (view.quality === 'bad' ? 'bad' : 'uncertain')}>
+    <tr {...presses} data-quality={mark && (view.quality === 'bad' ? 'bad' : 'uncertain')}>
       {columns.map((column) => (
         <td key={column} className={column}>
           {column === 'value' ? (

@@ -1,10 +1,12 @@
-import { useEffect, useMemo, useReducer, useRef, useState } from 'react'
+import { type RefObject, useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import { tagStates } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
+import { usePressing } from '../alarms/held-order.ts'
+import { useMovedRows } from '../alarms/moved-rows.ts'
 import { csvFileName, tableCsv } from './csv.ts'
 import { TableEditing } from './edit.ts'
 import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
@@ -83,6 +85,7 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
   )
   const rows = useRef<HTMLTableSectionElement>(null)
   const { ordered, hold } = useOrder(ctx, all.entries, search, sort, alarms, rows)
+  const pressesAt = useMovedRows(useMemo(() => ordered.map(({ name }) => name), [ordered]))
   const window = controls.windowOf(ordered.length)
   const drawn = ordered.slice(window.start, window.end)
   useTagsVersion(isLive ? drawn.map(({ name }) => name) : [])
@@ -160,9 +163,10 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
         </thead>
         <tbody ref={rows} {...hold}>
           <SpacerRow height={window.spacer.before} columns={columns.length} />
-          {drawn.map((entry) => (
+          {drawn.map((entry, index) => (
             <TagRow
               key={entry.name}
+              presses={pressesAt(window.start + index)}
               entry={entry}
               sample={entrySample(ctx, entry)}
               isKnown={!isLive || (client?.answered(entry.name) ?? false)}
@@ -189,8 +193,6 @@ const NO_ALARMS: ReadonlyMap<string, TableAlarm> = new Map()
 const REORDER_MS = 1000
 /** Until all values have come. */
 const FIRST_ORDERS_MS = 200
-/** After a tap its row stays where it is, for the next one. */
-const TAP_HOLD_MS = 2000
 
 /** The searched and sorted rows. While somebody works in them, no new value moves them. */
 function useOrder(
@@ -199,11 +201,14 @@ function useOrder(
   search: string,
   sort: TableSort<TableColumn> | undefined,
   alarms: ReadonlyMap<string, TableAlarm>,
-  rows: { readonly current: HTMLElement | null },
+  rows: RefObject<HTMLElement | null>,
 ) {
   const { client, mode } = ctx
   const [turn, orderAgain] = useReducer((count: number) => count + 1, 0)
-  const pointer = useRef({ isInside: false, tappedAt: Number.NEGATIVE_INFINITY })
+  const pointer = useRef({ isInside: false, isPressing: false })
+  usePressing(rows, (isPressing) => {
+    pointer.current.isPressing = isPressing
+  })
 
   const isFollowing = mode === 'live' && isLiveSort(sort)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another sort begins anew, too
@@ -213,9 +218,9 @@ function useOrder(
     const releases = entries.map(({ name }) => client.watch(name, nothing))
     let isComplete = false
     const isHeld = () => {
-      const { isInside, tappedAt } = pointer.current
+      const { isInside, isPressing } = pointer.current
       const focused = rows.current?.querySelector('input:focus, select:focus')
-      return isInside || focused !== null || performance.now() - tappedAt < TAP_HOLD_MS
+      return isInside || isPressing || focused !== null
     }
     const next = () => {
       const wasComplete = isComplete
@@ -248,9 +253,6 @@ function useOrder(
       },
       onPointerLeave: () => {
         pointer.current.isInside = false
-      },
-      onPointerDown: () => {
-        pointer.current.tappedAt = performance.now()
       },
     },
   }
