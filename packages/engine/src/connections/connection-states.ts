@@ -14,7 +14,7 @@ export interface ConnectionStatesParts {
 
 const LISTED_TAGS = 100
 
-/** One for each connection of the project, in its order, with the full causes that only engineers may read. */
+/** The state of each connection of the project, in its order. The full causes in it are only for engineers. */
 export function connectionStates({ drivers, state }: ConnectionStatesParts): ConnectionState[] {
   return (state.running?.connections ?? []).map(({ id, name, driver }) => {
     const process = drivers.get(id)
@@ -66,7 +66,10 @@ export function connectionProblems(
   })
 }
 
-/** By connection. When the connection is down all its tags are bad, which says nothing about them. */
+/**
+ * The tags that the device of a connection refuses, by connection. Of a connection that is down all tags are bad, so
+ * none counts as refused.
+ */
 function refusedTags({
   state,
   tags,

@@ -40,9 +40,12 @@ export interface DriverProcess {
   start(): void
   /** Completes once the process has exited or was killed; never fails. */
   stop(): Promise<void>
-  /** One result an item; never fails. What the device is not free for within `startWithinMs` is never sent. */
+  /**
+   * Answers one result for each item, and never fails. A value for which the device is not free within `startWithinMs`
+   * is never sent.
+   */
   write(items: DriverWriteItem[], startWithinMs?: number, timeoutMs?: number): Promise<DriverWriteResult[]>
-  /** Hands over the safe values of all that is on, for an engine that cannot write them itself any more. */
+  /** Hands over the safe values of all outputs that are on: the driver writes them if the engine cannot any more. */
   entrust(outputs: DriverWriteItem[]): void
   browse(nodeId: string): Promise<BrowseNode[]>
   /** Settings merged over the connection's own at the next start, such as its password. */
@@ -61,7 +64,7 @@ export type DriverFactory = (
 type DriverAnswer = DriverReport & { t: 'writeResult' | 'browseResult' }
 
 const WRITE_TIMEOUT_MS = 5000
-/** What a device has to carry a write out: one that has not begun so long before the end of its time never will. */
+/** A write is not sent with less than this left of its time, since the device needs so long to carry it out. */
 const LAST_START_MS = 500
 const BROWSE_TIMEOUT_MS = 10_000
 
@@ -172,7 +175,7 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     this.emit('crash', this.lastError)
   }
 
-  /** Listeners read the cause: it is set before. */
+  /** The cause of a status has to be set before this, since listeners read it. */
   #setStatus(status: DriverStatus): void {
     this.status = status
     this.emit('status', status)

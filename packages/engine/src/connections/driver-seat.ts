@@ -3,7 +3,7 @@ import type { DriverReport } from '@zelmora/plugin-api'
 import type { Connection, ModbusRtuParams } from '@zelmora/project-schema'
 import { type Answer, type ChildOwner, SupervisedChild } from '../base/supervised-child.ts'
 
-/** Which seat of a process a message is about; without a number it is about all. */
+/** A message of the driver process. It is about the seat with this number, or about all seats where it has none. */
 type Addressed = DriverReport & { seat?: number }
 
 interface Seat {
@@ -36,7 +36,10 @@ class DriverChild {
   }
 }
 
-/** By script and path. Only one process can open a serial port: the connections to all devices on it share that one. */
+/**
+ * The processes for serial ports, by script and path. Only one process can open a port, so all connections over it
+ * share one.
+ */
 const serialChildren = new Map<string, DriverChild>()
 let seats = 0
 
@@ -61,7 +64,7 @@ export class DriverSeat {
     return this.#process.seats.has(this.#number)
   }
 
-  /** Another connection that has opened the port with other settings keeps it. */
+  /** Starts nothing where another connection has opened the same serial port with other settings. */
   start(): void {
     const { connection, owner } = this.#seat
     if (!this.#isTaken && connection.driver === 'modbus-rtu') {
@@ -83,7 +86,7 @@ export class DriverSeat {
     else if (isNew) this.send(owner.init())
   }
 
-  /** Whether there was something to stop. The process ends with the last of its connections. */
+  /** Answers whether the connection was running. The process ends with the last of its connections. */
   async stop(): Promise<boolean> {
     const { child, seats } = this.#process
     if (!seats.delete(this.#number)) return false
@@ -101,7 +104,7 @@ export class DriverSeat {
     this.#process.child.resetPause()
   }
 
-  /** Lost when no process runs. */
+  /** A message is lost when no process runs. */
   send(message: object): void {
     if (this.#isTaken) this.#process.child.send({ ...message, seat: this.#number })
   }
@@ -120,7 +123,10 @@ export class DriverSeat {
   }
 }
 
-/** Links such as those in /dev/serial/by-id give a port more names. An adapter may not be plugged in yet. */
+/**
+ * The port that a path leads to: links such as those in /dev/serial/by-id give it more names. It may not be plugged in
+ * yet.
+ */
 function realPath(path: string): string {
   try {
     return realpathSync(path)

@@ -66,7 +66,7 @@ export class Drivers {
     const items = itemsByConnection(running.tags)
     for (const connection of running.connections) {
       const { id, enabled } = connection
-      // A preview may run a project in which two connections share an id: the first one has it.
+      // In a preview two connections may share an id: the first one gets it.
       if (enabled && !this.#processes.has(id)) this.#startNew(connection, items.get(id) ?? [])
     }
   }
@@ -120,7 +120,7 @@ export class Drivers {
     process.start()
   }
 
-  /** What this station's variables have made of the settings may not be fit for a driver. */
+  /** Why a driver cannot run with the connection's settings, once this station's variables are filled in. */
   #settingsProblem(connectionId: string): string | undefined {
     const { log, state } = this.#parts
     const own = state.project?.connections.find(({ id }) => id === connectionId)
@@ -135,7 +135,7 @@ export class Drivers {
 
   #listen(process: DriverProcess, { id, name, driver }: Connection, items: readonly DriverItem[]): void {
     const { holds, log, stores, tags } = this.#parts
-    /** A process that was replaced may still have something to say; nobody is to hear it. */
+    /** A process that was replaced may still send something, which nobody is to hear. */
     const whileCurrent =
       <Args extends unknown[]>(listener: (...args: Args) => void) =>
       (...args: Args) => {
@@ -198,7 +198,7 @@ export class Drivers {
     stores.alarms.batch(() => tags.markBad(names, COMM_FAILURE))
   }
 
-  /** Two restarts at once are one: a second start would leave the first one's process without an owner. */
+  /** Two restarts of a process at once are one: a second start would leave the first one's process without an owner. */
   #restart(connectionId: string, process: DriverProcess): Promise<boolean> {
     const known = this.#restarts.get(process)
     if (known) return known
@@ -207,7 +207,10 @@ export class Drivers {
     return restart
   }
 
-  /** Answers whether it was started: after a change of project its values would enter the tags of another one. */
+  /**
+   * Answers whether the process was started again. It is not after a change of project: its values would enter the tags
+   * of another one.
+   */
   async #stopAndStart(connectionId: string, process: DriverProcess): Promise<boolean> {
     await this.#stop(process)
     if (this.#stopping || this.#processes.get(connectionId) !== process) return false

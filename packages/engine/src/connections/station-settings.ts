@@ -13,7 +13,7 @@ export interface StationSettingsParts {
   keys: { secrets: Pick<SecretStore, 'get'> }
 }
 
-/** The supervisor of a connection, not yet started, with what only this station knows. */
+/** Makes the supervisor of a connection, not yet started, with the settings that only this station knows. */
 export function createDriver(
   parts: StationSettingsParts,
   connection: Connection,
@@ -44,7 +44,7 @@ export function stationSettings(
   }
 }
 
-/** Forgets which certificate a server had, so that the one that it shows next is taken for its own. */
+/** Forgets the certificate that a server had, so that the next one that it shows is trusted. */
 export function forgetServerCertificate({ options }: StationSettingsParts, connection: Connection): void {
   if (connection.driver === 'opcua') rmSync(knownServerFile(options.dataDir, connection), { force: true })
 }

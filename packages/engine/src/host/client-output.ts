@@ -1,10 +1,13 @@
 import type { WebSocket } from 'ws'
 
-/** The most that waits for a client that reads nothing. */
+/** So much may wait for a client that reads nothing. */
 const MOST_UNREAD_BYTES = 64 * 1024 * 1024
-/** The most that gathers behind the message on its way, for a client that reads, but slower than events come. */
+/** So much may wait behind the message that is being sent, for a client that reads, but slower than events come. */
 const MOST_BEHIND_BYTES = 4 * MOST_UNREAD_BYTES
-/** Handed to the socket at a time. When a piece has gone the client is reading, however long the whole message takes. */
+/**
+ * Messages go to the socket in pieces of this size: each piece that has gone shows that the client reads, however long
+ * the whole message takes.
+ */
 const PIECE_BYTES = 256 * 1024
 const PATIENCE_MS = 10_000
 
@@ -12,7 +15,7 @@ const PATIENCE_MS = 10_000
 export class ClientOutput {
   readonly #socket: WebSocket
   readonly #patienceMs: number
-  /** What the socket has not got yet, or not in full. Mostly there is nothing. */
+  /** Messages that the socket has not got yet; of the first, some pieces may have gone. */
   readonly #waiting: Buffer[] = []
   #sentOfFirst = 0
   #waitingBytes = 0

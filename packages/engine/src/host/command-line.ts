@@ -2,7 +2,10 @@ import { existsSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import type { EngineOptions } from '../engine-options.ts'
 
-/** Whoever started it can mend what is wrong, and is told in plain words. */
+/**
+ * A start that fails for a reason which whoever started the engine can mend: it is told in plain words, without a
+ * stack.
+ */
 export class StartRefused extends Error {
   readonly exitCode: number
 
@@ -12,7 +15,7 @@ export class StartRefused extends Error {
   }
 }
 
-/** Each with the value that follows it; a flag has none. */
+/** The options, each with the value that follows it and what it is for. A flag has no value. */
 const OPTIONS = new Map([
   ['data', ['folder', 'where the station keeps its state']],
   ['project', ['file', 'a package or a deploy kit to deploy first']],

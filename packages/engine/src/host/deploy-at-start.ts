@@ -6,7 +6,7 @@ import type { Engine } from '../engine.ts'
 import { type CommandLine, StartRefused } from './command-line.ts'
 
 const ACTOR = 'cli'
-/** The project that ran before may be coming back at this moment. */
+/** The project that ran before may still be loading at this moment: the deployment waits for it. */
 const WAIT = { wait: true }
 const KIT_ENDING = '.zmdeploy'
 

@@ -8,7 +8,7 @@ import { serveHost } from './host-messages.ts'
 const parentPort = openParentPort()
 if (parentPort) {
   const { stop } = serveHost(parentPort, (options) => new Engine(options), process.exit)
-  // The desktop host goes on until it has ended.
+  // Stops the engine first. The desktop host waits until this process has ended.
   onEndSignal(stop)
 } else {
   console.error('This entry needs the desktop host. In a plain process, start the headless entry.')

@@ -8,7 +8,7 @@ import { startWsServer } from './websocket-server.ts'
 
 /** The entry of an engine without a desktop host: clients reach it over a WebSocket. */
 
-/** Nobody else ends an engine that does not stop. Ample for a slow disk. */
+/** Then the process ends although the engine has not stopped: nobody else would end it. Ample for a slow disk. */
 const STOP_LIMIT_MS = 30_000
 
 async function main(): Promise<void> {
@@ -35,7 +35,7 @@ async function serve(engine: Engine, commandLine: CommandLine): Promise<void> {
   const port = commandLine.arg('port', '7420')
   const server = await startWsServer(engine, {
     port: Number(port),
-    // An empty one, as of an unset shell variable, would open the port to the whole network.
+    // An empty host, as of an unset shell variable, would open the port to the whole network.
     host: commandLine.arg('host') || undefined,
     token: commandLine.arg('token'),
   }).catch(({ code, message }: NodeJS.ErrnoException) => {

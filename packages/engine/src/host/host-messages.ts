@@ -12,11 +12,11 @@ export interface HostChannel {
     event: 'message',
     listener: (message: { data: HostToEngineMessage; ports: FramePort[] }) => void,
   ): unknown
-  /** The main process is gone, however it ended. */
+  /** The main process has ended, in whatever way. */
   on(event: 'close', listener: () => void): unknown
 }
 
-/** Without a main process nobody else ends an engine that does not stop. */
+/** Once the main process is gone, the engine has so long to stop before it is ended: nobody else would end it. */
 const ORPHAN_LIMIT_MS = 5000
 
 export interface HostedEngine extends SessionHost, UtilityEngine {
@@ -35,7 +35,7 @@ export function serveHost(
   const clients = new Map<number, Session>()
   let engine: HostedEngine | undefined
   let startEnded!: (engine: HostedEngine) => void
-  /** Also settles after a failed start: the host then still asks why nothing runs. */
+  /** Completes also after a failed start, since the host then still asks why nothing runs. */
   const started = new Promise<HostedEngine>((resolve) => {
     startEnded = resolve
   })

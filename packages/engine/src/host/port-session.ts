@@ -5,11 +5,11 @@ export interface FramePort {
   postMessage(frame: unknown): void
   on(event: 'message', listener: (message: { data: unknown }) => void): unknown
   on(event: 'close', listener: () => void): unknown
-  /** Delivers what came before anyone listened, and everything from now on. */
+  /** Delivers the messages that came before anyone listened, and from then on all others. */
   start(): void
 }
 
-/** Makes a message port of a window a session. */
+/** Makes a session for the client at the other end of a message port. */
 export function attachPort(engine: SessionHost, port: FramePort, station = 'local'): Session {
   const session = engine.attach({ station, send: (frame) => port.postMessage(frame) })
   port.on('message', ({ data }) => {

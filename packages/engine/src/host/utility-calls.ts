@@ -28,7 +28,7 @@ export interface UtilityEngine {
   resetSealKey(actor: string, dataKey: HostDataKey): SealIdentity
 }
 
-/** Answers one call. A method that does not exist has no result. */
+/** Answers one call. A call of an unknown method is answered without a result. */
 export async function utilityCall(
   engine: UtilityEngine,
   clients: ReadonlyMap<number, Session>,

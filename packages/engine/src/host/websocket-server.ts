@@ -10,21 +10,23 @@ import { ClientOutput } from './client-output.ts'
 /** The largest message that is accepted. */
 const MAX_BYTES = 64 * 1024 * 1024
 /**
- * How much a client may have sent without an answer yet: requests are kept until then, and may take many times their
- * length. Packages need more.
+ * The requests of a client that wait for an answer may be so long together. They are kept until then, and may take many
+ * times their length. Whoever may deploy needs more, for packages.
  */
 const MOST_UNANSWERED = 16 * 1024 * 1024
 const MOST_OF_DEPLOYERS = 2 * MAX_BYTES
-/** The same where nobody is signed in. A table of 10,000 tags, which subscribes to all at once, needs most of it. */
+/**
+ * The same limit where nobody is signed in. A table of 10,000 tags, which subscribes to all at once, needs most of it.
+ */
 const MOST_OF_STRANGERS = 1024 * 1024
-/** What a request takes besides its text. */
+/** Each request counts for so much more than its text. */
 const REQUEST_BYTES = 1024
 const UNAUTHORIZED = 4401
-/** How long a client that was turned away may take to close its end. */
+/** A client that was turned away has so long to close its end of the connection. */
 const FAREWELL_MS = 500
 
 interface ServedEngine extends SessionHost {
-  /** Whoever comes first may deploy. */
+  /** Whether the station is empty: whoever comes first may then deploy. */
   isFresh(): boolean
 }
 
@@ -34,7 +36,7 @@ interface WsServerOptions {
   host?: string | undefined
   /** What clients show in the address; a random one when absent or empty. */
   token?: string | undefined
-  /** How long a client for which much waits may read nothing. */
+  /** A client for which many messages wait is cut off when it has read nothing for so long. */
   patienceMs?: number | undefined
 }
 
@@ -54,10 +56,11 @@ export async function startWsServer(engine: ServedEngine, options: WsServerOptio
   const server = new WebSocketServer({
     server: http,
     maxPayload: MAX_BYTES,
-    // One request of a client at a time, so that those of the others come in between.
+    // The requests of one client are taken singly, so that those of others come in between.
     allowSynchronousEvents: false,
   })
-  // Passed on from the HTTP server: while it listens, an error means that one client could not be accepted.
+  // The server also emits the errors of the HTTP server: while that listens, an error means only that one client could
+  // not be accepted.
   server.on('error', () => {})
   http.listen(port, host)
   await once(http, 'listening')
@@ -77,7 +80,8 @@ export async function startWsServer(engine: ServedEngine, options: WsServerOptio
     token,
     async close() {
       http.close()
-      // These would otherwise be waited for, also one that never finishes its first request.
+      // The HTTP server would wait for the end of all its connections, also for a client that never finishes its first
+      // request.
       http.closeAllConnections()
       for (const client of server.clients) client.terminate()
       await closed
@@ -85,7 +89,7 @@ export async function startWsServer(engine: ServedEngine, options: WsServerOptio
   }
 }
 
-/** Reads nothing more: whatever a stranger sends would be kept until its message is complete. */
+/** Closes a connection without reading on: whatever a stranger sends would be kept until its message is complete. */
 function turnAway(socket: WebSocket, connection: Socket): void {
   socket.close(UNAUTHORIZED, 'unauthorized')
   socket.pause()
@@ -105,7 +109,10 @@ function isToken(given: string, token: string): boolean {
 
 type Encode = (text: string) => Buffer
 
-/** Remembers the last text: an event for all clients, such as a long alarm list, comes once for each. */
+/**
+ * Remembers the last text and its bytes, since an event for all clients, such as a long alarm list, comes here once for
+ * each client.
+ */
 function textEncoder(): Encode {
   let last = ''
   let bytes = Buffer.alloc(0)

@@ -48,7 +48,7 @@ export class OverrideLayer {
     return added
   }
 
-  /** Answers whether it was a change: the same value again is none, whoever sets it. */
+  /** Answers whether the key changed. Setting the value that it has is no change, whoever does it. */
   put(screen: string, element: string, key: string, entry: OverrideEntry): boolean {
     const elements = valueIn(this.#screens, screen, () => new Map<string, ElementKeys>())
     const keys = valueIn(elements, element, () => new Map<string, OverrideEntry>())
@@ -71,7 +71,7 @@ export class OverrideLayer {
   }
 
   #removeAll(): void {
-    // Clients still have to hear of what went before.
+    // An empty layer stays as it is: clients may still have to hear of what was removed before.
     if (this.size === 0) return
     this.#full = true
     this.#screens.clear()
@@ -114,7 +114,7 @@ export class OverrideLayer {
     this.#dirty.set(addressKey(address), address)
   }
 
-  /** In the order in which they were first set; of everything, one screen or one element. */
+  /** The entries of the whole layer, one screen or one element, in the order in which they were first set. */
   *entries(screen?: string, element?: string): Generator<[...UiAddress, OverrideEntry]> {
     for (const [screenId, elements] of only(this.#screens, screen)) {
       for (const [elementId, keys] of only(elements, element)) {
@@ -138,7 +138,7 @@ export class OverrideLayer {
   }
 }
 
-/** Tells addresses apart, also when an id holds whatever would be used to join them. */
+/** A text that differs for different addresses, whatever characters their ids hold. */
 export function addressKey(address: ClearedScope): string {
   return JSON.stringify(address)
 }

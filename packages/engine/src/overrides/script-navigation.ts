@@ -52,7 +52,7 @@ export class ScriptNavigation {
     )
   }
 
-  /** For another project the warnings may come again. */
+  /** Called for another project, whose scripts get their own warnings. */
   forgetWarnings(): void {
     this.#warned.clear()
   }

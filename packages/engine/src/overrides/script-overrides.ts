@@ -15,8 +15,8 @@ interface ScriptOverridesParts extends ScriptNavigationParts, ScriptWidgetCallPa
 }
 
 /**
- * What scripts do to the operator screens. Only the looks change: a write on an element is checked as the project
- * defines it. Nothing of it outlives the load of another project.
+ * What scripts do to the operator screens. They change only how elements look: a write from an element is still checked
+ * as the project defines it. Everything ends when another project is loaded.
  */
 export class ScriptOverrides {
   readonly #parts: ScriptOverridesParts
@@ -42,7 +42,7 @@ export class ScriptOverrides {
     this.#navigation.routeUiAction(action, scriptId, run)
   }
 
-  /** Which screens the session sees. */
+  /** Answers a function that tells whether the session sees a screen. */
   uiVisible({ perms, areas }: Session): (screenId: string) => boolean {
     return (screenId) => {
       const screen = perms.has('view') && screenById(this.#parts.state.project?.screens, screenId)
@@ -75,7 +75,7 @@ export class ScriptOverrides {
     this.#overrides.detach(session.id)
   }
 
-  /** For the end of a project. */
+  /** Removes everything at the end of a project. */
   clearAll(): void {
     this.#overrides.clearAll()
     this.#navigation.forgetWarnings()

@@ -24,7 +24,7 @@ export class UiLimitError extends Error {
   }
 }
 
-/** The layer that every session sees, or the own one of the session with that id. */
+/** The layer that every session sees, or the session's own layer, named by the session's id. */
 export type LayerName = 'global' | number
 
 type Provenance = Pick<OverrideEntry, 'by' | 'cid' | 'actor'>
@@ -74,14 +74,14 @@ export class UiOverrides {
     return size
   }
 
-  /** For a session's layer: what that session shows. */
+  /** The entry that is in force for an address. For a session's layer that may be one for all sessions. */
   get(name: LayerName, ...address: UiAddress): OverrideEntry | undefined {
     return (
       (name === 'global' ? undefined : this.#layer(name)?.get(...address)) ?? this.#global.get(...address)
     )
   }
 
-  /** Answers how many keys went. */
+  /** Removes a key, an element, a screen or everything from a layer; answers how many keys went. */
   reset(name: LayerName, screen?: string, element?: string, key?: string): number {
     return this.#layer(name)?.remove(screen, element, key) ?? 0
   }
@@ -123,7 +123,7 @@ export class UiOverrides {
     return this.#global.take()
   }
 
-  /** Everything that the session sees now. */
+  /** All overrides that the session sees now. */
   snapshot(session: number, visible: Visible): UiPatch {
     const state = this.#stateOf(session)
     state.full = false
@@ -147,7 +147,7 @@ export class UiOverrides {
       const [screen, element] = scope
       if (!visible(screen)) continue
       clear.set(addressKey(scope), scope)
-      // The other layer may still hold keys there.
+      // Where one layer was cleared, the other may still hold keys.
       for (const [key, entry] of this.#effective(session, visible, screen, element)) set.set(key, entry)
     }
     for (const address of [...global.keys, ...own.keys]) {
@@ -172,7 +172,7 @@ export class UiOverrides {
     return { global: rowsOf(this.#global), sessions: sessions.filter(({ rows }) => rows.length > 0) }
   }
 
-  /** By address: the session's own values lie over those for everyone. */
+  /** The entries that the session sees, by address: its own values lie over those for everyone. */
   #effective(session: number, visible: Visible, screen?: string, element?: string): Map<string, SetEntry> {
     const seen = new Map<string, SetEntry>()
     for (const layer of [this.#global, this.#stateOf(session).layer]) {

@@ -27,7 +27,8 @@ export class Dispatcher {
       try {
         session.link.send({ id, error: failureOf(error) })
       } catch {
-        // Not even the client's own id can be sent back, such as a list nested a million deep.
+        // Some requests cannot be answered at all, since not even their id can be sent back: it may be a list nested a
+        // million deep.
       }
     }
   }
@@ -48,14 +49,15 @@ export class Dispatcher {
   ) {
     const { clock, methods } = this.#parts
     const now = clock.monotonic()
-    // A window confirms by itself what it takes: that does not tell that anybody still holds a button in it.
+    // A window confirms by itself what it has received. That does not show that somebody still holds a button in it.
     if (name !== 'session.taken') session.lastSeen = now
     const method = methods.find(name)
     if (!method) throw new RpcError('unknown_method', `Unknown method ${name}`)
     if (method.permission && !session.perms.has(method.permission)) {
       throw new RpcError('forbidden', `Permission "${method.permission}" required`)
     }
-    // Only this clock counts, by what the client has last heard of it: that of a panel may say anything.
+    // The age of a command is measured by the engine's clock alone, from the engine's time that the client last heard:
+    // a panel's own clock may be wrong.
     const life = COMMANDS.get(name)
     const givenAt = typeof heard === 'number' ? Math.min(heard, now) : now
     if (life !== undefined && now - givenAt > life) throw new RpcError('too_late', TOO_LATE)

@@ -4,7 +4,7 @@ import type { Session } from '../sessions/session.ts'
 import type { Params } from './params.ts'
 
 export interface Method<Result = unknown> {
-  /** What the session must hold; absent: open to every session. */
+  /** The permission that the session needs. Absent for a method that is open to every session. */
   permission?: Permission | undefined
   /** A refusal is thrown. `givenAt`: when the client gave the command, by the engine's monotonic clock. */
   run(session: Session, params: Params, givenAt: number): Result | Promise<Result>

@@ -9,7 +9,10 @@ const MOST_ROWS = 10_000
 /** The parameters of a request, as a client sent them: nothing about them is known. */
 export type Params = Record<string, unknown>
 
-/** A name or a password: the text form of whatever was sent, empty when nothing was. Nobody else's memory holds more. */
+/**
+ * A name or a password: the text form of whatever was sent, empty when nothing was. Refuses a text that is too long to
+ * be kept.
+ */
 export function textOf(value: unknown): string {
   const text = String(value ?? '')
   requireAtMost(LONGEST_LINE, text.length, 'characters in a name')
@@ -25,13 +28,13 @@ export function optStr(value: unknown, max = 200): string | undefined {
   return typeof value === 'string' && value !== '' ? clip(value, max) : undefined
 }
 
-/** A file. It comes as base64, from the desktop host also as it is. */
+/** The bytes of a file. Clients send it as base64 text, the desktop host as bytes. */
 export function bytesOf(value: unknown): Buffer {
   if (value instanceof Uint8Array) return Buffer.from(value.buffer, value.byteOffset, value.byteLength)
   return Buffer.from(textIf(value) ?? '', 'base64')
 }
 
-/** NaN for anything that is no number and no text of one. */
+/** The number that was sent, also as text; NaN for anything else. */
 export function numberOf(value: unknown): number {
   return typeof value === 'number' || typeof value === 'string' ? Number(value) : Number.NaN
 }
@@ -50,13 +53,13 @@ export function listOf(params: Params, name: string): unknown[] {
   return value
 }
 
-/** What a tag meant to the client that enters something for it, if it says. */
+/** What a tag meant to the client when a value was entered for it, if the client says so. */
 export function meaningIf(value: unknown): TagMeaning | undefined {
   if (!isRecord(value)) return undefined
   return { language: textOf(value.language), definition: textIf(value.definition) ?? '' }
 }
 
-/** How many rows to answer, if the client says. */
+/** How many rows to answer, if the client says so. */
 export function rowLimitOf({ limit }: Params): number | undefined {
   const rows = numberIf(limit)
   if (rows === undefined) return undefined
@@ -65,7 +68,7 @@ export function rowLimitOf({ limit }: Params): number | undefined {
   return Math.floor(rows)
 }
 
-/** `what` says what is counted. */
+/** Fails for a count above the limit. `what` names what is counted. */
 export function requireAtMost(most: number, count: number, what: string): void {
   if (count > most)
     throw new RpcError('invalid', `Too many ${what}: ${count} asked for, at most ${most} allowed`)

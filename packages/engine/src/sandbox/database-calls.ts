@@ -9,7 +9,7 @@ const SCRIPT_DB_PENDING_MAX = 8
 
 /** The database calls of one script: each answers a promise that the engine settles later. */
 export class DatabaseCalls {
-  /** Call number to a promise that completes once the script has its answer. */
+  /** By the number of a call, a promise that completes once the script has its answer. */
   readonly waiting = new Map<number, Promise<void>>()
   private readonly box: Sandbox
   private readonly bridge: ValueBridge
@@ -24,7 +24,7 @@ export class DatabaseCalls {
     this.newDbError = bridge.evaluate('__zmDbError', 'prelude')
   }
 
-  /** Answers the script's promise. */
+  /** Starts a call and answers the promise that the script waits for. */
   call(fn: ScriptDbRequest['fn'], args: ScriptArguments): QuickJSHandle {
     const { box, bridge } = this
     const request = this.request(fn, args)
@@ -49,7 +49,7 @@ export class DatabaseCalls {
     const number = ++this.lastNumber
     const settle = (hand: () => void) => {
       this.waiting.delete(number)
-      // Disposed, or built anew since the call.
+      // The sandbox was disposed, or built anew since the call: nobody there waits for the answer.
       if (this.box.bridge !== this.bridge) return
       try {
         this.box.resume(runContext, this.box.jobTimeoutMs, hand)
@@ -62,7 +62,8 @@ export class DatabaseCalls {
       (value) => () => this.handOver(promise, value),
       (error) => () => this.handFailure(promise, error),
     )
-    // A script that tries again at once would never let go of the engine if it got each failure at once.
+    // The answer waits for its turn: a script that repeats a failed call at once would otherwise keep the engine busy
+    // for ever.
     const settled = handing.then(
       (hand) => new Promise<void>((done) => this.box.takeTurn(() => done(settle(hand)))),
     )
@@ -105,7 +106,7 @@ export class DatabaseCalls {
     }
   }
 
-  /** What a write answers in a dry run. */
+  /** Answers a write in a dry run, in which nothing is written. */
   private dryRun({ fn, databaseId, params, statements }: ScriptDbRequest) {
     const count = Array.isArray(statements) ? statements.length : 1
     const size = Array.isArray(statements)
@@ -134,7 +135,7 @@ export class DatabaseCalls {
   }
 }
 
-/** Reads what `DATABASE_ARGUMENT_JS` writes. */
+/** Reads the JSON text that `DATABASE_ARGUMENT_JS` writes. */
 function decode(encoded: unknown): unknown {
   if (!Array.isArray(encoded)) return encoded
   const [kind, ...parts] = encoded

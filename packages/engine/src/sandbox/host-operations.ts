@@ -7,9 +7,9 @@ import type { ScriptDbRequest } from '../project-databases/script-request.ts'
  */
 export interface ScriptHostApi {
   read?(tag: string): Vqt | undefined
-  /** Whether its first value since the load is still to come. */
+  /** Whether the tag still waits for its first value since the load. */
   isAwaited?(tag: string): boolean
-  /** Writes later and reports a refusal by itself. */
+  /** Writes the value later. The script is not told of a refusal: the host reports it. */
   write?(tag: string, value: unknown, scriptId: string): void
   log?(level: ScriptLogLevel, message: string, scriptId: string): void
   activeAlarmCount?(): number
@@ -37,13 +37,16 @@ export interface ScriptHostApi {
   takeTurn?(callback: () => void): void
 }
 
-/** Captured when a script sets a timer or calls a database, and in force again while that callback runs. */
+/**
+ * On whose behalf script code runs. It is captured when a script sets a timer or calls a database, and is in force
+ * again while that callback runs.
+ */
 export interface ScriptRunContext {
   /** The operator who started the run; absent: the engine itself. */
   caller?: ScriptCaller | undefined
   /** The correlation id of everything the run does. */
   cid?: string | undefined
-  /** The scripts that set off one another up to this run. */
+  /** The scripts that set off one another, up to this run. */
   cascade?: Set<string> | undefined
 }
 
@@ -70,7 +73,7 @@ export type ScriptRecipeAnswer = { ok: true } | { ok: false; error: string }
 interface ScriptProjectInfo {
   name: string
   id: string
-  /** How many there are. */
+  /** How many screens the project has. */
   screens: number
   tags: number
   startScreen?: string | undefined

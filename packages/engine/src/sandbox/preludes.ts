@@ -3,7 +3,7 @@
  * which replaces them deceives only itself.
  */
 
-/** The conversions of `ValueBridge`. */
+/** Functions in the sandbox that `ValueBridge` uses to convert values. */
 export const BRIDGE_JS = `(() => {
   'use strict'
   const text = String
@@ -42,7 +42,8 @@ export const BRIDGE_JS = `(() => {
         return 'error'
       }
     },
-    // The engine looks for unreachable cycles only after enough new objects: make them until it has looked.
+    // Frees objects that only refer to one another. The script engine looks for them only after enough new objects:
+    // these are made until it has looked.
     collectGarbage() {
       const probe = new Ref(cycle())
       while (deref(probe)) cycle()
@@ -61,8 +62,9 @@ export const LOCK_JS = `((keys) => {
 })`
 
 /**
- * Notes rejections that nobody handles. "then" watches each promise that it makes. "await" goes through "then" only for
- * a promise whose constructor is not Promise itself, so these get one that merely stands for it.
+ * Notes rejections that nobody handles. For this, "then" is made to watch each promise that it returns. "await" goes
+ * through "then" only for a promise whose constructor is not Promise itself, so those that "then" returns get a
+ * stand-in as their constructor.
  */
 export const ASYNC_JS = `(() => {
   'use strict'
@@ -89,7 +91,7 @@ export const ASYNC_JS = `(() => {
   const reasonText = (reason) => {
     try {
       if (reason === null || typeof reason !== 'object') return text(reason)
-      // The message may quote the database server.
+      // A database error is named by its code alone, since its message may quote the server.
       const code = getFrom(databaseErrors, reason)
       if (code !== undefined) return 'DbError: ' + code
       const { name, message } = reason
@@ -147,7 +149,7 @@ export const DATABASE_ARGUMENT_JS = `(() => {
   const kindOf = __zmKind
   const MAX_LEVEL = 3
   const MAX_ELEMENTS = 1001
-  // Without a prototype no toJSON of the script can come in between.
+  // Lists without a prototype: a toJSON that the script has defined cannot change them.
   const tagged = (...parts) => setPrototypeOf(parts, null)
 
   const encode = (value, level) => {

@@ -10,15 +10,20 @@ import { defineScriptApi } from './script-globals.ts'
 import { ScriptTimers } from './script-timers.ts'
 import { ValueBridge } from './value-bridge.ts'
 
-/** With more, a plain endless recursion overflows Node's own stack first, which breaks the engine instance. */
+/**
+ * With a larger stack, a plain endless recursion overflows Node's own stack first, which breaks the instance of the
+ * script engine.
+ */
 const STACK_BYTES = 256 * 1024
 const MAX_LOG_LINES = 200
-/** The engine keeps thousands of lines and sends each to every engineer. */
+/**
+ * Logged lines are cut to this length, since the system log keeps thousands of them and sends each to every engineer.
+ */
 const MAX_LINE_LENGTH = 10_000
 const MAX_FAILED_JOBS = 100
 const BUILD_MS = 1000
 const HARDEN_MS = 2000
-/** For what follows a run: copying its value, describing its failure, looking for unhandled rejections. */
+/** Time for what follows a run: copying its value, describing its failure, looking for unhandled rejections. */
 const AFTERWORK_MS = 50
 const COLLECT_EVERY_MS = 5000
 
@@ -30,7 +35,7 @@ export interface SandboxCaps {
   write: 'live' | 'dryrun' | 'none'
   log: boolean
   state: boolean
-  /** The script host hardens the sandbox once it has defined its variables. */
+  /** Whether the globals are to be frozen. The script host does that by `harden`, once it has defined its variables. */
   freeze: boolean
   /** Timers, databases, widgets, navigation, alarms, recipes and promise continuations. */
   effects: boolean
@@ -58,8 +63,8 @@ export interface SandboxOptions {
   memoryLimitMb: number
   caps?: SandboxCaps | undefined
   /**
-   * Defines what the sandbox holds beside the script API. Called again whenever a broken sandbox is built anew: all
-   * that was defined or compiled in it before is gone then.
+   * Defines what the sandbox holds beside the script API. Called again whenever a broken sandbox is built anew, since
+   * nothing that was defined or compiled in it is left then.
    */
   prepare?: ((box: Sandbox) => void) | undefined
 }
@@ -68,7 +73,7 @@ export interface SandboxOptions {
 export interface Effects {
   timers: ScriptTimers
   databaseCalls: DatabaseCalls
-  /** Answers the rejections that nothing has handled. */
+  /** A function in the sandbox that answers the rejections which nothing has handled. */
   unhandled: QuickJSHandle
 }
 
@@ -81,7 +86,7 @@ export class Sandbox {
   readonly logs: string[] = []
   /** The tag writes that a dry run recorded. */
   readonly dryWrites: { tag: string; value: unknown }[] = []
-  /** What the current run asked of its panel. */
+  /** The navigation that the current run asked for. */
   uiActions: ScriptUiAction[] = []
   /** Whether the current run has read a tag that still waits for its first value. */
   hasReadAwaited = false
@@ -89,9 +94,9 @@ export class Sandbox {
   uiOps = 0
   /** The limit of promise continuations and database answers. */
   jobTimeoutMs = 200
-  /** Hears of every failure that no run reports. */
+  /** Told of every failure that no run reports, such as one in a timer's callback. */
   onAsyncError: ((message: string) => void) | undefined
-  /** Absent once disposed, and after a break until the next use. */
+  /** The way into the script engine. Absent once the sandbox is disposed, and after a break until the next use. */
   bridge: ValueBridge | undefined
 
   private readonly options: SandboxOptions
@@ -169,13 +174,16 @@ export class Sandbox {
     }
   }
 
-  /** Runs what a run left behind when no other script code has the turn. */
+  /** Runs the continuation of an earlier run, such as a timer's callback, when no other script code has the turn. */
   takeTurn(work: () => void): void {
     if (this.host.takeTurn) this.host.takeTurn(work)
     else work()
   }
 
-  /** Enters what a run left behind, a timer callback or a database answer, on behalf of that run. */
+  /**
+   * Enters script code that an earlier run has left to be done, such as a timer's callback or a database answer, on
+   * behalf of that run.
+   */
   resume(runContext: ScriptRunContext | undefined, timeoutMs: number, enter: () => void): void {
     const { bridge, host } = this
     if (!bridge) return
@@ -197,7 +205,7 @@ export class Sandbox {
     this.linesLogged += 1
   }
 
-  /** Logs here and, except for a dry run, with the engine. */
+  /** Keeps the line in the sandbox and, except in a dry run, also writes it to the system log. */
   log(level: ScriptLogLevel, message: string): void {
     this.pushLog(`[${level}] ${message}`)
     if (this.caps.write !== 'dryrun') this.host.log?.(level, clip(message, MAX_LINE_LENGTH), this.id)
@@ -222,7 +230,7 @@ export class Sandbox {
       bridge.allow(BUILD_MS)
       if (this.caps.effects) this.effects = this.newEffects(bridge)
       defineScriptApi(this, bridge, this.effects)
-      // The first time takes longest: here rather than between two runs.
+      // The first collection takes longest, so it is done here rather than between two runs.
       bridge.collectGarbage()
       this.bridge = bridge
       this.options.prepare?.(this)
@@ -301,8 +309,8 @@ export class Sandbox {
   }
 
   /**
-   * After each entry into script code: what is still to do there would be done later, in the name of whoever enters
-   * next. Also drops an engine instance that broke, and now and then frees memory.
+   * Has to follow each entry into script code. Drops promise continuations that are left: they would run with the next
+   * entry, in the name of somebody else. Also drops an engine instance that broke, and now and then frees memory.
    */
   private tidy(bridge: ValueBridge): void {
     bridge.dropJobs()
@@ -320,7 +328,7 @@ export class Sandbox {
     }
   }
 
-  /** The engine instance goes as a whole, so nothing in it needs to be released by itself. */
+  /** Gives up the engine instance as a whole: nothing in it has to be released singly. */
   private release(): void {
     this.effects?.timers.cancelAll()
     this.effects = undefined

@@ -11,7 +11,7 @@ interface EngineMemory {
   grow(pages: number): number
 }
 
-/** Node has it, but its type package leaves it to the browser's. */
+/** Node has this global, but its types are only in those for browsers. */
 declare const WebAssembly: {
   compile(bytes: Uint8Array): Promise<WebAssembly.Module>
   instantiate(
@@ -25,12 +25,12 @@ const MEBIBYTE = 1024 * 1024
 const PAGE = 64 * 1024
 const INITIAL_PAGES = 256
 const MAXIMUM_PAGES = 32_768
-/** What an instance takes for itself, in MiB: its data and its stack. */
+/** An instance needs so much memory, in MiB, for its own data and stack. */
 const OWN_MEMORY_MB = 5
 
 /**
- * An instance of the script engine. Each sandbox has its own: when a script makes one overflow Node's stack, it is
- * damaged, and whatever else ran in it would be too.
+ * An instance of the script engine. Each sandbox has its own: a script that makes it overflow Node's stack damages the
+ * whole instance, and all else that ran in it.
  */
 export interface ScriptEngineInstance {
   library: QuickJSWASMModule
@@ -38,7 +38,7 @@ export interface ScriptEngineInstance {
   limitMemory(mebibytes: number): void
   /** Called now and then while a function of the engine runs; what it throws ends the function, and the instance. */
   onLongCall: (() => void) | undefined
-  /** After how many loop turns and calls of a script its time is looked at again, from the next look on. */
+  /** Sets how many loop turns and calls of a script lie between two looks at its time. Counts from the next look on. */
   setLookEvery(turns: number): void
 }
 
@@ -67,7 +67,7 @@ function makeSpare(): void {
     .then((instance) => {
       spare = instance
     })
-    // Whoever needs an instance asks again, and then gets the failure.
+    // The failure is not lost: whoever needs an instance makes one, and meets it again.
     .catch(() => {})
     .finally(() => {
       makingSpare = false
@@ -88,7 +88,7 @@ async function makeInstance(): Promise<ScriptEngineInstance> {
   }
   const library = await newQuickJSWASMModuleFromVariant(
     newVariant(variant, {
-      // What the library wants is a type of the browser's, which differs with the browser.
+      // The library's type for a memory is that of browsers, which Node's types lack.
       wasmMemory: memory as never,
       emscriptenModule: {
         async instantiateWasm(imports, onSuccess) {
@@ -114,7 +114,10 @@ async function compileEngine() {
   return { clock, wasmModule: await WebAssembly.compile(code) }
 }
 
-/** The engine's own limit counts blocks, not their sizes, so the ceiling is set where the memory grows. */
+/**
+ * A memory that can grow only up to a limit. The engine's own limit does not do, since it counts blocks and not their
+ * sizes.
+ */
 function limitedMemory() {
   const memory = new WebAssembly.Memory({ initial: INITIAL_PAGES, maximum: MAXIMUM_PAGES })
   const grow = memory.grow.bind(memory)

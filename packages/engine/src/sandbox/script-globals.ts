@@ -14,17 +14,17 @@ const GLOBAL_KEYS = [
 ]
 
 /**
- * What the engine brings along beyond the language itself; also shared buffers, which would not count as the sandbox's
- * memory, and callbacks for freed objects, which would run in anybody's name.
+ * Globals that the script engine brings along and that scripts do not get. Shared buffers would not count as the
+ * sandbox's memory, and callbacks for freed objects would run in anybody's name.
  */
 const UNWANTED_GLOBALS = [
   ...['performance', 'DOMException', 'queueMicrotask', 'SharedArrayBuffer', 'FinalizationRegistry'],
 ]
 
-/** What a run asks for stays in the engine's own memory, where its sandbox has no limit. */
+/** Limits for what a run makes the engine keep in its own memory, where the sandbox's limit does not count. */
 const MAX_DRY_WRITES = 10_000
 const MAX_NAVIGATIONS = 100
-/** In characters, inputs of a popup included. */
+/** In characters, with the inputs of a popup. */
 const MAX_NAVIGATION_LENGTH = 100_000
 
 type HostOperation = (...args: ScriptArguments) => unknown

@@ -18,7 +18,7 @@ export class ScriptTimers {
     this.bridge = bridge
   }
 
-  /** Answers the timer's number. */
+  /** Sets a timer; answers its number, by which a script can clear it. */
   set(callback: ScriptArguments[0], ms: ScriptArguments[0]): number {
     const delay = Math.min(Math.max(Number(this.bridge.toHost(ms)) || 0, 0), MAX_DELAY_MS)
     if (this.pending.size >= MAX_PENDING) {
@@ -28,7 +28,7 @@ export class ScriptTimers {
     const runContext = this.box.host.captureContext?.()
     const number = ++this.lastNumber
     const run = () => {
-      // It may have been cleared while it waited for its turn.
+      // The timer may have been cleared while its callback waited for its turn.
       if (!this.pending.delete(number)) return
       try {
         this.box.resume(runContext, CALLBACK_MS, () => this.fire(kept))
@@ -50,7 +50,7 @@ export class ScriptTimers {
     this.bridge.release(entry.callback)
   }
 
-  /** For the end of the engine instance, with which the callbacks go. */
+  /** Ends all timers together with the engine instance, which holds their callbacks. */
   cancelAll(): void {
     for (const { timer } of this.pending.values()) clearTimeout(timer)
     this.pending.clear()

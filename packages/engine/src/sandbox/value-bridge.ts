@@ -8,32 +8,38 @@ import { LOOK_EVERY } from './watchful-engine.ts'
 /** What a script passed to a host function; arguments that it left out are undefined. */
 export type ScriptArguments = (QuickJSHandle | undefined)[]
 
-/** Promise continuations run between two looks at the clock. */
+/** So many promise continuations run between two looks at the clock. */
 const JOB_BATCH = 50
 
-/** In characters. The copies lie outside the memory that the sandbox is held to. */
+/**
+ * So many characters a script may hand to the engine in one run: the copies lie outside the memory that the sandbox is
+ * held to.
+ */
 const MAX_HANDED_OUT = 64 * 1024 * 1024
 
 const INTERRUPTED = 'InternalError: interrupted'
 
-/** By how much, in ms, a call within the engine may exceed the limit: freeing what a run has made is one, too. */
+/**
+ * A call of one of the script engine's own functions may exceed the time limit by so many ms. Freeing what a run has
+ * made is such a call, too.
+ */
 const LONG_CALL_GRACE = { running: 100, interrupted: 1000 }
 
 /**
- * The way into one script context. Values cross only as copies. Whatever runs script code, and that includes reading
- * a value (`toJSON`, `toString`, getters), is held to the time given by `allow`. Script errors are thrown as handles.
+ * The way into one script context. Values cross only as copies. Script code also runs when a value is read (`toJSON`,
+ * `toString`, getters): all of it is held to the time given by `allow`. Script errors are thrown as handles.
  */
 export class ValueBridge {
   readonly context: QuickJSContext
   /** Why this instance of the script engine can no longer be used. */
   fault: string | undefined
   private readonly time = new TimeLimit()
-  /** Size of what the script has handed to the engine in that time. */
+  /** So many characters the script has handed to the engine since `allow`. */
   private handedOut = 0
   private readonly instance: Pick<ScriptEngineInstance, 'setLookEvery'>
   /** How many calls into script code are under way, one within the other. */
   private depth = 0
-  /** Whether script code, as opposed to the engine's own functions, has looked at its time lately. */
+  /** Whether script code has looked at its time since the last check. The engine's own functions never do. */
   private looked = false
   private interrupted = false
   private dropping = false
@@ -74,7 +80,10 @@ export class ValueBridge {
     return this.fault !== undefined || this.dropping || this.time.isOver
   }
 
-  /** A function of the engine itself cannot be interrupted, only abandoned, and the instance with it. */
+  /**
+   * Gives up a call of one of the script engine's own functions that takes too long. It cannot be interrupted, only
+   * abandoned together with the instance.
+   */
   private checkLongCall(): void {
     const { looked } = this
     this.looked = false
@@ -103,7 +112,8 @@ export class ValueBridge {
   runJobs(): void {
     const result = this.guarded(() => this.context.runtime.executePendingJobs(JOB_BATCH))
     if (result.error) throw result.error
-    // Jobs that are short each may queue the next one for ever, and an async function ends without a word.
+    // Without this check, short continuations could queue the next one for ever. An async function that is interrupted
+    // does not report it.
     if (this.expired) throw INTERRUPTED
   }
 
@@ -114,18 +124,19 @@ export class ValueBridge {
     this.dropping = true
     instance.setLookEvery(1)
     try {
-      // Brings the next look, after which each call is interrupted before its first step.
+      // An endless loop makes the engine look at the time. From then on it looks at each call, and so interrupts every
+      // continuation before its first step.
       this.guarded(() => context.evalCode('for (;;);')).error?.dispose()
       while (this.hasJobs) this.guarded(() => context.runtime.executePendingJobs(1)).error?.dispose()
     } catch {
-      // The instance broke, and its jobs go with it.
+      // The instance broke, and its continuations are gone with it.
     } finally {
       this.dropping = false
       instance.setLookEvery(LOOK_EVERY)
     }
   }
 
-  /** A script function that answers what the operation returns. */
+  /** Makes a script function that answers what the operation returns. */
   hostFunction(name: string, operation: (...values: ScriptArguments) => unknown): QuickJSHandle {
     return this.context.newFunction(name, (...values) => {
       try {
@@ -144,7 +155,7 @@ export class ValueBridge {
     if (typeof value === 'number') return context.newNumber(value)
     if (typeof value === 'boolean') return value ? context.true : context.false
     if (value instanceof Lifetime) return value
-    // The engine's texts end at a zero character; in JSON text it is escaped.
+    // The script engine ends a text at a zero character. In JSON text that character is escaped.
     if (typeof value === 'string' && !value.includes('\0')) return context.newString(value)
     const json = JSON.stringify(value) as string | undefined
     if (json === undefined) return context.undefined
@@ -181,24 +192,24 @@ export class ValueBridge {
     return type === 'object' && text === 'null' ? '' : text
   }
 
-  /** "<name>: <message>" of what was thrown; releases it. */
+  /** "<name>: <message>" of what was thrown, which is then released. */
   errorText(thrown: unknown): string {
     return thrown instanceof Lifetime ? this.described(this.describe, thrown) : String(thrown)
   }
 
-  /** The message alone. */
+  /** The message of what was thrown, without its name. */
   errorMessage(thrown: unknown): string {
     return thrown instanceof Lifetime ? this.described(this.messageOf, thrown) : messageOf(thrown)
   }
 
-  /** Frees objects that only refer to each other. The engine does so by itself too late for the memory they hold. */
+  /** Frees objects that only refer to each other. The script engine itself would free them too late. */
   collectGarbage(): void {
     this.context.callFunction(this.collect, this.context.undefined).dispose()
   }
 
   /** Gives up a script value. */
   release(handle: QuickJSHandle): void {
-    // What is left of a broken instance goes as a whole.
+    // A broken instance is given up as a whole, with all its values.
     if (!this.fault && handle.alive) handle.dispose()
   }
 
@@ -212,7 +223,7 @@ export class ValueBridge {
     }
   }
 
-  /** The engine reports what happens in a script; when it throws by itself, it broke. */
+  /** Calls the script engine. It returns the errors of scripts: when it throws one, it is broken itself. */
   private guarded<T>(enter: () => T): T {
     this.depth += 1
     try {

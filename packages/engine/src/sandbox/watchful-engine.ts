@@ -1,10 +1,11 @@
 /**
- * The script engine looks at the clock while it runs script code, but not inside its own functions. Some of them run
+ * The script engine looks at the clock while it runs script code, but not inside its own functions. Some of those run
  * for minutes on a few characters of script: a search in a list of a billion gaps, a product of huge numbers. So the
- * loops of the compiled engine are made to count their turns, and to ask for the time whenever so many have passed.
+ * loops of the compiled engine are changed here: they count their turns, and ask for the time whenever so many have
+ * passed.
  *
  * This fits @jitl/quickjs-ng-wasmfile-release-sync 0.32.0. After an update of that package `hostile-scripts.test.ts`
- * must pass; where it does not, look for what the compiler now does otherwise in how it reads the clock and counts loops.
+ * must pass. If it fails, look for what the compiler now does otherwise in how it reads the clock and counts loops.
  */
 
 /** Turns of loops between two looks at the clock: some hundred microseconds. */
@@ -12,16 +13,18 @@ const TURNS_PER_LOOK = 50_000
 
 /** How many loop turns and calls of a script lie between two looks at the clock, as the engine was compiled. */
 const COMPILED_LOOK_EVERY = 10_000
-/** As it is changed to: each of those calls may itself take long. */
+/** The changed engine looks as often as this, since a single call of a script may take long. */
 export const LOOK_EVERY = 20
 
 export interface WatchfulEngine {
   code: Uint8Array
-  /** The import that the engine reads the time of day from; loops call it, too. */
+  /** The imported function that tells the engine the time of day. The changed loops call it, too. */
   clock: { module: string; name: string }
 }
 
-/** The exported global that holds after how many loop turns and calls a script's time is looked at again. */
+/**
+ * The name of an exported global. Its value is the number of loop turns and calls between two looks at a script's time.
+ */
 export const LOOK_EVERY_EXPORT = 'lookEvery'
 
 const SECTION = { types: 1, imports: 2, globals: 6, exports: 7, code: 10 }
@@ -87,7 +90,7 @@ function clockImport(reader: CodeReader, clockType: number) {
     const module = reader.text()
     const name = reader.text()
     const kind = reader.byte()
-    // A memory comes last.
+    // Only functions come before the memory, which is the last import.
     if (kind !== 0) return undefined
     if (reader.number() === clockType) return { module, name, index }
     index += 1
@@ -104,7 +107,7 @@ function watchfulFunctions(reader: CodeReader, clock: number, turnsLeft: number)
   ])
   const lookEvery = Uint8Array.from([0x23, ...unsigned(turnsLeft + 1)])
   const count = reader.number()
-  // That one runs the scripts, and looks at the clock already.
+  // The largest function runs the scripts, and looks at the clock already.
   const largest = largestFunction(reader, count)
   let looksChanged = false
   const functions: Uint8Array[] = [Uint8Array.from(unsigned(count))]
@@ -125,7 +128,7 @@ function watchfulFunctions(reader: CodeReader, clock: number, turnsLeft: number)
       const from = reader.at
       const operation = reader.byte()
       if (operation === 0x41) {
-        // Stored is the number of turns and calls until the next look.
+        // This stores how many turns and calls lie before the next look.
         if (reader.number() === COMPILED_LOOK_EVERY && bytes[reader.at] === 0x36) {
           replace(from, lookEvery)
           looksChanged = true
@@ -168,7 +171,7 @@ class CodeReader {
     return this.bytes[this.at++]!
   }
 
-  /** Of up to 32 bits; of a longer one only the length counts. */
+  /** Reads a number of up to 32 bits. A longer one is only passed over. */
   number(): number {
     let value = 0
     for (let shift = 0; ; shift += 7) {
@@ -201,7 +204,7 @@ class CodeReader {
   }
 }
 
-/** How many numbers follow an operation, if that is all that can. */
+/** How many numbers follow an operation; `undefined` where something else follows. */
 function operandCount(operation: number): number | undefined {
   if (operation >= 0x45 && operation <= 0xc4) return 0
   // Memory access: alignment and offset.
@@ -241,7 +244,7 @@ function unsigned(value: number): number[] {
   }
 }
 
-/** For numbers that are not negative. */
+/** Encodes a number that is not negative as a signed one. */
 function signed(value: number): number[] {
   const bytes: number[] = []
   for (let rest = value; ; rest >>= 7) {

@@ -45,7 +45,7 @@ function uiRequest(bridge: ValueBridge, args: ScriptArguments): ScriptUiRequest 
   }
 }
 
-/** The list is made by the engine's own code in the sandbox, so its elements are plain. */
+/** Reads a list of pairs. The prelude has made it, so its elements are plain and no script code runs here. */
 function pairs(bridge: ValueBridge, list: ScriptArguments[0]): [string, ScriptUiValue][] {
   const { context } = bridge
   const count = (list && context.getLength(list)) ?? 0

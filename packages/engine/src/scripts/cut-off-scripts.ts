@@ -10,7 +10,10 @@ export interface CutOffScriptsParts {
   tags: Pick<TagDB, 'set'>
 }
 
-/** The scripts that lost their timers with their sandbox: an alarm tells of them until somebody has looked after it. */
+/**
+ * The scripts that lost their timers when their sandbox broke. An alarm tells of them until somebody has looked after
+ * it.
+ */
 export class CutOffScripts {
   readonly #parts: CutOffScriptsParts
   readonly #ids = new Set<string>()

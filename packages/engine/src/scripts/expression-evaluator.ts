@@ -6,19 +6,23 @@ import type { SlowExpressions } from './slow-expressions.ts'
 const EXPR_CACHE_MAX = 5000
 const COMPILE_MS = 200
 const EVALUATE_MS = 50
-/** An evaluation that took longer is not done again while others wait for it. */
+/**
+ * An expression that takes longer counts as slow: it has to wait for its turn, and is answered with its last outcome.
+ */
 const SLOW_MS = 10
-/** How long an expression rests that broke the sandbox of all. */
+/**
+ * An expression that broke the sandbox rests for so long, since it breaks the sandbox of all other expressions, too.
+ */
 const REST_MS = 10_000
 
-/** The globals that expressions mostly use: as parameters they are found faster. */
+/** The globals that expressions mostly use. They are handed over as parameters, which are found faster. */
 const EXPR_HELPERS = [
   ...['tag', 'tags', 'vars', 'now', 'alarms', 'Math', 'JSON', 'Number', 'String', 'Boolean', 'Array'],
   ...['Object', 'Date', 'isNaN', 'isFinite', 'parseFloat', 'parseInt'],
 ].join(', ')
 
 export interface ExprResult extends ScriptRunResult {
-  /** A tag that it has read still waits for its first value, so that the outcome means nothing yet. */
+  /** The expression has read a tag that still waits for its first value: its outcome means nothing yet. */
   waits?: boolean
 }
 
@@ -26,14 +30,14 @@ interface SlowExpression {
   /** The last outcome, which holds until there is a new one. */
   result: ExprResult
   restsUntil: number
-  /** For when its turn comes. */
+  /** Evaluates the expression when its turn comes. */
   refresh(): void
 }
 
 export interface ExprVmOptions {
   /** Shared by all evaluators, since they share the engine's time. */
   slow: SlowExpressions
-  /** Hears of the new outcome of an expression whose last one was answered meanwhile. */
+  /** Told of the new outcome of a slow expression, after its last outcome was answered in the meantime. */
   onRefreshed?: ((expr: string, result: ExprResult) => void) | undefined
 }
 
@@ -44,7 +48,7 @@ export class ExprVm {
   /** By the expression's text. */
   readonly #compiled = new Map<string, QuickJSHandle>()
   readonly #slow = new Map<string, SlowExpression>()
-  /** Were slow once, perhaps because the machine was busy. */
+  /** Expressions that were slow once, perhaps because the machine was busy. */
   readonly #suspects = new Set<string>()
 
   constructor(box: Sandbox, options: ExprVmOptions) {
@@ -52,7 +56,7 @@ export class ExprVm {
     this.#options = options
   }
 
-  /** A slow one that has to wait for its turn is answered with its last outcome. */
+  /** Answers an expression's outcome. For a slow one that has to wait for its turn, that is the last one. */
   eval(expr: string): ExprResult {
     const known = this.#slow.get(expr)
     if (!known) {
@@ -96,7 +100,7 @@ export class ExprVm {
   }
 
   #evaluate(expr: string): ExprResult {
-    // A sandbox that broke is built anew at its next use, and what was compiled in it is gone.
+    // The sandbox broke: it is built anew at its next use, without the functions that were compiled in it.
     if (!this.#box.bridge) this.#compiled.clear()
     const known = this.#compiled.get(expr)
     if (known) return this.#call(known)
@@ -128,7 +132,7 @@ export class ExprVm {
   }
 }
 
-/** The line break keeps a comment at the end of the expression from taking the bracket with it. */
+/** An expression may end in a comment: without the line break, that would take the bracket with it. */
 function sourceOf(expr: string): string {
   return `(function (${EXPR_HELPERS}) {
     'use strict'

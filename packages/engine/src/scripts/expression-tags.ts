@@ -18,33 +18,33 @@ interface ExpressionTagsParts {
 interface ExpressionTag {
   definition: Tag
   expr: string
-  /** The tags that it names. */
+  /** The tags that the expression names. */
   reads: readonly string[]
-  /** Its value can change without a change of those tags. */
+  /** The expression's value can also change without a change of those tags. */
   restless: boolean
   /** The last evaluation failed, perhaps for want of time or memory: it is tried again. */
   failed: boolean
-  /** It has had no value since the load, since a tag that it reads had none. */
+  /** The tag has had no value since the load, because a tag that its expression reads had none. */
   waits: boolean
   evaluating: boolean
 }
 
-/** A tag that is due, or the end of the evaluation of one whose dependents have all been evaluated. */
+/** One step of the work: to evaluate a tag or, once all its dependents are evaluated, to note that it is done. */
 interface Step {
   tag: ExpressionTag
   ends: boolean
-  /** When it has been evaluated already. */
+  /** The outcome, where the expression was already evaluated. */
   result?: ExprResult | undefined
 }
 
-/** Keeps the tags up to date that are worked out from others. */
+/** Keeps the tags up to date that are calculated by expressions. */
 export class ExpressionTags {
   readonly #parts: ExpressionTagsParts
   /** In project order. */
   #tags: ExpressionTag[] = []
   /** Tag name to the expression tags that read it. */
   #dependents = new Map<string, ExpressionTag[]>()
-  /** What is left to do, the next step last. */
+  /** The steps that are left to do, the next one last. */
   readonly #steps: Step[] = []
   #working = false
 
@@ -71,7 +71,7 @@ export class ExpressionTags {
     }
   }
 
-  /** Evaluates what reads the tag, and what reads that, before it returns. */
+  /** Evaluates the expressions that read the tag, then those that read their results, before it returns. */
   tagChanged(name: string): void {
     const dependents = this.#dependents.get(name)
     if (dependents) this.#evaluate(dependents)
@@ -82,20 +82,20 @@ export class ExpressionTags {
   }
 
   /**
-   * Evaluates what can change without a change of a tag: by the clock, the alarms or the variables of scripts, or since
-   * it has waited long enough.
+   * Evaluates the expressions whose value can change without a change of a tag: by the clock, the alarms or the
+   * variables of scripts, or because the time to wait for a first value is over.
    */
   evalChanging(): void {
     const { stores, tags } = this.#parts
     const isDue = ({ definition, failed, restless, waits }: ExpressionTag) =>
       restless || failed || (waits && !tags.isAwaited(definition.name))
-    // Thousands may have waited for the same device.
+    // In one batch, since thousands of tags may have waited for the same device.
     stores.alarms.batch(() => {
       for (const tag of this.#tags) if (isDue(tag)) this.#evaluate([tag])
     })
   }
 
-  /** Takes a new outcome of an expression that was too slow to wait for. */
+  /** Takes the new outcome of a slow expression, which was evaluated in its own turn. */
   refreshed(expr: string, result: ExprResult): void {
     for (const tag of this.#tags) if (tag.expr === expr) this.#evaluate([tag], result)
   }
@@ -141,7 +141,7 @@ export class ExpressionTags {
       const { ok, value, waits = false } = result ?? scripts.evalExpr(tag.expr)
       const hasWaited = tag.waits
       tag.waits = waits
-      // A figure made of what no device has told yet would be recorded, and might raise alarms.
+      // The tag keeps waiting: a value made from tags that have none yet would be recorded, and might raise alarms.
       if (waits) return
       tag.failed = !ok
       if (!ok) {
@@ -149,7 +149,8 @@ export class ExpressionTags {
         return
       }
       const outcome = { v: converted(tag.definition, value), q, ts: clock.now() }
-      // One device that does not come up must not keep away the alarm that the others give.
+      // One device that does not come up makes the result bad, and would so keep away an alarm that the others' values
+      // call for.
       if (hasWaited && q === 'bad') stores.alarms.onValue(name, { ...outcome, q: 'uncertain' }, true)
       tags.setCalculated(name, outcome)
     } catch (error) {
@@ -165,7 +166,7 @@ export class ExpressionTags {
   }
 }
 
-/** A result that does not fit the tag's data type is no value. */
+/** The value that the tag takes: `null` for a result that does not fit its data type. */
 function converted(tag: Tag, value: unknown): TagValue {
   try {
     const result = coerce(tag, value)

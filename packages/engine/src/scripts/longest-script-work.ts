@@ -10,9 +10,9 @@ export function longestScriptWork(
   let atStart = 0
   for (const { timeoutMs, trigger } of scripts) {
     longest = Math.max(longest, timeoutMs)
-    // These run one right after the other, and each may wait for a slow disk.
+    // Startup scripts run one right after the other, and each may wait for a slow disk.
     if (trigger.type === 'startup') atStart += timeoutMs + MOST_WAITING_MS
   }
-  // What a script leaves to be done at its end may take as long as the script.
+  // The promise continuations of a script may take as long as the script itself.
   return 2 * (isStarting ? Math.max(longest, atStart) : longest)
 }

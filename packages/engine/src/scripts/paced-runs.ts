@@ -4,8 +4,8 @@ import type { Clock } from '../base/clock.ts'
 const PACE = { windowMs: 100, runs: 200 }
 
 /**
- * Runs that may come in floods. They take half the time at most, so that a button's script comes in between: what is too
- * much for the moment waits, and the one that has waited longest is next.
+ * Runs that may come in floods, such as those for measured values. They take half the time at most, so that a button's
+ * script comes in between. The others wait, and the run that has waited longest is next.
  */
 export class PacedRuns {
   readonly #clock: Pick<Clock, 'monotonic'>
@@ -25,7 +25,7 @@ export class PacedRuns {
     this.#takeTurn(() => this.#runNext())
   }
 
-  /** None of those that wait will run. */
+  /** Drops the runs that wait. */
   clear(): void {
     clearTimeout(this.#timer)
     this.#timer = undefined

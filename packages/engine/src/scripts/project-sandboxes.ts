@@ -7,7 +7,10 @@ import { SlowExpressions } from './slow-expressions.ts'
 
 const EXPR_MEMORY_MB = 32
 const TEST_MEMORY_MB = 16
-/** While a test run calculates, a running station stands still. Its database calls may take longer. */
+/**
+ * A test run may calculate for so long, since a running station stands still meanwhile. Its database calls may take
+ * longer.
+ */
 const TEST_CALCULATION_MS = 1000
 const VARS_MS = 200
 const DEFINE_MS = 1000
@@ -19,13 +22,13 @@ export type ExprOwner = 'tag' | 'alarm'
 export type ScriptEvent =
   | { type: 'startup' | 'interval' }
   | { type: 'tagChange'; tag: string; value: TagValue; quality: Quality }
-  /** Absent user: nobody is signed in at the panel. */
+  /** `user` is absent where nobody is signed in at the panel. */
   | { type: 'action'; user?: string | undefined }
 
 interface LoadedScript {
   script: Script
   box?: Sandbox
-  /** Why its body could not be compiled. */
+  /** Why the script's text could not be compiled. */
   error?: string | undefined
 }
 
@@ -41,13 +44,13 @@ export class ScriptHost {
   readonly #tests = new Set<Sandbox>()
   #varsJs = defineVars({})
 
-  /** `onTagExpression` hears of new outcomes of expressions that are too slow to be waited for. */
+  /** `onTagExpression` is told of new outcomes of slow expressions. */
   constructor(api: ScriptHostApi, onTagExpression?: ExprVmOptions['onRefreshed']) {
     this.#api = api
     this.#onTagExpression = onTagExpression
   }
 
-  /** A script that does not compile is loaded all the same; its runs tell why. */
+  /** Loads also a script that does not compile: each of its runs tells why. */
   async load(scripts: readonly Script[], vars: VarValues): Promise<void> {
     this.dispose()
     this.#varsJs = defineVars(vars)
@@ -140,7 +143,7 @@ export class ScriptHost {
     return this.#evaluators.get(owner)?.eval(expr) ?? failed('scripting not loaded')
   }
 
-  /** Ends everything that scripts left behind: timers, and database calls that still wait. */
+  /** Ends the sandboxes with their timers, and with the database calls that still wait. */
   dispose(): void {
     this.#slowExpressions.dispose()
     for (const { box } of this.#scripts.values()) box?.dispose()
@@ -161,7 +164,10 @@ function failed(error: string): ScriptRunResult {
   return { ok: false, error, ms: 0, logs: [] }
 }
 
-/** Goes in as text to parse: in source text a variable named "__proto__" would not become one. */
+/**
+ * The variables go in as JSON text that is parsed there: in source text a variable named "__proto__" would not become
+ * one.
+ */
 function defineVars(vars: VarValues): string {
   const json = JSON.stringify(JSON.stringify(vars))
   return `Object.defineProperty(globalThis, 'vars', { value: Object.freeze(JSON.parse(${json})), enumerable: true }); 0`

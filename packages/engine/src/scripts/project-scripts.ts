@@ -23,12 +23,15 @@ type ProjectScriptsParts = ScriptApiParts &
     expressions: Pick<ExpressionTags, 'refreshed'>
   }
 
-/** How many scripts may set off one another. */
+/** A chain of scripts that set off one another may have so many. */
 const MAX_CASCADE = 16
 
 /** Numbers that a tag passes within this time are one change to a script. */
 const ONE_CHANGE_MS = 50
-/** Of one tag, for one script. More would keep other scripts waiting, and act on what was pressed long ago. */
+/**
+ * So many changes of one tag may wait for one script. More would keep other scripts waiting, and act on what was
+ * pressed long ago.
+ */
 const MOST_WAITING = 50
 
 type TagChange = ScriptEvent & { type: 'tagChange' }
@@ -65,7 +68,7 @@ export class ProjectScripts {
   /** Scripts that were too slow for the changes of their tags. */
   readonly #late = new Set<string>()
   readonly #timers = new Set<NodeJS.Timeout>()
-  /** Grows when a project is taken down: runs that were due by then never start. */
+  /** Grows when a project is taken down: runs that were due before never start. */
   #generation = 0
 
   constructor(parts: ProjectScriptsParts) {
@@ -130,7 +133,7 @@ export class ProjectScripts {
       let isDue = false
       const timer = setInterval(() => {
         ticks += 1
-        // A run that still waits for its turn stands for those that fall due meanwhile.
+        // A run that still waits for its turn stands for all that fall due meanwhile.
         if (ticks % ticksEach !== 0 || isDue) return
         isDue = true
         this.#later(id, () => {
@@ -153,7 +156,7 @@ export class ProjectScripts {
     }
   }
 
-  /** One run with its own context. */
+  /** Runs a script now, with the caller, the cascade and the correlation id of this run. */
   run(id: string, event: ScriptEvent, options: ScriptRunOptions = {}): ScriptRunResult {
     const { caller, cascade = new Set([id]), cid = newCorrelationId() } = options
     let result = this.#context.within({ caller, cascade, cid }, () => this.#host.run(id, event))
@@ -175,9 +178,10 @@ export class ProjectScripts {
   }
 
   /**
-   * Schedules the scripts that the tag triggers, in the cascade of the script that wrote it, if one did. Each change has
-   * its run, since it may be the press of a button. Only numbers are measured in floods: they keep to a pace that leaves
-   * time to all else, and a script that is slower is given the newest, since old ones would make it fall further behind.
+   * Schedules the scripts that the tag triggers, in the cascade of the script that wrote the tag, if one did. Each
+   * change has its run, since it may be the press of a button. Only numbers come in floods, as measured values: their
+   * runs keep to a pace that leaves time to all else, and a script that is slower gets only the newest number, since it
+   * would fall further and further behind.
    */
   tagChanged(tag: string, { v: value, q: quality }: Vqt): void {
     const triggers = this.#triggers.get(tag)
@@ -189,11 +193,11 @@ export class ProjectScripts {
       const last = waiting.at(-1)
       if (last && isNewerNumber(last.event, event)) {
         last.event = event
-        // What came from outside is due a run, whatever the script itself has written since.
+        // Where one of the two changes came from outside, the script is due a run, whatever it has written itself.
         if (cascade.size < last.cascade.size) last.cascade = cascade
         if (since - last.since > ONE_CHANGE_MS) this.#tellLate(scriptId, tag)
       } else if (last && cascade.has(scriptId)) {
-        // The script is not run for what it writes itself, and no press may make room for that.
+        // A script is not run for its own writes. Such a change must not take the place of a press that waits.
       } else if (waiting.length === MOST_WAITING) {
         waiting[MOST_WAITING - 1] = { event, cascade, since }
         this.#tellDropped(scriptId, tag)
@@ -216,7 +220,7 @@ export class ProjectScripts {
     this.#parts.log.event('script', 'warn', message)
   }
 
-  /** Each is counted, and one a minute logged. */
+  /** Counts every dropped change as an error of the script, and logs one a minute. */
   #tellDropped(scriptId: string, tag: string): void {
     const message = `${MOST_WAITING} changes wait for the script; those between them and the newest are dropped`
     const stats = this.#host.stats.get(scriptId)
@@ -262,7 +266,7 @@ export class ProjectScripts {
     })
   }
 
-  /** Nobody waits for these runs, so whatever goes wrong around them must not end the engine. */
+  /** Runs work for which nobody waits. Its failure is reported, and must not end the engine. */
   #guarded(id: string, work: () => void): void {
     try {
       work()
@@ -283,13 +287,16 @@ export class ProjectScripts {
     return this.#host.evalExpr(expr, owner)
   }
 
-  /** Whether a condition that suppresses an alarm holds; one that fails does not. Nothing while it waits for a tag. */
+  /**
+   * Whether a condition that suppresses an alarm holds. A condition that fails does not hold. Answers `undefined` while
+   * the condition waits for a tag's first value.
+   */
   evaluateCondition(expr: string): boolean | undefined {
     const { ok, value, waits } = this.evalExpr(expr, 'alarm')
     return waits ? undefined : ok && Boolean(value)
   }
 
-  /** For the end of the engine. */
+  /** Called when the engine ends. */
   dispose(): void {
     this.takeDown()
     this.#host.dispose()

@@ -34,7 +34,7 @@ export function runActionScript(
   const { station } = session.link
   const caller = { user, sessionId: session.id, station, denied: [] }
   const event = { type: 'action', user: session.user ?? undefined } as const
-  // The panel has its navigation already.
+  // The navigation that the script asked for is left out of the answer: the panel has it already.
   const { uiActions: _, ...result } = scripts.run(scriptId, event, { caller, cid })
   recordAfterwards(parts, {
     user,

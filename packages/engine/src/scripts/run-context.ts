@@ -1,7 +1,7 @@
 import type { ScriptRunContext } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 
-/** For whom, and as part of what, script code runs at this moment; empty while none runs. */
+/** On whose behalf, and as part of which run, script code runs at this moment; empty while none runs. */
 export class RunContext {
   #current: ScriptRunContext = {}
 
@@ -9,7 +9,7 @@ export class RunContext {
     return this.#current
   }
 
-  /** Runs the work in that context and then returns to the one before, so contexts nest. */
+  /** Does the work in the given context and then returns to the one before, so that contexts nest. */
   within<Result>(context: ScriptRunContext, work: () => Result): Result {
     const outer = this.#current
     this.#current = { ...context, cid: context.cid ?? newCorrelationId() }

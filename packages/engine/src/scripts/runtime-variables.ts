@@ -1,4 +1,4 @@
-/** In characters of JSON. What scripts keep here lies outside the memory that their sandboxes are held to. */
+/** In characters of JSON. The values lie outside the memory that the sandboxes of scripts are held to. */
 const SIZE_MAX = 32 * 1024 * 1024
 const OVERHEAD = 64
 

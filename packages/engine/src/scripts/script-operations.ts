@@ -28,7 +28,7 @@ import type { RunContext } from './run-context.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
 import type { ScriptTurns } from './script-turns.ts'
 
-/** What everyone but engineers reads in place of what a script said. */
+/** Stands in place of a script's own text for everyone but engineers. */
 export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
 
 export interface ScriptApiParts {
@@ -92,7 +92,7 @@ export function engineScriptApi(
     },
     captureContext: () => run.current,
     runInContext({ caller, ...context }, callback) {
-      // The run that set the caller's list has ended: refusals that come now are its business no longer.
+      // The run that set the timer has ended, and its list of refusals with it: the callback gets a list of its own.
       run.within({ ...context, caller: caller && { ...caller, denied: [] } }, callback)
     },
     cutOff: (scriptId) => cutOffScripts.add(scriptId),
@@ -100,7 +100,7 @@ export function engineScriptApi(
   }
 }
 
-/** The script learns nothing of the outcome: it is in the log and in the audit trail. */
+/** The script learns nothing of the write's outcome, which is in the log and in the audit trail. */
 function writeTag(
   { log, writes }: ScriptApiParts,
   { current: { caller, cid = newCorrelationId() } }: RunContext,
@@ -169,7 +169,7 @@ function ackAlarms(
   return acknowledged
 }
 
-/** Answers before any value is written; the log tells how the load ended. */
+/** Starts the load of a recipe, and answers before any value is written. The log tells how the load ended. */
 function loadRecipe(
   { log, recipeLoads, sessions, state }: ScriptApiParts,
   { current: { caller, cid = newCorrelationId() } }: RunContext,

@@ -28,17 +28,17 @@ export interface ScriptReachesParts {
   screens: Pick<RenderedElements, 'resolvedScreen'>
 }
 
-/** Knows from where the loaded project starts its scripts, and so who may. */
+/** Knows which places of the loaded project start which script, and so who may start it. */
 export class ScriptReaches {
   readonly #parts: ScriptReachesParts
-  /** Made at the first question after a load. */
+  /** By script id. Worked out at the first question after a load. */
   #places: Map<string, ScriptReach[]> | undefined
 
   constructor(parts: ScriptReachesParts) {
     this.#parts = parts
   }
 
-  /** For another project, or other site values. */
+  /** Called for another project, or other site values. */
   clear(): void {
     this.#places = undefined
   }
@@ -92,7 +92,10 @@ export class ScriptReaches {
   }
 }
 
-/** To work out what every screen of a large project draws would hold up the engine for seconds. */
+/**
+ * The screens that start scripts. Only these are looked at in detail: doing so for every screen of a large project
+ * would hold up the engine for seconds.
+ */
 function screensWithScripts(project: Project): Screen[] {
   const owners = new Set<object>()
   allElements(project, ({ events }, owner) => {

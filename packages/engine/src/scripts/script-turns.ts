@@ -2,8 +2,8 @@
 const TURN_MS = 10
 
 /**
- * Script code that is due, in order. Its time limits would add up for operators and devices if everything that falls
- * due together also ran together: here they get their turn in between.
+ * Script code that is due, in order. If all of it ran at once, operators and devices would have to wait for the sum of
+ * its time limits: here they get their turn in between.
  */
 export class ScriptTurns {
   readonly #onFailure: (error: unknown) => void

@@ -1,23 +1,23 @@
-/** How long nothing slow is evaluated after an evaluation, as a multiple of its time. */
+/** After an evaluation, no slow expression is evaluated for so many times as long as it took. */
 const PAUSE = 2
 
 /** Slow expressions take turns, with pauses that leave most of the time to the engine's other work. */
 export class SlowExpressions {
-  /** The one that has waited longest first. */
+  /** The evaluations that wait, the oldest first. */
   readonly #waiting = new Set<() => void>()
   #pause: NodeJS.Timeout | undefined
 
-  /** Whether one can be evaluated at once. */
+  /** Whether a slow expression can be evaluated at once. */
   get isFree(): boolean {
     return this.#pause === undefined
   }
 
-  /** Evaluates one in its turn, once, however often it is asked for until then. */
+  /** Lets an evaluation wait for its turn. It runs once, however often it is added until then. */
   add(evaluate: () => void): void {
     this.#waiting.add(evaluate)
   }
 
-  /** One has been evaluated, for so many ms. */
+  /** A slow expression was evaluated, which took so many ms. */
   charge(ms: number): void {
     clearTimeout(this.#pause)
     this.#pause = setTimeout(() => {

@@ -1,6 +1,6 @@
 /**
- * What an expression may be made of so that its value can change only when a tag that it names changes: reads of tags
- * by a literal name, constants, operators and functions without a memory. A slash counts as a division only after an
+ * All that an expression may be made of if its value is to change only with the tags that it names: reads of tags by a
+ * literal name, constants, operators and functions without a memory. A slash counts as a division only after an
  * operand, so that neither a comment nor a pattern hides anything.
  */
 const STEADY_PARTS = new RegExp(

@@ -111,7 +111,7 @@ export class ClientSessions {
     }
     session.user = account.username
     session.displayName = account.displayName
-    // However the sign-in came, its time begins now.
+    // The time until the automatic sign-out begins anew, whichever way the user signed in.
     session.lastActivity = this.#parts.clock.now()
     session.idleSince = this.#parts.clock.monotonic()
     this.refreshSessionPerms(session)
@@ -129,7 +129,7 @@ export class ClientSessions {
     tokens.dropSession(session.id)
     holds.releaseHolds(session, RELEASE_REASON[action])
     const { station } = session.link
-    // Whoever asked to be signed out must be, also when the disk is full.
+    // A full disk must not keep anybody from signing out.
     recordAfterwards(this.#parts, { user, action, target: user, station, comment: reason })
     overrides.dropSessionLayer(session)
     session.user = null
@@ -177,7 +177,7 @@ export class ClientSessions {
       session.areas = new Set(['*'])
       return
     }
-    // Read only here: clients are also served when the start failed before there were any accounts.
+    // Only here are the accounts needed: after a failed start there are none, and clients are served all the same.
     const { accounts } = this.#parts.stores
     session.roles =
       session.user === null ? this.#anonymousRoles() : (accounts.getUser(session.user)?.roles ?? [])

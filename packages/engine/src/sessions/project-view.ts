@@ -12,8 +12,8 @@ import { redactProjectSecrets } from './redaction.ts'
 import type { Session } from './session.ts'
 
 /**
- * What a session reads of the project and the site's values. Engineers read everything; everyone else what the screens
- * of their areas need, and nothing of how the plant is reached.
+ * What a session reads of the project and the site's values. Engineers read everything. Others read what the screens of
+ * their areas need, and nothing of how the plant is reached.
  */
 
 type Reader = Pick<Session, 'perms' | 'areas'>
@@ -25,7 +25,7 @@ interface Views {
   byAreas: Map<string, Project>
 }
 
-/** All clients ask again after a load, so the work is done once for each set of areas. */
+/** Made once for each project and set of areas, since after a load all clients ask at once. */
 const viewsOf = new WeakMap<Project, Views>()
 
 export function projectFor(session: Reader, project: Project | undefined): Project | null {
@@ -69,11 +69,14 @@ function views(project: Project): Views {
 function renderVariables({ screens, components, settings }: Project): Set<string> {
   const text = JSON.stringify([screens, components])
   const names = Array.from(text.matchAll(/\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g), ([, name]) => name!)
-  // The frame that the window puts around older projects shows it.
+  // The frame around the screens of older projects shows the site's name.
   return new Set(settings.legacyFrame ? [...names, 'SITE_NAME'] : names)
 }
 
-/** What is not listed here or in the table of lists stays unread, also what a later project document adds. */
+/**
+ * Fields of the project that everybody reads. A field that a later version adds stays unread until it is listed here or
+ * in the table of lists.
+ */
 const READ_BY_ALL = [
   'schemaVersion',
   'id',
@@ -119,7 +122,7 @@ function reducedProject(project: Project, areas: ReadonlySet<string>, variables:
   return redactProjectSecrets({ ...Object.fromEntries(present), settings } as Project)
 }
 
-/** Of a connection or a database: how to reach it is nothing that a screen needs. */
+/** A copy of a connection or a database without its address and its other settings, which no screen needs. */
 function withoutParams<Target extends Connection | Database>(target: Target): Target {
   return { ...target, params: {} }
 }

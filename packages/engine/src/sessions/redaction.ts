@@ -72,14 +72,14 @@ export function scrubNotifyText(text: string, notify: AlarmNotify | undefined): 
   const { webhookUrl = '', headers = {} } = notify ?? {}
   const known = [webhookUrl, webhookUrl.trim(), ...Object.values(headers)]
     .filter((value) => value.trim().length >= SHORTEST_KNOWN_VALUE)
-    // A value inside a longer one would leave pieces of that one.
+    // The longest first: a shorter value inside a longer one would leave pieces of that one.
     .sort((a, b) => b.length - a.length)
   return redactUrlsIn(known.reduce((rest, value) => rest.replaceAll(value, '[redacted]'), text))
 }
 
 /**
- * The search begins only where a run of scheme characters does: a long text without an address would otherwise be
- * looked through again from each of its letters.
+ * An address in a text. The search begins only where a run of scheme characters does: a long text without an address
+ * would otherwise be searched again from each of its letters.
  */
 const ADDRESS = /(?<![a-z0-9+.-])([0-9+.-]*)([a-z][a-z0-9+.-]*:\/\/[^\s"'<>]+)/gi
 

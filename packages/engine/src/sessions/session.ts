@@ -4,7 +4,10 @@ import { isRecord, type Permission } from '@zelmora/project-schema'
 /** What a transport hands over for one client. */
 export interface SessionLink {
   send(frame: RpcReply | EngineEvent): void
-  /** Takes an event as finished JSON text: a transport that writes text has it, so that shared data is written once. */
+  /**
+   * Takes an event as finished JSON text. Only transports that send text have it: data for many clients is then written
+   * as JSON only once.
+   */
   sendText?(event: string): void
   /** The client's label in audit rows: "local" for a window of this station, else its network address. */
   station: string
@@ -39,7 +42,7 @@ export interface Session {
   takenAt?: number
 }
 
-/** Whether the client still has to take much. More would only delay what its operator does. */
+/** Whether the client has yet to confirm what it was sent. Sending more would only delay what its operator does. */
 export function isBehind({ markedAt, takenAt }: Session): boolean {
   return takenAt !== undefined && takenAt < markedAt
 }

@@ -5,7 +5,7 @@ import { isBehind, type Session } from './session.ts'
 export class TagSubscriptions {
   readonly #sessions = new Map<string, Set<Session>>()
   #changed = new Set<string>()
-  /** What changed while its client was behind. */
+  /** The tags that changed while a client was behind. */
   readonly #owed = new Map<Session, Set<string>>()
 
   add(session: Session, names: Iterable<string>): void {
@@ -30,12 +30,12 @@ export class TagSubscriptions {
     if (this.#sessions.has(name)) this.#changed.add(name)
   }
 
-  /** Every client gets all that it watches again. */
+  /** After this every client gets the values of all tags that it watches. */
   changedAll(): void {
     this.#changed = new Set(this.#sessions.keys())
   }
 
-  /** The latest values of what changed, for each client that watches some of it and is not behind. */
+  /** Answers the latest values of the changed tags, for each client that watches some of them and is not behind. */
   takeChanges(currentValue: (name: string) => Vqt | undefined): Map<Session, WatchedChanges> {
     const values = new ChangedValues()
     const changes = new Map<Session, WatchedChanges>()
@@ -79,7 +79,7 @@ export class TagSubscriptions {
 class ChangedValues {
   readonly entries: [name: string, value: Vqt][] = []
   #text = ''
-  /** Where each entry begins in the text, and where one more would. */
+  /** Where each entry begins in the text; the last number is the end of the text. */
   #starts: number[] = []
 
   add(name: string, value: Vqt): number {
@@ -104,10 +104,13 @@ class ChangedValues {
   }
 }
 
-/** What one client watches of the values of a flush. It has no entries when the tags have no values any more. */
+/** The entries of a flush that one client watches. There are none where its changed tags no longer exist. */
 class WatchedChanges {
   readonly #values: ChangedValues
-  /** Neighbours, which clients mostly watch together, are kept and copied as one run: first index, and end. */
+  /**
+   * Runs of neighbouring entries, each as its first index and its end. Clients mostly watch neighbours together, so
+   * that a whole run is copied at once.
+   */
   readonly #runs: [from: number, to: number][] = []
 
   constructor(values: ChangedValues) {

@@ -4,7 +4,7 @@ import { clip } from '../base/text.ts'
 import type { SessionActor } from '../sessions/session.ts'
 import type { WriteSource } from './write-request.ts'
 
-/** One for each request, script run or recipe load: it ties their audit rows together. */
+/** Each request, script run and recipe load has an id of its own, which ties its audit rows together. */
 export function newCorrelationId(): string {
   return randomUUID()
 }
@@ -22,7 +22,7 @@ export function auditValue(value: unknown): unknown {
   return clip(typeof value === 'string' ? value : jsonText(value))
 }
 
-/** The JSON text of any value: texts in quotes. Something that has none is only named, since it must not throw. */
+/** The JSON text of any value. A value that has none is only named by its type: this must not throw. */
 export function jsonText(value: unknown): string {
   try {
     return JSON.stringify(value) ?? String(value)

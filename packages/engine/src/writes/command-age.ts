@@ -2,7 +2,7 @@ import { COMMAND_LIFE_MS } from '@zelmora/plugin-api'
 import type { Clock } from '../base/clock.ts'
 import type { WriteRefusal, WriteRequest } from './write-request.ts'
 
-/** In ms. Endless where nobody stands and waits for it. */
+/** For how many more ms a command may begin. Endless for a write for which no operator stands and waits. */
 export function commandTimeLeft(
   clock: Pick<Clock, 'monotonic'>,
   { givenAt = Number.POSITIVE_INFINITY }: Pick<WriteRequest, 'givenAt'>,
@@ -10,7 +10,10 @@ export function commandTimeLeft(
   return givenAt + COMMAND_LIFE_MS - clock.monotonic()
 }
 
-/** Its operator has let go or turned away, or has been told that it failed: nothing may begin to move for it now. */
+/**
+ * Refuses a command that is too old: its operator has let go or turned away, or was told that it failed. Nothing may
+ * begin to move for it now.
+ */
 export function lateCommandRefusal(
   clock: Pick<Clock, 'monotonic'>,
   { givenAt, tag }: Pick<WriteRequest, 'givenAt' | 'tag'>,

@@ -20,13 +20,13 @@ interface Confirmation {
 }
 
 interface OpenConfirmation extends Confirmation {
-  /** Monotonic time from which on it no longer counts. */
+  /** Monotonic time from which on the confirmation no longer counts. */
   endsAt: number
 }
 
 /** A write that presents a confirmation. */
 interface PresentedWrite extends Omit<Confirmation, 'expectedOld'> {
-  /** As the client sent it. */
+  /** The old value as the client sent it. */
   expectedOld: unknown
   current: TagValue
   deadband: number
@@ -101,7 +101,7 @@ export class ConfirmTokens {
     for (const [token, given] of this.#open) if (given.sessionId === sessionId) this.#open.delete(token)
   }
 
-  /** What was confirmed for one project says nothing about the next. */
+  /** Forgets all confirmations: what was confirmed for one project says nothing about the next. */
   dropAll(): void {
     this.#open.clear()
   }

@@ -9,19 +9,22 @@ export interface EntrustedOutputsParts {
 }
 
 /**
- * The outputs that may be on, as the processes of their drivers know them: these switch them off when the engine hangs,
- * waits for its disk or has ended.
+ * Tells the driver processes which outputs may be on. They switch these off when the engine hangs, waits for its disk
+ * or has ended.
  */
 export class EntrustedOutputs {
   readonly #parts: EntrustedOutputsParts
-  /** The connections whose drivers have any. */
+  /** The connections whose drivers were last told of outputs that may be on. */
   #connections: readonly string[] = []
 
   constructor(parts: EntrustedOutputsParts) {
     this.#parts = parts
   }
 
-  /** Each call is also the sign of life that the drivers wait for, and tells one that has started anew. */
+  /**
+   * Called regularly: each call is also the sign of life that the drivers wait for, and tells a driver that has started
+   * anew.
+   */
   entrust(duties: readonly Duty[]): void {
     const outputs = new Map<string, DriverWriteItem[]>(this.#connections.map((id) => [id, []]))
     for (const { isOn, note, writer } of duties) {

@@ -10,41 +10,41 @@ import type { WriteSource } from './write-request.ts'
 
 /** What it takes to switch off an output whose operator is gone. */
 export interface HeldOutputNote {
-  /** As the operator knew it. */
+  /** The tag's name when the output was switched on. */
   tag: string
-  /** What was switched on, whatever later projects make of the tag. */
+  /** Where the on value was written to, whatever later projects make of the tag. */
   place: string
   holdId: string
   safeValue: TagValue
   user: string
   station?: string | undefined
   source: WriteSource
-  /** What a reading shows while it is on. Absent where readings do not follow what is written. */
+  /** What a reading shows while the output is on. Absent where readings do not follow what is written. */
   onReading?: number | undefined
   /**
-   * Its device took the safe value, but no reading proved it soon after. If a later one shows it on, somebody may have
-   * switched it on since: that is told, and nothing is written.
+   * The device took the safe value, but no reading proved it soon after. If a later reading shows the output on,
+   * somebody may have switched it on since: an alarm tells of it, and nothing is written.
    */
   switchedOff?: boolean | undefined
-  /** A deploy has left it out. Once somebody has acknowledged the alarm, the next start raises none. */
+  /** A deploy has left the output out. Once somebody has acknowledged the alarm, the next start raises none. */
   removed?: 'unseen' | 'acknowledged' | undefined
 }
 
-/** One of two places of the notes. */
+/** One of the two copies of the notes. */
 export interface NotesCopy {
-  /** `undefined` where there is none. */
+  /** Answers `undefined` where the copy does not exist. */
   read(): string | undefined
-  /** Is on the disk when this returns. */
+  /** The text must be safely on the disk when this returns. */
   write(text: string): void
 }
 
 interface Content {
-  /** The higher one is the newer. */
+  /** The copy with the higher number is the newer one. */
   number: number
   notes: readonly HeldOutputNote[]
 }
 
-/** Stands for what damaged notes have told of. */
+/** Takes the place of notes that were lost with a damaged copy. */
 const UNKNOWN_OUTPUTS: HeldOutputNote = {
   tag: 'unknown outputs',
   place: 'an unknown place',
@@ -66,10 +66,10 @@ const ROOM_BYTES = 64 * 2 ** 10
 export class HeldOutputNotes {
   readonly #log: Log
   readonly #copies: readonly NotesCopy[]
-  /** As the disk has them. */
+  /** The notes as they are on the disk. */
   notes: readonly HeldOutputNote[] = []
   #number = 0
-  /** The changes that the disk did not take, and of which the log has told. */
+  /** Notes whose change the disk did not take, and for which that is already in the log. */
   readonly #told = new Set<string>()
   #isClosed = false
 
@@ -84,7 +84,7 @@ export class HeldOutputNotes {
     const newest = whole.sort((a, b) => b.number - a.number)[0]
     this.#number = newest?.number ?? 0
     this.notes = newest?.notes ?? []
-    // The first start makes one copy after the other, and may have ended between them.
+    // One copy may be missing: the first start makes one after the other, and may have ended between them.
     const isDamaged = (text?: string) => (text === undefined ? this.#number > 1 : !contentOf(text))
     if (texts.some(isDamaged)) {
       const consequence = 'what was held when the engine ended may still be on. Check the devices.'
@@ -93,13 +93,13 @@ export class HeldOutputNotes {
       const known = this.notes.filter(({ holdId }) => holdId !== UNKNOWN_OUTPUTS.holdId)
       this.notes = [...known, UNKNOWN_OUTPUTS]
     }
-    // Both copies have their room from the start.
+    // Both copies reserve their room on the disk from the start.
     for (let missing = 2 - whole.length; missing > 0; missing -= 1) this.#write(this.notes)
   }
 
   /**
-   * Survives a power cut right after it. A disk that takes none is no reason to keep an operator from working the
-   * machine: what it has not taken is tried again with the next call.
+   * The notes survive a power cut right after this. When the disk does not take them, operators may still work the
+   * machine: the next call tries again.
    */
   save(notes: readonly HeldOutputNote[]): void {
     if (this.#isClosed) return
@@ -122,12 +122,12 @@ export class HeldOutputNotes {
     }
   }
 
-  /** What the engine still waits for must not change the notes of the next one. */
+  /** Work that ends after the engine has stopped must not change the notes, which the next engine may already use. */
   close(): void {
     this.#isClosed = true
   }
 
-  /** Answers why the disk has not taken them. */
+  /** Answers why the disk has not taken the notes, or `undefined`. */
   #write(notes: readonly HeldOutputNote[]): string | undefined {
     const number = this.#number + 1
     try {
@@ -148,7 +148,7 @@ export class HeldOutputNotes {
   }
 }
 
-/** Opens the notes of a station. The first start reserves their room, for a disk that is full later. */
+/** Opens the notes of a station. The first start reserves their room on the disk, which may be full later. */
 export function openHeldOutputNotes(dataDir: string, log: Log): HeldOutputNotes {
   const copies = [1, 2].map((copy) => fileCopy(join(dataDir, `held-outputs-${copy}.txt`)))
   const notes = new HeldOutputNotes(copies, log)
@@ -173,7 +173,10 @@ function fileCopy(path: string): NotesCopy {
   }
 }
 
-/** What follows the second line is room, or left of a longer text. */
+/**
+ * Two lines: the checksum and the content. Whatever follows them in the file is reserved room, or left of a longer
+ * text.
+ */
 function textOf(content: Content): string {
   const text = JSON.stringify(content)
   return `${checksum(text)}\n${text}\n`

@@ -15,16 +15,24 @@ import type { WriteRequest } from './write-request.ts'
 
 /** Waits before the second to the eighth attempt to write a safe value. */
 const RELEASE_RETRY_MS = [250, 500, 1000, 2000, 4000, 5000, 5000]
-/** The host ends an engine that takes longer than 5 s to stop, and the stores have to be closed in that time. */
+/**
+ * A stop waits so long for safe values: the host ends an engine that takes longer than 5 s, and the stores must be
+ * closed by then.
+ */
 const STOP_WAIT_MS = 2000
-/** Another writer puts back at once what it has read before. What a reading shows later may be somebody's wish. */
+/**
+ * So long after its safe value, a reading that shows an output on means that another device has put the old value back,
+ * which happens at once. Later on, somebody may have switched it on.
+ */
 const LONGEST_LOOK_MS = 5000
-/** Whoever has read nothing for as long is told that the output may be on. */
+/** Where no reading has shown for so long what became of an output, an alarm tells that it may be on. */
 const LONGEST_DOUBT_MS = 60_000
-/** How many ticks a project that ends waits for a reading: one second. */
+/**
+ * For so many ticks, one second in all, the end of a project waits for readings of the outputs that it switched off.
+ */
 const LAST_LOOKS = 10
 const OVERRULED = 'somebody else has written since'
-/** The first session of an engine is 1. */
+/** No client has this session id: the first session of an engine is 1. */
 const NO_SESSION = 0
 
 export interface HeldOutputWritesParts {
@@ -42,11 +50,11 @@ export interface HeldOutputWritesParts {
 export class HeldOutputWrites {
   readonly #parts: HeldOutputWritesParts
   readonly #duties: OutputDuties
-  /** The last write of each place: a safe value never overtakes the on value that it ends. */
+  /** The last write of each place, so that a safe value never overtakes the on value before it. */
   readonly #lastWrites = new Map<string, Promise<unknown>>()
-  /** Ends the waits between attempts. */
+  /** Functions that end the waits between attempts. */
   readonly #wakeUps = new Set<() => void>()
-  /** From the moment a project is taken down until the tags of the next one are there. */
+  /** Whether no output can be switched on: from the end of a project until the tags of the next one are there. */
   closed = false
 
   constructor(parts: HeldOutputWritesParts, duties: OutputDuties) {
@@ -54,7 +62,10 @@ export class HeldOutputWrites {
     this.#duties = duties
   }
 
-  /** Of the device that takes the tag's values; a memory tag can always be written. */
+  /**
+   * The status of the device that takes the tag's values. A memory tag counts as connected, since it can always be
+   * written.
+   */
   driverStatus(tag: string | undefined): DriverProcess['status'] | undefined {
     const source = tag === undefined ? undefined : this.#parts.tags.definition(tag)?.source
     if (source?.type === 'device') return this.#parts.drivers.get(source.connectionId)?.status
@@ -71,7 +82,7 @@ export class HeldOutputWrites {
     this.#parts.writes.refuseWrite(request, { refusal: { code: 'busy', error } })
   }
 
-  /** Answers why the device did not take the on value, and whether it was asked. A refusal is thrown. */
+  /** Answers why the device did not take the on value, and whether the value was sent to it. A refusal is thrown. */
   async switchOn(
     hold: Ending & { request: WriteRequest },
   ): Promise<{ failure: string | undefined; sent: boolean }> {
@@ -83,11 +94,11 @@ export class HeldOutputWrites {
         if (!duty.switchingOn.has(hold)) this.#refuse(request, OVERRULED)
         const sent = this.driverStatus(request.tag) !== undefined
         const takeBack = duty.expectOn(noteOf(hold), request.tag)
-        // It is noted before the device has it.
+        // Notes the output on the disk before the device gets the on value.
         this.#duties.publish()
         try {
           const { error } = await this.#parts.writes.holdWrite(request)
-          // A quicker write has overtaken it: the device may have taken either last.
+          // Another write has ended during this one: the device may have taken either of them last.
           if (!duty.isOn) duty.expectOn(noteOf(hold), request.tag)
           if (error === undefined) {
             duty.isAlarmed = false
@@ -117,7 +128,7 @@ export class HeldOutputWrites {
     return result
   }
 
-  /** Goes on until the output is off, held again or given up. */
+  /** Writes the safe value until the output is off, held again or given up. */
   switchOff(ending: Ending, reason: ReleaseReason): void {
     const { duty } = ending
     duty.reason = reason
@@ -128,13 +139,13 @@ export class HeldOutputWrites {
     duty.returning.set(ending, returned)
   }
 
-  /** Called twice a second: what was left on goes off as soon as its device can be reached. */
+  /** Called twice a second: switches off what was left on, as soon as its device can be reached. */
   returnLeftOn(): void {
     if (this.closed) return
     for (const duty of this.#duties) {
       const isConnected = this.driverStatus(duty.writer) === 'connected'
       if (!isConnected) duty.isDue = true
-      // A device that was there for all attempts is not asked again.
+      // After failed attempts, a device is asked again only once it was out of reach and has come back.
       else if (duty.state === 'waiting' && duty.isDue) this.#returnAgain(duty)
     }
     this.#lookAtAll()
@@ -148,8 +159,8 @@ export class HeldOutputWrites {
   }
 
   /**
-   * Lets nothing begin any more, and completes when every output has had its attempt; when the engine stops, after two
-   * seconds at the latest.
+   * Lets no output be switched on any more. Completes when there was an attempt to switch off each one, and when the
+   * engine stops, after two seconds at the latest.
    */
   async close(reason: 'unload' | 'stop'): Promise<void> {
     this.closed = true
@@ -169,7 +180,7 @@ export class HeldOutputWrites {
     end.abort()
     for (const duty of this.#duties) {
       if (!duty.isOn) {
-        // The next start may be long after.
+        // By the next start, somebody may have switched the output on again.
         duty.note = { ...duty.note, switchedOff: true }
         continue
       }
@@ -181,7 +192,10 @@ export class HeldOutputWrites {
     this.#duties.publish()
   }
 
-  /** What a second writer puts back now would stay on, and the next project may not know it. */
+  /**
+   * Waits for readings of the outputs that were just switched off. If another device puts an on value back, the next
+   * project may not know the output, and it would stay on.
+   */
   async #lookOnceMore(end?: AbortSignal): Promise<void> {
     const isOpen = ({ isUnproven, note }: Duty) => isUnproven && !note.switchedOff
     for (let looks = 0; looks < LAST_LOOKS; looks += 1) {
@@ -191,7 +205,7 @@ export class HeldOutputWrites {
     }
   }
 
-  /** Its client is told only once. */
+  /** Writes the safe value again. The client of the hold was told of its end before, and does not hear of this. */
   #returnAgain(duty: Duty): void {
     const { holdId, safeValue, source, station, user } = duty.note
     const request = { tag: duty.writer!, actor: { user, station }, source }
@@ -199,7 +213,10 @@ export class HeldOutputWrites {
     this.switchOff({ holdId, kind: 'hold', sessionId: NO_SESSION, safeValue, duty, request }, duty.reason)
   }
 
-  /** Another writer of the same register may have put back what it had read there before. */
+  /**
+   * Looks at what the device shows after its safe value: another device that writes to the same register may have put
+   * back the on value that it had read there before.
+   */
   #lookAfterwards(duty: Duty): void {
     const { clock, log } = this.#parts
     const reading = this.#duties.readingAfter(duty)
@@ -234,7 +251,7 @@ export class HeldOutputWrites {
     const { tag, actor } = ending.request
     for (let attempt = 1; ; attempt += 1) {
       const { failure, refused } = await this.#tryRelease(ending, reason)
-      // Another end may have switched it off, or somebody has given it a value of his own.
+      // The output may also be off by the end of another hold, or have a value that somebody has written since.
       const isSettled = failure === undefined || !duty.isOn
       if (attempt === 1) this.#notify(ending, reason, isSettled)
       if (failure === undefined) {
@@ -266,7 +283,7 @@ export class HeldOutputWrites {
         return
       }
       if (duty.holds.size > 0) {
-        // The duty passes to whoever holds the output now, also if that start is refused yet.
+        // Whoever holds the output now has to switch it off, also if that hold's own start is refused in the end.
         for (const next of duty.holds) next.inherited = true
         log.log('warn', `${tag}: safe-value retry stopped: the tag is held again`)
         return
@@ -299,7 +316,10 @@ export class HeldOutputWrites {
     }
   }
 
-  /** The device has taken the safe value. Where a reading has belied that before, only a reading proves it. */
+  /**
+   * The device has taken the safe value. If a reading has shown the output on after an earlier one, only a reading
+   * proves that it is off.
+   */
   #noteTaken(duty: Duty): void {
     if (duty.foundOn === 0) duty.settle()
     duty.takenAt = this.#parts.clock.monotonic()
@@ -349,7 +369,10 @@ export class HeldOutputWrites {
   }
 }
 
-/** Waits for those who have written since the release: what they have begun is newer than the safe value. */
+/**
+ * Whether somebody else has written to the place since the output was let go: that value is newer than the safe value,
+ * and stays. Waits for writes that are under way.
+ */
 async function isOverruled({ othersWrites }: Duty): Promise<boolean> {
   const results = await Promise.allSettled(othersWrites)
   return results.some((result) => result.status === 'fulfilled' && result.value.ok)

@@ -21,7 +21,7 @@ type HeldOutputsParts = OutputDutiesParts &
 interface HoldStart extends Omit<Ending, 'duty' | 'holdId'> {
   /** Writes the on value. */
   request: WriteRequest & { value: TagValue }
-  /** Of a hold the shortest on-time, 0 for none; of a pulse its length. */
+  /** The shortest time that a hold stays on, 0 for none, or the length of a pulse. */
   pulseMs: number
   maxHoldMs: number | null
 }
@@ -34,7 +34,10 @@ interface Hold extends HoldStart, Ending {
   /** How long after its start the hold ends by itself. */
   endsAfterMs?: number | undefined
   timer?: NodeJS.Timeout | undefined
-  /** The output was on before this hold and nobody else returns it: a refused start then has to. */
+  /**
+   * The output was already on when this hold began, and no earlier hold will switch it off: this one has to, even if
+   * its own start is refused.
+   */
   inherited: boolean
 }
 
@@ -85,7 +88,10 @@ export class HeldOutputs {
     return { holdId: hold.holdId, since: hold.since }
   }
 
-  /** The operator lets go. Pulses end by themselves. Answers how many holds that concerns. */
+  /**
+   * The operator lets go: ends the holds that match, but no pulses, which end by themselves. Answers how many holds
+   * matched.
+   */
   release(
     sessionId: number,
     which: { holdId: string } | { tag: string },
@@ -119,11 +125,11 @@ export class HeldOutputs {
   }
 
   /**
-   * Ends everything and lets nothing begin until `reapply`. Completes when every output has had its attempt; when the
-   * engine stops, after two seconds at the latest.
+   * Ends all holds and lets nothing begin until `reapply`. Completes when there was an attempt to switch off each
+   * output, and when the engine stops, after two seconds at the latest.
    */
   async releaseEverything(reason: 'unload' | 'stop'): Promise<number> {
-    // The next project may not know them.
+    // Outputs that were left on get one more attempt, since the next project may not know them.
     this.returnLeftOn()
     const holds = [...this.#active.values()]
     for (const hold of holds) this.#end(hold, reason)
@@ -131,30 +137,30 @@ export class HeldOutputs {
     return holds.length
   }
 
-  /** The tags of the next project are there. */
+  /** Called when the tags of the next project are there: outputs can be held again. */
   reapply(): void {
     this.#writes.closed = false
     this.#duties.findWriters()
   }
 
   /**
-   * The next project stays. Until then the one before may come back, with the outputs that it could not switch off. What
-   * is missing `forGood` was left out by a deploy.
+   * Tells of outputs that are still on and that the new project does not have. Called once that project is sure to
+   * stay, since until then the one before may come back. After a deploy the outputs are gone `forGood`.
    */
   reportRemovedOutputs(forGood: boolean): void {
     this.#duties.reportGone(forGood)
   }
 
-  /** Called twice a second: what was left on goes off as soon as its device can be reached. */
+  /** Called twice a second: switches off what was left on, as soon as its device can be reached. */
   returnLeftOn(): void {
     this.#writes.returnLeftOn()
   }
 
-  /** Called twice a second: a client that has gone silent no longer holds anything. */
+  /** Called twice a second: ends the holds of clients that have gone silent. */
   async checkHeartbeats(): Promise<void> {
     const { clock, log, sessions } = this.#parts
     const now = clock.monotonic()
-    // While the engine was held up, so were the clients' requests: what had arrived by now is read first.
+    // Clients are silent only if they have sent nothing: what arrived while the engine was held up is read first.
     await new Promise((resolve) => setImmediate(resolve))
     for (const sessionId of new Set(Array.from(this.#active.values(), ({ sessionId }) => sessionId))) {
       const session = sessions.find(sessionId)
@@ -168,12 +174,12 @@ export class HeldOutputs {
     }
   }
 
-  /** The engine was held up for so long that the driver has switched these outputs off without it. */
+  /** The driver has switched these outputs off by itself, since the engine was held up for too long. */
   endSwitchedOff(tags: readonly string[]): void {
     this.#parts.log.log('warn', `${tags.join(', ')}: switched off by the driver, as the engine was held up`)
     const isConcerned = ({ writer }: Duty) => writer !== undefined && tags.includes(writer)
     for (const hold of [...this.#active.values()]) if (isConcerned(hold.duty)) this.#end(hold, 'stalled')
-    // What had refused to go off before may have done so now.
+    // Outputs that could not be switched off before get another attempt, since the device may take it now.
     for (const duty of this.#duties) if (isConcerned(duty)) duty.isDue = true
   }
 
@@ -188,7 +194,10 @@ export class HeldOutputs {
     }))
   }
 
-  /** Somebody else writes the tag: its value becomes one that somebody wanted. */
+  /**
+   * Somebody else writes the tag. Once the device has taken that value, it stays: the tag's output no longer has to be
+   * switched off.
+   */
   followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> {
     return this.#duties.followWrite(tag, write)
   }
@@ -197,7 +206,7 @@ export class HeldOutputs {
     return [...this.#active.values()].filter((hold) => hold.sessionId === sessionId)
   }
 
-  /** Answers why the device did not take the on value. A refusal is thrown. */
+  /** Answers why the device did not take the on value, or `undefined`. A refusal is thrown. */
   async #switchOn(hold: Hold): Promise<string | undefined> {
     try {
       const { failure, sent } = await this.#writes.switchOn(hold)
@@ -211,13 +220,19 @@ export class HeldOutputs {
     }
   }
 
-  /** The hold did not begin. Only what may have reached the device, or was on before, has to be switched off. */
+  /**
+   * The start of the hold failed. The output is switched off only if the on value may have reached the device, or if it
+   * was on before.
+   */
   #giveUp(hold: Hold, sent: boolean): void {
     if (sent || hold.inherited) this.#end(hold, 'hold_failed')
     else if (this.#forget(hold)) this.#duties.publish()
   }
 
-  /** Ends the hold so long after its start. An earlier end stays: no limit may prolong what was let go. */
+  /**
+   * Ends the hold so long after its start. An earlier end that is already set stays: no limit may prolong a hold that
+   * was let go.
+   */
   #schedule(hold: Hold, afterMs: number, reason: ReleaseReason): void {
     if (hold.endsAfterMs !== undefined && hold.endsAfterMs <= afterMs) return
     clearTimeout(hold.timer)

@@ -11,10 +11,10 @@ import type { HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
 import { covers, isInMemory, isSharedRegister, outputPlace } from './output-place.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
 
-/** A driver hands readings on every 50 ms: what comes so soon after a write may be from before it. */
+/** A driver hands readings on every 50 ms: a reading that comes so soon after a write may be older than the write. */
 const READING_DELAY_MS = 200
 
-/** What the end of a hold needs to know of it. */
+/** A hold or a pulse, as far as switching its output off needs to know it. */
 export interface Ending {
   holdId: string
   kind: 'hold' | 'pulse'
@@ -27,45 +27,46 @@ export interface Ending {
 type DutyState =
   /** Somebody holds the output, or an on value is on its way. */
   | 'held'
-  /** It may be on, and its safe value is being written. */
+  /** The output may be on, and its safe value is being written. */
   | 'returning'
-  /** It may be on. Its safe value is written once its device can be reached again, or a reading shows it on. */
+  /** The output may be on. Its safe value is written once its device can be reached again, or a reading shows it on. */
   | 'waiting'
-  /** Its device took the safe value, and a reading has yet to show it. */
+  /** The device took the safe value, and a reading has yet to show it. */
   | 'unproven'
-  /** It may be on, and the present project has no tag that writes there. */
+  /** The output may be on, and the present project has no tag that writes to its place. */
   | 'gone'
-  /** Nothing is owed. */
+  /** The output does not have to be switched off. */
   | 'off'
 
 /**
- * The duty to switch one place off: from before it goes on until a safe value is there, or somebody else has written
- * one. Who holds it, what is tried next, the note on the disk and the alarm all follow from this record.
+ * The duty to switch off one place of a device. It begins before the place is switched on, and lasts until a safe value
+ * is there or somebody else has written a value. Who holds the output, what is tried next, the note on the disk and the
+ * alarm all follow from this record.
  */
 export class Duty {
   note: HeldOutputNote
-  /** The present project's tag that writes there, if there is one. */
+  /** The present project's tag that writes to the place, if there is one. */
   writer: string | undefined
-  /** Why it last had to go off. */
+  /** Why the output last had to be switched off. */
   reason: ReleaseReason = 'restart'
   /** The holds that have not ended. */
   readonly holds = new Set<{ inherited: boolean }>()
-  /** Those whose on value is on its way, also of holds that have ended meanwhile. */
+  /** The holds whose on value is being written, also those that have ended meanwhile. */
   readonly switchingOn = new Set<Ending>()
-  /** The ends whose safe value is being written. */
+  /** The ended holds whose safe value is being written. */
   readonly returning = new Map<Ending, Promise<void>>()
-  /** What others have written since the last hold and its on value, or are writing. */
+  /** Writes by others since the last hold and its on value, also those that are still under way. */
   readonly othersWrites = new Set<Promise<WriteResult>>()
-  /** An on value may have arrived, and nothing else since. */
+  /** An on value may have reached the device, and no other value since. */
   isOn = false
   isAlarmed = false
-  /** Its device has not been asked since it could be reached again. */
+  /** The safe value can be tried once more: the device was out of reach since the last attempts. */
   isDue = false
   /** When the device last took the safe value, by the monotonic clock. */
   takenAt = Number.NEGATIVE_INFINITY
-  /** No reading has shown yet what became of it. */
+  /** No reading has shown yet whether the output is off. */
   isUnproven = false
-  /** How often a reading has shown it on all the same. */
+  /** How often a reading has shown the output on after its safe value. */
   foundOn = 0
 
   constructor(note: HeldOutputNote, writer?: string) {
@@ -81,7 +82,7 @@ export class Duty {
     return this.isOn ? 'waiting' : 'unproven'
   }
 
-  /** The engine that wrote the note has ended: what became of the output since is not known. */
+  /** Takes up a duty of an engine that has ended: what became of the output since is not known. */
   resume(now: number): void {
     const { removed, switchedOff = false } = this.note
     this.isOn = !switchedOff
@@ -90,7 +91,7 @@ export class Duty {
     this.takenAt = now
   }
 
-  /** An on value is about to be written. Answers how to take that back if it reaches no device. */
+  /** An on value is about to be written. Answers a function that undoes this if the value reaches no device. */
   expectOn(note: Partial<HeldOutputNote>, writer: string): () => void {
     const { isOn, isUnproven, note: noteBefore } = this
     this.isOn = true
@@ -105,13 +106,13 @@ export class Duty {
     }
   }
 
-  /** Somebody else writes there. An on value that still waits for its turn is older, and never sent. */
+  /** Somebody else writes to the place. An on value that still waits for its turn is older, and is never sent. */
   giveWay(write: Promise<WriteResult>): void {
     this.switchingOn.clear()
     if (this.holds.size === 0) this.othersWrites.add(write)
   }
 
-  /** The place has a value that somebody wanted, or its safe value. */
+  /** The place has its safe value, or a value that somebody else has written: nothing is left to do. */
   settle(): void {
     this.isOn = false
     this.isAlarmed = false
@@ -158,7 +159,9 @@ export class OutputDuties {
     return this.#all.values()
   }
 
-  /** The duty that comes with the on value of a tag. Each place has one, however often it is held. */
+  /**
+   * The duty for the place of a tag that is about to be switched on. Each place has one duty, however often it is held.
+   */
   findOrCreate(hold: Omit<Ending, 'duty'>, on: TagValue): Duty {
     const { tag } = hold.request
     const definition = this.#parts.tags.definition(tag)
@@ -167,17 +170,21 @@ export class OutputDuties {
     const duty = known ?? new Duty({ ...noteOf(hold), place }, tag)
     this.#all.add(duty)
     if (duty.state !== 'off' || !definition || !isSharedRegister(duty.note.place)) return duty
-    // Readings that do not tell the two values apart prove nothing.
+    // Readings prove nothing where they do not tell the on value from the safe value.
     const difference = Math.abs(Number(on) - Number(hold.safeValue))
     if (!(difference > 0 && difference >= definition.deadband)) return duty
-    // A reading that shows something else while the output is off does not follow what is written.
+    // Where a reading shows something else than the safe value while the output is off, readings do not follow what is
+    // written.
     const reading = this.readingAfter(duty)
     const follows = reading === undefined ? !known : reading === Number(hold.safeValue)
     if (follows) duty.note = { ...duty.note, onReading: Number(on) }
     return duty
   }
 
-  /** What the device has shown since it took the safe value, if it has. Some read 0 and 1 where others read bits. */
+  /**
+   * What the device has shown since it took the safe value, or `undefined`. As a number, since some tags read 0 and 1
+   * where others read bits.
+   */
   readingAfter({ takenAt, writer = '' }: Duty): number | undefined {
     const { tags } = this.#parts
     const arrivedAt = tags.arrivedAt(writer)
@@ -186,7 +193,9 @@ export class OutputDuties {
     return reading?.q === 'good' ? Number(reading.v) : undefined
   }
 
-  /** Notes on the disk, tells the drivers and shows by the alarm how the duties stand: after every change of one. */
+  /**
+   * Has to follow every change of a duty: notes the duties on the disk, tells the drivers of them and sets the alarm.
+   */
   publish(): void {
     const { clock, stores, tags } = this.#parts
     const duties = [...this.#all]
@@ -197,7 +206,10 @@ export class OutputDuties {
     tags.set(HELD_RELEASE_FAILED, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })
   }
 
-  /** Somebody writes the tag: once the device has taken it, all that this decides on has a value that somebody wanted. */
+  /**
+   * Somebody writes the tag. Once the device has taken the value, it stays: no place that it covers has to be switched
+   * off any more.
+   */
   async followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> {
     const decidedOn = this.#openAt(tag)
     for (const duty of decidedOn) duty.giveWay(write)
@@ -223,20 +235,23 @@ export class OutputDuties {
     return place ? open.filter(({ note }) => covers(place, note.place)) : []
   }
 
-  /** Another project has other names, and drivers that were not asked yet. */
+  /**
+   * Finds each duty's tag in a new project, where the tag may have another name. All get a new attempt, since the
+   * drivers are new.
+   */
   findWriters(): void {
     const { tags } = this.#parts
     for (const duty of this.#all) {
       if (duty.state === 'off' && duty.returning.size === 0) this.#all.delete(duty)
     }
-    // To look at every tag takes a while, in which nothing else runs.
+    // Without duties this is skipped: to look at every tag takes a while, in which nothing else runs.
     const tagged = this.#all.size > 0 ? tags.list() : []
     const writers = new Map(tagged.map((tag) => [this.#placeOf(tag), tag.name]))
     for (const duty of this.#all) {
       const { place, removed, tag } = duty.note
       const namesake = tags.definition(tag)
       const placeOfNamesake = namesake && this.#placeOf(namesake)
-      // Several tags may share a place.
+      // Several tags may share a place: the one with the noted name comes first.
       duty.writer = placeOfNamesake === place ? tag : writers.get(place)
       duty.isDue = true
       if (duty.writer === undefined || removed === undefined) continue
@@ -247,15 +262,16 @@ export class OutputDuties {
   }
 
   /**
-   * Tells of those that only somebody at the device can switch off. They stay noted, since a rollback may bring their
-   * tags back. After a deploy `forGood`, the alarm ends with the next start after somebody has acknowledged it.
+   * Tells of outputs that may be on and that no tag of the project can switch off, only somebody at the device. Their
+   * notes stay, since a rollback may bring their tags back. After a deploy `forGood`, the alarm ends with the next
+   * start after somebody has acknowledged it.
    */
   reportGone(forGood: boolean): void {
     const { log } = this.#parts
     for (const duty of this.#all) {
       if (duty.state !== 'gone') continue
       const { note } = duty
-      // What the station keeps itself is gone with its tag.
+      // A memory tag's value is gone with the tag.
       if (isInMemory(note.place)) {
         duty.settle()
         continue

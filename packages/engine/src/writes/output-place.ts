@@ -1,8 +1,8 @@
 import { type Connection, DRIVER_INFO, deviceAddress, type Tag } from '@zelmora/project-schema'
 
 /**
- * Where the values go that are written to a tag, in words that stay the same when a project gives the tag or its
- * connection another name. A tag that nobody can write has no such place.
+ * Names the place in a device to which a tag's values are written. The name stays the same when a project gives the tag
+ * or its connection another name. A tag that nobody can write has no place.
  */
 export function outputPlace(
   { name, dataType, source }: Tag,
@@ -21,7 +21,7 @@ export function isInMemory(place: string): boolean {
   return place.startsWith('memory ')
 }
 
-/** Whether what is written to one place decides on all of the other: a register decides on its bits. */
+/** Whether a value that is written to one place also sets all of another: a register sets its bits. */
 export function covers(written: string, place: string): boolean {
   if (written === place) return true
   const [outer, inner] = [registerBits(written), registerBits(place)]
@@ -30,14 +30,14 @@ export function covers(written: string, place: string): boolean {
 }
 
 /**
- * Whether another writer of the device may put back what it has read there before. Only holding registers are read,
- * changed and written as a whole; whoever writes anything else means it.
+ * Whether another device may put back an old value of this place while it writes something else. That happens only with
+ * holding registers, which are read, changed and written as a whole.
  */
 export function isSharedRegister(place: string): boolean {
   return registerBits(place) !== undefined
 }
 
-/** The bits of a device's holding registers, counted from its first one, that a place means. */
+/** The bits that a place has in its device's holding registers, counted from the first register. */
 function registerBits(place: string): { device: string; first: number; end: number } | undefined {
   const [, device, offset, bit, bits] = /^(modbus.* )hr:(\d+)(?:\.(\d+)| \((\d+) bits\))$/.exec(place) ?? []
   if (device === undefined) return undefined

@@ -16,7 +16,7 @@ interface StartHoldParts {
 export interface HoldRequest extends Omit<WriteRequest, 'value' | 'actor' | 'reason'> {
   kind: 'hold' | 'pulse'
   safeValue: unknown
-  /** Of a hold the shortest on-time, 0 for none; of a pulse its length. */
+  /** The shortest time that a hold stays on, 0 for none, or the length of a pulse. */
   pulseMs: number
   maxHoldMs: number | null
 }

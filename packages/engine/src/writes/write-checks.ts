@@ -31,7 +31,7 @@ import type { WriteRefusal, WriteRequest, WriteSource } from './write-request.ts
 const STALE_POLLS = 3
 const STALE_FLOOR_MS = 2000
 
-/** Every client that watches the tag gets the text, and the audit trail keeps some of it for ever. */
+/** Every client that watches the tag gets the whole text. */
 const LONGEST_TEXT = 100_000
 
 export interface WriteChecksParts extends WriteAuthorityParts {
@@ -48,7 +48,7 @@ export interface AcceptedWrite {
   tag: Tag
   /** In engineering units and the tag's data type. */
   v: TagValue
-  /** What the device gets; the same as `v` for a memory tag. */
+  /** The value for the device; the same as `v` for a memory tag. */
   raw: TagValue
   old: TagValue
   /** The operator's confirmation was verified. */
@@ -63,12 +63,12 @@ export interface RefusedWrite {
 }
 
 /**
- * "issuing" asks whether the write could be done once it is confirmed. "release" ends a held output: nobody's missing
- * right, and no bad value, may keep an output on.
+ * What a write is checked for. "issuing": a confirmation for it is about to be issued. "release": it ends a held
+ * output, and neither a missing right nor a bad value may keep an output on.
  */
 type CheckPurpose = 'write' | 'issuing' | 'release'
 
-/** Decides whether a write may be done now. Asking changes nothing and leaves no trace. */
+/** Decides whether a write may be done now. Checking changes nothing and leaves no audit row. */
 export class WriteChecks {
   readonly #parts: WriteChecksParts
 
@@ -137,7 +137,7 @@ export class WriteChecks {
     return options.confirmStaleMs ?? Math.max(STALE_POLLS * connection.pollMs, STALE_FLOOR_MS)
   }
 
-  /** Since the driver last delivered the tag, changed or not. */
+  /** Time since the driver last delivered the tag's value, changed or not. */
   valueAgeMs(tag: string): number {
     const { clock, tags } = this.#parts
     const arrivedAt = tags.arrivedAt(tag)
@@ -167,7 +167,7 @@ export class WriteChecks {
     }
   }
 
-  /** A confirmation that was sent must hold, also where none is needed. */
+  /** A confirmation that comes with a write is checked even where none is needed. */
   #confirmationRefusal(
     { actor, confirm }: WriteRequest,
     { tag, v, old, mode }: Pick<AcceptedWrite, 'tag' | 'v' | 'old' | 'mode'>,
@@ -190,7 +190,7 @@ export class WriteChecks {
 }
 
 function accessRefusal(tag: Tag, authority: WriteAuthority, source: WriteSource): WriteRefusal | undefined {
-  // What the station has switched on it switches off, also where the project only reads by now.
+  // The station can always switch off what it has switched on, also where the present project only reads the tag.
   if (tag.access === 'RW' || authority.kind === 'release') return undefined
   // Scripts keep results in memory tags that operators only read.
   const byProject = authority.kind === 'engine' || source.kind === 'script'
@@ -249,7 +249,7 @@ function convertedValue(
   }
 }
 
-/** "{name}" stands for an input that only the window has filled in. */
+/** Whether a tag reference has a "{name}" in it, which stands for an input that only the window has filled in. */
 export function hasOpenParameter(ref: string): boolean {
   return templateNames(ref).params.length > 0
 }

@@ -36,7 +36,7 @@ export class WritePath extends WriteChecks {
     this.#parts = parts
   }
 
-  /** A refusal is thrown as an `RpcError`, and only a refusal: a device that fails is a result. */
+  /** Throws an `RpcError` for a refusal, and only for that: a write that fails at the device is a result. */
   writeTag(request: WriteRequest): Promise<WriteResult> {
     return this.#parts.holds.followWrite(request.tag, this.#write(request))
   }
@@ -73,7 +73,7 @@ export class WritePath extends WriteChecks {
     const { actor, confirm, reason, source } = request
     if (confirm) this.#parts.tokens.take(confirm.token)
 
-    // Nothing is waited for with a memory tag: a script that wrote it leaves its next row after this one.
+    // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
     const sent = this.#send(check, commandTimeLeft(this.#parts.clock, request))
     const failure = sent && (await sent)
     const failed = failure !== undefined
@@ -90,7 +90,10 @@ export class WritePath extends WriteChecks {
     return { ok: true, correlationId }
   }
 
-  /** Writes a memory tag at once; a device answers why it did not take the value, or `undefined`. */
+  /**
+   * Writes a memory tag at once, or sends the value to a device. Answers why the device did not take it, or
+   * `undefined`.
+   */
   #send({ tag, v, raw }: AcceptedWrite, startWithinMs: number): Promise<string | undefined> | undefined {
     const { clock, tags } = this.#parts
     if (tag.source.type === 'device') return this.#sendToDevice(tag, tag.source, raw, startWithinMs)
@@ -98,7 +101,7 @@ export class WritePath extends WriteChecks {
     return undefined
   }
 
-  /** The device's new value comes back with its next reading. */
+  /** The tag itself changes only with the device's next reading. */
   async #sendToDevice(
     { name, dataType }: Tag,
     source: Tag['source'] & { type: 'device' },
@@ -117,7 +120,10 @@ export class WritePath extends WriteChecks {
     }
   }
 
-  /** When the trail cannot be written, a value that the device took has still been written, and a refusal is still one. */
+  /**
+   * Failing to write the audit row changes nothing about the write's result: the device has the value, or the write was
+   * refused.
+   */
   #record({ tag, actor }: WriteRequest, entry: Omit<AuditEntry, 'user' | 'target'>): void {
     const { station, user } = actor
     recordAfterwards(this.#parts, { ...entry, user, target: clip(tag), station })

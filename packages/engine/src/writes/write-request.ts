@@ -11,7 +11,7 @@ export interface WriteSource extends AuditSource {
 export interface WriteRequest {
   tag: string
   value: unknown
-  /** What the tag meant to whoever entered the value. */
+  /** What the tag meant to the person who entered the value. */
   meaning?: TagMeaning | undefined
   actor: SessionActor
   source: WriteSource
@@ -19,8 +19,8 @@ export interface WriteRequest {
   /** The confirmation that the operator gave, with the value that was on the screen then. */
   confirm?: { token: string; expectedOld: unknown } | undefined
   /**
-   * When an operator gave the command, by the monotonic clock. Whatever it waits for then, a disk, its turn or the
-   * device, it is not carried out later than a command may be. Absent where nobody stands and waits for it.
+   * When an operator gave the command, by the monotonic clock. A command that has waited too long, for a disk, its turn
+   * or the device, is not carried out. Absent where no operator stands and waits for the write.
    */
   givenAt?: number | undefined
   /** Ties the audit rows of one request, script run or recipe load together. */

@@ -82,7 +82,9 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     },
   }) satisfies Methods
 
-/** Answers the keys that were acknowledged. One alarm of a foreign area among those named refuses them all. */
+/**
+ * Answers the keys that were acknowledged. If one of the named alarms lies in an area of others, none is acknowledged.
+ */
 function acknowledge(parts: AlarmMethodsParts, session: Session, params: Params): string[] {
   const { sessions, stores } = parts
   const { alarms } = stores

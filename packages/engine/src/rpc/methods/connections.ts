@@ -65,7 +65,7 @@ export const connectionMethods = (parts: ConnectionMethodsParts) =>
     },
   }) satisfies Methods
 
-/** Tests settings that need not be saved yet, with the station's variables and those that came along. */
+/** Tests the settings that were sent, saved or not, with the station's variables and those that came along. */
 async function tryOut(parts: ConnectionMethodsParts, params: Params) {
   const read = Connection.safeParse(params.connection)
   if (!read.success) {

@@ -11,7 +11,7 @@ interface HistoryMethodsParts {
   }
 }
 
-/** Over a year each of them takes some ten milliseconds, and more than that many no chart can show. */
+/** A series over a year takes some ten milliseconds, and no chart can show more series than this. */
 const MOST_SERIES = 1000
 /** Of all series of one request together. */
 const MOST_POINTS = 2_000_000

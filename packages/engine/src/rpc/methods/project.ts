@@ -27,7 +27,7 @@ export function projectMethods({
       permission: 'engineer',
       run: async (session) => loader.reloadSite(sessions.sessionUser(session)),
     },
-    // These two decide for themselves: an empty station has no engineer yet.
+    // The next two methods check the caller's rights themselves, since an empty station has no engineer yet.
     'project.inspect': {
       run(session, { data, secrets }) {
         deploy.assertEngineerOrFresh(session)
@@ -64,7 +64,7 @@ export function projectMethods({
   } satisfies Methods
 }
 
-/** The deployment that the client has decided to replace, if it says so. */
+/** The deployment that the client wants to replace: `null` for none, `undefined` where the client does not say. */
 function replacedBy({ replaces }: Params): string | null | undefined {
   return replaces === null ? null : textIf(replaces)
 }

@@ -56,7 +56,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     },
   })
 
-  /** Only for callers whose plant areas cover the tags of the recipe type. */
+  /** Wraps a method so that it refuses callers whose plant areas do not cover the tags of the recipe type. */
   const inArea = <Result>({ permission, run }: Method<Result>): Method<Result> => ({
     permission,
     run: (session, params, givenAt) => {
@@ -65,7 +65,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     },
   })
 
-  /** Only for values that were read and entered for the tags as they are. */
+  /** Wraps a method so that it refuses values that were entered for tags which have changed their meaning since. */
   const asMeant = <Result>({ permission, run }: Method<Result>): Method<Result> => ({
     permission,
     run: (session, params, givenAt) => {

@@ -36,7 +36,7 @@ export function reportMethods(parts: ReportMethodsParts): Methods {
 
         const { stores } = parts
         const settings = { ...project.settings, locale: textIf(language) ?? project.settings.locale }
-        // The name has the site's variables filled in.
+        // The running project's name has the site's variables filled in.
         const asked = { ...project, name: running.name, settings }
         const data = await buildReport(definition, asked, stores, clock.now(), site.station?.timezone)
         const output = { data, csv: reportToCsv(data), html: reportToHtml(data) }

@@ -24,7 +24,7 @@ export function sessionMethods(parts: SessionMethodsParts) {
     sessions.signOut(session, 'auth.logout', { notify: false })
   }
 
-  /** One attempt of a client at a time: each takes long, and many sent at once would keep all other users waiting. */
+  /** Checks one sign-in of a client at a time: each takes long, and many at once would keep all other users waiting. */
   async function signIn(session: Session, check: () => Promise<StationUser>) {
     const signOutsBefore = signOuts.get(session)
     const hasSignedOut = () => signOuts.get(session) !== signOutsBefore
@@ -32,7 +32,7 @@ export function sessionMethods(parts: SessionMethodsParts) {
       if (!sessions.find(session.id)) return
       if (!hasSignedOut()) sessions.signIn(session, await check())
       if (!hasSignedOut()) return
-      // The trail has the sign-in already, and so gets its end.
+      // The audit trail has the sign-in already, and so needs its end as well.
       signOut(session)
       throw new RpcError('session_ended', 'The client has signed out since')
     })

@@ -26,7 +26,7 @@ export function stationMethods(parts: Parts) {
         stationFingerprint: parts.keys.stationFingerprint(),
       }),
     },
-    /** Clients poll with the `last` of the answer before. */
+    /** Clients ask again and again, each time for the lines after the `last` of the previous answer. */
     'syslog.list': {
       permission: 'view',
       run(session, { after = 0 }) {

@@ -39,10 +39,10 @@ interface TagMethodsParts {
 /** The length of a pulse whose button does not give one. */
 const PULSE_MS = { min: 50, max: 60_000, default: 500 }
 
-/** Of one client. */
+/** So many tags one client may watch. */
 const MOST_SUBSCRIPTIONS = 100_000
 
-/** Why a window lets go by itself. */
+/** Why a window releases a held output by itself. */
 const WINDOW_REASONS: readonly WindowReleaseReason[] = ['screen', 'blur', 'hidden', 'unmount']
 
 /**
@@ -62,7 +62,7 @@ export function tagMethods(parts: TagMethodsParts): Methods {
         const names = namesOf(params)
         const added = names.filter((name) => !session.subs.has(name))
         requireAtMost(MOST_SUBSCRIPTIONS, session.subs.size + added.length, 'subscribed tags')
-        // Also names that no tag has yet: the next project may define them.
+        // Names that no tag has are subscribed, too: the next project may define them.
         events.subscribe(session, names)
         const values = names.flatMap((name) => {
           const value = tags.get(name)
