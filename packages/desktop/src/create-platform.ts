@@ -57,14 +57,17 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
     const hold = () => {
       held = true
     }
-    // One after the other and all of them, whoever holds.
+    // Every listener is called, also after one has asked to wait.
     events.emit('before-quit', hold)
     if (held) return
     ending = true
     void end()
   }
 
-  /** Whoever presses the page has left the dialog: behind a full screen nobody would find it again. */
+  /**
+   * The signal that closes a dialog. Whoever presses the page has left the dialog: behind a full screen nobody would
+   * find it again.
+   */
   function endOfDialog(window: BrowserWindow, ...ends: AbortSignal[]): AbortSignal {
     const left = new AbortController()
     void window.pressed().then(() => left.abort())
@@ -112,7 +115,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
         throw new Error('There is no screen to open a window on.')
       }
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
-      // A terminal that is gone takes no more lines, and must not keep the application from ending in order.
+      // A terminal that is closed takes no more lines. That must not keep the application from ending in order.
       for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     },
     quit,

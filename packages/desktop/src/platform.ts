@@ -3,18 +3,21 @@ import type { KeyPattern } from './page/key-patterns.ts'
 /** What an application needs of the desktop: one window, dialogs, child processes, the keychain. */
 export interface DesktopPlatform {
   readonly info: PlatformInfo
-  /** Settable until the instance is locked, since the lock lies in it. */
+  /** Can be set until the instance is locked, since the lock lies in this folder. */
   userDataDir: string
   setAppName(name: string): void
-  /** False for a second instance: its arguments are on their way to the first, and it has only to end. */
+  /** Answers `false` for a second instance: its arguments are on their way to the first one, and it only has to end. */
   lockSingleInstance(): boolean
   /** A second instance waits for this before it ends. */
   flushHandOver(): Promise<void>
 
   on(event: 'second-launch', listener: (argv: string[], cwd: string) => void): void
-  /** A file from the system's file manager. Only a macOS bundle gets them this way, others by their arguments. */
+  /**
+   * A file that was opened from the system's file manager. Only a macOS bundle gets it this way, others get it by their
+   * arguments.
+   */
   on(event: 'open-file', listener: (path: string) => void): void
-  /** Each calls `hold` to keep the application running, and `quit` again once it may end. */
+  /** A listener may call `hold` to keep the application running, and then calls `quit` again once it may end. */
   on(event: 'before-quit', listener: (hold: () => void) => void): void
   /** Fails where no window can be shown, with what is missing. */
   whenReady(): Promise<void>
@@ -23,7 +26,7 @@ export interface DesktopPlatform {
   relaunchAfterQuit(program?: string): void
 
   openWindow(options: WindowOptions): AppWindow
-  /** There is no menu to see: the keys of its items work. */
+  /** Sets the keys of a menu, which itself is never shown. */
   setMenu(menu: MenuItem[] | null): void
   /** Answers requests of the page. What the handler throws reaches the page with its message. */
   handle(channel: string, handler: (from: AppWindow, payload: unknown) => unknown): void
@@ -38,7 +41,7 @@ export interface DesktopPlatform {
   /** `end` closes the dialog. Where the system's own cannot be closed, it stays open and may still answer. */
   chooseFile(window: AppWindow, options: DialogOptions, end: AbortSignal): Promise<string | null>
   chooseSavePath(window: AppWindow, options: DialogOptions, end: AbortSignal): Promise<string | null>
-  /** Runs no scripts and reaches no network. */
+  /** Prints a page, which can run no scripts and reach no network. */
   printHtml(html: string, page: PdfOptions): Promise<Uint8Array>
   /** Opens a file or folder in the system's own program. Answers what went wrong, or an empty text. */
   openPath(path: string): Promise<string>
@@ -52,7 +55,7 @@ export interface PlatformInfo {
   readonly shellName: string
   readonly shellVersion: string
   readonly runtimeVersion: string
-  /** An installed build; a source checkout is none. */
+  /** Whether this is an installed build and not a source checkout. */
   readonly packaged: boolean
   /** What a login item or desktop entry has to start. */
   readonly execPath: string
@@ -66,16 +69,16 @@ export interface WindowOptions {
   minWidth: number
   minHeight: number
   kiosk: boolean
-  /** Shown until the page has painted. */
+  /** The colours that the window shows until the page has painted. */
   background: { light: string; dark: string }
   pages: PageSource
   /** The script that runs in every page of the application before the page's own. */
   bridge: string
-  /** Read anew at every page load and whenever kiosk mode or the menu changes. */
+  /** Asked again at every page load, and whenever kiosk mode or the menu changes. */
   swallowedKeys(): KeyPattern[]
   /** Whether the browser's developer tools may open. */
   devToolsAllowed(): boolean
-  /** For a page that wants a new window: it never gets one. */
+  /** Called for a page that wants a new window, which it never gets. */
   onNewWindow(url: string): void
   /** Where a download goes; null asks the user. */
   savePathFor(name: string): string | null
@@ -91,12 +94,12 @@ export interface PageSource {
 }
 
 export interface AppWindow {
-  /** Of the window's page; the same for the window's whole life. */
+  /** The id of the window's page; the same for the window's whole life. */
   readonly id: number
   readonly destroyed: boolean
   /** Whether the main page is loading. */
   readonly loading: boolean
-  /** An address of the page source, or a data address. Fails only when no window can be opened. */
+  /** Loads an address of the page source, or a data address. Fails only when no window can be opened. */
   load(url: string): Promise<void>
   send(channel: string, payload?: unknown): void
   /** Restores, shows and focuses. */
@@ -104,7 +107,7 @@ export interface AppWindow {
   setKiosk(on: boolean): void
   isKiosk(): boolean
   on(event: 'load-end' | 'closed', listener: () => void): void
-  /** These are of the main page only, never of a frame in it. */
+  /** These events are about the main page only, never about a frame in it. */
   on(event: 'load-start', listener: (url: string) => void): void
   on(event: 'load-failed', listener: (text: string, code: number, url: string) => void): void
   on(event: 'crashed', listener: (reason: string, code: number) => void): void
@@ -112,7 +115,7 @@ export interface AppWindow {
 
 export interface MenuItem {
   label?: string
-  /** What the platform does itself. Others call `click`. */
+  /** An item that the platform itself carries out. For other items it calls `click`. */
   role?:
     | 'reload'
     | 'togglefullscreen'
@@ -129,18 +132,18 @@ export interface MenuItem {
 }
 
 export interface ForkOptions {
-  /** For the list of processes. */
+  /** The name in the list of processes. */
   name: string
   env: Record<string, string | undefined>
 }
 
 export interface UtilityProcess {
-  /** Absent where it could not be started. */
+  /** Absent where the process could not be started. */
   readonly pid: number | undefined
   post(message: object): void
   kill(): void
   on(event: 'message', listener: (message: unknown) => void): void
-  /** The exit code, or the name of the signal that ended it. */
+  /** The exit code, or the name of the signal that ended the process. */
   on(event: 'exit', listener: (code: number | string) => void): void
 }
 
@@ -167,7 +170,7 @@ export interface PdfOptions {
 
 /** Encrypts texts under one key that the system's keychain keeps. */
 export interface Keychain {
-  /** Whether the system has a keychain, be it locked. */
+  /** Whether the system has a keychain, locked or not. */
   available(): Promise<boolean>
   encrypt(text: string): Promise<Uint8Array>
   /** Fails when the keychain stays locked or holds another key. */

@@ -24,30 +24,37 @@ interface DriverHostParts {
 }
 
 const FLUSH_MS = 50
-/** The engine gives up on a write after 5 s: what has not begun by then must not happen any more. */
+/** The engine gives up on a write after 5 s: a write that has not begun by then must not happen any more. */
 const WRITE_MUST_START_MS = 4500
 /** A device that hangs must not keep the next connection from starting. */
 const DISCONNECT_TIMEOUT_MS = 2000
 
-/** What a device has taken by then is not answered as failed when the host stops. The engine kills it after 2 s. */
+/**
+ * A host that stops still answers writes for so long, so that none counts as failed that the device has taken. The
+ * engine kills it after 2 s.
+ */
 const LAST_ANSWERS_MS = 1000
 
 /**
- * For what is on when the engine is gone: one lost answer and a second attempt. The driver of a new engine, which has
- * noted the same outputs, is about to need the serial port or the only connection that the device accepts.
+ * Once the engine is gone, the outputs that are on get so long to be switched off: one lost answer and a second
+ * attempt. After that the driver of a new engine, which has noted the same outputs, needs the serial port or the only
+ * connection that the device accepts.
  */
 const LAST_SAFE_VALUES_MS = 3000
 
 /** Keeps one device connected, and carries its values and the engine's requests between the two. */
 export class DriverHost {
   readonly #parts: DriverHostParts
-  /** The latest value of each item until it is sent. Entries stay: to grow a map anew costs more than all the rest. */
+  /**
+   * The latest value of each item until it is sent. Sent values leave their entry behind, since letting the map grow
+   * anew costs more than all the rest.
+   */
   readonly #pending = new Map<string, DriverValue | undefined>()
   #hasPending = false
   readonly #flushTimer: NodeJS.Timeout
   #init: { conn: Connection; items: DriverItem[] } | undefined
   #connection: DriverConnection | undefined
-  /** What the current connection speaks through. All earlier ones are muted. */
+  /** What the current connection reports to. The contexts of all earlier connections are muted. */
   #context: DriverContext | undefined
   #status: DriverStatus = 'stopped'
   #lastCause = 'DriverError: the driver gave no cause'
@@ -89,7 +96,7 @@ export class DriverHost {
     }
   }
 
-  /** The engine has ended without a word. */
+  /** The engine has ended without asking this host to stop. */
   async engineGone(): Promise<void> {
     await within(LAST_SAFE_VALUES_MS, this.#entrusted.switchOff())
     this.#parts.exit(0)
@@ -150,7 +157,7 @@ export class DriverHost {
     if (status === 'error') this.#scheduleReconnect()
   }
 
-  /** Values go first: what was read before a failure would look fresh after it. */
+  /** Sends the values before the status: what was read before a failure would look fresh after it. */
   #sendStatus(status: DriverStatus, error?: string): void {
     this.#flush()
     this.#parts.send({ t: 'status', status, error })

@@ -3,8 +3,8 @@ import type { DriverWriteItem, DriverWriteResult } from '@zelmora/plugin-api'
 
 const LOOK_MS = 500
 /**
- * The engine's silence is counted in looks, not in time: between two of them this process reads what has arrived, also
- * when it was stopped or got no processor itself. Ten looks take 4.5 to 5 s.
+ * The engine's silence is counted in looks, not in time: between two looks this process reads what has arrived, also
+ * after it was itself stopped or got no processor. Ten looks take 4.5 to 5 s.
  */
 const LONGEST_SILENCE_LOOKS = 10
 
@@ -15,8 +15,8 @@ interface EntrustedOutputsParts {
 }
 
 /**
- * What the engine has on for its operators at this device, with the safe values. An engine that hangs, waits for its
- * disk or has ended switches nothing off: then this does.
+ * The outputs of this device that are on for operators, with their safe values. An engine that hangs, waits for its
+ * disk or has ended cannot switch them off: then this does.
  */
 export class EntrustedOutputs {
   readonly #parts: EntrustedOutputsParts
@@ -30,17 +30,17 @@ export class EntrustedOutputs {
     this.#timer = setInterval(() => this.#look(), LOOK_MS).unref()
   }
 
-  /** The engine has said something, whatever it was. */
+  /** The engine has sent a message, of whatever kind. */
   heard(): void {
     this.#silentLooks = 0
   }
 
-  /** The engine has these on from now on, and no others. */
+  /** From now on these outputs are on, and no others. */
   replace(outputs: readonly DriverWriteItem[]): void {
     this.#outputs = outputs
   }
 
-  /** The engine has settled everything itself. */
+  /** The engine has switched off everything itself. */
   end(): void {
     clearInterval(this.#timer)
     this.#outputs = []
@@ -71,7 +71,7 @@ export class EntrustedOutputs {
   async #writeAll(): Promise<void> {
     const outputs = this.#outputs
     const results = await this.#parts.write(outputs)
-    // An engine that speaks again knows better.
+    // The engine may have sent a newer list meanwhile, which then holds.
     if (this.#outputs === outputs) this.#outputs = outputs.filter((_, index) => !results[index]?.ok)
   }
 }

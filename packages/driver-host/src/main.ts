@@ -4,8 +4,9 @@ import { hostProcess } from '@zelmora/project-schema/node'
 import { DriverHost } from './driver-host.ts'
 
 /**
- * The process of one field connection, or of all those on one serial port. The engine starts it and speaks with it over
- * the process channel. Each connection has a seat, which its messages name; what names none is for all.
+ * The process of one field connection, or of all connections on one serial port. The engine starts it and speaks with
+ * it over the process channel. Each connection has a seat, which the messages about it name. A message without a seat
+ * is for all.
  */
 
 const DRIVERS: Record<Connection['driver'], () => Promise<DriverPlugin>> = {
@@ -19,7 +20,7 @@ const stackOf = (fault: unknown) => (fault instanceof Error && fault.stack) || S
 const drivers = new Map(Object.entries(DRIVERS))
 const { exit, send } = hostProcess(stackOf)
 const hosts = new Map<number, DriverHost>()
-/** Whoever asked for the end of one connection waits for an answer. */
+/** By seat, the request to stop the connection, whose sender waits for an answer. */
 const stopRequests = new Map<number, number | undefined>()
 let isEnding = false
 
@@ -28,7 +29,7 @@ function openSeat(seat: number): DriverHost {
     drivers,
     send: (report: DriverReport) => send({ ...report, seat }),
     exit: () => {
-      // One that took too long to stop has a successor.
+      // A host that took too long to stop may already have a successor on its seat.
       if (hosts.get(seat) === host) hosts.delete(seat)
       send({ t: 'stopped', reqId: stopRequests.get(seat) })
       if (isEnding && hosts.size === 0) exit(0)
@@ -45,7 +46,7 @@ process.on('message', ({ seat, ...request }: DriverRequest & { seat?: number; re
     if (isEnding && hosts.size === 0) exit(0)
     return
   }
-  // The next process serves who comes now.
+  // The engine starts another process for connections that begin now.
   if (isEnding && request.t === 'init') return
   if (request.t === 'stop') stopRequests.set(seat, request.reqId)
   const host = request.t === 'init' ? openSeat(seat) : hosts.get(seat)

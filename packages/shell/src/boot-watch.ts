@@ -4,7 +4,9 @@ import { diagnosticsHtml } from './diagnostics-page.ts'
 import type { EngineHost } from './engine-host.ts'
 
 const DEFAULT_BOOT_TIMEOUT_MS = 10_000
-/** Long enough to read what went wrong. */
+/**
+ * The diagnostics page stands for so long, until the application is loaded again: long enough to read what went wrong.
+ */
 const NEXT_TRY_MS = 60_000
 const RECOVERY_ACTIONS: readonly unknown[] = [
   'openDataFolder',
@@ -24,7 +26,7 @@ export type BootedWindows = Set<number>
 
 /**
  * Answers what a window asks about its engine. None of it needs a login, since the recovery screen must work without an
- * engine; only the file manager of the data folder is a way off a kiosk.
+ * engine. On a kiosk, the data folder cannot be opened, since a file manager is a way off it.
  */
 export function wireEnginePort(
   platform: Pick<DesktopPlatform, 'handle' | 'listen'>,
@@ -51,7 +53,7 @@ function isRecoveryAction(action: unknown): action is RecoveryAction {
 
 interface BootWatchOptions {
   appName: string
-  /** The application's page, for another try. */
+  /** The application's page, which is loaded again later. */
   address: string
   booted: BootedWindows
   versions(): string[]
@@ -72,7 +74,7 @@ export function watchRendererBoot(
 
   async function load(url: string): Promise<void> {
     await window.load(url).catch(() => {
-      // Without a window there is nobody to tell.
+      // Fails only without a window, and then there is nobody to tell.
     })
   }
 
@@ -94,13 +96,13 @@ export function watchRendererBoot(
     limit = setTimeout(() => void load(address), NEXT_TRY_MS)
     limit.unref()
     await load(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`)
-    // This page can crash as well.
+    // The diagnostics page can crash as well: then it is shown anew.
     diagnosing = false
   }
 
   window.on('load-start', (url) => {
     if (url.startsWith('data:')) return
-    // Also when somebody tries again from the diagnostics page.
+    // Somebody may have tried again from the diagnostics page.
     diagnosing = false
     booted.delete(window.id)
     clearTimeout(limit)

@@ -6,7 +6,7 @@ interface Diagnosis {
   appName: string
   reason: string
   engine: EngineHealth
-  /** Of the application, of what shows its window, and the system. */
+  /** The versions of the application, of what shows its window, and of the system. */
   versions: string[]
   log: readonly string[]
   /** The page that did not start. */

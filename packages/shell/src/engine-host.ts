@@ -24,7 +24,7 @@ import {
 import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
 
 const ENGINE_STOP_CAP_MS = 5000
-/** After a kill, the process must be seen to be gone before anyone else touches its files. */
+/** After a kill, the process gets so long to disappear: until then nobody else may touch its files. */
 const GONE_LIMIT_MS = 2000
 const CRASH_LIMIT = 3
 const LOG_LINES = 200
@@ -48,7 +48,7 @@ export interface EngineHostOptions {
   station: string
   sitePath?: string | undefined
   siteDirs: string[]
-  /** Asked at every start, since a keychain may be unlocked by then. */
+  /** The station's data key. Asked for at every start, since a locked keychain may be unlocked by then. */
   dataKey?(): Promise<HostDataKey>
   onPolicyChanged?(): void
   /** An engine runs on a restored backup. */
@@ -64,11 +64,11 @@ interface EngineRun {
   /** The host ends it, so its exit is no crash. */
   isStopping: boolean
   gone: Promise<void>
-  /** Once it has begun its start. */
+  /** Present once the engine has begun its start. */
   silence?: SilenceWatch
 }
 
-/** The engine did not do what it was asked. */
+/** The engine answered a call with a failure, or not at all. */
 class EngineCallError extends Error {
   readonly code: string | undefined
 
@@ -85,7 +85,7 @@ export class EngineHost {
   readonly #options: EngineHostOptions
   readonly #calls = new Map<number, Deferred<never>>()
   readonly #windows = new Set<AppWindow>()
-  /** The start that a window waits for. However often it asks meanwhile, it gets one port. */
+  /** By window, the start that it waits for. However often the window asks meanwhile, it gets one port. */
   readonly #awaited = new Map<AppWindow, Promise<void>>()
   #run: EngineRun | undefined
   #ready: Promise<void> = new Promise(() => {})
@@ -96,9 +96,12 @@ export class EngineHost {
   #earlyExits = 0
   readonly #pause = new GrowingPause()
   #lastCall = 0
-  /** Until an engine runs on it. */
+  /** The backup that was restored, until an engine runs on it. */
   #restored: Restored | undefined
-  /** Those that are left to restore. Read once for each start and failure: a waiting window asks twice a second. */
+  /**
+   * The backups that are left to restore. Read once for each start and failure, since a waiting window asks twice a
+   * second.
+   */
   #backups: Promise<BackupFile[]> | undefined
   /** The process that failed, while it may still hold its files. */
   #failed: { stopped: Promise<unknown>; gone: Promise<void> } | undefined
@@ -114,7 +117,7 @@ export class EngineHost {
     })
   }
 
-  /** Of the current start: settles when the engine is ready, fails when it will not be. */
+  /** Completes when the engine of the current start is ready, and fails when it will not be. */
   get ready(): Promise<void> {
     return this.#ready
   }
@@ -141,14 +144,14 @@ export class EngineHost {
     for (const window of this.#windows) if (!window.destroyed) window.send(channel, payload)
   }
 
-  /** A start that fails at once is a failure of the engine like any other. */
+  /** Starts an engine. A start that fails at once is treated like any other failure of the engine. */
   start(): void {
     this.#state = 'starting'
     this.#error = undefined
     this.#since = Date.now()
     this.#backups = undefined
     const ready = deferred<void>()
-    // Not everybody who starts an engine waits for it.
+    // Not everybody who starts an engine waits until it is ready.
     ready.promise.catch(() => {})
     this.#ready = ready.promise
     try {
@@ -192,7 +195,7 @@ export class EngineHost {
     try {
       await ready
     } catch {
-      // All windows are told.
+      // All windows are told of a failed start, so this one needs no answer of its own.
       return
     } finally {
       if (this.#awaited.get(window) === ready) this.#awaited.delete(window)
@@ -202,7 +205,9 @@ export class EngineHost {
     this.#options.platform.connectPort(window, 'engine:port', this.#run.process, message)
   }
 
-  /** Long bytes among the parameters do not hold up anything else. Fails with an `EngineCallError`. */
+  /**
+   * Calls the engine. Long bytes among the parameters do not hold up anything else. Fails with an `EngineCallError`.
+   */
   readonly call: HostCall = (method, ...[params]) => {
     if (!this.#run) return Promise.reject(engineStopped())
     this.#lastCall += 1
@@ -249,7 +254,7 @@ export class EngineHost {
     }
   }
 
-  /** Lets the engine end in order; it is killed when it does not. */
+  /** Lets the engine end in order, and kills it when it does not. */
   stop(): Promise<unknown> {
     this.#quitting = true
     const run = this.#run
@@ -304,7 +309,7 @@ export class EngineHost {
     try {
       const unlock = await lockFolderSoon(this.dataDir)
       try {
-        // It may have ended meanwhile, and what follows it may be at the same files.
+        // The engine may have ended meanwhile, and its successor may be using the same files.
         if (run !== this.#run) return
         await completeRecovery(this.dataDir)
       } finally {
@@ -385,7 +390,7 @@ export class EngineHost {
   #watchForSilence(run: EngineRun): void {
     const silence = new SilenceWatch({
       ask: () => {
-        // Before, it answers nothing.
+        // An engine that is not ready yet answers nothing.
         if (!run.isReady) return
         void this.call('longestWork')
           .then((ms) => silence.heard(ms))
@@ -426,7 +431,7 @@ export class EngineHost {
     this.broadcast('engine:restarted')
   }
 
-  /** Only a recovery leads out of here. `run` may still be running. */
+  /** Gives up on the engine until somebody starts a recovery. The process of `run` may still be running. */
   #fail(error: string, run?: EngineRun): void {
     this.#state = 'fatal'
     this.#error = error
@@ -443,7 +448,7 @@ export class EngineHost {
     return stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.logLine('warn', message))
   }
 
-  /** Nobody answers what it was asked. */
+  /** Lets go of the engine process. Calls that it has not answered fail. */
   #forgetRun(): void {
     this.#run = undefined
     for (const call of this.#calls.values()) call.reject(engineStopped())
@@ -451,7 +456,7 @@ export class EngineHost {
   }
 }
 
-/** Asks a process to end, and kills it when it has not by then. */
+/** Asks a process to end, and kills it when it has not ended in time. */
 async function stopChild(
   run: Pick<EngineRun, 'process' | 'gone'>,
   capMs: number,
@@ -459,7 +464,8 @@ async function stopChild(
 ): Promise<'exited' | 'killed'> {
   run.process.post({ type: 'stop' } satisfies HostToEngineMessage)
   const exited = run.gone.then(() => 'exited' as const)
-  // While it waits for a disk, it could not be killed before that answers, and has outputs to switch off afterwards.
+  // A process that waits for a disk could not be killed before the disk answers, and has outputs to switch off
+  // afterwards.
   do {
     if (await within(capMs, exited)) return 'exited'
   } while (waitsForDisk(run.process.pid))

@@ -11,17 +11,17 @@ import {
   RUNTIME_DB_FILE,
 } from '@zelmora/project-schema/node'
 
-/** The main file goes first: without it, the others mean nothing to the engine. */
+/** The main file is moved first: without it, the others mean nothing to the engine. */
 const DB_FILES = [RUNTIME_DB_FILE, 'runtime.db-wal', 'runtime.db-shm']
 const QUARANTINE_DIR = 'quarantine'
-/** The one that the station had, and all seven copies that may be tried in its place. */
+/** So many old databases are kept: the station's own, and all seven copies that may be tried in its place. */
 const KEPT_DATABASES = 8
-/** A whole copy that only has to take its place. */
+/** The name of a backup's whole copy until it takes the place of the database. */
 const RESTORING = 'runtime.db.restoring'
 
 /**
  * The engine's copies of its runtime database, in the order in which they are restored: the newest first, but all those
- * without a project last. Only those that come after the one named, if one is.
+ * without a project last. With `after`, only those that come after the copy of that name.
  */
 export async function listBackupInfo(dataDir: string, after?: string): Promise<BackupFile[]> {
   const folder = join(dataDir, BACKUP_DIR)
@@ -36,7 +36,7 @@ export async function listBackupInfo(dataDir: string, after?: string): Promise<B
   return order.slice(order.findIndex(({ name }) => name === after) + 1)
 }
 
-/** What the station runs with this database. */
+/** The project that the station runs with this database. */
 async function projectIn(dataDir: string, database: string): Promise<DeployedProject | undefined> {
   const deployment = deploymentIn(database)
   return deployment === undefined ? undefined : deployedProject(dataDir, deployment)
@@ -53,8 +53,8 @@ async function deployedProject(dataDir: string, file: string): Promise<DeployedP
 }
 
 /**
- * What a station ran whose database is too damaged to tell. A copy follows each deploy and rollback, but not at once, and
- * on a full disk not at all: a package that came after the newest copy ran last.
+ * The project that a station ran last, where the database is too damaged to tell. A backup follows each deploy and
+ * rollback, but not at once, and on a full disk not at all: a package that is newer than the newest backup ran last.
  */
 async function lastProject(dataDir: string): Promise<DeployedProject | undefined> {
   const names = await readdir(join(dataDir, DEPLOYMENTS_DIR)).catch(() => [])
@@ -69,8 +69,8 @@ async function lastProject(dataDir: string): Promise<DeployedProject | undefined
 }
 
 /**
- * Puts a backup in the place of the runtime database: the first, or the one after the one named. The database is moved
- * away only once the copy is on the disk.
+ * Puts a backup in the place of the runtime database: the first, or with `after` the one that follows it. The database
+ * is moved away only once the copy is on the disk.
  */
 export async function restoreBackup(dataDir: string, after?: string): Promise<Restored> {
   const [backup] = await listBackupInfo(dataDir, after)
@@ -95,13 +95,16 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
   return { backup: backup.name, before, now: backup.project }
 }
 
-/** The engine makes an empty database at its next start. */
+/** Moves the database away: the engine makes an empty one at its next start. */
 export async function startFresh(dataDir: string): Promise<void> {
   await rm(join(dataDir, RESTORING), { force: true })
   await quarantineRuntimeDb(dataDir)
 }
 
-/** Ends what a power cut interrupted, before an engine takes a missing database for an empty station. */
+/**
+ * Completes a recovery that a power cut interrupted. Has to run before an engine starts, which would take a missing
+ * database for an empty station.
+ */
 export async function completeRecovery(dataDir: string): Promise<void> {
   await pruneQuarantine(dataDir)
   const files = await readdir(dataDir)
@@ -132,7 +135,9 @@ export async function quarantineRuntimeDb(dataDir: string, now = new Date()): Pr
   return folder
 }
 
-/** Else they would fill a small disk. What cannot be removed is no reason to keep the engine from starting. */
+/**
+ * Removes the oldest databases, which would fill a small disk. Failing to do so must not keep the engine from starting.
+ */
 async function pruneQuarantine(dataDir: string): Promise<void> {
   const folder = join(dataDir, QUARANTINE_DIR)
   const names = await readdir(folder).catch(() => [])

@@ -25,7 +25,7 @@ const DEVELOPER_KEYS: KeyPattern[] = [
   { key: 'F5' },
   { key: 'u', mod: true },
 ]
-/** They close the window, end the application or leave full screen. */
+/** Keys that close the window, end the application or leave full screen. */
 const KIOSK_KEYS: KeyPattern[] = [
   { key: 'F4', alt: true },
   { key: 'w', mod: true },
@@ -47,7 +47,7 @@ export function shouldBlockInput(press: KeyPress, rules: InputRules): boolean {
   return blockedKeys(rules).some((pattern) => matchesKey(press, pattern))
 }
 
-/** On a kiosk, only who starts the application may allow them. */
+/** Whether the browser's developer tools may open. On a kiosk, only whoever starts the application may allow them. */
 export function devToolsAllowed(
   packaged: boolean,
   kiosk: boolean,

@@ -15,7 +15,9 @@ import {
   writePrivateFile,
 } from '@zelmora/project-schema/node'
 
-/** The key of an engine with a host. One that runs by itself keeps its own in `ENGINE_KEY_FILE`. */
+/**
+ * The file with the key of an engine that has a host. An engine that runs by itself keeps its key in `ENGINE_KEY_FILE`.
+ */
 const HOST_KEY_FILE = 'data-key.json'
 const ENGINE_KEY_FILE = 'data.key'
 
@@ -25,7 +27,7 @@ export type SecretBoxKind = 'os-keychain' | 'file (0600)'
 interface SecretBox {
   readonly kind: SecretBoxKind
   encrypt(text: string): Promise<string>
-  /** Fails while the keychain is locked, and for what another keychain encrypted. */
+  /** Fails while the keychain is locked, and for texts that were encrypted by another keychain. */
   decrypt(text: string): Promise<string>
 }
 
@@ -36,12 +38,12 @@ const FILE_BOX: SecretBox = {
   decrypt: async (text) => Buffer.from(text, 'base64').toString('utf8'),
 }
 
-/** For new texts: the best box that there is now. */
+/** The box for new texts: the best that there is now. */
 export async function secretBoxFor(keychain: Keychain): Promise<SecretBox> {
   return secretBoxOf((await keychain.available()) ? 'os-keychain' : 'file (0600)', keychain)
 }
 
-/** For a stored text: the box that it was put in, whatever there is now. */
+/** The box in which a stored text was put, whatever boxes there are now. */
 export function secretBoxOf(kind: SecretBoxKind, keychain: Keychain): SecretBox {
   if (kind === 'file (0600)') return FILE_BOX
   return {
@@ -53,11 +55,14 @@ export function secretBoxOf(kind: SecretBoxKind, keychain: Keychain): SecretBox 
 
 export interface StoredHostKey extends HostDataKey {
   storage: SecretBoxKind
-  /** This call made the key. */
+  /** Whether this call has made the key. */
   created?: true
 }
 
-/** The station's data key. Made only where nothing can have been sealed yet: a key that is lost stays missed. */
+/**
+ * Reads the station's data key. Makes one only where nothing can have been sealed yet: in place of a lost key, a new
+ * one would open nothing.
+ */
 export async function loadDataKey(dataDir: string, box: SecretBox): Promise<StoredHostKey> {
   let text: string
   try {
@@ -87,8 +92,8 @@ export async function loadDataKey(dataDir: string, box: SecretBox): Promise<Stor
 }
 
 /**
- * Replaces the data key together with what `reseal` seals under it. The old key is kept beside the new one; when
- * `reseal` fails before the station has a new seal key, it takes its place again.
+ * Replaces the data key together with what `reseal` seals under it. The old key is kept beside the new one, and takes
+ * its place again when `reseal` fails before the station has a new seal key.
  */
 export async function resetDataKey<Result>(
   dataDir: string,
@@ -125,7 +130,7 @@ function storeKey(dataDir: string, storage: SecretBoxKind, wrapped: string): voi
   writePrivateFile(join(dataDir, HOST_KEY_FILE), JSON.stringify({ v: 1, storage, wrapped }, null, 2))
 }
 
-/** Lets the passwords of a station that ran without a window open in one, too. */
+/** Takes over the key of an engine that ran by itself, so that its passwords can be read with a window, too. */
 export function adoptEngineKey(dataDir: string): void {
   const key = contentOf(join(dataDir, ENGINE_KEY_FILE))
   if (key && !existsSync(join(dataDir, HOST_KEY_FILE))) storeKey(dataDir, 'file (0600)', key.trim())

@@ -21,13 +21,13 @@ interface PolledItem extends PlanItem {
 }
 
 interface PolledBlock extends ReadBlock<PolledItem> {
-  /** When its values were last read, in monotonic milliseconds; absent while they are bad. */
+  /** When the block's values were last read, in monotonic milliseconds; absent while they are bad. */
   readAt?: number | undefined
 }
 
-/** How much longer than a round of polling values may stand when the device stops answering. */
+/** When the device stops answering, its last values stand for a round of polling and so much longer. */
 const STALE_MS = 5000
-/** Some links die without closing. */
+/** Some links die without closing: one on which nothing has come for so long is replaced. */
 const DEAD_LINK_MS = 30_000
 const DEAD_LINK_POLLS = 3
 const ILLEGAL_DATA_ADDRESS = 'IllegalDataAddress'
@@ -45,7 +45,10 @@ export class ModbusConnection implements DriverConnection {
   #pollMs = 500
   #timer: NodeJS.Timeout | undefined
   #stopped = false
-  /** By register, the last bit that waits until its register can be read. What is written there later waits with it. */
+  /**
+   * By register, the last write to one of its bits that waits until the register can be read. Later writes to the
+   * register wait for it.
+   */
   readonly #waitingBits = new Map<number, Promise<void>>()
   #pollDurationMs = 0
   /** Polls in a row to which the device said nothing at all. */
@@ -76,7 +79,7 @@ export class ModbusConnection implements DriverConnection {
   async connect(): Promise<void> {
     this.#report('connecting')
     await this.#link.open()
-    // The connection was closed meanwhile. Its serial port may be open for others too.
+    // The connection was closed while the link opened. Its serial port may be open for other connections, too.
     if (this.#stopped) return this.#link.close()
     this.#diagnostics.connectedSince = Date.now()
     this.#report('connected')
@@ -95,7 +98,7 @@ export class ModbusConnection implements DriverConnection {
     return { ...this.#diagnostics }
   }
 
-  /** All enter the queue at once, so that writes take effect in the order in which they were asked for. */
+  /** All writes enter the queue at once, so that they take effect in the order in which they were asked for. */
   write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]> {
     return Promise.all(items.map((item) => this.#write(item, startBefore)))
   }
@@ -115,7 +118,7 @@ export class ModbusConnection implements DriverConnection {
     }
   }
 
-  /** Nothing where the write can enter the queue at once. */
+  /** What a write has to wait for before it enters the queue, or `undefined`. */
   #waitBefore({ address }: DriverWriteItem, startBefore: number): Promise<void> | undefined {
     const { area, bit, offset } = parseAddress(address)
     const earlier = area === 'hr' ? this.#waitingBits.get(offset) : undefined
@@ -129,7 +132,7 @@ export class ModbusConnection implements DriverConnection {
     return wait
   }
 
-  /** Everything that can be refused without the device is refused here. */
+  /** Makes the request for a write. Fails for every write that can be refused without asking the device. */
   #prepareWrite({ address, dataType, value }: DriverWriteItem, startBefore: number): () => Promise<void> {
     const { area, bit, offset } = parseAddress(address)
     const link = this.#link
@@ -191,7 +194,7 @@ export class ModbusConnection implements DriverConnection {
     this.#context.onValues(
       items.map(({ addr, decode, id }) => {
         const v = decode(answer, addr.offset - start)
-        // What a meter sends for "no measurement".
+        // Some meters send such a number for "no measurement".
         if (typeof v === 'number' && !Number.isFinite(v))
           return { id, v: null, q: 'bad', ts, sub: 'NotANumber' }
         return { id, v, q: 'good', ts }
@@ -206,7 +209,8 @@ export class ModbusConnection implements DriverConnection {
     this.#diagnostics.errors += 1
     this.#diagnostics.lastError = cause
     if (exception === ILLEGAL_DATA_ADDRESS && (await this.#readWithoutGaps(block))) return
-    // After one lost telegram a serial line may be busy for seconds. The values stand until they are too old.
+    // After one lost telegram a serial line may be busy for seconds. The values stand meanwhile, until they are too
+    // old.
     if (!(failure instanceof NotAsked) || block.readAt === undefined) this.#markBad(block, exception)
     if (exception) return
     if (isLinkFailure(failure)) return this.#fail(cause)
@@ -216,7 +220,10 @@ export class ModbusConnection implements DriverConnection {
     }
   }
 
-  /** One register that the device lacks makes it refuse a block, also when no tag needs that register. */
+  /**
+   * Reads a refused block in smaller ones: a device refuses all of a block that has a register which it lacks, also
+   * when no tag needs that register.
+   */
   async #readWithoutGaps(block: PolledBlock): Promise<boolean> {
     const parts: PolledBlock[] = planBlocks(block.items, this.#settings.params.maxRegistersPerRead, 0)
     if (parts.length === 1) return false
@@ -231,7 +238,9 @@ export class ModbusConnection implements DriverConnection {
     this.#context.onValues(block.items.map(({ id }) => ({ id, v: null, q: 'bad', ts, sub })))
   }
 
-  /** Only over TCP: a serial line that stays open comes back by itself. */
+  /**
+   * Ends a link on which nothing comes any more. Only over TCP: a serial line can stay open, and works again by itself.
+   */
   #watchForDeadLink(pollStartedAt: number): void {
     const { answeredAt } = this.#link
     this.#silentPolls = answeredAt < pollStartedAt ? this.#silentPolls + 1 : 0
@@ -239,7 +248,7 @@ export class ModbusConnection implements DriverConnection {
     if (isDead && this.#settings.driver === 'modbus-tcp') this.#fail('ETIMEDOUT: no answer for 30 s')
   }
 
-  /** The host replaces this connection by a new one. */
+  /** Ends this connection, which the host then replaces by a new one. */
   #fail(cause: string): void {
     if (this.#stopped) return
     this.#stopped = true

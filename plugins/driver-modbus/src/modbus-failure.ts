@@ -33,7 +33,7 @@ export function modbusCause(failure: unknown): string {
   return name && !message.startsWith(`${name}:`) ? `${name}: ${message}` : message
 }
 
-/** The link is gone. A device that is only late is not meant. */
+/** Whether the failure means that the link is gone, not only that the device is late. */
 export function isLinkFailure(failure: unknown): boolean {
   const { code, errno } = failure as ModbusFailure
   return code === 'ECONNRESET' || errno === 'ECONNRESET' || LINK_FAILURE.test(messageOf(failure))

@@ -17,10 +17,10 @@ export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbu
 
 const CLOSE_TIMEOUT_MS = 500
 
-/** The read was not sent, as an old answer could have passed for its own. */
+/** A read was not sent, since an old answer could have passed for the answer to it. */
 export class NotAsked extends Error {}
 
-/** What a request is about. */
+/** The registers or bits that a request is about. */
 interface Place {
   area: ModbusArea
   start: number
@@ -39,7 +39,7 @@ export class ModbusLink {
   /** The smallest read that the device has answered, if only by a refusal. */
   #question: Place | undefined
 
-  /** `onClosed` hears of a link that closes by itself. */
+  /** `onClosed` is called when the link closes by itself. */
   constructor(settings: ModbusSettings, onClosed: (cause: string) => void) {
     this.#settings = settings
     this.#onClosed = onClosed
@@ -68,7 +68,7 @@ export class ModbusLink {
     return this.#line?.isReadable ?? true
   }
 
-  /** Waits until then, but not for long when the device says nothing. */
+  /** Waits until a read can be asked, but not for long when the device says nothing. */
   async untilReadable(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<void> {
     const { timeoutMs } = this.#settings.params
     const patienceMs = startBefore === undefined ? timeoutMs : startBefore - performance.now()
@@ -82,7 +82,7 @@ export class ModbusLink {
     await within(CLOSE_TIMEOUT_MS, closed)
   }
 
-  /** Registers, or bits as 0 and 1. */
+  /** Reads registers, or bits as 0 and 1. */
   async read(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<number[]> {
     const place = { area, start, count }
     const askedAt = performance.now()
@@ -113,7 +113,7 @@ export class ModbusLink {
     }
   }
 
-  /** Fails without sending anything after `startBefore`; so does the next one. */
+  /** Fails without sending anything after `startBefore`, as `writeRegisters` does. */
   writeCoil(offset: number, on: boolean, startBefore: number): Promise<void> {
     return this.#write({ area: 'coil', start: offset, count: 1 }, startBefore, async () => {
       const { address, state } = await this.#client.writeCoil(offset, on)

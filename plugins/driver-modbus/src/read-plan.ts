@@ -17,7 +17,9 @@ export interface ReadBlock<Item extends PlanItem> {
 const LONGEST_GAP = 8
 const MOST_BITS = 2000
 
-/** Groups items into few requests. A short gap between two of them is read along rather than asked around. */
+/**
+ * Groups items into few requests. A short gap between two items is read along, since another request would take longer.
+ */
 export function planBlocks<Item extends PlanItem>(
   items: readonly Item[],
   maxRegisters: number,

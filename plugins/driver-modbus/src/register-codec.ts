@@ -10,7 +10,7 @@ import {
 /** 16-bit registers, each a number from 0 to 65535. */
 type Words = readonly number[]
 
-/** Holds one value, most significant byte first, between its number and its registers. */
+/** Room for one value, most significant byte first, while it is turned from a number into registers or back. */
 const value = new DataView(new ArrayBuffer(8))
 
 export function registerCount(dataType: DataType): number {
@@ -30,7 +30,10 @@ export function registerCount(dataType: DataType): number {
   }
 }
 
-/** Reads the value that begins at a register. Made once for a tag, so that a poll decides nothing. */
+/**
+ * Answers a function that reads the value which begins at a register. It is made once for each tag, so that a poll
+ * decides nothing.
+ */
 export function registerDecoder(dataType: DataType, order: ByteOrder): (words: Words, at: number) => number {
   if (dataType === 'uint16') return (words, at) => words[at]!
   if (dataType === 'int16') return (words, at) => (words[at]! << 16) >> 16
@@ -57,7 +60,7 @@ export function encodeRegisters(number: number, dataType: DataType, order: ByteO
   const refuse = (reason: string) => new RangeError(`Cannot encode ${number} as ${dataType}: ${reason}`)
   if (!Number.isFinite(number)) throw refuse('not a finite number')
   const range = isIntegerType(dataType) ? INTEGER_RANGES[dataType] : undefined
-  // Half goes up, also below zero.
+  // A half is rounded up, also below zero.
   const whole = Math.round(number)
   if (range && (whole < range[0] || whole > range[1])) throw refuse(`outside ${range[0]}..${range[1]}`)
   const count = registerCount(dataType)
@@ -73,7 +76,7 @@ export function encodeRegisters(number: number, dataType: DataType, order: ByteO
   )
 }
 
-/** Which part of the value a register holds, the most significant being 0. */
+/** Which part of the value the register at this index holds; 0 is the most significant. */
 function placeOf(index: number, count: number, order: ByteOrder): number {
   return order === 'CDAB' || order === 'DCBA' ? count - 1 - index : index
 }

@@ -1,15 +1,15 @@
-/** So long a read lets writes pass that are asked for after it. */
+/** For so long, a read lets writes pass that were asked for after it. */
 export const READS_YIELD_MS = 2000
 
 interface Job {
   queue: RequestQueue
-  /** When it passes all that is asked for later. */
+  /** The job passes all jobs that are asked for after this time. */
   due: number
   start(): Promise<void>
   fail(error: Error): void
 }
 
-/** Whose job is next on a link. Several devices share one where they are wired to one serial line. */
+/** Decides whose job is next. Devices that are wired to one serial line share these turns. */
 export class Turns {
   #waiting: Job[] = []
   #running: Job | undefined
@@ -20,7 +20,7 @@ export class Turns {
     if (!this.#running) this.#next()
   }
 
-  /** A running job keeps its turn until it ends: its request is under way. */
+  /** Fails the queue's jobs. A running one keeps its turn until it ends, since its request is under way. */
   fail(queue: RequestQueue, error: Error): void {
     const isOf = (job: Job) => job.queue === queue
     const failing = [this.#running, ...this.#waiting].filter((job) => job !== undefined).filter(isOf)
@@ -35,8 +35,8 @@ export class Turns {
 }
 
 /**
- * Lets one job at a time use the link, first come first served. A poll queues one request after another, so that writes
- * slip in between; what belongs together, such as reading a register and writing it back, is one job.
+ * Lets one job at a time use the link, first come first served. A poll queues its requests one after another, so that
+ * writes slip in between. Requests that belong together, such as reading a register and writing it back, are one job.
  */
 export class RequestQueue {
   readonly #turns: Turns

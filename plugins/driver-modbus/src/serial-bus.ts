@@ -10,9 +10,12 @@ import { findAnswer, isAnswerToRead, isRead, requestOf } from './serial-telegram
 /** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
 const SHORTEST_SILENCE_MS = 1.75
 const LONGEST_TELEGRAM = 256
-/** An adapter may lose an echo now and then. When as many are missing in a row, another adapter was put in its place. */
+/**
+ * An adapter may lose an echo now and then. When so many are missing in a row, it was exchanged for one without an
+ * echo.
+ */
 const MOST_LOST_ECHOES = 10
-/** So may one be after as many telegrams without a byte in return. */
+/** After so many telegrams without a byte in return, the adapter may have been exchanged, too. */
 const MOST_LOST_TELEGRAMS = 5
 
 /** The ports that are open in this process, by path. */
@@ -23,15 +26,16 @@ export class SerialBus {
   readonly turns = new Turns()
   readonly #port: SerialPort
   readonly #betweenTelegramsMs: number
-  /** By unit id: two connections may be to the same device. */
+  /** By unit id. Two connections may be to the same device, and then share a line. */
   readonly #lines = new Map<number, SerialLine>()
   #closed: Promise<void> | undefined
   #received: Buffer = Buffer.alloc(0)
   /** The newest telegram, until its echo came. */
   #sent: Buffer | undefined
   /**
-   * So many reads must still be answered without an echo until a write that comes back is taken for its answer. Only
-   * what is proved counts: a damaged echo looks like none.
+   * While this is above 0, a write that comes back is taken for its echo. After that it is taken for its answer, which
+   * looks the same. Each read that is answered without an echo counts this down. An echo that was damaged counts as
+   * none.
    */
   #echoesExpected = 1
   /** When the last byte came, and how many telegrams were sent since. */
@@ -47,7 +51,7 @@ export class SerialBus {
     port.on('close', () => this.#tellAll('close'))
   }
 
-  /** The way to a device. Who comes first opens the port, and the last to leave closes it. */
+  /** The way to a device. The first caller opens the port, and the last to leave closes it. */
   static async join(params: ModbusRtuParams): Promise<SerialLine> {
     // Links such as those in /dev/serial/by-id give a port more names.
     const path = await realpath(params.path).catch(() => params.path)
@@ -96,7 +100,7 @@ export class SerialBus {
     this.#port.write(telegram)
   }
 
-  /** Between two telegrams. Waits only once: some lines are never without noise. */
+  /** Waits for the silence between two telegrams, but only once: some lines are never without noise. */
   async silence(): Promise<void> {
     const left = this.#heardAt + this.#betweenTelegramsMs - performance.now()
     if (left > 0) await pause(Math.ceil(left))
@@ -111,7 +115,7 @@ export class SerialBus {
       const { answer, end } = found
       this.#received = this.#received.subarray(end)
       const isOfNewest = this.#lines.get(answer[0]!)?.take(answer)
-      // No byte came between the newest request and its answer.
+      // No byte came between the newest request and its answer, so there was no echo.
       const isAlone = isOfNewest && this.#sent && end === answer.length
       if (isAlone && isAnswerToRead(answer) && this.#echoesExpected > 0) this.#echoesExpected -= 1
       found = findAnswer(this.#received, this.#lines)
@@ -119,7 +123,10 @@ export class SerialBus {
     this.#received = this.#received.subarray(-LONGEST_TELEGRAM)
   }
 
-  /** Two-wire adapters give back what they are sent. Of a write that looks like the answer. */
+  /**
+   * Removes the echo of the newest telegram: two-wire adapters give back what they are sent. The echo of a write looks
+   * like its answer.
+   */
   #withoutEcho(received: Buffer): Buffer {
     const sent = this.#sent
     if (!sent) return received
@@ -138,7 +145,7 @@ export class SerialBus {
 
 async function openPort(params: ModbusRtuParams, onClosed: () => void): Promise<SerialBus> {
   try {
-    // Only here: it comes with a binary part, which a station without serial ports may lack.
+    // Loaded only here: the package has a binary part, which a station without serial ports may lack.
     const { SerialPort } = await import('serialport')
     const { baudRate, dataBits, parity, path, stopBits } = params
     const port = new SerialPort({

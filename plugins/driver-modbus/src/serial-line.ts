@@ -17,23 +17,31 @@ interface Write extends SerialRequest {
   telegram: Buffer
 }
 
-/** For the answer to a question. */
+/** The answer to a question is waited for at least so long. */
 const SHORTEST_WAIT_MS = 500
-/** After a standstill the answers to all old requests come one after the other. They end with such a silence. */
+/**
+ * After a standstill, the answers to all old requests come one after the other. So long a silence shows that they have
+ * ended.
+ */
 const LONG_SILENCE_MS = 2000
-/** A read that nobody remembers. The last master of the line may have left one, perhaps a moment ago. */
+/**
+ * A read of which nothing is known. Another program may have used the line before, and may have sent one a moment ago.
+ */
 const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
 const SEVERAL = [UNKNOWN, UNKNOWN]
-/** After minutes of silence nobody counts them any more. */
+/** Beyond so many unanswered reads, after minutes of silence, they are no longer counted. */
 const MOST_OPEN = 100
 /**
- * The way to one device on a serial port, for the library's client. A serial telegram does not say which request it answers, and
- * some lines stand still for seconds. So after a request without an answer the line asks questions of its own, until
- * an answer comes that fits none but the newest: as answers keep the order of their requests, all others have passed.
- * Many devices are silent about what they lack, so that no answer tells. What such a device is asked it has to answer
- * once, with a silence after it, and then once more: old answers would come between.
+ * The way to one device on a serial port, for the library's client. A serial telegram does not say which request it
+ * answers, and some lines stand still for seconds: a late answer could pass for the answer to another read. So after a
+ * read without an answer, the line asks questions of its own, until an answer comes that fits only the newest of them.
+ * Answers keep the order of their requests, so all older ones have then passed.
  *
- * Only reads wait for that. A write goes at once, as its answer repeats it.
+ * Many devices are silent about registers that they lack, and so do not answer such questions. They are asked for the
+ * same registers as before: once, with a long silence afterwards, and then once more. If old answers were still to
+ * come, they would come in between.
+ *
+ * Only reads wait for all this. A write goes at once, as its answer repeats it.
  */
 export class SerialLine extends EventEmitter {
   readonly #bus: SerialBus
@@ -42,21 +50,21 @@ export class SerialLine extends EventEmitter {
   /** How long a question waits for its answer. */
   readonly #answerMs: number
   readonly #longSilenceMs: number
-  /** The reads that may still be answered, oldest first. */
+  /** The reads that may still be answered, the oldest first. */
   #open: SerialRequest[] = [UNKNOWN]
-  /** The writes that may. */
+  /** The writes that may still be answered, the oldest first. */
   #writes: Write[] = []
   #newest: SerialRequest = UNKNOWN
   /** The longest read that the device has answered. */
   #known: SerialRequest | undefined
-  /** The device answers nothing by which the newest request could be told from older ones. */
+  /** The device answers none of the questions that would tell the newest request from older ones. */
   #ignoresOthers = false
-  /** When the last answer to a read came, and how many did. */
+  /** When the last answer to a read came, and how many have come. */
   #answeredAt = 0
   #answers = 0
   #clearing: Promise<void> | undefined
   #onAnswer = () => {}
-  /** A silent device holds up the others on its port. So it is asked ever more rarely, until it answers. */
+  /** A silent device holds up the others on its port. So it gets growing pauses, until it answers. */
   readonly #rest = new GrowingPause()
   #restUntil = 0
   #users = 0
@@ -100,14 +108,14 @@ export class SerialLine extends EventEmitter {
     this.#bus.send(telegram)
   }
 
-  /** Whether nothing but the answer to a read could pass for it. */
+  /** Whether a read can be sent: no late answer to an older one could pass for the answer to it. */
   get isReadable(): boolean {
     return !this.#clearing && this.#open.length === 0
   }
 
   /**
-   * Tries to make the line readable, but waits only for so long. `place` is what the next read is about. Polls leave a
-   * silent device its rest.
+   * Tries to make the line readable, but waits only for `withinMs`. `place` is what the next read is about. A silent
+   * device that shares its port is left alone by polls during its pause.
    */
   async clear(place: SerialRequest, withinMs: number, isPoll = false): Promise<void> {
     if (this.isReadable || (isPoll && this.#bus.isShared && performance.now() < this.#restUntil)) return
@@ -123,13 +131,14 @@ export class SerialLine extends EventEmitter {
     return this.#open[1] === UNKNOWN
   }
 
-  /** Leaves requests open when the device says nothing. */
+  /** Asks questions until no old answer can come any more. Gives up when the device says nothing. */
   async #clear(place: SerialRequest): Promise<void> {
     const before = this.#answers
     let expected = 0
     const questions = this.#ignoresOthers || this.#isMuddled ? [] : questionsAbout(place)
     for (const question of questions) {
-      // Each can tell only once, so a device that is not there gets none.
+      // The next question may get no answer, whether the device is there or not. So the device is first asked for
+      // something that it does answer.
       const isThere = await this.#ask(place, this.#open.length > 3 ? this.#longSilenceMs : this.#answerMs)
       if (this.#open.length > MOST_OPEN) this.#open = SEVERAL
       if (!isThere || this.#open.length === 0) return
@@ -139,7 +148,7 @@ export class SerialLine extends EventEmitter {
       if (await this.#ask(question, this.#answerMs)) expected += 1
       if (this.#open.length === 0 || !this.isOpen) return
     }
-    // Whether it said nothing to those questions, and nothing old came either.
+    // Whether the device was silent about the other questions, and no old answers came either.
     const wasSilent = expected > 0 && this.#answers === before + expected
     const answers = await this.#answersTo(place, this.#longSilenceMs)
     if (this.#open.length === 0 || !this.isOpen) return
@@ -150,7 +159,10 @@ export class SerialLine extends EventEmitter {
     if (answers > 0) await this.#clear(place)
   }
 
-  /** How many answers come until there is such a silence: after a standstill also those to all old requests. */
+  /**
+   * Asks a question, and counts the answers until there is so long a silence. After a standstill, those to all old
+   * requests are among them.
+   */
   async #answersTo(question: SerialRequest, silenceMs: number): Promise<number> {
     const before = this.#answers
     if (!(await this.#ask(question, this.#longSilenceMs))) return 0
@@ -159,7 +171,10 @@ export class SerialLine extends EventEmitter {
     return this.#answers - before
   }
 
-  /** Whether an answer came that fits. What waits in the queue is held up only for the device's own time-out. */
+  /**
+   * Whether the question was answered. Other requests in the queue are held up only for the device's own time-out,
+   * though its answer may come later.
+   */
   async #ask(question: SerialRequest, withinMs: number): Promise<boolean> {
     let answer: Promise<boolean> = Promise.resolve(false)
     await this.#queue.run(async () => {
@@ -170,7 +185,7 @@ export class SerialLine extends EventEmitter {
     return isAnswered
   }
 
-  /** Completes with the answer or after the time-out. The answer may still come then. */
+  /** Completes after the answer or the time-out. Then `answer` still tells whether one comes. */
   async #askNow(question: SerialRequest): Promise<{ answer: Promise<boolean> }> {
     const { timeoutMs, unitId } = this.#params
     await this.#bus.silence()
@@ -180,7 +195,10 @@ export class SerialLine extends EventEmitter {
     return { answer }
   }
 
-  /** To be called in the turn of a write. Where nobody knows whether the line has an echo, the answer to a read tells. */
+  /**
+   * To be called in the turn of a write. Where nobody knows whether the line has an echo, this sends a read, whose
+   * answer shows it.
+   */
   async learnEcho(): Promise<void> {
     if (this.#bus.isEchoUnknown && this.#known) await this.#askNow(this.#known)
   }
@@ -189,7 +207,7 @@ export class SerialLine extends EventEmitter {
     return this.#bus.silence()
   }
 
-  /** Whether it answers the newest request. */
+  /** Takes an answer; tells whether it is the one to the newest request. */
   take(answer: Buffer): boolean {
     this.#rest.reset()
     this.#restUntil = 0
@@ -201,7 +219,7 @@ export class SerialLine extends EventEmitter {
     this.#answers += 1
     const newest = this.#open.at(-1)
     if (!newest || !isAnswerTo(newest, answer)) {
-      // Nobody waits for it, so the one before it belonged to an older request.
+      // No request waits for this answer, so an earlier answer was taken for that to the wrong request.
       if (!newest) this.#open = SEVERAL
       this.#ignoresOthers = false
       return false
@@ -214,7 +232,7 @@ export class SerialLine extends EventEmitter {
     const areOldComing = this.#open[answered] === UNKNOWN && this.#open.length > 2
     this.#open = areOldComing ? SEVERAL : this.#open.slice(answered + 1)
     if (newest !== this.#newest) return false
-    // Answers keep the order of their requests.
+    // Answers keep the order of their requests: older writes will not be answered any more.
     if (this.#open.length === 0) this.#writes = []
     this.emit('data', answer)
     this.#onAnswer()
@@ -222,9 +240,9 @@ export class SerialLine extends EventEmitter {
   }
 
   /**
-   * The answer belongs to the oldest write that it fits. Where all writes since then were the same, it is as good as one
-   * to the newest: the device has done what that asks for. But after "off" and "on", a late answer to the "off" says
-   * nothing about the next one.
+   * The answer belongs to the oldest write that it fits. Where all writes since then were the same, it also serves the
+   * newest: the device has done what that asks for. But after "off", "on" and "off", a late answer to the first "off"
+   * says nothing about the second.
    */
   #takeWritten(answer: Buffer): boolean {
     const answered = this.#writes.findIndex((write) => isAnswerTo(write, answer))
@@ -239,8 +257,8 @@ export class SerialLine extends EventEmitter {
 }
 
 /**
- * Reads whose answers differ. The device may refuse some, which looks the same for all of a kind: after that the first
- * one tells.
+ * Two reads whose answers differ from the one to `place`. The device may refuse them, and all refusals of one kind of
+ * read look the same: then only the first refusal tells anything.
  */
 function questionsAbout(place: SerialRequest): SerialRequest[] {
   const one = { ...place, count: 1 }

@@ -4,7 +4,7 @@ import type { ModbusArea } from '@zelmora/project-schema'
 export interface SerialRequest {
   code: number
   start: number
-  /** How much is read or written; for a write of one register or bit, its value. */
+  /** How many registers or bits are read or written; for a write of a single one, its value. */
   count: number
 }
 
@@ -13,7 +13,7 @@ export const READ_CODES: Record<ModbusArea, number> = { coil: 1, di: 2, hr: 3, i
 const LAST_READ_CODE = 4
 const REFUSED = 0x80
 const REFUSAL_LENGTH = 5
-/** Who writes gets back what it began with. */
+/** The answer to a write repeats the beginning of the write. */
 const WRITTEN_LENGTH = 8
 const CHECKSUM_LENGTH = 2
 
@@ -21,7 +21,7 @@ export function isRead({ code }: SerialRequest): boolean {
   return code <= LAST_READ_CODE
 }
 
-/** A refusal included. */
+/** Whether this answers a read, if only by a refusal. */
 export function isAnswerToRead(answer: Buffer): boolean {
   return (answer[1]! & ~REFUSED) <= LAST_READ_CODE
 }
@@ -32,7 +32,7 @@ export function answerLength(request: SerialRequest): number {
   return 5 + (request.code <= 2 ? Math.ceil(request.count / 8) : 2 * request.count)
 }
 
-/** Whether this may be the answer to the request, a refusal included. Only those to writes repeat what was asked for. */
+/** Whether this may be the answer to the request, a refusal included. Only answers to writes repeat the request. */
 export function isAnswerTo(request: SerialRequest, answer: Buffer): boolean {
   if (answer[1] === (request.code | REFUSED)) return true
   if (answer[1] !== request.code || answer.length !== answerLength(request)) return false
@@ -46,7 +46,7 @@ export function requestOf(telegram: Buffer): SerialRequest {
   return { code: telegram[1]!, start: telegram.readUInt16BE(2), count: telegram.readUInt16BE(4) }
 }
 
-/** The first answer of one of the devices among the bytes that came, whatever lies around it, and where it ends. */
+/** The first answer of one of the devices among the received bytes, whatever lies around it, and where it ends. */
 export function findAnswer(
   bytes: Buffer,
   devices: ReadonlyMap<number, unknown>,
@@ -68,7 +68,7 @@ export function readTelegram(unitId: number, { code, count, start }: SerialReque
   return telegram
 }
 
-/** That of a telegram with its own checksum at the end is 0. */
+/** The checksum of some bytes. It is 0 for a whole telegram that ends with its own checksum. */
 export function checksum(bytes: Buffer): number {
   let sum = 0xffff
   for (const byte of bytes) {

@@ -39,7 +39,7 @@ interface OpcUaFailure {
   statusCode?: { name?: string }
 }
 
-/** What engineers read about a failure: "<Code>: <text>". `fallback` is the code of one that names none. */
+/** What engineers read about a failure: "<Code>: <text>". `fallback` is the code for a failure that has none. */
 export function opcuaCause(failure: unknown, fallback: string): string {
   const { code, errno, message, statusCode } = (failure ?? {}) as OpcUaFailure
   const text = message || String(failure)
@@ -72,7 +72,7 @@ export function parseEndpoint(endpointUrl: string): { host: string; port: number
   return { host: match[1]!.replace(/^\[|\]$/g, ''), port }
 }
 
-/** Why the server's port cannot be reached, if so. The OPC UA client does not always tell. */
+/** Why the server's port cannot be reached, or `undefined`. The OPC UA client does not always tell. */
 export function probeEndpoint(endpointUrl: string, timeoutMs = 2000): Promise<string | undefined> {
   const endpoint = parseEndpoint(endpointUrl)
   if (!endpoint) {

@@ -7,8 +7,8 @@ const CHANGED =
   'BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one'
 
 /**
- * Takes the first certificate that a server shows for its own, and refuses any other one afterwards: it may belong to
- * somebody who wants the password. The engine removes the file when an engineer accepts a new certificate.
+ * Notes the first certificate that a server shows, and refuses any other one afterwards: it may belong to somebody who
+ * wants the password. The engine removes the file when an engineer accepts a new certificate.
  */
 export async function checkKnownServer(file: string, certificate: Buffer): Promise<void> {
   const fingerprint = createHash('sha256').update(certificate).digest('hex')

@@ -35,11 +35,11 @@ export interface OpcUaSettings extends OpcUaParams {
   knownServerFile: string
 }
 
-/** For servers that state no limit of their own. */
+/** Items in one request, for servers that state no limit of their own. */
 const ITEMS_PER_CALL = 100
-/** The library would wait for a minute. */
+/** Without this limit, the library would wait for a minute. */
 const CONNECT_TIMEOUT_MS = 10_000
-/** A server that is told of the end of a session has its place free at once. */
+/** A session gets so long to end in order: the server then has its place free at once. */
 const GOODBYE_MS = 800
 const SERVER_STATE = 'i=2259'
 const EVERY_RESULT_FIELD = 63
@@ -57,7 +57,7 @@ export class OpcUaClient {
   #nodesPerRead = ITEMS_PER_CALL
   #itemsPerSubscribe = ITEMS_PER_CALL
 
-  /** `onClosed` hears of a link that closes by itself. */
+  /** `onClosed` is called when the link closes by itself. */
   constructor(
     settings: OpcUaSettings,
     identity: StationIdentity,
@@ -66,22 +66,23 @@ export class OpcUaClient {
   ) {
     this.#settings = settings
     this.#log = log
-    // It prints pages of text, certificates included.
+    // The library prints pages of text, certificates included: only the first line of each is kept.
     const quietly = (_context: unknown, ...parts: unknown[]) => log.debug(parts.join(' ').split('\n', 1)[0]!)
     setWarningLogger(quietly)
     setErrorLogger(quietly)
     this.#client = OPCUAClient.create({
       // With no certificate store beside it, the library accepts every server, whatever the dates of its certificate.
-      // Whether it is the right one is checked before the sign-in.
+      // Before the sign-in, `#checkServer` checks whether it is the right one.
       ...identity,
       endpointMustExist: false,
       securityMode: settings.securityMode,
       securityPolicy: settings.securityPolicy,
-      // Its own reconnection would carry out writes that were answered "failed", and try a refused password for ever.
+      // The library's own reconnection would carry out writes that were answered "failed", and try a refused password
+      // for ever.
       connectionStrategy: { maxRetry: 0 },
       requestedSessionTimeout: 60_000,
       keepSessionAlive: true,
-      // It takes a socket that is connected, whoever has called whom.
+      // The library takes any connected socket from this factory, which is made for servers that call the client.
       transportFactory: makeReverseClientTransportFactory(() => this.#call()),
     })
     this.#client.on('close', (error) => {
@@ -122,7 +123,7 @@ export class OpcUaClient {
     return { socket: socket as IAcceptedReverseConnection['socket'], endpointUrl, serverUri: '' }
   }
 
-  /** Comes before the sign-in, which tells the server a password. */
+  /** Checks the server's certificate. Has to come before the sign-in, which tells the server a password. */
   async #checkServer(): Promise<void> {
     const { serverCertificate } = this.#client
     if (this.#settings.securityMode !== 'None' && serverCertificate) {
@@ -173,7 +174,7 @@ export class OpcUaClient {
     if (performance.now() > startBefore) late()
     const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
     this.#answeredAt = performance.now()
-    // The node may come later, or come back with another type.
+    // The node may be created later, or come back with another type.
     if (status.isBad()) this.#types.delete(nodeId)
     return status
   }
@@ -189,7 +190,8 @@ export class OpcUaClient {
       const type = await this.session.getBuiltInDataType(resolveNodeId(nodeId))
       return type === DataType.Null || type === DataType.Variant ? undefined : type
     } catch {
-      // When the link is what failed, this fails too: what a server never said is not remembered.
+      // This read also fails where the link has failed. Then nothing is remembered about the type, since the server has
+      // not answered.
       await this.read([nodeId])
       return undefined
     }

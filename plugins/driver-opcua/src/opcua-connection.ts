@@ -19,7 +19,7 @@ import { stationIdentity } from './station-identity.ts'
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
 const MOST_ATTEMPTS = 1000
-/** Trying again changes nothing about these, and may lock the account. */
+/** After these failures, trying again changes nothing, and may lock the account. */
 const FINAL_FAILURE = /^Bad(Certificate|Identity|Security|User|TcpEndpointUrlInvalid)/
 
 /** Keeps a session and a subscription with one server, from one start to the next. */
@@ -31,7 +31,7 @@ export class OpcUaConnection implements DriverConnection {
   #items: readonly DriverItem[] = []
   #client: OpcUaClient | undefined
   #subscription: OpcUaSubscription | undefined
-  /** Values come. */
+  /** Whether values come from the server. */
   #isUp = false
   #lastWrite: Promise<unknown> = Promise.resolve()
   /** Why the link is not up. */
@@ -70,7 +70,7 @@ export class OpcUaConnection implements DriverConnection {
     return this.#client.browse(nodeId)
   }
 
-  /** One after the other, so that writes take effect in the order in which they were asked for. */
+  /** Sends the writes one after the other, so that they take effect in the order in which they were asked for. */
   write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]> {
     const results = this.#lastWrite.then(async () => {
       const written: DriverWriteResult[] = []
@@ -134,7 +134,7 @@ export class OpcUaConnection implements DriverConnection {
         const cause = messageOf(failure)
         this.#diagnostics.lastError = cause
         if (FINAL_FAILURE.test(cause) || attempt === MOST_ATTEMPTS) throw failure
-        // A failure without a reason leaves it to the report to find one.
+        // This failure has no reason of its own: the report on it looks for one.
         if (!cause.startsWith('ConnectFailed: ')) this.#lastCause = cause
       }
       void this.#reportBackoff()
@@ -168,7 +168,7 @@ export class OpcUaConnection implements DriverConnection {
     this.#establish().catch((failure) => this.#fail(messageOf(failure)))
   }
 
-  /** The host replaces this connection by a new one. */
+  /** Ends this connection, which the host then replaces by a new one. */
   #fail(cause: string): void {
     this.#isUp = false
     this.#diagnostics.lastError = cause
@@ -176,7 +176,7 @@ export class OpcUaConnection implements DriverConnection {
     this.#report('error', cause)
   }
 
-  /** Tells what is known at once, and what the server's port shows when that is more. */
+  /** Reports the known cause at once, and then what a look at the server's port shows, if that tells more. */
   async #reportBackoff(): Promise<void> {
     this.#backoffReports += 1
     const report = this.#backoffReports

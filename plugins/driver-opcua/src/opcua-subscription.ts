@@ -21,18 +21,18 @@ interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
   onEnded(cause: string): void
 }
 
-/** A server that has nothing to tell says so once in this many publishing intervals. */
+/** A server without new values says in every so many publishing intervals that it is still there. */
 const KEEP_ALIVE_COUNT = 10
 const SILENT_KEEP_ALIVES = 3
 const SHORTEST_SILENCE_MS = 5000
 const WATCH_MS = 500
-/** So many missing nodes are looked for at a time, and so long after the last look. A server may lack thousands. */
+/** So many missing nodes are looked for at a time, with such a pause between two looks: a server may lack thousands. */
 const NODES_PER_LOOK = 100
 const LOOK_PAUSE_MS = 1000
 
 type Settings = Pick<OpcUaParams, 'publishingIntervalMs' | 'samplingIntervalMs'>
 
-/** Has the server report every change of the items, and reads those of which it does not. */
+/** Has the server report every change of the items, and polls the items that it does not report. */
 export class OpcUaSubscription {
   readonly #client: OpcUaClient
   readonly #subscription: ClientSubscription
@@ -44,9 +44,12 @@ export class OpcUaSubscription {
   /** Fails when the subscription ends. */
   readonly #over: Promise<never>
   #tellEnd: (error: Error) => void = () => {}
-  /** Items without a node: its program is not loaded yet, or is being replaced. With what watched the old node. */
+  /**
+   * Items without a node, each with what monitored its old node. The server's program is not loaded yet, or is being
+   * replaced.
+   */
   readonly #missing = new Map<DriverItem, ClientMonitoredItemBase | undefined>()
-  /** Items that the server does not monitor though they have a value: it has a limit. */
+  /** Items that have a value but that the server refuses to monitor, since it has a limit. */
   readonly #polled = new Set<DriverItem>()
 
   private constructor(
@@ -62,9 +65,9 @@ export class OpcUaSubscription {
     this.#over = new Promise((_, reject) => {
       this.#tellEnd = reject
     })
-    // Nobody may be waiting for anything when it ends.
+    // The subscription may end while nobody waits for anything.
     this.#over.catch(() => {})
-    // Values and keep-alives alike.
+    // Comes for values and for keep-alives.
     subscription.on('raw_notification', () => {
       this.#heardAt = performance.now()
     })
@@ -134,7 +137,7 @@ export class OpcUaSubscription {
     }
   }
 
-  /** Of what has no value nobody else may tell why. */
+  /** Reads the items, and reports those without a value as bad: no monitoring may tell why they have none. */
   async #readStatuses(items: readonly DriverItem[]): Promise<Map<DriverItem, StatusCode>> {
     const askedAt = performance.now()
     const values = await this.#client.read(items.map(({ address }) => address))
@@ -165,7 +168,7 @@ export class OpcUaSubscription {
       group.on('initialized', resolve)
       group.on('err', (message) => {
         this.#events.onError(message)
-        // Some servers refuse all when one is too many.
+        // Some servers refuse all items when there is one too many.
         if (message.includes('BadTooManyMonitoredItems')) resolve()
         else reject(new Error(message))
       })
@@ -174,14 +177,14 @@ export class OpcUaSubscription {
     return items.filter((_item, index) => !group.monitoredItems[index]!.statusCode.isGood())
   }
 
-  /** One part after the other. Where some have come, the others have probably too. */
+  /** Looks for missing nodes part by part. As long as some have come back, the next ones probably have, too. */
   async #lookForMissing(): Promise<void> {
     if (this.#missing.size === 0) return
     let before: number
     do {
       before = this.#missing.size
       const part = [...this.#missing].slice(0, NODES_PER_LOOK)
-      // They go to the end of the line.
+      // These items go to the end of the line.
       for (const [item, monitored] of part) {
         this.#missing.delete(item)
         this.#missing.set(item, monitored)

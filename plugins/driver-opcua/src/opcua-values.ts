@@ -58,7 +58,10 @@ const BOOLEAN_TEXTS: ReadonlyMap<string, boolean> = new Map([
   ['0', false],
 ])
 
-/** Whether the client can ask for a node at this address. One that it cannot spoils the request for all others. */
+/**
+ * Whether the client can ask for a node at this address. A single address that it cannot read spoils the request for
+ * all others.
+ */
 export function isNodeId(address: string): boolean {
   if (validateNodeId(address)) return false
   try {
@@ -75,7 +78,7 @@ export function tagValue(id: string, { sourceTimestamp, statusCode, value }: Dat
   const bad = (sub?: string): DriverValue => ({ id, v: null, q: 'bad', ts, ...(sub && { sub }) })
   if (!statusCode || statusCode.isBad()) return bad(statusCode?.name)
   const v = convertValue(value?.value, value?.dataType)
-  // What a meter sends for "no measurement".
+  // Some meters send such a number for "no measurement".
   if (typeof v === 'number' && !Number.isFinite(v)) return bad('NotANumber')
   return statusCode.isGoodish()
     ? { id, v, q: 'good', ts }
@@ -106,7 +109,7 @@ export function nodeValue(value: unknown, dataType: DataType): VariantOptions {
   if (dataType === DataType.DateTime) return { dataType, value: new Date(number) }
   const range = RANGES.get(dataType)
   if (!range) return { dataType, value: number }
-  // Half goes up, also below zero.
+  // A half is rounded up, also below zero.
   const written = dataType === DataType.Float ? number : Math.round(number)
   if (written < range[0] || written > range[1]) {
     throw new Error(`Refusing to write ${value}: outside ${range[0]}..${range[1]}`)

@@ -5,17 +5,23 @@ import { dirname, join } from 'node:path'
 import { lockFolderSoon, replaceDurably, writePrivateFile } from '@zelmora/project-schema/node'
 import { crypto_utils, makeApplicationUrn } from 'node-opcua-client'
 
-/** What the station shows to servers, and what proves that it is its own. Both as PEM. */
+/**
+ * The certificate that the station shows to servers, and the key which proves that the certificate is its own. Both as
+ * PEM.
+ */
 interface KeyPair {
   certificate: string
   privateKey: string
 }
 
-/** What the station is to servers, as the library takes it. */
+/** The certificate and the names of the station, as the library takes them. */
 export type StationIdentity = Awaited<ReturnType<typeof stationIdentity>>
 
 const APPLICATION_NAME = 'Zelmora'
-/** Whatever the clock of the panel or the server says. Some servers read no later year. */
+/**
+ * The certificate is valid for so long that no wrong clock of the panel or the server matters. Some servers read no
+ * later year.
+ */
 const VALID_FROM = new Date('2000-01-01T00:00:00Z')
 const VALID_TO = new Date('2049-12-31T00:00:00Z')
 
@@ -25,12 +31,12 @@ const VALID_TO = new Date('2049-12-31T00:00:00Z')
  */
 export async function stationIdentity(folder: string) {
   const { certificate, privateKey } = readPair(folder) ?? (await makePair(folder))
-  // One from an authority of the plant comes with those of its issuers.
+  // A certificate from an authority of the plant comes with those of its issuers.
   const chain = certificate
     .match(/-----BEGIN[\s\S]+?-----END.+/g)!
     .map((pem) => crypto_utils.convertPEMtoDER(pem))
   const { extensions } = crypto_utils.exploreCertificate(chain[0]!).tbsCertificate
-  // The panel may have got another name since, and servers compare the two.
+  // The address in the certificate, since servers compare the two. The panel's own name may have changed since.
   const [applicationUri = ownUri()] = extensions?.subjectAltName?.uniformResourceIdentifier ?? []
   return {
     applicationName: APPLICATION_NAME,
@@ -54,7 +60,7 @@ function filesIn(folder: string): Record<keyof KeyPair, string> {
   }
 }
 
-/** Nothing when a file is missing or damaged, or the two do not belong together. */
+/** Answers `undefined` when a file is missing or damaged, or when the two do not belong together. */
 function readPair(folder: string): KeyPair | undefined {
   const files = filesIn(folder)
   const certificate = readIfThere(files.certificate)

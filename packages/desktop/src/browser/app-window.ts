@@ -8,9 +8,9 @@ import { type Browser, launchBrowser } from './launch.ts'
 import { PageChannel, type PortPeer } from './page-channel.ts'
 import { PageServer } from './page-source.ts'
 
-/** A browser that has not shown a window by then never will. */
+/** A browser that has not shown a window after this time never will. */
 const OPEN_LIMIT_MS = 60_000
-/** A window that lasted this long is opened again at once, others after a growing pause. */
+/** A window that was open for so long is opened again at once, others after a growing pause. */
 const STEADY_MS = 10_000
 const LONGEST_PAUSE_MS = 30_000
 
@@ -19,10 +19,10 @@ interface WindowHost {
   profile: string
   invoke(from: AppWindow, channel: string, payload: unknown): unknown
   message(from: AppWindow, channel: string, payload: unknown): void
-  /** The keys of the menu, and what each does. */
+  /** The keys of the menu's items, and what each does. */
   accelerators(): Accelerator[]
   opened(product: string): void
-  /** For a download that the application has no place for. */
+  /** Asks where to put a download for which the application has no place. */
   chooseSavePath(name: string): Promise<string | null>
 }
 
@@ -31,11 +31,11 @@ export interface Accelerator {
   run(window: BrowserWindow): void
 }
 
-/** What is there only while the browser runs. */
+/** A window that is open, with its browser. */
 interface OpenWindow {
   browser: Browser
   session: string
-  /** Also the id of the page's main frame. */
+  /** The id of the page, and of its main frame. */
   target: string
   windowId: number
   channel: PageChannel
@@ -59,9 +59,9 @@ export class BrowserWindow implements AppWindow {
   #shown: OpenWindow | undefined
   /** The application's own page that was last asked for. */
   #url = ''
-  /** The navigation on its way, be it to a page of the application's own or not. */
+  /** The navigation that was begun last, to a page of the application or to another one. */
   #navigation = { url: '' }
-  /** Of the browser that runs: it was started so that they can open. */
+  /** Whether the running browser was started in such a way that developer tools can open. */
   #hasDevTools = false
   #pause = 0
 
@@ -73,7 +73,7 @@ export class BrowserWindow implements AppWindow {
     this.#server = new PageServer(options.pages)
     this.#open = this.#openBrowser()
     this.#open.catch(() => {
-      // Whoever loads a page hears of it.
+      // Whoever loads a page hears of the failure.
     })
   }
 
@@ -109,7 +109,7 @@ export class BrowserWindow implements AppWindow {
 
   setKiosk(on: boolean): void {
     this.#kiosk = on
-    // A browser with developer tools has a way out of full screen. It opens again without.
+    // A browser with developer tools has a way out of full screen. So it is closed, and opens again without them.
     if (on && this.#hasDevTools && !this.#options.devToolsAllowed()) {
       this.#whileOpen(({ browser }) => browser.close())
       return
@@ -139,14 +139,14 @@ export class BrowserWindow implements AppWindow {
     return chooseFileInPage(browser.pipe, session, extensions)
   }
 
-  /** Settles when somebody presses the page, and when it is gone. */
+  /** Completes when somebody presses the page, and when the page is gone. */
   async pressed(): Promise<void> {
     const { browser, session } = await this.#open
     const next = { expression: NEXT_PRESS, awaitPromise: true }
     await browser.pipe.send('Runtime.evaluate', next, session).catch(() => {})
   }
 
-  /** Tells the page which keys are whose now. */
+  /** Tells the page which keys the browser, the application and the page itself get from now on. */
   refreshGuard(): void {
     const { swallowedKeys, minWidth, minHeight } = this.#options
     this.#shown?.channel.send({
@@ -158,7 +158,7 @@ export class BrowserWindow implements AppWindow {
     })
   }
 
-  /** Ends the browser, however far it has come. */
+  /** Ends the browser, also one that is still starting. */
   async close(): Promise<void> {
     this.#closing.abort()
     const open = await this.#open.catch(() => undefined)
@@ -168,7 +168,7 @@ export class BrowserWindow implements AppWindow {
   #whileOpen(run: (open: OpenWindow) => Promise<unknown>): void {
     if (!this.#shown) return
     run(this.#shown).catch(() => {
-      // The window has just closed; it opens with the state that holds then.
+      // The window has just closed. When it opens again, it takes the settings that hold then.
     })
   }
 
@@ -179,9 +179,9 @@ export class BrowserWindow implements AppWindow {
     this.#hasDevTools = options.devToolsAllowed()
     const browser = launchBrowser(host.browser, host.profile, [
       `--app=${startPage(options)}`,
-      // Also off kiosk, since it cannot be switched on later, and full screen without it has a way out of its own. But
-      // it forbids the developer tools.
-      // The second leaves the browser few commands of its own: keys reach it until the first page is there.
+      // Set without a kiosk, too: it cannot be switched on later, and without it full screen has a way out of its own.
+      // But it forbids the developer tools. The second flag leaves the browser few commands of its own, since keys
+      // reach it until the first page is there.
       ...(this.#hasDevTools ? [] : ['--kiosk', '--force-app-mode']),
       '--disable-pinch',
       '--overscroll-history-navigation=0',
@@ -191,7 +191,7 @@ export class BrowserWindow implements AppWindow {
       this.#shown = open
       void browser.ended.then((how) => this.#browserEnded(how, performance.now() - started))
       await this.#applyKiosk().catch(() => {
-        // It has just ended, and opens again by the line before.
+        // The browser has just ended: it is opened again by the line before.
       })
       return open
     } catch (error) {
@@ -200,7 +200,7 @@ export class BrowserWindow implements AppWindow {
     }
   }
 
-  /** Ends with the first page; every other one that appears is closed. */
+  /** Completes with the first page. Every other page that appears is closed. */
   #attach(browser: Browser): Promise<OpenWindow> {
     const { pipe } = browser
     return new Promise((resolve, reject) => {
@@ -213,7 +213,7 @@ export class BrowserWindow implements AppWindow {
           this.#adopt(browser, session, target).then(resolve, reject)
         } else {
           this.#admit(browser, session, info).catch(() => {
-            // It has gone by itself.
+            // The page has closed by itself.
           })
         }
       })
@@ -250,12 +250,12 @@ export class BrowserWindow implements AppWindow {
     pipe.on('Page.loadEventFired', (_params, from) => {
       if (from !== session || !this.loading) return
       this.loading = false
-      // A mouse with a back button would lead to the empty first page.
+      // Else a mouse with a back button would lead back to the empty first page.
       pipe.send('Page.resetNavigationHistory', {}, session).catch(() => {})
       this.#events.emit('load-end')
     })
     pipe.on('Page.frameStoppedLoading', ({ frameId }, from) => {
-      // Without an end of the load before, somebody has pressed Escape.
+      // The load has not ended, so somebody has stopped it by pressing Escape.
       const isStopped = from === session && frameId === target && this.loading
       if (isStopped) void this.#navigate({ browser, session }, this.#navigation.url)
     })
@@ -273,7 +273,7 @@ export class BrowserWindow implements AppWindow {
     return { browser, session, target, windowId: Number(windowId), channel }
   }
 
-  /** Frames and workers of the page may run, under the same rule for addresses. */
+  /** Lets frames and workers of the page run, under the same rule for addresses. Closes other pages. */
   async #admit(
     { pipe }: Browser,
     session: string,
@@ -283,7 +283,7 @@ export class BrowserWindow implements AppWindow {
       await this.#server.guard(pipe, session)
       await pipe.send('Target.setAutoAttach', AUTO_ATTACH, session)
     }
-    // Also before it is closed: its opener would wait for ever.
+    // A page that will be closed must run, too: its opener would wait for it for ever.
     await pipe.send('Runtime.runIfWaitingForDebugger', {}, session)
     if (type !== 'page') return
     if (url.startsWith('devtools://') && this.#options.devToolsAllowed()) return
@@ -300,11 +300,11 @@ export class BrowserWindow implements AppWindow {
       .send('Page.navigate', { url }, session)
       .catch(() => ({}) as never)
     if (errorText === 'net::ERR_ABORTED') {
-      // Unless another page was asked for meanwhile, somebody has pressed Escape.
+      // Unless another page was asked for meanwhile, somebody has stopped this one by pressing Escape.
       if (navigation === this.#navigation) await this.#navigate(open, url)
     } else if (errorText) {
       this.loading = false
-      // The protocol names no code; -2 is the general failure.
+      // The protocol gives no code for the failure; -2 is the general one.
       this.#events.emit('load-failed', String(errorText).replace('net::', ''), -2, url)
     }
   }
@@ -325,11 +325,14 @@ export class BrowserWindow implements AppWindow {
     const { width, height } = this.#options
     const [screenWidth, screenHeight] = await sizeOf(open, '[screen.availWidth, screen.availHeight]')
     await this.#setBounds({ width: Math.min(width, screenWidth), height: Math.min(height, screenHeight) })
-    // Its frame would stand beyond the screen, and the bar that scrolls the page with it.
+    // Else the window's frame would stand beyond the screen, and with it the bar that scrolls the page.
     if (screenWidth <= width || screenHeight <= height) await this.#setState('maximized')
   }
 
-  /** Full screen is what a window manager makes of it. Without one, the window would keep its size. */
+  /**
+   * Without a window manager, a window that goes to full screen keeps its size. So it is first given that of the
+   * screen.
+   */
   async #fillBareScreen(open: OpenWindow): Promise<void> {
     const { bounds } = await open.browser.pipe.send('Browser.getWindowBounds', { windowId: open.windowId })
     const [width, height] = await sizeOf(open, '[screen.width, screen.height]')
@@ -373,7 +376,7 @@ export class BrowserWindow implements AppWindow {
   }
 }
 
-/** Of the window's screen, as its page sees it. */
+/** Two lengths of the window's screen, as its page sees them. */
 async function sizeOf({ browser, session }: OpenWindow, expression: string): Promise<[number, number]> {
   const { result } = await browser.pipe.send('Runtime.evaluate', { expression, returnByValue: true }, session)
   return (result as { value: [number, number] }).value
@@ -385,7 +388,9 @@ const NEXT_PRESS = `new Promise((resolve) => {
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
 
-/** An empty page in the colour of the application's own. Its keys would go to the browser. */
+/**
+ * An empty page in the colour of the application's pages. It takes all keys, which would otherwise go to the browser.
+ */
 function startPage({ title, background: { light, dark } }: WindowOptions): string {
   const style = `html{background:${light}}@media(prefers-color-scheme:dark){html{background:${dark}}}`
   const script = `addEventListener('keydown', (event) => event.preventDefault(), true)`
@@ -404,7 +409,7 @@ async function withinLimit(open: Promise<OpenWindow>, browser: Browser): Promise
     throw new Error(`The browser did not open the window: ${reason}. ${hint}\n${browser.lastErrors()}`)
   })
   try {
-    // The pipe to a browser that ends breaks first, which tells nothing.
+    // When the browser ends, the pipe to it breaks first, and that failure tells nothing.
     return await Promise.race([open.catch(() => failure), failure])
   } finally {
     clearTimeout(limit)

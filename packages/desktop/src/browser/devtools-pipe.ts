@@ -24,7 +24,7 @@ export class DevtoolsPipe {
     }
   }
 
-  /** Without a session the browser itself is meant. */
+  /** Sends a command to the page of a session, or without one to the browser itself. */
   send(method: string, params: object = {}, sessionId?: string): Promise<Reply> {
     if (this.#closed) return Promise.reject(new Error('The browser has ended'))
     this.#lastId += 1

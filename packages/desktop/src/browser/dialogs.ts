@@ -46,7 +46,7 @@ export async function chooseFileInPage(
   }
 }
 
-/** A helper program's dialog, or undefined where there is none. `end` closes it. */
+/** Opens the dialog of a helper program; answers `undefined` where there is none. `end` closes the dialog. */
 export async function chooseOpenPath(
   { title, filters = [] }: DialogOptions,
   end?: AbortSignal,
@@ -56,7 +56,10 @@ export async function chooseOpenPath(
   return askProgram({ title, start: folder, filters: shown }, OPEN, end)
 }
 
-/** A helper program's dialog or, where there is none, a free name in the user's download folder. `end` closes it. */
+/**
+ * Opens the dialog of a helper program. Where there is none, answers a free name in the user's download folder. `end`
+ * closes the dialog.
+ */
 export async function chooseSavePath(
   { title, defaultName = '', filters = [] }: DialogOptions,
   end?: AbortSignal,
@@ -103,7 +106,7 @@ async function askProgram(
   }
 }
 
-/** The programs tell small letters from capital ones. */
+/** A pattern for both small and capital letters, which the helper programs tell apart. */
 function patternOf(extensions: string[]): string {
   if (extensions.length === 0) return '*'
   return extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]).join(' ')
@@ -111,10 +114,10 @@ function patternOf(extensions: string[]): string {
 
 /** On a kiosk, a dialog that outlives the application would open the disk to everyone. */
 const END_WITH_PARENT = ['--pdeathsig', 'KILL']
-/** With this a program ends that could not find the one it was to start. */
+/** The exit code of a program that could not find the one it was to start. */
 const NOT_FOUND = 127
 
-/** The path, null when cancelled, or undefined when there is no such program. */
+/** The chosen path, `null` when the dialog was cancelled, or `undefined` when there is no such program. */
 function ask(program: string, args: string[], end?: AbortSignal): Promise<string | null | undefined> {
   return new Promise((resolve) => {
     execFile(program, args, { ...(end && { signal: end }) }, (error, output) => {
@@ -136,13 +139,13 @@ function freePath(path: string): string {
   return free
 }
 
-/** Takes what the page downloads into the given folder, and from there to where it belongs. */
+/** Takes what the page downloads into the given folder, and then moves it to its place. */
 export async function receiveDownloads(
   pipe: DevtoolsPipe,
   folder: string,
   savePathFor: (name: string) => Promise<string | null>,
 ): Promise<void> {
-  // Whatever an earlier run left is in nobody's hands any more.
+  // Nobody needs the downloads that an earlier run has left there.
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
   const names = new Map<unknown, string>()
@@ -155,7 +158,7 @@ export async function receiveDownloads(
     const name = names.get(guid)
     names.delete(guid)
     if (state !== 'completed' || !name) return
-    // One after the other: a place that is free for one must not be given to the next.
+    // Downloads are delivered one after the other: a name that is free for one must not be given to the next.
     last = last.then(() => deliver(join(folder, String(guid)), name))
   })
   await pipe.send('Browser.setDownloadBehavior', {
@@ -172,7 +175,7 @@ export async function receiveDownloads(
       console.error(`The download ${name} could not be saved:`, error)
     } finally {
       await rm(file, { force: true }).catch(() => {
-        // It goes with the folder, at the next start.
+        // The file is removed with its folder, at the next start.
       })
     }
   }

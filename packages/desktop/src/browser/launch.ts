@@ -35,9 +35,9 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  // Else alarms are silent after a power return, until somebody touches the panel.
+  // Without this, alarms would be silent after a power return until somebody touches the panel.
   '--autoplay-policy=no-user-gesture-required',
-  // Keys before the first picture would go to the browser.
+  // Without this, keys would go to the browser until the first picture is there.
   '--allow-pre-commit-input',
 ]
 
@@ -47,10 +47,10 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
 }
-/** What the browser remembers of forms. */
+/** The files in which the browser remembers what was typed into forms. */
 const TYPED_BEFORE = ['Web Data', 'Web Data-journal']
 
-/** An installed browser that can show the window, or nothing. */
+/** The installed browser that can show the window, or `undefined`. */
 export function findBrowser(named = process.env.ZM_BROWSER): string | undefined {
   if (named) return named
   const folders = (process.env.PATH ?? '').split(delimiter)
@@ -69,9 +69,9 @@ function isExecutable(file: string): boolean {
 
 export interface Browser {
   readonly pipe: DevtoolsPipe
-  /** How it ended: an exit code or the name of a signal. */
+  /** How the browser ended: an exit code or the name of a signal. */
   readonly ended: Promise<number | string>
-  /** What it last wrote to its error output. */
+  /** The last lines that the browser wrote to its error output. */
   lastErrors(): string
   close(): Promise<void>
 }
@@ -98,7 +98,8 @@ export function launchBrowser(program: string, profile: string, args: string[]):
     ],
     {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // In a group of its own, Ctrl+C in a terminal reaches only the main process, which closes the rest in order.
+      // In a group of its own: Ctrl+C in a terminal then reaches only the main process, which closes the others in
+      // order.
       detached: process.platform !== 'win32',
     },
   )
@@ -120,7 +121,7 @@ export function launchBrowser(program: string, profile: string, args: string[]):
   }
 }
 
-/** Before each start, since the profile may be from a time with other preferences. */
+/** Sets the browser's preferences. Done before each start, since the profile may be from a time with other ones. */
 function prepareProfile(profile: string): void {
   const folder = join(profile, 'Default')
   mkdirSync(folder, { recursive: true })
@@ -139,7 +140,7 @@ function readPreferences(file: string): Record<string, unknown> {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
   } catch {
-    // The browser would begin anew as well.
+    // With damaged preferences the browser would begin anew as well.
     return {}
   }
 }
@@ -157,6 +158,6 @@ function killGroup(child: ChildProcess): void {
     if (child.pid && process.platform !== 'win32') process.kill(-child.pid, 'SIGKILL')
     else child.kill('SIGKILL')
   } catch {
-    // It has just ended.
+    // The browser has just ended.
   }
 }

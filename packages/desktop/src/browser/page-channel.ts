@@ -9,7 +9,7 @@ const TAKE_RECEIVER = `(() => {
   return receiver
 })()`
 
-/** The end of a port that is not the page's. Texts are those of a `FrameLink`; nobody on the way reads them. */
+/** The other end of a port of the page. Its texts are those of a `FrameLink`, which nobody on the way reads. */
 export interface PortPeer {
   receive(text: string): void
   close(): void
@@ -22,7 +22,7 @@ interface PageChannelOptions {
   invoke(channel: string, payload: unknown): unknown
   message(channel: string, payload: unknown): void
   accelerator(index: number): void
-  /** A new page can be sent to. */
+  /** A new page has begun, and can be sent to. */
   opened(): void
 }
 
@@ -61,7 +61,7 @@ export class PageChannel {
     this.#page?.messages.send(JSON.stringify(message))
   }
 
-  /** Answers the page's end, or nothing when there is no page to take it. */
+  /** Opens a port to the page; answers the page's end, or `undefined` when there is no page to take it. */
   openPort(channel: string, peer: PortPeer): PortPeer | undefined {
     const page = this.#page
     if (!page) return undefined
@@ -77,7 +77,7 @@ export class PageChannel {
     }
   }
 
-  /** The page is gone: its ports end, so that nobody holds anything for it. */
+  /** The page is gone: ends its ports, so that nobody holds an output on for it. */
   end(): void {
     const page = this.#page
     this.#page = undefined
@@ -121,7 +121,7 @@ export class PageChannel {
       page.receiver = (result as { objectId: string }).objectId
       for (const text of page.waiting.splice(0)) this.#post(page, text)
     } catch {
-      // The page has gone on; the next one greets too.
+      // The page has been left. The next one greets, too.
     }
   }
 
@@ -143,7 +143,7 @@ export class PageChannel {
         this.#options.session,
       )
       .catch(() => {
-        // The page has gone on.
+        // The page has been left.
       })
   }
 

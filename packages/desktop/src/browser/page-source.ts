@@ -28,12 +28,15 @@ interface InterceptedRequest {
   request: { url: string }
   frameId: string
   resourceType: string
-  /** Present when the server has answered already. */
+  /** Present when the server has already answered the request. */
   responseStatusCode?: number
   responseHeaders?: { name: string; value: string }[]
 }
 
-/** Answers every request of the window itself: the application's pages from their folder, all others not at all. */
+/**
+ * Answers every request that the window makes: for the application's pages from their folder, and for all others not at
+ * all.
+ */
 export class PageServer {
   readonly #source: PageSource
   readonly #bytes = new Map<string, Uint8Array>()
@@ -58,7 +61,7 @@ export class PageServer {
     this.#bytes.clear()
   }
 
-  /** `onDocument` hears of each page of the application that the main frame is about to load. */
+  /** `onDocument` is called for each page of the application that the main frame is about to load. */
   async guard(
     pipe: DevtoolsPipe,
     session: string,
@@ -68,7 +71,7 @@ export class PageServer {
     pipe.on('Fetch.requestPaused', (params, from) => {
       if (from !== session) return
       this.#answer(pipe, session, params as unknown as InterceptedRequest, onDocument).catch(() => {
-        // The page has gone on.
+        // The page has been left.
       })
     })
     await pipe.send(
@@ -100,7 +103,7 @@ export class PageServer {
     const url = new URL(request.url)
     const isDocument = resourceType === 'Document'
     if (!this.mayShow(request.url)) {
-      // An aborted navigation leaves the page where it is.
+      // The error of an aborted navigation leaves the page that is shown in its place.
       const errorReason = isDocument ? 'Aborted' : 'BlockedByClient'
       return pipe.send('Fetch.failRequest', { requestId, errorReason }, session)
     }
@@ -135,7 +138,7 @@ export class PageServer {
   }
 
   async #read(path: string): Promise<Buffer | undefined> {
-    // An absolute path has nothing above it to climb to.
+    // The path is absolute, so ".." cannot lead out of the folder.
     const inside = normalize(decodeURIComponent(path === '/' ? '/index.html' : path))
     return readFile(join(this.#source.folder, inside)).catch(() => undefined)
   }

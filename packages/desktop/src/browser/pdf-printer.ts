@@ -8,7 +8,7 @@ import { launchBrowser } from './launch.ts'
 const ADDRESS = 'https://document.internal/'
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:"
 
-/** Prints in a second browser without a window: a printing page in the first would show one. */
+/** Prints in a second browser, which has no window: in the first one, the page to print would open a window. */
 export async function printHtml(browserProgram: string, html: string, page: PdfOptions): Promise<Uint8Array> {
   const profile = await mkdtemp(join(tmpdir(), 'print-'))
   const browser = launchBrowser(browserProgram, profile, ['--headless'])

@@ -1,12 +1,12 @@
 import { FrameLink } from '../page/frame-link.ts'
 import type { MessageFromChild, MessageToChild } from '../processes/child-messages.ts'
 
-/** What a process that the desktop platform started shares with the main process. */
+/** The channel between a process that the desktop platform has started and the main process. */
 interface ParentPort {
   postMessage(message: unknown): void
-  /** `ports` holds the one that came with the message, if any. */
+  /** `ports` holds the port that came with the message, if there is one. */
   on(event: 'message', listener: (message: { data: never; ports: ChildPort[] }) => void): void
-  /** The main process is gone. */
+  /** The main process has ended. */
   on(event: 'close', listener: () => void): void
 }
 
@@ -15,16 +15,16 @@ interface ChildPort {
   postMessage(frame: unknown): void
   on(event: 'message', listener: (message: { data: unknown }) => void): void
   on(event: 'close', listener: () => void): void
-  /** Delivers what came before anyone listened, and everything from now on. */
+  /** Delivers the messages that came before anyone listened, and from then on all others. */
   start(): void
   close(): void
 }
 
-/** Nothing in a process that was started in another way. */
+/** Answers `undefined` in a process that was started in another way. */
 export function openParentPort(): ParentPort | undefined {
   if (!process.send) return undefined
   const send = (message: MessageFromChild) => {
-    // Fails only when the main process is gone, which "disconnect" reports.
+    // Sending fails only when the main process has ended, which "disconnect" reports.
     if (process.connected) process.send?.(message, undefined, undefined, () => {})
   }
   const ports = new Map<number, Port>()

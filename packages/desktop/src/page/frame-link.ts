@@ -1,15 +1,17 @@
-/** In UTF-16 units. One uncut message of some 100 MB ends the page process for want of memory. */
+/**
+ * The length of a part, in UTF-16 units. A single message of some 100 MB would end the page process for want of memory.
+ */
 const PART_LENGTH = 2 ** 20
-/** Sent before the other end confirmed what it has. */
+/** So much may be sent before the other end confirms it. */
 const MAX_UNCONFIRMED = 8 * PART_LENGTH
-/** More waits only for an end that hangs. Of a long frame its last part counts, since it may take its time. */
+/** When more waits, the other end hangs. Of a long frame only the last part counts, since it may take its time. */
 const MAX_WAITING = 64 * PART_LENGTH
 
 interface FrameLinkOptions {
   /** Carries one text of the link to its other end, in order. */
   post(text: string): void
   deliver(frame: string): void
-  /** The other end takes nothing any more. */
+  /** The other end does not take anything any more. */
   stuck?(): void
 }
 
@@ -82,7 +84,7 @@ function countedLength(text: string): number {
   return text[0] === '.' ? text.length : 0
 }
 
-/** Half a character would not survive the way. */
+/** Where to cut a text: never between the two halves of a character, which would not survive the way. */
 function cutBefore(text: string, index: number): number {
   const code = text.charCodeAt(index)
   return code >= 0xdc00 && code <= 0xdfff ? index - 1 : index

@@ -6,7 +6,7 @@ export interface KeyPattern {
   alt?: boolean
 }
 
-/** As a browser's key event has it. */
+/** The members of a browser's key event that are looked at. */
 export interface KeyPress {
   key: string
   ctrlKey: boolean

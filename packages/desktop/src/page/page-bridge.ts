@@ -14,7 +14,7 @@ export interface PageBridge {
   /** Fails with the message that the main process's handler threw. */
   invoke(channel: string, payload?: unknown): Promise<unknown>
   send(channel: string, payload?: unknown): void
-  /** Answers what ends the subscription. */
+  /** Answers a function that ends the subscription. */
   on(channel: string, listener: (payload: unknown) => void): () => void
   /** Browsers do not tell that the other end of a port has closed: each end says so with a last message, `null`. */
   onPort(channel: string, listener: (port: MessagePort) => void): void
@@ -22,7 +22,7 @@ export interface PageBridge {
 
 type Pending = { resolve(result: unknown): void; reject(error: Error): void }
 
-/** Nothing in frames inside the page, which have no way to the main process. */
+/** Answers `undefined` in frames inside the page, which have no way to the main process. */
 export function openPageBridge(): PageBridge | undefined {
   const globals = window as unknown as Record<string, unknown>
   const post = globals[SEND_BINDING] as ((text: string) => void) | undefined
@@ -65,7 +65,10 @@ export function openPageBridge(): PageBridge | undefined {
     }
   }
 
-  /** Only where there is less: a bar that scrolls one way takes room, and would bring the other one. */
+  /**
+   * Lets the page scroll where the window is too small, and only in the direction that needs it: a bar takes room, and
+   * would bring the other one.
+   */
   function keepLeastSize() {
     const { style } = document.documentElement
     style.minWidth = innerWidth < guard.minWidth ? `${guard.minWidth}px` : ''
@@ -121,7 +124,8 @@ export function openPageBridge(): PageBridge | undefined {
     },
     send: (channel, payload) => tell({ type: 'send', channel, payload }),
     on(channel, listener) {
-      // Of its own, so that a listener that subscribes twice is called twice and each end is that of one.
+      // A function of its own for each subscription, so that a listener that subscribes twice is called twice, and each
+      // end is that of one.
       const own = (payload: unknown) => listener(payload)
       const subscribed = listeners.get(channel) ?? new Set()
       listeners.set(channel, subscribed.add(own))
@@ -131,7 +135,7 @@ export function openPageBridge(): PageBridge | undefined {
   }
 }
 
-/** Only the members of a record can be bytes. */
+/** Fetches the bytes of a result. Only the members of a record can be bytes. */
 async function withFetchedBytes(result: unknown): Promise<unknown> {
   if (typeof result !== 'object' || result === null) return result
   const record = result as Record<string, unknown>

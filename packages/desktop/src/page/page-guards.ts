@@ -2,9 +2,9 @@ import { type KeyPress, matchesKey } from './key-patterns.ts'
 import type { PageGuard } from './page-messages.ts'
 
 const MOVING_KEYS = ['arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end']
-/** Editing keys are the only ones with Ctrl or Meta that keep what the browser does for them. */
+/** Of the keys with Ctrl or Meta, only these do what the browser does for them: they edit text. */
 const EDITING_KEYS = new Set([...'acvxyz', 'insert', 'delete', 'backspace', ...MOVING_KEYS])
-/** With Shift as well, the others open pages of the browser. */
+/** The same for keys with Shift as well. The other editing keys then open pages of the browser. */
 const EDITING_KEYS_WITH_SHIFT = new Set([...'vz', ...MOVING_KEYS])
 
 /** Keeps the browser under the page out of sight: its keys, menus, zoom and what it does with dropped files. */
@@ -36,10 +36,10 @@ export function guardPage(guard: PageGuard, onAccelerator: (index: number) => vo
 function isBrowserKey(press: KeyPress): boolean {
   const key = press.key.toLowerCase()
   if (/^f\d+$/.test(key) || key.startsWith('browser')) return true
-  // With Shift it opens the browser's task manager, and alone it stops a page that loads.
+  // Escape with Shift opens the browser's task manager, and alone it stops a page that loads.
   if (key === 'escape' && (press.shiftKey || document.readyState !== 'complete')) return true
   const mod = press.ctrlKey || press.metaKey
-  // With both, a character of the keyboard's third level is typed.
+  // Ctrl and Alt together type a character of the keyboard's third level.
   if (mod && press.altKey) return false
   if (mod) return !(press.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS).has(key)
   return press.altKey && !isCharacterOfOption(press)
@@ -50,7 +50,7 @@ function isCharacterOfOption({ key }: KeyPress): boolean {
   return key.length === 1 && /^Mac/.test(navigator.platform)
 }
 
-/** Only where no part of the page takes the files itself. */
+/** Refuses dropped files, except where a part of the page takes them itself. */
 function refuseDrop(event: DragEvent): void {
   if (event.defaultPrevented) return
   event.preventDefault()

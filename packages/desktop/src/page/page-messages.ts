@@ -1,13 +1,15 @@
 import type { KeyPattern } from './key-patterns.ts'
 
 /**
- * Between page and main process run texts "<link>:<text>", each link of its own. Link 0 carries these messages as JSON,
- * the others the frames of one port.
+ * Page and main process send each other texts "<link>:<text>". Link 0 carries the messages below as JSON, each other
+ * link the frames of one port.
  */
 
-/** What the browser gives the page to send with, gone before the page's own scripts run. */
+/**
+ * The function by which the page sends. The browser puts it there, and it is removed before the page's own scripts run.
+ */
 export const SEND_BINDING = '__desktopSend'
-/** What the main process takes the page's receiver from, once. */
+/** The name under which the page leaves its receiving function, until the main process takes it. */
 export const RECEIVER = '__desktopReceive'
 
 export type MessageToHost =
@@ -23,11 +25,11 @@ export type MessageToPage =
   | { type: 'portClosed'; link: number }
   | ({ type: 'guard' } & PageGuard)
 
-/** What the window asks of its page, whatever that shows. */
+/** What the window asks of every page that it shows. */
 export interface PageGuard {
-  /** Reach neither the page nor the browser. */
+  /** Keys that reach neither the page nor the browser. */
   swallowed: KeyPattern[]
-  /** Reach the page, and the main process by their index. */
+  /** Keys that reach the page, and the main process by their index. */
   accelerators: KeyPattern[]
   /** In pixels; a smaller window scrolls. */
   minWidth: number

@@ -1,4 +1,4 @@
-/** Between the main process and a child of the platform. */
+/** Messages between the main process and a child of the platform. */
 
 export type MessageToChild =
   | { type: 'message'; data: unknown }

@@ -3,7 +3,7 @@ import type { PortPeer } from '../browser/page-channel.ts'
 import type { PortMessage } from './child-messages.ts'
 import type { ForkedProcess } from './utility-process.ts'
 
-/** Joins pages and processes by ports. What runs over them is passed on unread. */
+/** Joins pages and processes by ports, whose frames it passes on unread. */
 export class PortRelay {
   readonly #pages = new Map<ForkedProcess, Map<number, PortPeer>>()
   #lastLink = 0

@@ -3,7 +3,10 @@ import { EventEmitter } from 'node:events'
 import type { ForkOptions, UtilityProcess } from '../platform.ts'
 import type { MessageFromChild, MessageToChild } from './child-messages.ts'
 
-/** Longer bytes travel ahead in parts: sent whole, they would hold up every other message. */
+/**
+ * Longer bytes are sent ahead of their message, in parts of this size: as a whole, they would hold up all other
+ * messages.
+ */
 const PART_BYTES = 2 ** 20
 
 /** A Node process with a channel that carries messages, bytes of any length and the frames of ports. */
@@ -17,7 +20,7 @@ export class ForkedProcess implements UtilityProcess {
       env: env as NodeJS.ProcessEnv,
       execArgv: [`--title=${name}`],
       serialization: 'advanced',
-      // Ctrl+C in a terminal is for the main process, which stops the others in order.
+      // Ctrl+C in a terminal must reach only the main process, which stops the others in order.
       detached: process.platform !== 'win32',
     })
     this.#child.on('message', (message: MessageFromChild) => {
@@ -25,7 +28,7 @@ export class ForkedProcess implements UtilityProcess {
     })
     this.#child.on('exit', (code, signal) => this.#events.emit('exit', code ?? signal ?? 0))
     this.#child.on('error', () => {
-      // A process that never started has no exit of its own.
+      // A process that could not be started has no exit of its own.
       if (this.#child.pid === undefined) this.#events.emit('exit', 'not started')
     })
   }
@@ -42,7 +45,7 @@ export class ForkedProcess implements UtilityProcess {
     void this.#post(message)
   }
 
-  /** Passes a message of the platform's own. */
+  /** Sends one of the platform's own messages. */
   send(message: MessageToChild): void {
     if (this.#child.connected) this.#child.send(message, () => {})
   }

@@ -4,7 +4,9 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { LoginItem } from '../platform.ts'
 
-/** Some openers stay until the window they opened closes. One that still runs by then has found its program. */
+/**
+ * Some openers run until the window that they opened closes. One that still runs after this time has found its program.
+ */
 const OPENER_LIMIT_MS = 10_000
 
 /** Opens a path or address in the program that the system has for it. Answers what went wrong, or an empty text. */
@@ -27,7 +29,7 @@ export function openInSystem(target: string): Promise<string> {
 
 function openerOf(target: string): [string, string[]] {
   if (process.platform === 'darwin') return ['open', [target]]
-  // Unlike "start", it gives no character of the target a meaning of its own.
+  // Unlike "start", this program gives no character of the target a special meaning.
   if (process.platform === 'win32') return ['explorer.exe', [target]]
   return ['xdg-open', [target]]
 }
@@ -64,7 +66,7 @@ export class SystemLoginItem implements LoginItem {
     else throw new Error('This system has no login items')
   }
 
-  /** Only systems that do not pass on arguments would have to tell; the launch agent passes them. */
+  /** Only where a system does not pass on arguments would it have to tell this: the launch agent passes them. */
   openedAtLogin(): boolean {
     return process.argv.includes(LAUNCHED_BY_AGENT)
   }
@@ -73,7 +75,7 @@ export class SystemLoginItem implements LoginItem {
     const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
     const name = this.#appName()
     if (on) await run('reg.exe', ['add', key, '/v', name, '/t', 'REG_SZ', '/d', command, '/f'])
-    // Fails when there is none, which is what was wanted.
+    // Fails when there is no such entry, and then there is nothing to delete.
     else await run('reg.exe', ['delete', key, '/v', name, '/f']).catch(() => {})
   }
 

@@ -15,11 +15,14 @@ export interface KeychainEntry {
 }
 
 /**
- * The system keeps one random key, which encrypts any number of texts. Only the first encryption makes it: reading
- * never does, so that a keychain that was exchanged is noticed.
+ * Keeps one random key in the system's keychain, which encrypts any number of texts. Only the first encryption makes
+ * the key. Reading never does, so that a keychain that was exchanged is noticed.
  */
 export class SystemKeychain implements Keychain {
-  /** A request to a locked keychain stays open for as long as the question to unlock it. Node cannot exit before. */
+  /**
+   * Whether a request to the keychain is open. While the keychain is locked, it stays open until the user has answered,
+   * and Node cannot exit before.
+   */
   isAsking = false
   readonly #openEntry: () => KeychainEntry
   #lastRequest: Promise<unknown> = Promise.resolve()
@@ -54,7 +57,7 @@ export class SystemKeychain implements Keychain {
     return Buffer.concat([text, decipher.final()]).toString('utf8')
   }
 
-  /** One after the other: each that stays open occupies one of the few threads that Node has for files, too. */
+  /** Makes one request at a time: each that stays open occupies one of the few threads that Node has for files, too. */
   #request<Result>(run: (entry: KeychainEntry) => Promise<Result>): Promise<Result> {
     const result = this.#lastRequest.then(async () => {
       this.isAsking = true
@@ -93,6 +96,6 @@ async function unlessLocked<Result>(request: Promise<Result>): Promise<Result> {
 }
 
 export function systemEntry(appName: string): KeychainEntry {
-  // Its other store on Linux forgets everything at a restart of the machine.
+  // The package's other store on Linux forgets everything at a restart of the machine.
   return new AsyncEntry(appName, 'data key', { linux: { store: 'secret-service' } })
 }

@@ -5,8 +5,8 @@ interface OriginRequest extends RequestInit {
 }
 
 /**
- * Follows redirects. What has headers stays on its origin, so that no stranger gets them: any other redirect is the
- * answer. `approve` may refuse an address by an exception.
+ * Fetches an address and follows redirects. A request with headers stays on its origin, so that no stranger gets them:
+ * a redirect to another one is itself the answer. `approve` may refuse an address by an exception.
  */
 export async function fetchFromOrigin(
   fetch: typeof globalThis.fetch,
@@ -29,7 +29,7 @@ export async function fetchFromOrigin(
   }
 }
 
-/** "fetch failed" alone helps nobody. */
+/** Adds the cause to the message, which is otherwise only "fetch failed". */
 function withCause(error: Error, url: URL): Error {
   const cause = error.cause as { code?: string; message?: string } | undefined
   if (!cause) return error

@@ -11,19 +11,19 @@ interface Launch {
   cwd: string
 }
 
-/** Longer paths of local sockets are cut by the system. */
+/** The system cuts longer paths of local sockets. */
 const MAX_SOCKET_PATH = 100
-/** The first instance may be so fresh that it does not listen yet. */
+/** So long a second instance tries to reach the first one, which may have just started and not listen yet. */
 const HAND_OVER_LIMIT_MS = 5000
 const MAX_LAUNCH_BYTES = 2 ** 20
 
 /**
- * Lets one instance run on a user-data folder. The lock is one of the operating system, so it goes with the process,
- * however that ends. Later instances hand over what they were started with.
+ * Lets only one instance run on a user-data folder. The lock is one of the operating system, which ends with the
+ * process in any case. Later instances hand over their arguments.
  */
 export class SingleInstance {
   readonly #folder: string
-  /** Held for the life of the process: a lock that is collected as garbage is free. */
+  /** Kept for the life of the process: a lock that is collected as garbage would be free. */
   #lock: Database.Database | undefined
   #server: Server | undefined
   #socketFolder: string | undefined
@@ -46,7 +46,7 @@ export class SingleInstance {
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
     const lock = new Database(join(this.#folder, 'instance.lock'), { timeout: 0 })
     try {
-      // A journal file would need room, and a panel has to start on a full disk too.
+      // A journal file would need room, and a panel has to start on a full disk, too.
       lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     } catch (error) {
       lock.close()
@@ -132,7 +132,7 @@ function readAll(socket: Socket, take: (text: string) => void): void {
     try {
       take(text)
     } catch {
-      // Not from an instance of this application.
+      // The text does not come from an instance of this application.
     }
     socket.end()
   })

@@ -18,7 +18,7 @@ import { fetchFromOrigin } from './origin-fetch.ts'
 
 export interface UpdateFeedOptions {
   currentVersion: string
-  /** PEM texts. With any, every feed must be signed by one of them. */
+  /** PEM texts. Where there are any, one of them must have signed every feed. */
   publicKeys: readonly string[]
   /** Where a download waits for its installation. */
   folder: string
@@ -29,7 +29,7 @@ export interface UpdateFeedOptions {
 
 interface FeedAddress {
   url: string
-  /** Sent to the feed's own origin alone. */
+  /** Headers that are sent to the feed's own origin alone. */
   headers?: Record<string, string> | undefined
 }
 
@@ -40,15 +40,15 @@ export interface Update {
   sha512: string
   /** In bytes. */
   size: number
-  /** When it was released, in ISO 8601. */
+  /** When the version was released, in ISO 8601. */
   made?: string | undefined
-  /** It ran here, and somebody went back to the program before it. */
+  /** Whether the version was installed here before, and somebody went back to the program before it. */
   takenBack: boolean
 }
 
-/** What the station keeps free for itself. */
+/** So much of the disk a download leaves free for the station. */
 const ROOM_KEPT_BYTES = 100 * 2 ** 20
-/** Names the version that was installed last. */
+/** The file with the version that was installed last. */
 const INSTALLED_FILE = 'installed-version'
 
 const NO_PROGRAM = 'Not running from an installed AppImage (updates apply to installed builds)'
@@ -72,7 +72,7 @@ export class UpdateFeed {
     this.#feed = { ...feed, url: feed.url.replace(/\/*$/, '/') }
   }
 
-  /** A newer version, or nothing. */
+  /** Answers a newer version, or `undefined`. */
   async check(signal?: AbortSignal): Promise<Update | undefined> {
     const { currentVersion, publicKeys } = this.#options
     const manifest = manifestName()
@@ -96,10 +96,10 @@ export class UpdateFeed {
     const file = this.#downloadedFile(update)
     if (existsSync(file) && (await sha512Of(file)) === update.sha512) return
     await this.#forgetOthers()
-    // The installation copies it.
+    // Room for two copies, since the installation makes another one.
     await requireRoom(this.#options.folder, update.size * 2)
     const response = await this.#request(update.file, signal)
-    // A download that was given up may still write to its own.
+    // Each attempt has a file of its own: a download that was given up may still write to its file.
     const part = `${file}.${randomUUID()}.part`
     const handle = await open(part, 'wx', 0o600)
     try {
@@ -119,8 +119,8 @@ export class UpdateFeed {
   }
 
   /**
-   * Puts the downloaded program in the place of the running one, which goes on until it ends. That one stays beside it as
-   * "<program>.previous", in place of any earlier one, for the case that the new one does not start.
+   * Puts the downloaded program in the place of the running one, which goes on until it ends. The old program stays
+   * beside it as "<program>.previous", in place of any earlier one, in case that the new one does not start.
    */
   async install(update: Update): Promise<string> {
     const { program } = this.#options
@@ -132,20 +132,20 @@ export class UpdateFeed {
       await requireRoom(dirname(program), update.size)
       await copyFile(this.#downloadedFile(update), beside)
       await chmod(beside, 0o755)
-      // Of the copy that will run: the download may have lain there for days.
+      // Checks the copy that will run, since the download may have lain there for days.
       await this.#requireContent(beside, update)
       const handle = await open(beside, 'r+')
       await handle.sync().finally(() => handle.close())
-      // A second name takes no room, and the program's own is never missing.
+      // Keeps the old program under a second name, which takes no room. So its own name is never missing.
       await rm(kept, { force: true })
-      // Where the file system has no second names, it is copied.
+      // Where the file system has no second names, the program is copied.
       await link(program, kept).catch(() => copyFile(program, kept))
       await rename(kept, previous)
       await writeFile(join(this.#options.folder, INSTALLED_FILE), update.version)
       await rename(beside, program)
     } finally {
       await rm(beside, { force: true })
-      // Half a copy on a full disk, or a second name of the same file.
+      // This may be half a copy on a full disk, or a second name of the same file.
       await rm(kept, { force: true })
     }
     await this.#forgetOthers()
@@ -232,13 +232,13 @@ function parseManifest(text: string): Omit<Update, 'takenBack'> {
   return { version, file: found.file, sha512: found.sha512, size: found.size, made }
 }
 
-/** A version with a suffix is a trial, which no station takes by itself. */
+/** Whether a version is newer. One with a suffix is a trial, which no station takes by itself. */
 export function isNewer(version: string, current: string): boolean {
   if (!/^\d+\.\d+\.\d+$/.test(version)) return false
   const numbers = (text: string) => text.split(/[.+-]/, 3).map(Number)
   const [offered, running] = [numbers(version), numbers(current)]
   const index = offered.findIndex((number, position) => number !== running[position])
-  // A trial comes before the version that it tries out.
+  // The numbers are the same: a trial comes before the version that it tries out.
   return index < 0 ? current.includes('-') : offered[index]! > running[index]!
 }
 
