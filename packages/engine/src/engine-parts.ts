@@ -29,7 +29,7 @@ import { ConfirmTokens } from './writes/confirmation-tokens.ts'
 import { HeldOutputs } from './writes/held-outputs.ts'
 import { WritePath } from './writes/write-path.ts'
 
-/** What a station's parts stand on. */
+/** What all parts of a station are built on. */
 class StationGround {
   readonly options: EngineOptions
   readonly clock: Clock
@@ -47,8 +47,8 @@ class StationGround {
 }
 
 /**
- * Every part of a running station, wired up. A part is made with this record, names in its own file the few members
- * that it uses, and reads them when it needs them: some are made after it.
+ * Every part of a running station, wired up. Each part is given this record, and names in its own file the few members
+ * that it uses. It reads them only when it needs them, since some are made after it.
  */
 export class EngineParts extends StationGround {
   readonly tags: TagDB = new TagDB(this)
@@ -88,7 +88,7 @@ export class EngineParts extends StationGround {
     reportHistorian(this)
   }
 
-  /** Who learns of a change, in this order. None knows another. */
+  /** Says who is told of a tag's change, in this order. None of them knows another. */
   #followTags(): void {
     const { databases, events, expressions, scripts, stores, tags } = this
     tags.subscribe((name, value) => stores.historian.record(name, value), 'historian')

@@ -27,13 +27,14 @@ import { longestScriptWork } from './scripts/longest-script-work.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 import { SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
 
-/** Some panels run for less than an hour a day. */
+/** The trusted date is followed this often, since some panels run for less than an hour a day. */
 const DATE_PERIOD_MS = 5 * 60_000
-/** Once soon after the start, then every hour. */
+/** Old data is deleted at every so many looks at the date: once soon after the start, then every hour. */
 const LOOKS_PER_PRUNING = 12
 
 /**
- * The station's engine: starts and stops its parts, which `engine-parts.ts` lists, and passes requests on. An engine starts once; after a stop, a new process makes a new one.
+ * The station's engine: starts and stops its parts, which `engine-parts.ts` lists, and passes requests on. An engine
+ * starts once; after a stop, a new process makes a new one.
  */
 export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [running: Project] }> {
   readonly #options: EngineOptions
@@ -51,7 +52,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     this.#log = new SystemLog(options.log, clock.now)
   }
 
-  /** There from the start on. */
+  /** Available once the engine has begun its start. */
   get parts(): EngineParts {
     if (!this.#parts) throw new Error('engine not started')
     return this.#parts
@@ -112,7 +113,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     log.log('info', `engine ${ENGINE_VERSION} started (data: ${options.dataDir})`)
   }
 
-  /** An output that may be on is told of also while no project runs, which may be long. */
+  /** Raises the alarm for outputs that may be on also while no project runs, which may be long. */
   #showSystemAlarms(): void {
     const { holds, stores, tags } = this.parts
     tags.configure(systemTags())
@@ -169,7 +170,10 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     })
   }
 
-  /** On a full disk it fails as long as there is no room, of which the log has told. */
+  /**
+   * Writes the rows that wait in memory. Fails on a full disk as long as there is no room, of which the log has told
+   * already.
+   */
   #writeWaiting(store: { writeWaiting(): WaitingCounts }, place: string): void {
     const { log } = this.parts
     const { written, lost } = store.writeWaiting()
@@ -179,7 +183,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
 
   #prune(date: number): void {
     const { log, state, stores } = this.parts
-    // It may say to keep more, and what is deleted does not come back.
+    // The unreadable site file may say to keep data for longer, and deleted data does not come back.
     if (state.site.unreadable) {
       log.log('warn', 'retention waits until the site file can be read')
       return
@@ -251,7 +255,9 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     return this.parts.activation.busy
   }
 
-  /** In ms. Only scripts may hold up everything else for long, and a debugger. */
+  /**
+   * For how many ms the engine may answer nothing. Only scripts may hold up everything else for long, and a debugger.
+   */
   longestWork(): number {
     if (debuggerAddress() !== undefined) return Number.POSITIVE_INFINITY
     const { activation, state } = this.#parts ?? {}

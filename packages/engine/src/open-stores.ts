@@ -27,8 +27,9 @@ export interface Stores {
 }
 
 /**
- * Opens everything in the data folder that outlives the engine, and gives the folder's lock back when it closes. When
- * one store fails, none stays open. The parts of the station, some of which the stores ask later, are made afterwards.
+ * Opens everything in the data folder that outlives the engine; closing it also releases the folder's lock. When one
+ * store fails, none stays open. The parts of the station are made afterwards, also those that the stores will ask
+ * later.
  */
 export function openStores(
   { options, clock, log }: Pick<EngineParts, 'options' | 'clock' | 'log'>,
@@ -37,7 +38,7 @@ export function openStores(
 ): Stores {
   const { dataDir } = options
   const closers = [unlock]
-  /** The last one opened comes first. One that fails keeps none from being closed. */
+  /** Closes the stores, the last one first. A store that fails to close does not keep the others open. */
   const close = () => {
     try {
       closers.pop()?.()
@@ -51,7 +52,8 @@ export function openStores(
     closers.push(() => db.close())
     const heldOutputs = openHeldOutputNotes(dataDir, log.log)
     closers.push(() => heldOutputs.close())
-    // Before anything reads the passwords. In a backup that was made during a deploy, the note outlives its end.
+    // Done before anything reads the passwords. A backup that was made during a deploy still has that deploy's note,
+    // though the deploy has ended.
     if (options.restored) dismissDeployNote(db)
     else if (undoInterruptedDeploy(db, dataDir)) {
       log.log('warn', 'deploy undone: the engine stopped before its end')

@@ -1,13 +1,13 @@
 import type { MethodName } from './methods.ts'
 
-/** How long a command may wait anywhere on its way to the device. */
+/** A command may be so old when it is sent to the device, wherever it has waited. */
 export const COMMAND_LIFE_MS = 5000
-/** It brings a whole project along, and a slow line needs its time for that. */
+/** A deployment brings a whole project along, for which a slow line needs its time. */
 const DEPLOY_LIFE_MS = 120_000
 
 /**
- * What an operator gives for this moment: carried out later, it could start a machine that nobody expects to. A command
- * that the engine has not taken after so many milliseconds is dropped.
+ * The methods by which an operator acts at this moment: carried out later, such a command could start a machine when
+ * nobody expects it. A command that the engine has not taken after so many milliseconds is dropped.
  */
 export const COMMANDS: ReadonlyMap<string, number> = new Map<MethodName, number>([
   ['tags.write', COMMAND_LIFE_MS],

@@ -71,16 +71,16 @@ export type DbRuntimeConfig = {
 export interface DbServerConfig {
   kind: 'postgres' | 'mysql' | 'mssql'
   host: string
-  /** Absent: the standard port of the kind. */
+  /** Absent for the standard port of the kind of database. */
   port?: number | undefined
   database: string
   user: string
-  /** Absent: the station has none stored. */
+  /** Absent where the station has no password stored. */
   password?: string | undefined
   tls: DbTls
   /** In PEM form. */
   caCert?: string | undefined
-  /** Of SQL Server: the port is then not used. */
+  /** For SQL Server only. Where it is set, the port is not used. */
   instanceName?: string | undefined
 }
 
@@ -91,22 +91,22 @@ export interface DbFileConfig {
   autoCreate: boolean
 }
 
-/** With its placeholders in the form of the database. */
+/** An SQL text, with its placeholders in the form of the database, and their values. */
 export interface DbStatement {
   text: string
   values: SqlValue[]
 }
 
-/** What a query answered when a change was decided on. */
+/** What a query answered when somebody decided on a change. */
 export interface DbSeen {
   query: DbStatement
   rows: DbCell[][]
 }
 
 export interface DbExecOptions {
-  /** The statements are one UPDATE, and the INSERT for when it found no row. */
+  /** The statements are an UPDATE and an INSERT. The INSERT runs only when the UPDATE found no row. */
   upsert?: boolean | undefined
-  /** Nothing is written where the query answers other rows by now. */
+  /** Nothing is written if the query has another answer by now. */
   seen?: DbSeen | undefined
 }
 
@@ -134,7 +134,7 @@ export interface DbResultLimits {
  */
 export interface DbCallTime {
   timeoutMs: number
-  /** In ms. Absent: the time begins when the request arrives. */
+  /** The end on that clock, in ms. Where it is absent, the time begins when the request arrives. */
   endsAt?: number | undefined
 }
 
@@ -166,7 +166,7 @@ export interface DbAnswers {
 /** What a database process tells the engine. */
 export type DbHostReport =
   | { t: 'ready' }
-  /** The error, "<code>: <message>", comes with "backoff" alone. */
+  /** `error` is "<code>: <message>", and is present only with "backoff". */
   | { t: 'status'; status: 'connecting' | 'connected' | 'backoff'; error?: string | undefined }
   | ({ t: 'ok'; reqId: number } & DbAnswers)
   | { t: 'fail'; reqId: number; code: DbErrorCode; message: string }

@@ -15,7 +15,7 @@ export interface ProjectSummary {
 }
 
 export interface RunningProject extends ProjectSummary {
-  /** The name of its stored package; `null`: it has none. */
+  /** The file name of the project's stored package; `null` where there is none. */
   deployment: string | null
 }
 
@@ -52,17 +52,17 @@ interface PackageInspection {
   createdWith?: string | undefined
   problems: ProjectProblem[]
   deployable: boolean
-  /** Against the loaded project. */
+  /** The differences from the running project. */
   diff: ProjectDifferences
-  /** The very package runs already. */
+  /** Whether this very package runs already. */
   sameAsCurrent: boolean
-  /** Only of a deploy kit. */
+  /** Present only for a deploy kit. */
   kit?: KitInspection | undefined
 }
 
 /** What a deploy of a file would do. */
 export interface Inspect extends PackageInspection {
-  /** Numbers only: whoever inspects a file need not know its users. */
+  /** Only numbers, since whoever inspects a file need not know its users. */
   accounts: { total: number; canSignIn: number; engineers: number }
   /** The deployment that runs now; `null`: none. */
   replaces: string | null
@@ -71,7 +71,7 @@ export interface Inspect extends PackageInspection {
 /** A setting that gets another value. */
 export interface ValueChange {
   name: string
-  /** Absent when there was none. */
+  /** Absent where the setting had no value. */
   from?: string | undefined
   to: string
 }
@@ -85,10 +85,13 @@ export interface KitInspection {
   notes?: string | undefined
   created?: string | undefined
   stations: KitStation[]
-  /** What its site file calls this station. `null`: nothing, and it runs already. Absent: nothing, and it is empty. */
+  /**
+   * The label that this station's site file gives it. `null`: the station runs a project, but has no label. Absent: the
+   * station is empty and has none.
+   */
   ownSite?: string | null | undefined
   secrets: SecretsVerdict | null
-  /** "file": one that came beside the kit, which goes before the kit's own. */
+  /** "file": a passwords file that came beside the kit, which is used in place of the kit's own. */
   secretsSource: 'file' | 'kit' | null
 }
 
@@ -118,12 +121,12 @@ export interface DeployResult extends PackageInspection {
   accounts: AccountCounts
   /** The name under which the station stored the package. */
   file: string
-  /** Of a deploy kit only, like the two below. */
+  /** This and the next two are present only for a deploy kit. */
   release?: { releaseId: string; version: string } | undefined
   /** The path of the site file that was written. */
   site?: string | undefined
   secrets?: { refs: string[]; unlock: 'station' | 'code' } | null | undefined
-  /** The deploying user was signed out by it. */
+  /** Whether the user who deployed was signed out by the new accounts. */
   signedOut?: boolean | undefined
 }
 
@@ -153,6 +156,6 @@ export interface RollbackInspection {
   replaces: string | null
   /** The connections that would reach another device, with its address. */
   connections: ValueChange[]
-  /** Somebody has changed the site file on the station. It stays, also where the project ran with another. */
+  /** Somebody has changed the site file on the station. It stays, even if the project ran with another one. */
   keepsChangedSite: boolean
 }

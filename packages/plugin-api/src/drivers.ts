@@ -21,7 +21,7 @@ export interface DriverWriteResult {
 }
 
 export interface DriverValue extends Vqt {
-  /** The item's. */
+  /** The id of the item that has this value. */
   id: string
 }
 
@@ -36,7 +36,7 @@ export interface DriverPlugin {
 /** What a connection object may do to its host. */
 export interface DriverContext {
   log: Record<LogLevel, (message: string) => void>
-  /** After "error" the host replaces this object by a new one; `cause` is "<Code>: <text>". */
+  /** After the status "error" the host replaces this connection object by a new one. `cause` is "<Code>: <text>". */
   setStatus(status: DriverStatus, cause?: string): void
   onValues(values: readonly DriverValue[]): void
 }
@@ -47,11 +47,11 @@ export interface DriverConnection {
   connect(): Promise<void>
   /** Ends all activity; never fails. */
   disconnect(): Promise<void>
-  /** An item that cannot be served goes bad, and spoils no other. */
+  /** Replaces the polled items. An item that cannot be read goes bad, and does not affect the others. */
   setItems(items: readonly DriverItem[], pollMs: number): Promise<void>
   /**
-   * One result an item, in their order; never fails. What has not begun before `startBefore`, by `performance.now`, is
-   * answered "write timeout" and never sent.
+   * Answers one result for each item, in the same order, and never fails. A write that has not begun before
+   * `startBefore`, by `performance.now`, is never sent, and is answered "write timeout".
    */
   write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]>
   browse?(nodeId: string): Promise<BrowseNode[]>
@@ -64,12 +64,12 @@ export type DriverRequest =
   /** `startBefore` is on the machine's monotonic clock (`process.hrtime`), in ms: time spent on the way counts too. */
   | { t: 'write'; reqId: number; items: DriverWriteItem[]; startBefore?: number }
   /**
-   * What is on for an operator at this device, with the safe values: the driver writes them by itself when it hears
-   * nothing more from the engine. Each list replaces the one before it.
+   * The outputs that are on for operators at this device, with their safe values. The driver writes these by itself
+   * when it hears nothing more from the engine. Each list replaces the one before it.
    */
   | { t: 'entrust'; outputs: DriverWriteItem[] }
   | { t: 'browse'; reqId: number; nodeId: string }
-  /** Also the heartbeat: whoever does not answer is taken for hung. */
+  /** Also the heartbeat: a driver process that does not answer counts as hung. */
   | { t: 'diag' }
   | { t: 'stop' }
 

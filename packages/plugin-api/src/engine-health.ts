@@ -16,7 +16,7 @@ export interface BackupFile {
   size: number
   /** When it was written, in ms since 1970. */
   mtime: number
-  /** What the station runs with this copy. None: it would be empty. */
+  /** The project that the station runs with this copy. Without one, the station would be empty. */
   project?: DeployedProject | undefined
 }
 
@@ -33,14 +33,14 @@ export interface Restored {
 export interface EngineHealth {
   /** "fatal": it does not start, and only a recovery action tries again. */
   state: 'starting' | 'ready' | 'fatal'
-  /** Only with "fatal"; several lines. */
+  /** Present only with "fatal"; it has several lines. */
   error?: string | undefined
   dataDir: string
-  /** Those that can still be restored, the next one first. */
+  /** The backups that can still be restored, the next one first. */
   backups: BackupFile[]
-  /** Since the application started, the recovery actions included. */
+  /** How often the engine was started again since the application started, also by recovery actions. */
   restarts: number
-  /** The last start or failure, in ms since 1970. */
+  /** Time of the last start or failure, in ms since 1970. */
   since: number
 }
 

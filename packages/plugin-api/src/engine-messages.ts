@@ -9,7 +9,7 @@ export interface EngineInitOptions {
   dataDir: string
   /** The station's label in audit rows. */
   station?: string | undefined
-  /** For the project editor: every session has every right, passwords stay in memory, no site file is read. */
+  /** Set for the project editor: every session has every right, passwords stay in memory, no site file is read. */
   previewMode?: boolean | undefined
   /** The data key that the host keeps; without it the engine uses a key file of its own. */
   dataKey?: HostDataKey | undefined
@@ -24,7 +24,7 @@ export interface EngineInitOptions {
 
 /** What the desktop host's main process asks the engine itself, past all sessions. */
 export interface HostCalls {
-  /** What an unreadable site file says of the policy is unknown. */
+  /** With `siteUnreadable`, it is unknown what the site file says of the policy. */
   runtimePolicyInputs(): Pick<RuntimePolicyInput, 'project' | 'site'> & { siteUnreadable?: boolean }
   /** `busy`: a project is being deployed, put back or loaded. `deployed`: the package that runs, or is to be loaded. */
   stationState(): { fresh: boolean; busy: boolean; deployed: string | undefined }
@@ -32,11 +32,11 @@ export interface HostCalls {
   installKit(params: {
     data: Uint8Array
     secrets?: string | undefined
-    /** The site that this station is. */
+    /** The station's site file in the kit, or its label. */
     station?: string | undefined
     actor: string
     comment?: string | undefined
-    /** Only while the station has neither a project nor an account. */
+    /** Deploys only while the station has neither a project nor an account. */
     requireFresh?: boolean | undefined
   }): Pick<DeployResult, 'release' | 'site' | 'secrets'>
   /** For how many ms the engine may be busy with one thing and answer nothing. Without end while it is debugged. */
@@ -71,12 +71,15 @@ export type HostToEngineMessage =
 /** What the engine process reports back. */
 export type EngineToHostMessage =
   | { type: 'ready' }
-  /** As "longestWork" answers it. Told before the scripts of a project run: nothing is answered while they do. */
+  /**
+   * The answer of "longestWork". It is sent before the scripts of a project run, since the engine answers nothing
+   * meanwhile.
+   */
   | { type: 'longestWork'; ms: number }
-  /** The start failed; the stack trace. */
+  /** The start failed. `error` is the stack trace. */
   | { type: 'fatal'; error: string }
   | { type: 'log'; level: LogLevel; msg: string }
-  /** A project was loaded, so what the station policy is made of may have changed. */
+  /** A project was loaded, so that the station policy may have changed. */
   | { type: 'policyChanged' }
   | { type: 'callResult'; id: number; result?: unknown; error?: undefined }
   | { type: 'callResult'; id: number; error: string; code?: string | undefined }

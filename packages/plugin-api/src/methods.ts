@@ -50,16 +50,16 @@ interface WidgetAddress {
   elementId: string
 }
 
-/** What somebody enters for a tag. */
+/** What a method takes when somebody enters a value for a tag. */
 interface EntryParams extends Partial<WidgetAddress> {
   name: string
   /** What the tag meant when the entry began. Refused with "changed" when it means anything else now. */
   meaning?: TagMeaning | undefined
 }
 
-/** What every method that writes a tag takes. */
+/** The parameters of every method that writes a tag. */
 interface WriteParams extends EntryParams {
-  /** As `confirm.request` handed them out. */
+  /** The token and the old value that `confirm.request` handed out. */
   confirm?: { token: string; expectedOld: TagValue } | undefined
   /** Ties the audit rows of one action together. */
   cid?: string | undefined
@@ -73,7 +73,10 @@ interface PackageFile {
   secrets?: string | undefined
 }
 
-/** Refused with "changed" once another deployment runs than the one that the inspection named. */
+/**
+ * For methods that replace the running deployment. They are refused with "changed" when another one runs than the one
+ * that the inspection named.
+ */
 interface Replacing {
   replaces?: string | null | undefined
 }
@@ -83,9 +86,11 @@ interface RecipeName {
   name: string
 }
 
-/** For whoever goes by the values that a page shows. */
+/** For methods that use recipe values which somebody has read on a page. */
 interface RecipeMeanings {
-  /** What the tags of the fields meant there, by name. Refused when one means anything else now. */
+  /**
+   * What the tags of the fields meant on that page, by tag name. The call is refused when one means anything else now.
+   */
   meanings?: Readonly<Record<string, TagMeaning>> | undefined
 }
 
@@ -98,8 +103,8 @@ export interface EngineMethods {
   /** The engine's clock, milliseconds since 1970. */
   'session.ping': { params: NoParams; result: number }
   /**
-   * The client has taken everything up to the "alive" with this `at`. Once it has said so, the engine sends it no more
-   * changes of tags and alarms than it can take.
+   * Tells that the client has received everything up to the "alive" with this `at`. After a client has called this
+   * once, the engine sends it no more changes of tags and alarms than it can take.
    */
   'session.taken': { params: { at: number }; result: null }
   'auth.login': { params: { username: string; password: string }; result: SessionInfo }
@@ -109,12 +114,12 @@ export interface EngineMethods {
   'users.roles': { params: NoParams; result: Role[] }
 
   'engine.info': { params: NoParams; result: EngineInfo }
-  /** `last` is the number of the newest entry; sent as `after`, it brings those that came since. */
+  /** `last` is the number of the newest entry. Sent as `after`, it brings only later entries. */
   'syslog.list': { params: { after?: number | undefined }; result: { entries: LogEntry[]; last: number } }
   'station.selfTest': { params: NoParams; result: SelfTest }
   'station.identity': { params: NoParams; result: SealIdentity }
 
-  /** As much of it as the session may see. */
+  /** Answers as much of the project as the session may see. */
   'project.get': { params: NoParams; result: Project | null }
   'project.info': { params: NoParams; result: RunningProject | null }
   'site.info': { params: NoParams; result: SiteInfo }
@@ -140,12 +145,12 @@ export interface EngineMethods {
   /** The tags that have a value, by name. */
   'tags.subscribe': { params: { names: readonly string[] }; result: Record<string, Vqt> }
   'tags.unsubscribe': { params: { names: readonly string[] }; result: true }
-  /** The name alone for a tag without a value. */
+  /** A tag without a value comes with its name alone. */
   'tags.read': { params: { names: readonly string[] }; result: ({ name: string } & Partial<Vqt>)[] }
   'tags.write': {
     params: WriteParams & {
       value: TagValue
-      /** Absent: a widget writes. */
+      /** Absent when a widget writes. */
       source?: 'alarm' | undefined
       comment?: string | undefined
     }
@@ -160,7 +165,7 @@ export interface EngineMethods {
     params: WriteParams & {
       /** Used when the widget gives no length of its own. */
       ms?: number | undefined
-      /** Absent: a widget writes. */
+      /** Absent when a widget writes. */
       source?: 'alarm' | undefined
     }
     result: PulseResult
@@ -197,14 +202,14 @@ export interface EngineMethods {
   'alarms.notifyTest': {
     params: {
       classId: string
-      /** Settings that are not saved yet take the place of the saved ones. */
+      /** Settings that are not saved yet, to be used in place of the saved ones. */
       class?: Pick<AlarmClass, 'id' | 'name' | 'priority' | 'notify'> | undefined
       notify?: AlarmNotify | undefined
       message?: string | undefined
     }
     result: NotifyResult
   }
-  /** In the order of the tags asked for. */
+  /** Answers the series in the order of the tags. */
   'hist.query': {
     params: {
       tags: readonly string[]
@@ -228,14 +233,14 @@ export interface EngineMethods {
       RecipeMeanings & {
         values: Record<string, number>
         /**
-         * The values that the record had when its editor last looked; `null`: there was none. Refused with "changed" when it
-         * is otherwise now. Absent: whatever is there is replaced.
+         * The values that the record had when the editor last read it; `null` for a new record. The save is refused
+         * with "changed" when they are different now. Absent: whatever is there is replaced.
          */
         expected?: Record<string, number> | null | undefined
       }
     result: RecipeRecord
   }
-  /** `null`: a database that does not find the record again. */
+  /** Answers `null` where a project database does not find the record again. */
   'recipes.teachIn': { params: RecipeName; result: RecipeRecord | null }
   'recipes.duplicate': { params: RecipeName & { newName: string }; result: RecipeRecord }
   'recipes.rename': { params: RecipeName & { newName: string }; result: RecipeRecord | null }
@@ -244,7 +249,7 @@ export interface EngineMethods {
   'recipes.load': {
     params: RecipeName &
       RecipeMeanings & {
-        /** As for a save. Absent: whatever is there is loaded. */
+        /** The values that the record had when it was last read, as for a save. Absent: whatever is there is loaded. */
         expected?: Record<string, number> | undefined
         readbackDelayMs?: number | undefined
       }
@@ -257,7 +262,7 @@ export interface EngineMethods {
   'reports.run': {
     params: {
       reportId: string
-      /** Absent: the project's own. */
+      /** Absent for the project's own language. */
       language?: string | undefined
     }
     result: ReportOutput
@@ -266,7 +271,7 @@ export interface EngineMethods {
   'connections.status': { params: NoParams; result: ConnectionState[] }
   'connections.test': {
     params: {
-      /** Need not be saved yet. */
+      /** A connection that need not be saved yet. */
       connection: Connection
       vars?: VarValues | undefined
       timeoutMs?: number | undefined
@@ -276,7 +281,7 @@ export interface EngineMethods {
   'connections.browse': {
     params: {
       connectionId: string
-      /** Empty: the root. */
+      /** Empty for the root. */
       nodeId: string
     }
     result: BrowseNode[]
@@ -306,7 +311,7 @@ export interface EngineMethods {
   /** How many overrides were removed. */
   'ui.reset': {
     params: {
-      /** Absent: the overrides of every screen; the others narrow it down. */
+      /** Absent for the overrides of every screen. The next two narrow it down. */
       screenId?: string | undefined
       elementId?: string | undefined
       key?: string | undefined
@@ -329,6 +334,6 @@ export type RequestArguments<Params> = NoParams extends Params
   : [params: Params, options?: RequestOptions]
 
 export interface RequestOptions extends Pick<RpcRequest, 'background'> {
-  /** For what ends an output: it is carried out however late it comes. */
+  /** Set for calls that end an output: they are carried out however late they come. */
   evenLate?: boolean
 }

@@ -13,9 +13,12 @@ export interface RpcRequest {
   id: number | string
   method: string
   params?: Record<string, unknown> | null
-  /** Sent by a timer, not by a person: it does not count as activity and so does not extend a sign-in. */
+  /**
+   * The request was sent by a timer and not by a person: it does not count as activity, and so does not extend a
+   * sign-in.
+   */
   background?: boolean
-  /** With a command: the `at` of the last "alive" that the client had from the engine. */
+  /** Sent with a command: the `at` of the last "alive" that the client has received. */
   heard?: number
 }
 
@@ -27,14 +30,14 @@ export type SignInErrorCode = 'bad_credentials' | 'locked' | 'disabled' | 'passw
 
 /** Why a request failed. */
 export type FailureCode =
-  /** No cause that a client could tell apart. */
+  /** The cause has no code of its own. */
   | 'error'
   | 'unknown_method'
   | 'forbidden'
   | 'invalid'
   | 'not_found'
   | 'busy'
-  /** Somebody else was faster: what the caller had decided on is no longer so. */
+  /** Somebody else was faster: the state on which the caller has decided is another one now. */
   | 'changed'
   | 'session_ended'
   | 'read_only'
@@ -61,8 +64,8 @@ export interface EngineEvents {
   /** The latest values of subscribed tags that changed, by name. */
   tags: Record<string, Vqt>
   /**
-   * Once a second, and after many changes. The client confirms it by "session.taken". `at` is by the engine's own clock,
-   * and means nothing to anyone else.
+   * Sent once a second, and after many changes. The client confirms it by "session.taken". `at` is by the engine's own
+   * clock, and means nothing to anyone else.
    */
   alive: { at: number }
   alarms: { active: readonly ActiveAlarm[] }

@@ -17,7 +17,7 @@ export interface TagView
     | 'riskClass'
     | 'area'
   > {
-  /** The tag's own mode; absent: the project's policy decides. */
+  /** The tag's own mode. Where it is absent, the project's policy decides. */
   confirmMode?: ConfirmMode | undefined
   historized: boolean
   source: Tag['source']['type']
@@ -40,9 +40,9 @@ export type ConfirmRequestResult = {
   | { mode: 'none' }
   | {
       mode: Exclude<ConfirmMode, 'none'>
-      /** Sent with the write; serves one attempt. */
+      /** To be sent with the write. It serves one attempt. */
       token: string
-      /** Sent back with the token. */
+      /** To be sent with the token. */
       expectedOld: TagValue
       /** Milliseconds since 1970. */
       expiresAt: number
@@ -58,7 +58,7 @@ export interface HoldResult {
   /** The shortest on-time; 0 for none. */
   pulseMs: number
   maxHoldMs: number | null
-  /** The output returns to its safe value when the client sends no request for that long. */
+  /** When the client sends no request for so long, the output returns to its safe value. */
   heartbeatMs: number
   /** Milliseconds since 1970. */
   since: number
@@ -99,7 +99,7 @@ export type ReleaseReason =
   | 'session_ended'
   | 'user_change'
   | 'detach'
-  /** Why the window let go, when the operator did not. */
+  /** The window has released the output, not the operator. */
   | 'screen'
   | 'blur'
   | 'hidden'
@@ -108,10 +108,10 @@ export type ReleaseReason =
   /** The project changes, or the engine stops. */
   | 'unload'
   | 'stop'
-  /** The engine had ended before it could. */
+  /** The engine had ended before it could release the output. */
   | 'restart'
 
-/** What a window may give as the reason itself. */
+/** The reasons that a window may give. */
 export type WindowReleaseReason = Extract<ReleaseReason, 'screen' | 'blur' | 'hidden' | 'unmount'>
 
 /** Tells a client that one of its holds or pulses has ended. */

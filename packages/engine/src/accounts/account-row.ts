@@ -4,7 +4,7 @@ import type { StationUser } from '@zelmora/plugin-api'
 export interface AccountRow {
   username: string
   display_name: string | null
-  /** Empty without a password. */
+  /** Empty for an account without a password. */
   hash: string
   /** A JSON list of role ids. */
   roles: string

@@ -16,7 +16,7 @@ import { clip } from '../base/text.ts'
 import { type AccountRow, roleIds, stationUser } from './account-row.ts'
 import { argon2Hasher, type Hasher, PASSWORD, PIN, SignIn } from './sign-in.ts'
 
-/** User names by what taking over a package's users did to their accounts. */
+/** User names by what a package with users has changed in their accounts. */
 export interface AccountChanges {
   created: string[]
   updated: string[]
@@ -106,7 +106,10 @@ export class Auth {
     return stationUser(await this.#signIn.signIn(PIN, username, pin, station), this.#now())
   }
 
-  /** Makes the station's accounts those of a package, and records it, or does neither. `actor` is who loads it. */
+  /**
+   * Makes the station's accounts those of a package and records it, or does neither. `actor` is the user who loads the
+   * package.
+   */
   syncAccounts(users: readonly SeedUser[], creds: PackageCredentials, actor: string): AccountChanges {
     const { changes, rows } = this.#audit.commitWith(() => {
       const made = this.#takeOverAll(users, creds, actor)
@@ -114,7 +117,7 @@ export class Auth {
         for (const row of [...made.rows, summaryOf(made.changes, actor)]) this.#audit.log(row)
       return made
     })
-    // Every start of the engine comes by here: where nothing changes, a full disk is no reason to fail.
+    // Every start of the engine runs this: where nothing changes, a full disk is no reason to fail.
     if (rows.length === 0) recordAfterwards(this.#trail, summaryOf(changes, actor))
     return changes
   }

@@ -10,7 +10,7 @@ import { type AccountRow, isLocked, NOT_LOCKED } from './account-row.ts'
 /** Wrong passwords, or wrong PINs, after which an account is locked. */
 const MAX_FAILED = 5
 const LOCK_MS = 300_000
-/** By PIN lock level: each lock without a sign-in in between is longer. */
+/** How long a PIN lock lasts, by the number of locks since the last sign-in. */
 const PIN_LOCK_MS = [60_000, 300_000, 900_000]
 
 export const PASSWORD_NOT_SET =
@@ -28,7 +28,7 @@ export const argon2Hasher: Hasher = {
   verify: (stored, secret) => verify(stored, secret).catch(() => false),
 }
 
-/** In what signing in with a password and with a PIN differ. */
+/** How signing in with a password and with a PIN differ. */
 interface Method {
   name: 'password' | 'pin'
   hashColumn: 'hash' | 'pin_hash'
@@ -37,7 +37,7 @@ interface Method {
   countersAfterLock: string
   lockMs(pinLevel: number): number
   wrong: string
-  /** The answer to an account that has no such secret. */
+  /** The answer for an account without a password or PIN. */
   notSet: () => AuthError
 }
 
@@ -68,7 +68,10 @@ export class SignIn {
   readonly #now: () => number
   readonly #hasher: Hasher
   readonly #slots = new AttemptSlots()
-  /** By user name: the wrong attempts that a full disk did not take, so that it lets nobody guess without end. */
+  /**
+   * By user name, the wrong attempts that a full disk did not take. They are kept here, so that a full disk lets nobody
+   * guess without end.
+   */
   readonly #uncounted = new Map<string, { failures: number; locked_until: number }>()
   readonly #find
   readonly #statements
@@ -82,7 +85,7 @@ export class SignIn {
     this.#statements = { password: prepareStatements(db, PASSWORD), pin: prepareStatements(db, PIN) }
   }
 
-  /** Returns the account as stored after the sign-in. `station` is that of the client. */
+  /** Answers the account as stored after the sign-in. `station` is the client's label. */
   async signIn(method: Method, username: string, secret: string, station: string): Promise<AccountRow> {
     try {
       const account = await this.#attempt(method, username, secret)
@@ -107,7 +110,7 @@ export class SignIn {
 
     const slot = await this.#slots.take(`${method.name}:${username}`, () => this.#check(method, username))
     if (!slot) {
-      // As much work as a real check, so that the time does not tell which accounts exist.
+      // Takes as long as a real check, so that the time does not tell which accounts exist.
       await this.#hasher.hash(randomBytes(8).toString('hex')).catch(() => {})
       throw this.#find.get(username) ? method.notSet() : new AuthError('bad_credentials', method.wrong)
     }
@@ -123,7 +126,7 @@ export class SignIn {
     }
   }
 
-  /** What an attempt has to match, or nothing when there is nothing to match. */
+  /** The stored hash that an attempt has to match, or `undefined` when there is none. */
   #check(method: Method, username: string): Attemptable | undefined {
     const account = this.#find.get(username)
     if (!account) return undefined
@@ -136,7 +139,7 @@ export class SignIn {
     return hash ? { hash, attemptsLeft: MAX_FAILED - failures } : undefined
   }
 
-  /** The account after its sign-in, or nothing when it has another secret by now. */
+  /** The account after its sign-in, or `undefined` when its password or PIN was changed meanwhile. */
   #accept(method: Method, username: string, hash: string): AccountRow | undefined {
     this.#uncounted.delete(username)
     try {
@@ -219,7 +222,7 @@ interface Attemptable {
 class AttemptSlots {
   readonly #slots = new Map<string, { running: number; waiting: (() => void)[] }>()
 
-  /** Asks `check` again after every wait, since a lock or a new password may have come meanwhile. */
+  /** Asks `check` again after every wait, since the account may have been locked or got a new password meanwhile. */
   async take(key: string, check: () => Attemptable | undefined) {
     for (;;) {
       const attempt = check()

@@ -1,7 +1,7 @@
 /**
- * Two clocks: the wall clock for what is shown or stored, and one that only ever goes forward for what is measured
- * (holds, silence, token age), so that a time correction neither ends nor prolongs anything. What is deleted by its age
- * goes by neither, but by the date in `trusted-date.ts`.
+ * Two clocks: the wall clock for times that are shown or stored, and one that only ever goes forward for spans that are
+ * measured (holds, silence, token age), so that a time correction neither ends nor prolongs anything. Old data is
+ * deleted by neither, but by the date in `trusted-date.ts`.
  */
 export interface Clock {
   /** Milliseconds since 1970. */
@@ -15,7 +15,7 @@ export const systemClock: Clock = {
   monotonic: () => performance.now(),
 }
 
-/** Node runs a timer with a longer delay at once. */
+/** Node fires a timer with a longer delay at once. */
 export const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** The last moment that a date can name. */

@@ -20,17 +20,20 @@ interface ChildSettings {
   clock?: Pick<Clock, 'monotonic'>
 }
 
-/** Why a child that should run does not: "hung" when it was killed for its silence, else `how` it ended by itself. */
+/**
+ * Why a child that should run does not. "hung": it was killed for its silence. "exited": it ended by itself, in the way
+ * that `how` tells.
+ */
 export type ChildExit = { reason: 'hung' } | { reason: 'exited'; how: string }
 
 export interface ChildOwner<FromChild> {
-  /** What every start begins with. */
+  /** The first messages to every child that is started. */
   init(): object | object[]
   ready?(message: FromChild): void
   log(level: LogLevel, text: string, message: FromChild): void
-  /** Everything that is neither of these nor an answer. */
+  /** Takes every message that is not "ready", "log" or an answer. */
   message(message: FromChild): void
-  /** It starts again by itself. Requests without an answer have been told. */
+  /** Told after requests without an answer have failed. The child starts again by itself. */
   exited(exit: ChildExit): void
 }
 
@@ -46,7 +49,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
   readonly #clock: Pick<Clock, 'monotonic'>
   readonly #pending = new Map<number, (answer: Answer<FromChild>) => void>()
   #child: ChildProcess | undefined
-  /** Completes with how the child ended, after its last message. */
+  /** Completes after the last message of the child, and tells how the child ended. */
   #exit: Promise<string> = Promise.resolve('')
   #wanted = false
   #stopping: Promise<void> | undefined
@@ -72,7 +75,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     return this.#pending.size
   }
 
-  /** How often it was started again after it ended by itself. */
+  /** How often the child was started again after it ended by itself. */
   get restarts(): number {
     return this.#restarts
   }
@@ -84,7 +87,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     if (!this.#child) this.#launch()
   }
 
-  /** Whether there was a child to stop. It is asked to end, and killed when it has not done so in time. */
+  /** Asks the child to end, and kills it when it has not done so in time. Answers whether there was one. */
   async stop(): Promise<boolean> {
     this.#wanted = false
     clearTimeout(this.#restart)
@@ -95,19 +98,19 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     return true
   }
 
-  /** Ends the child like a crash: it starts again. */
+  /** Ends the child like a crash, after which it starts again. */
   kill(): void {
     this.#child?.kill('SIGKILL')
   }
 
-  /** The child does its work: the next restart need not wait long. */
+  /** Called when the child has done some work: the next restart need not wait long. */
   resetPause(): void {
     this.#pause.reset()
   }
 
-  /** Lost when no child runs. */
+  /** A message is lost when no child runs. */
   send(message: object): void {
-    // A failure means that the channel has closed, which the exit tells.
+    // A failure means that the channel has closed, and the child's exit tells of that.
     if (this.#child?.connected) this.#child.send(message, () => {})
   }
 
@@ -157,7 +160,7 @@ export class SupervisedChild<FromChild extends ChildMessage> {
   #receive(message: FromChild): void {
     this.#silence?.heard()
     if (message.reqId !== undefined) {
-      // Nobody waits any more for an answer that comes too late.
+      // Answers that come too late have no entry here, since nobody waits for them any more.
       this.#pending.get(message.reqId)?.({ outcome: 'answer', message })
     } else if (message.t === 'ready') {
       this.#owner.ready?.(message)

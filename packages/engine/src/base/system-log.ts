@@ -13,7 +13,7 @@ const SYSTEM_LINE = /^(?:engine |site config|project |could not resume|retention
 
 /** The engine's log: a sink that the host chooses, and a ring of the newest entries for the station console. */
 export class SystemLog {
-  /** The sink alone: the line does not enter the ring. */
+  /** Writes to the host's sink alone: the line does not enter the ring. */
   readonly sink: Log
   readonly #now: () => number
   #entries: KeptEntry[] = []
@@ -56,7 +56,7 @@ export class SystemLog {
   }
 }
 
-/** Tells by its beginning what a line is about. */
+/** The source of a line, which its beginning tells. */
 function sourceOf(message: string): LogEntry['source'] {
   if (message.startsWith('[script:') || message.startsWith('script ')) return 'script'
   return SYSTEM_LINE.test(message) ? 'system' : 'engine'

@@ -4,25 +4,25 @@ import { moveDurably } from '@zelmora/project-schema/node'
 import type { Clock } from './clock.ts'
 
 const PREFIX = 'trusted-date'
-/** A wrong date that is put right within so much running time deletes nothing. */
+/** A wrong date deletes nothing if it is put right within so much running time. */
 const TRIAL_MS = 86_400_000
 
 /** All dates in milliseconds since 1970. */
 interface Trial {
   /** The latest date that has proved itself; 0 before the first one. */
   trusted: number
-  /** The next one, and how long the station has run without its clock standing before it. */
+  /** The next date to be trusted, and how long the station has run without its clock standing before that date. */
   candidate: number
   ranMs: number
 }
 
 /**
- * The date by which old data is deleted: what goes does not come back, and a panel's clock may be years ahead. A date is
- * trusted once the station has run for a whole day in which its clock never stood before that date. It therefore lags a
- * day or two behind the clock, and a few days where the station runs only some hours a day. Time without power counts
- * for nothing.
+ * The date by which old data is deleted. Deleted data does not come back, and a panel's clock may be years ahead. So a
+ * date is trusted only once the station has run for a whole day in which its clock never stood before that date. The
+ * trusted date lags a day or two behind the clock, and a few days where the station runs only some hours a day. Time
+ * without power does not count.
  *
- * All of it is in the name of an empty file: a full disk, which gets room only by what is deleted, takes that too.
+ * The dates are kept in the name of an empty file: even a full disk takes that, and it gets room only by deleting.
  */
 export class TrustedDate {
   readonly #folder: string
@@ -40,7 +40,10 @@ export class TrustedDate {
     this.#save()
   }
 
-  /** Looks at the clock and answers the date. What a station runs after the last look before it stops counts for nothing. */
+  /**
+   * Looks at the clock and answers the date. The time that the station runs between the last look and its stop does not
+   * count.
+   */
   follow(): number {
     const now = this.#clock.now()
     const lookedAt = this.#clock.monotonic()
@@ -62,7 +65,7 @@ export class TrustedDate {
       else if (file !== this.#file) moveDurably(join(this.#folder, this.#file), join(this.#folder, file))
       this.#file = file
     } catch {
-      // Until the next start the date is known here.
+      // The date could not be stored, but is known here until the next start.
     }
   }
 }

@@ -20,7 +20,7 @@ const TAG_BYTES = 16
 /** The key that seals what the station keeps encrypted in its data folder. */
 export interface DataKeyState {
   state: KeyState
-  /** Only with the state "ok". */
+  /** Present only with the state "ok". */
   key?: Buffer | undefined
   /** Where the key lives, in words. */
   storage: string

@@ -43,7 +43,7 @@ export class SecretStore {
   readonly #memory: boolean
   readonly #log: Log
   #entries = new Map<string, SealedPassword>()
-  /** Only in memory mode. */
+  /** The passwords in memory mode, in which nothing is stored. */
   #plain = new Map<string, string>()
 
   constructor({ dir, key, memory = false, log }: SecretStoreOptions) {
@@ -59,7 +59,7 @@ export class SecretStore {
     this.setMany(new Map([[ref, value]]))
   }
 
-  /** Stores all of the passwords or, when one name or value is refused, none. */
+  /** Stores all of the passwords, or none when a name or value is refused. */
   setMany(values: ReadonlyMap<string, string>): void {
     if (!this.available) throw new SecretError('secrets_unavailable', KEYCHAIN_UNAVAILABLE)
     for (const [ref, value] of values) {
@@ -167,7 +167,10 @@ function seal(key: Buffer, ref: string, password: string): SealedPassword {
   return { ...wrap(key, Buffer.from(password), sealedFor(ref)), at: new Date().toISOString() }
 }
 
-/** The name is part of it, so that a password moved to another name does not open. */
+/**
+ * What a password is sealed for. The name is part of it, so that a password which is moved to another name does not
+ * open.
+ */
 function sealedFor(ref: string): string {
   return `${SEALED_FOR}|${ref}`
 }

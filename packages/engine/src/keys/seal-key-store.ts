@@ -45,7 +45,10 @@ export class SealKeyStore {
     return this.#privateKey ? 'ok' : 'key_unavailable'
   }
 
-  /** Only while the private key is open: nothing sealed for this station could be read otherwise. */
+  /**
+   * The fingerprint of the public key. Absent without the private key, since nothing that was sealed for this station
+   * could be read then.
+   */
   get fingerprint(): string | undefined {
     return this.#privateKey && this.#publicPart?.fingerprint
   }
@@ -60,7 +63,7 @@ export class SealKeyStore {
     }
   }
 
-  /** For opening sealed passwords files inside the engine, and nothing else. */
+  /** Only for opening sealed passwords files inside the engine. */
   privateKey(): KeyObject | undefined {
     return this.#privateKey
   }

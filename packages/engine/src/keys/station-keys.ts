@@ -42,9 +42,9 @@ export class StationKeys {
   readonly #parts: StationKeysParts
   #dataKey: DataKeyState = { state: 'key_unavailable', storage: 'none' }
   #signingFingerprint: string | undefined
-  /** The passwords of connections and databases. There once the keys are open. */
+  /** The passwords of connections and databases. Available once the keys are open. */
   secrets!: SecretStore
-  /** Opens what was sealed for this station; a preview has none. */
+  /** Opens files that were sealed for this station. A preview has no such key. */
   sealKey: SealKeyStore | undefined
 
   constructor(parts: StationKeysParts) {
@@ -74,7 +74,10 @@ export class StationKeys {
     return state === 'ok' ? identity : { ...identity, state, warning }
   }
 
-  /** The only way to new keys. What the old ones protected is kept aside, and the passwords must be set again. */
+  /**
+   * Makes new keys, for which this is the only way. What the old keys protected is kept aside, and the passwords must
+   * be set again.
+   */
   resetSealKey(actor: string, host: HostDataKey | undefined): SealIdentity {
     const { log, options } = this.#parts
     if (options.previewMode) throw new RpcError('forbidden', 'Studio preview has no seal key')
@@ -146,7 +149,7 @@ export class StationKeys {
     try {
       this.#signingFingerprint = keyFingerprint(readFileSync(file, 'utf8'))
     } catch (error) {
-      // Nothing runs on this key, so a damaged one is no reason to stand still.
+      // Nothing that runs needs this key, so a damaged one must not stop the start.
       log.log('error', `${SIGNING_KEY_FILE} cannot be read: ${messageOf(error)}`)
     }
   }

@@ -1,7 +1,7 @@
 import { RpcError } from '../base/errors.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 
-/** What a request is told that comes while this changes the project. */
+/** The answer to a request that comes while the project is being changed, by the kind of change. */
 const BUSY = {
   deploy: 'A deploy is already running',
   rollback: 'A rollback is running',
@@ -18,11 +18,11 @@ const NOT_FRESH =
   'This station is no longer empty: a release was deployed meanwhile. An engineer signs in to deploy.'
 
 export interface ActivationOptions {
-  /** Waits its turn in place of being refused. */
+  /** The change waits for its turn instead of being refused. */
   wait?: boolean | undefined
-  /** Runs only while the station has neither a project nor an account. */
+  /** Runs the change only while the station has neither a project nor an account. */
   requireFresh?: boolean | undefined
-  /** Runs only while this is the deployment that runs; `null`: none. */
+  /** Runs the change only while this deployment runs; `null` stands for none. */
   replaces?: string | null | undefined
 }
 
@@ -45,7 +45,10 @@ export class ActivationLock {
     return this.#holder !== undefined
   }
 
-  /** Runs the change as the only one. Those that wait come in the order in which they asked. */
+  /**
+   * Runs the change while no other one runs. Changes that wait take their turns in the order in which they were asked
+   * for.
+   */
   async activate<Result>(
     label: ActivationLabel,
     { wait = false, requireFresh = false, replaces }: ActivationOptions,
@@ -64,7 +67,7 @@ export class ActivationLock {
       }
       return await change()
     } finally {
-      // Handed over at once: a request that comes between the two is refused with the name of the next one.
+      // The next change gets its turn at once: a request that comes in between is refused with the name of that one.
       const next = this.#waiting.shift()
       this.#holder = next?.label
       next?.takeOver()

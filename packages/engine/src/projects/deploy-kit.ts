@@ -21,7 +21,7 @@ export interface KitParts extends SiteFileParts {
 }
 
 export interface KitOptions {
-  /** A passwords file that came beside the kit and goes before the kit's own. */
+  /** A passwords file that came beside the kit. It is used in place of the kit's own. */
   secrets?: string | undefined
   unlockCode?: string | undefined
 }
@@ -54,7 +54,7 @@ export class KitInstall {
     this.#siteText = site.text
   }
 
-  /** Where the site file goes. */
+  /** Where the site file is written to. */
   get sitePath(): string | undefined {
     return this.#siteText === undefined ? undefined : this.#siteFiles.path
   }
@@ -64,7 +64,7 @@ export class KitInstall {
     const { dataDir, previewMode } = this.#parts.options
     return [
       ...(this.#siteText === undefined ? [] : this.#siteFiles.replacedBy(this.#siteText)),
-      // In a preview the passwords stay in memory.
+      // In a preview the passwords stay in memory, so that no file is replaced.
       ...(this.passwords && !previewMode ? [{ path: join(dataDir, SECRETS_FILE) }] : []),
     ]
   }
@@ -77,15 +77,15 @@ export class KitInstall {
       try {
         keys.secrets.setMany(this.passwords.values)
       } finally {
-        // Also after a failure: the file was not written then, but the store knows the new ones.
+        // Needed after a failure, too: the file was then not written, but the store has the new passwords.
         this.#passwordsWritten = keys.secrets.snapshot()
       }
     }
   }
 
   /**
-   * Brings the passwords before the kit back, but keeps what an engineer has set since. Comes after the files were put
-   * back by whoever noted them: the noted ones know nothing of that.
+   * Brings the passwords from before the kit back, but keeps those that an engineer has set since. To be called after
+   * the noted files were put back, since these do not have such later passwords.
    */
   restorePasswords(): void {
     const [before, written] = [this.#passwordsBefore, this.#passwordsWritten]

@@ -41,11 +41,11 @@ interface ClientDeploy
     Pick<ActivationOptions, 'replaces'> {
   bytes: Uint8Array
   comment: string | undefined
-  /** For a kit. */
+  /** The station's label, for a kit. */
   station: string | undefined
 }
 
-/** What somebody sends to the station for it to run. */
+/** A file that somebody sends to the station, whose project is to run. */
 interface Delivery extends KitOptions {
   bytes: Uint8Array
   kind: FileKind
@@ -67,7 +67,7 @@ interface Release {
   record?: () => void
 }
 
-/** Files that wait while another is inspected: each is held in memory. */
+/** So many files may wait while another is inspected, since each is held in memory. */
 const WAITING_MAX = 4
 
 /** Takes packages and deploy kits from outside and makes their project the one that runs. */
@@ -88,7 +88,7 @@ export class Deployer {
     return this.#inspect('kit', bytes, passwordsFile)
   }
 
-  /** One after the other: opening a file may take a large part of the station's memory. */
+  /** Inspects files one after the other, since opening one may take a large part of the station's memory. */
   async #inspect(kind: FileKind, bytes: Uint8Array, passwordsFile?: string): Promise<Inspect> {
     if (this.#waiting > WAITING_MAX) throw new RpcError('busy', 'Other files are being inspected')
     this.#waiting += 1
@@ -96,7 +96,7 @@ export class Deployer {
     this.#inspections = opened.catch(() => {})
     try {
       const file = await opened
-      // Before the comparison, so that a deploy during it shows.
+      // Read before the comparison, so that a deploy which happens during it is noticed.
       const replaces = this.#parts.deployments.running()
       return { ...(await inspectionOf(this.#parts, file, passwordsFile)), replaces }
     } finally {
@@ -184,8 +184,8 @@ export class Deployer {
   }
 
   /**
-   * Everything that lasts changes in one transaction, once the project runs. Before that a deploy only does what can be
-   * undone, by itself or by the next start of the engine.
+   * Everything that lasts changes in one transaction, once the project runs. Until then a deploy does only what it, or
+   * the next start of the engine, can undo.
    */
   async #deployRelease(release: Release): Promise<DeployResult> {
     const { clock, deployments, loader, options, stores } = this.#parts
@@ -254,7 +254,7 @@ export class Deployer {
     return { ...inspection, accounts: syncCounts(changes), file }
   }
 
-  /** What cannot be cleared away does not change how the deploy went. */
+  /** Clears a file away. Failing to do so does not change how the deploy went. */
   #remove(work: () => void): boolean {
     try {
       work()

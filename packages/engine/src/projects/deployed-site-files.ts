@@ -33,34 +33,40 @@ export interface SiteFileParts {
 /** The text of a site file, or `null` where there is none. */
 type SiteText = string | null
 
-/** Lies with the packages, and not in the runtime database: an older copy of that may be restored. */
+/**
+ * The file in which this record is kept. It lies with the packages and not in the runtime database, since an older copy
+ * of that may be restored.
+ */
 const RECORD_FILE = 'site-files.json'
 
 interface SiteRecord {
-  /** What the station wrote last. A site file that says something else was changed by somebody. */
+  /** The site file as the station wrote it last. If the file differs from this, somebody has changed it. */
   written?: SiteText | undefined
-  /** By package: what those ran with that did not run with the site file as it lies there now. */
+  /** By package, the site file with which the package ran, where it is not the present one. */
   others: ReadonlyMap<string, SiteText>
   /** The site file that the station was told to read, once it has read it. */
   named?: string | undefined
 }
 
 interface SiteReturn {
-  /** What the package ran with. */
+  /** The site file with which the package ran. */
   text: SiteText
-  /** Somebody has changed the present site file, which stays then. */
+  /** Somebody has changed the present site file, which then stays. */
   isChanged: boolean
 }
 
-/** The previous site files, for people to go back to. */
+/** The folder with the previous site files, for people to go back to. */
 const SITE_BACKUPS_DIR = 'site-backups'
 
 /**
- * The site file follows the project that runs. Whenever the station replaces it, the text before is kept for the packages
- * that ran with it, and comes back with them. What somebody has changed since is not replaced by a return.
+ * Keeps the site file that belongs to the running project. Whenever the station replaces it, the text before is kept
+ * for the packages that ran with it, and comes back with them. A return does not replace a site file that somebody has
+ * changed since.
  */
 export class DeployedSiteFiles {
-  /** The file that the next load reads: one that exists goes before the one that the running project came with. */
+  /**
+   * The site file that the next load reads. One that exists is read before the one that came with the running project.
+   */
   readonly path: string
   readonly #parts: SiteFileParts
   readonly #recordPath: string
@@ -83,20 +89,22 @@ export class DeployedSiteFiles {
       try {
         this.#writeRecord({ ...record, named: this.path })
       } catch {
-        // The next load tries again.
+        // The record could not be written: the next load tries again.
       }
     }
     return site
   }
 
-  /** Somebody has changed the site file, and a return to the package leaves it so. */
+  /** Whether somebody has changed the site file, so that a return to the package leaves it as it is. */
   keepsChange(file: string): boolean {
     const { others, written = null } = this.#readRecord()
     const current = this.#current()
     return current !== written && current !== others.get(file)
   }
 
-  /** What a return to the package does to the site file; nothing when the station has not replaced it since. */
+  /**
+   * What a return to the package does to the site file; `undefined` when the station has not replaced the file since.
+   */
   returnOf(file: string): SiteReturn | undefined {
     const text = this.#readRecord().others.get(file)
     return text === undefined ? undefined : { text, isChanged: this.keepsChange(file) }
@@ -109,7 +117,7 @@ export class DeployedSiteFiles {
     return back.text === null ? noSiteConfig(project) : parseSiteText(back.text, project, this.path)
   }
 
-  /** Gives the package the site file that it ran with. Where that cannot be, it goes on with the present one. */
+  /** Writes the site file with which the package ran. Where that fails, the present one stays. */
   bringBack(file: string): SiteReturn | undefined {
     const back = this.returnOf(file)
     if (back?.isChanged) {
@@ -119,19 +127,19 @@ export class DeployedSiteFiles {
     return back
   }
 
-  /** What `bringBack` writes to. */
+  /** The files to which `bringBack` writes. */
   replacedByReturn(file: string): ReplacedFile[] {
     const back = this.returnOf(file)
     if (!back) return []
     return back.isChanged ? [{ path: this.#recordPath }] : this.replacedBy(back.text)
   }
 
-  /** What `replace` writes to. */
+  /** The files to which `replace` writes. */
   replacedBy(text: SiteText): ReplacedFile[] {
     return [{ path: this.path, text }, { path: this.#recordPath }]
   }
 
-  /** May end at any point and be done again. */
+  /** Replaces the site file. This may be interrupted at any point, and done again. */
   replace(text: SiteText): void {
     const record = this.#readRecord()
     const current = this.#current()
@@ -162,7 +170,7 @@ export class DeployedSiteFiles {
       replaceDurably(path, text)
       return
     }
-    // At no moment can more people read it than the file before.
+    // The temporary file is private from the start: at no moment may more people read it than the file before.
     const temporary = `${path}.tmp`
     writePrivateFile(temporary, text)
     chmodSync(temporary, statSync(path).mode)
@@ -189,12 +197,12 @@ export class DeployedSiteFiles {
       const { others, ...rest } = JSON.parse(readFileSync(this.#recordPath, 'utf8'))
       return { ...rest, others: new Map(Object.entries(others)) }
     } catch {
-      // Nothing is known then, and the site file stays as it is.
+      // Without the record nothing is known of site files, and the present one stays as it is.
       return { others: new Map() }
     }
   }
 
-  /** Leaves out what belonged to packages that are deleted. It may hold what only the station's owner may read. */
+  /** Leaves out the site files of packages that were deleted. The record is private, since site files may be. */
   #writeRecord({ others, ...rest }: SiteRecord): void {
     const stored = this.#packages()
     const kept = [...others].filter(([file]) => stored.includes(file))

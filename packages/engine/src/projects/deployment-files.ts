@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { DEPLOYMENTS_DIR } from '@zelmora/project-schema/node'
 
 export const PACKAGE_SUFFIX = '.zmproj'
-/** Follows the name of a package until its project runs. */
+/** Ends the name of a package until its project runs. */
 export const STAGING_SUFFIX = '.staging'
 
 export function deploymentPath(dataDir: string, file: string): string {
@@ -13,7 +13,7 @@ export function stagingPath(dataDir: string, file: string): string {
   return deploymentPath(dataDir, file) + STAGING_SUFFIX
 }
 
-/** Sorted as texts, such names are in the order of their times. */
+/** A time for file names. Sorted as texts, such names are in the order of their times. */
 export function timeInFileName(ms: number): string {
   return new Date(ms).toISOString().replace(/[:.]/g, '-')
 }

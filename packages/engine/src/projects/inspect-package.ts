@@ -14,7 +14,10 @@ export interface InspectionParts {
   keys: Pick<StationKeys, 'sealKey' | 'secrets'>
 }
 
-/** What a deploy of the opened file would do here. A passwords file given beside a kit goes before the kit's own. */
+/**
+ * What a deploy of the opened file would do here. A passwords file that came beside a kit is used in place of the kit's
+ * own.
+ */
 export async function inspectionOf(
   parts: InspectionParts,
   { digests, facts, kit }: OpenedFile,
@@ -47,7 +50,7 @@ function kitInspection(
       ...station,
       changes: project ? changedValues(effectiveVars(project, site), vars) : [],
     })),
-    // A station that lost its project still has its site file.
+    // A station without a project still has its site file.
     ownSite: project ? (site.site ?? null) : readSite(parts.options, { variables: [] }).site,
     secrets: secretsText === undefined ? null : inspectSecretsFor(parts, release, secretsText),
     secretsSource: secretsText === undefined ? null : passwordsFile === undefined ? 'kit' : 'file',

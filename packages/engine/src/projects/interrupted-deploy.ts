@@ -6,10 +6,11 @@ import { commitDurably, metaGet, metaSet } from '../runtime-database/runtime-dat
 import { deploymentPath, stagingPath } from './deployment-files.ts'
 
 /**
- * A deploy replaces the site file and the passwords before its project has shown that it runs, and so does a rollback
- * with the site file. What belongs together must stay so, whatever ends them: before they replace anything, they copy
- * the files and note them in the runtime database. The note goes in the very transaction that makes the package the
- * current one. Where a note is found, they did not get there, and the files are put back.
+ * A deploy replaces the site file and the passwords before its project has shown that it runs, and a rollback does so
+ * with the site file. If either is interrupted, the files have to fit the old project again. So before anything is
+ * replaced, the files are copied and noted in the runtime database. The transaction that makes the package the current
+ * one also removes the note. A note that is found at a start therefore tells of a deploy that did not get there, and
+ * its files are put back.
  */
 const NOTE = 'unfinishedDeploy'
 
@@ -21,7 +22,10 @@ interface DeployNote {
 
 export interface ReplacedFile {
   path: string
-  /** What it is going to hold, where people write to the file, too: an undo leaves what they wrote. `null`: nothing. */
+  /**
+   * The text that the file is going to hold, for a file that people write to as well: an undo leaves what they wrote.
+   * `null`: the file is going to be missing.
+   */
   text?: string | null
 }
 
@@ -31,13 +35,13 @@ export function noteDeploy(
   file: string | undefined,
   files: readonly ReplacedFile[],
 ): void {
-  // Its copies would be lost.
+  // An older note is carried out first, since its copies are about to be overwritten.
   undoInterruptedDeploy(db, dataDir)
-  // The new copies are not those of an older note.
+  // An older note that could not be carried out must not be taken for one on the new copies.
   forgetDeployNote(db)
   const replaced = files.map(({ path, text }) => {
     const existed = existsSync(path)
-    // An empty one stands for the file that was not there: without a copy, nothing is left to undo.
+    // An empty copy stands for a file that did not exist: without any copy, the undo would have nothing to do.
     if (existed) copyDurably(path, copyOf(path))
     else {
       mkdirSync(dirname(path), { recursive: true })
@@ -54,15 +58,15 @@ export function forgetDeployNote(db: Database): void {
   db.prepare('DELETE FROM meta WHERE k = ?').run(NOTE)
 }
 
-/** Removes the copies once they are of no use. */
+/** Removes the copies of the files, once they are no longer needed. */
 export function dropCopies(files: readonly ReplacedFile[]): void {
   for (const { path } of files) rmSync(copyOf(path), { force: true })
 }
 
 /**
- * Puts back what a deploy replaced that did not come to its end, and answers whether there was one. It can itself be
- * interrupted and run again: on a full disk the note may outlive it, and by then the files may be somebody's own. Its
- * package is left among the staged ones, which the start removes.
+ * Puts back the files that an interrupted deploy has replaced, and answers whether there was such a deploy. The undo
+ * itself can be interrupted and run again: on a full disk the note may stay after it, and by then somebody may have
+ * changed the files. The deploy's package is left among the staged ones, which the start removes.
  */
 export function undoInterruptedDeploy(db: Database, dataDir: string): boolean {
   const text = metaGet(db, NOTE)
@@ -73,7 +77,7 @@ export function undoInterruptedDeploy(db: Database, dataDir: string): boolean {
     if (!existsSync(copy)) continue
     const isSomebodys = digest !== undefined && existsSync(path) && sha256(readFileSync(path)) !== digest
     if (isSomebodys) rmSync(copy)
-    // A renaming needs no room on a full disk.
+    // Renaming a file needs no room on a full disk.
     else if (existed) moveDurably(copy, path)
     else {
       rmSync(path, { force: true })
@@ -87,12 +91,12 @@ export function undoInterruptedDeploy(db: Database, dataDir: string): boolean {
   return true
 }
 
-/** For the start, which has to go on where a full disk keeps the note. */
+/** Removes the note at the start, which has to go on even where a full disk keeps the note. */
 export function dismissDeployNote(db: Database): void {
   try {
     forgetDeployNote(db)
   } catch {
-    // Without its copies, it changes nothing more in the files.
+    // The note stays. Without the copies, it does not change the files any more.
   }
 }
 

@@ -70,14 +70,14 @@ interface ProjectLoaderParts {
 }
 
 interface LoadOptions {
-  /** Who loads, for the audit trail. */
+  /** The user who loads the project, for the audit trail. */
   actor: string
   /** Names the load in log lines and in the audit trail. */
   source: string
   hash?: string | undefined
   /** False when the caller records the load itself. */
   audit?: boolean
-  /** The site's values where the site file cannot tell them. */
+  /** The site's values for a load that cannot read them from the site file. */
   site?: SiteConfig | undefined
   /** The package's users file, whose users become the station's accounts. */
   credentials?: PackageCredentials | undefined
@@ -86,18 +86,18 @@ interface LoadOptions {
 
 /** What changes on the disk along with the running project. */
 interface DiskChanges {
-  /** Comes first, so that the project is loaded with the new site file and passwords. */
+  /** Called first, so that the project is loaded with the new site file and passwords. */
   make?(): void
-  /** The project runs. This is part of the transaction that changes the accounts. */
+  /** Called once the project runs, within the transaction that changes the accounts. */
   commit(): void
-  /** The project does not run. Comes before the previous one is loaded again. */
+  /** Called when the project does not run, before the previous one is loaded again. */
   undo?(): void
 }
 
 interface Swap {
-  /** The project before is no longer whole. */
+  /** The previous project has been taken down, at least in part. */
   begun: boolean
-  /** Its tags. */
+  /** The tags of the previous project. */
   replacedTags?: EarlierTags
 }
 
@@ -126,7 +126,10 @@ export class ProjectLoader {
     )
   }
 
-  /** For callers that hold the activation. Answers what became of the accounts, when the package brought users. */
+  /**
+   * Loads a project, for callers that hold the activation. Answers what became of the accounts, when the package
+   * brought users.
+   */
   async loadProjectNow(project: Project, options: LoadOptions): Promise<AccountChanges | undefined> {
     const { events, log, sessions, state } = this.#parts
     this.#assertNotStopped()
@@ -145,7 +148,8 @@ export class ProjectLoader {
       if (error instanceof RpcError) throw error
       throw new RpcError('not_deployable', `Project could not be loaded: ${messageOf(error)}`)
     }
-    // After a start the project before may run for a while, and without the site file devices have other addresses.
+    // Only a deploy leaves outputs out for good: after a start, the project before may run for a while. Without the
+    // site file, devices have other addresses.
     this.#parts.holds.reportRemovedOutputs(options.disk !== undefined && !this.#parts.state.site.unreadable)
     if (accounts) this.#endChangedSignIns(accounts)
     if (wasFresh && !sessions.isFresh()) {
@@ -188,7 +192,7 @@ export class ProjectLoader {
   ): Promise<void> {
     const { log } = this.#parts
     const { project, hash, site } = previous
-    // A reload of the site loads the running project itself: it would fail again.
+    // A reload of the site loads the running project itself, which would fail again.
     if (!project || project === failed) {
       await this.unloadProject()
       return
@@ -203,7 +207,7 @@ export class ProjectLoader {
     }
   }
 
-  /** The whole way from one project to the next. Until `swap.begun` is set, the one before runs on untouched. */
+  /** The whole way from one project to the next. Until `swap.begun` is set, the previous one runs on untouched. */
   async #load(
     project: Project,
     site: SiteConfig,
@@ -214,7 +218,7 @@ export class ProjectLoader {
     const { clock } = this.#parts
     const startedAt = clock.monotonic()
     const prepared = await prepareProject(this.#parts, project, site)
-    // What follows takes the longest turn of a load, and a large project has used much of this one.
+    // The next steps take the longest turn of a load, and preparing a large project has used much of this turn.
     if (clock.monotonic() - startedAt > 10) await nextTurn()
     this.#assertNotStopped()
 
@@ -222,7 +226,7 @@ export class ProjectLoader {
     await this.#takeDown()
     this.#assertNotStopped()
 
-    // From here on nothing waits, so that no request meets a project that is there in part.
+    // From here on nothing waits, so that no request meets a project that is only partly there.
     this.#exchange(project, prepared, site, options.hash)
     this.#logSite(site)
     swap.replacedTags = this.#parts.tags.replace(prepared.tags, earlierTags)
@@ -243,7 +247,7 @@ export class ProjectLoader {
     await holds.releaseEverything('unload')
     this.#silenceScripts()
     await Promise.all([drivers.stopAll(), databases.unload()])
-    // Requests went on during the waits, and a script may have left something that is not the next project's.
+    // During the waits requests went on, and a script may have left work that must not reach the next project.
     this.#silenceScripts()
   }
 
@@ -284,7 +288,7 @@ export class ProjectLoader {
     alarms.setPersistState(project.settings.alarms?.persistState ?? true)
     alarms.keepTexts(running)
     alarms.configure(alarmed, [...running.alarmClasses, SYSTEM_ALARM_CLASS])
-    // Sets a system tag, whose alarm has to be there.
+    // Comes after the alarms, since it sets a system tag that has one.
     holds.reapply()
     historian.configure(running.tags, {
       retentionFloorDays: site.station?.retentionFloorDays ?? DEFAULT_RETENTION_FLOOR_DAYS,
@@ -296,12 +300,12 @@ export class ProjectLoader {
     expressions.configure(running)
   }
 
-  /** Everyone who follows the tags learns their first values; the expressions are worked out from them. */
+  /** Tells everyone who follows the tags their first values, from which the expressions are calculated. */
   #announceTags(running: Project): void {
     const { expressions, stores, tags } = this.#parts
     stores.alarms.batch(() => {
       for (const { name } of running.tags) tags.announce(name)
-      // An alarm of the station's own that stood before a restart may be over.
+      // One of the station's own alarms that stood before a restart may be over.
       for (const { name } of systemTags()) stores.alarms.onValue(name, tags.get(name)!)
       expressions.evalAll()
     })
@@ -347,10 +351,10 @@ export class ProjectLoader {
     scripts.configure({ scripts: [] })
     expressions.configure({ tags: [] })
     tags.configure(systemTags())
-    // Else it would go on repeating the last values.
+    // Without this, the historian would go on repeating the last values.
     stores.historian.configure([])
     events.resendAll()
-    // They were worked out for a project that is gone.
+    // The sessions' rights were worked out for a project that is gone.
     sessions.refreshAll()
   }
 

@@ -7,10 +7,13 @@ import {
 } from '@zelmora/project-schema'
 import { manifestRefusal, type OpenedPackage, packageFormatProblem } from '@zelmora/project-schema/node'
 
-/** Why a station does not trust a package, or null. Unlike a reader of packages, it runs none that is unsigned. */
+/**
+ * Why a station does not trust a package, or `null`. Other readers of packages accept unsigned ones, a station does
+ * not.
+ */
 export function packageTrustProblem(pkg: OpenedPackage): string | null {
   const refusal = manifestRefusal(pkg)
-  // Nothing else of such a package was looked at, so that the verdicts below say nothing about it.
+  // Nothing else of a refused package was looked at, so that the checks below would tell nothing.
   if (refusal) return refusal.message
   if (pkg.integrity === 'no-manifest') {
     return 'Package has no manifest: it was not exported from Zelmora Studio'
@@ -20,7 +23,7 @@ export function packageTrustProblem(pkg: OpenedPackage): string | null {
   return pkg.signature === 'valid' ? null : 'Package signature invalid (modified after export)'
 }
 
-/** A release without an engineer who can sign in would be the station's last one. */
+/** Refuses a package without an engineer who can sign in: nobody could deploy another one after it. */
 export function credentialProblems({ project, credentials }: OpenedPackage): ProjectProblem[] {
   if (!project || !credentials) return []
   const hasPassword = (userName: string) => Boolean(ownValue(credentials.users, userName)?.password)
@@ -34,13 +37,13 @@ export interface Refusal {
   message: string
 }
 
-/** Clients help with the missing engineer, who has a code of his own. */
+/** The missing engineer has a code of his own, since clients help to add one. */
 function refusalFor({ path, message }: ProjectProblem, text = message): Refusal {
   const isNoEngineer = path === CREDENTIALS_PATH && message === NO_ENGINEER_CREDENTIAL
   return { code: isNoEngineer ? 'no_engineer_credential' : 'not_deployable', message: text }
 }
 
-/** Why a package is not deployed: no error at all may speak against it. */
+/** Why a package is not deployed. Any error in its project is a reason. */
 export function deployRefusal(
   pkg: OpenedPackage,
   { deployable, problems }: { deployable: boolean; problems: readonly ProjectProblem[] },

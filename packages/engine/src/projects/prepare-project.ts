@@ -15,18 +15,21 @@ import { systemTags } from '../tags/system-tags.ts'
 import type { PreparedTags, TagDB } from '../tags/tag-database.ts'
 
 export interface PreparedProject {
-  /** As `ProjectState` has it. */
+  /** The project as `ProjectState.running` has it. */
   running: Project
   tags: PreparedTags
   /**
-   * All tags that have alarms, those of the station included. Nobody asks a connection that is switched off: its alarms
-   * could only stay what they were for good.
+   * All tags that have alarms, those of the station included. Left out are tags of connections that are switched off:
+   * nobody asks those, so their alarms would never change.
    */
   alarmed: Tag[]
   scriptHost: ScriptHost
 }
 
-/** Does everything that can fail or take long without the station, while the project before still runs. */
+/**
+ * Does all the work of a load that can fail or take long and does not touch the running station. The previous project
+ * still runs meanwhile.
+ */
 export async function prepareProject(
   { scripts, tags }: { scripts: Pick<ProjectScripts, 'prepare'>; tags: Pick<TagDB, 'prepare'> },
   project: Project,

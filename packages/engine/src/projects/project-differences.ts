@@ -4,14 +4,17 @@ import type { Steps } from '../base/slices.ts'
 
 type ComparedList = keyof ProjectDifferences
 
-/** Of each list: from an item's key to a hash of all that it says. Two projects are compared by them. */
+/**
+ * For each list of a project, its items' keys with a hash of each item's content. Two projects are compared by these
+ * hashes.
+ */
 export type ProjectDigests = Record<ComparedList, [key: string, digest: string][]>
 
 export const NO_ITEMS: ProjectDigests = { tags: [], screens: [], connections: [], scripts: [] }
 
 const known = new WeakMap<Project, ProjectDigests>()
 
-/** Saves working them out again: whoever opened the project has done so. */
+/** Remembers the hashes that were made when the project was opened, so that they are not made again. */
 export function rememberDigests(project: Project, digests: ProjectDigests): void {
   known.set(project, digests)
 }

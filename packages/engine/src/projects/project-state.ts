@@ -2,11 +2,11 @@ import type { Project, SiteConfig } from '@zelmora/project-schema'
 
 /** The project that runs. Only the loader writes it; everyone else reads it when needed and keeps no copy. */
 export interface ProjectState {
-  /** As it was handed to the load: what engineers read and what a failed load restores. */
+  /** The project as it was loaded: engineers read it, and after a failed load it comes back. */
   project?: Project | undefined
   /**
-   * The same with the site's variables filled in, and named in the project's own language: what tags, alarms, history and
-   * connections work on.
+   * The same project with the site's variables filled in, and with the names of its own language: tags, alarms, history
+   * and connections work on this one.
    */
   running?: Project | undefined
   /** SHA-256 of the package, or of the document for a preview. */

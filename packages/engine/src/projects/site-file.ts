@@ -16,7 +16,7 @@ export type SiteFilePlaces = Pick<EngineOptions, 'dataDir' | 'siteDirs' | 'siteP
 /** Where the site file may lie; the first that exists is read. */
 export function siteFileCandidates({ dataDir, siteDirs = [], sitePath }: SiteFilePlaces): string[] {
   if (sitePath) return [resolve(sitePath)]
-  // A project may lie in the data folder itself.
+  // The project may lie in the data folder itself, which then counts once.
   return [...new Set([...siteDirs, dataDir].map((folder) => join(folder, SITE_FILE)))]
 }
 
@@ -25,8 +25,8 @@ export function findSiteFile(places: SiteFilePlaces): string | undefined {
 }
 
 /**
- * The site's values for a project. Never fails: what cannot be read becomes an issue. `wasRead`: the file that the
- * station was told to read has been there before, so that what it says is unknown while it is away.
+ * The site's values for a project. Never fails: a file that cannot be read becomes an issue. `wasRead` tells that the
+ * file which the station was told to read has existed before: while it is missing, its content counts as unknown.
  */
 export function readSite(
   places: SiteFilePlaces,
@@ -53,7 +53,7 @@ export function readSite(
   }
 }
 
-/** Editors may begin the file with a mark that is no JSON. */
+/** Some editors begin a file with a byte order mark, which is no JSON. */
 export function parseSiteText(text: string, project: Pick<Project, 'variables'>, source: string): SiteConfig {
   return parseSiteConfig(text.replace(/^\uFEFF/, ''), project, source)
 }

@@ -43,15 +43,22 @@ interface StoredDeploymentsParts {
 
 const DEPLOYMENTS_KEPT = 10
 /**
- * How long a plant stands without a project because the process that reads it keeps ending. What the system ended for
- * want of memory can be read again by then; what cannot would keep outputs and alarms away for good.
+ * A plant may stand so long without a project because the process that reads the project keeps ending. If the system
+ * has ended it for want of memory, that is over by then. After this time an earlier package is tried, since outputs and
+ * alarms cannot wait for ever.
  */
 const UNREAD_LIMIT_MS = 5 * 60_000
-/** How long a process may read a package at first. It may have hung, but a slow machine gets its own project back, too. */
+/**
+ * The time that a process gets at first to read a package. After a failure it gets more, since a slow machine must get
+ * its project back, too.
+ */
 const FIRST_OPENING_MS = 30_000
-/** A rollback has this long at once, since nobody tries again for it. More would keep others from deploying. */
+/**
+ * The time that a rollback gets to read a package, since nobody tries again for it. More would keep others from
+ * deploying.
+ */
 const LONGEST_OPENING_MS = 240_000
-/** Names the package before the current one, in the runtime database. */
+/** The entry of the runtime database that names the package before the current one. */
 const LAST_KNOWN_GOOD = 'lastKnownGood'
 
 const PACKAGE_NAME = /^[A-Za-z0-9_.-]+\.zmproj$/
@@ -59,12 +66,12 @@ const PACKAGE_NAME = /^[A-Za-z0-9_.-]+\.zmproj$/
 /** The packages that ran on this station: what it starts with, and what an engineer can go back to. */
 export class StoredDeployments {
   readonly #parts: StoredDeploymentsParts
-  /** By file name. A stored package never changes, and reading ten large ones takes a while. */
+  /** By file name. They are kept since a stored package never changes, and reading ten large ones takes a while. */
   readonly #projectNames = new Map<string, string>()
-  /** Doubled whenever it was too short. */
+  /** How long a process may read a package. Doubled whenever that was too short. */
   #openingMs = FIRST_OPENING_MS
   readonly #resumePause = new GrowingPause()
-  /** When the first try to resume began, and when the next one is due, by the monotonic clock. */
+  /** When the first attempt to resume began, and when the next one is due, by the monotonic clock. */
   #resumingSince: number | undefined
   #resumeAt: number | undefined
 
@@ -72,7 +79,7 @@ export class StoredDeployments {
     this.#parts = parts
   }
 
-  /** Makes a package the current one. Part of the transaction that the load ends with. */
+  /** Makes a package the current one. Has to be called in the transaction that completes the load. */
   promoteDeployment(file: string, stagedPath?: string): void {
     const { db } = this.#parts.stores
     if (stagedPath !== undefined) moveDurably(stagedPath, this.#path(file))
@@ -83,7 +90,10 @@ export class StoredDeployments {
     metaSet(db, CURRENT_DEPLOYMENT, file)
   }
 
-  /** The package of the last project, if it is there: without a project, the station may only wait for it to load. */
+  /**
+   * The package of the last project, if it is there. While no project runs, the station may still be waiting for this
+   * one to load.
+   */
   current(): string | undefined {
     const { state, stores } = this.#parts
     const current = metaGet(stores.db, CURRENT_DEPLOYMENT)
@@ -109,7 +119,7 @@ export class StoredDeployments {
     return this.#remove(name, () => rmSync(this.#path(name)))
   }
 
-  /** A file that stays is no reason to fail: what matters has happened. */
+  /** Removes a file. Failing to do so is only logged, since everything that matters has happened before. */
   #remove(name: string, work: () => void): boolean {
     try {
       work()
@@ -120,7 +130,7 @@ export class StoredDeployments {
     }
   }
 
-  /** Newest first. */
+  /** The stored packages, the newest first. */
   async deployments(): Promise<StoredDeployment[]> {
     const { db } = this.#parts.stores
     const current = metaGet(db, CURRENT_DEPLOYMENT)
@@ -137,7 +147,7 @@ export class StoredDeployments {
   async #projectName(file: string): Promise<string> {
     const known = this.#projectNames.get(file)
     if (known !== undefined) return known
-    // A deploy may delete it meanwhile.
+    // A deploy may have deleted the package meanwhile.
     const bytes = await readFile(this.#path(file)).catch(() => undefined)
     if (!bytes) return '?'
     const name = peekPackageName(bytes) ?? '?'
@@ -198,7 +208,7 @@ export class StoredDeployments {
     return { file, accounts: syncCounts(changes) }
   }
 
-  /** What a rollback would change, for the question before it. */
+  /** What a rollback would change; shown before the engineer confirms it. */
   async inspectRollback(file: string): Promise<RollbackInspection> {
     const { project } = await this.#openToRollBack(file)
     return { ...inspectionOfRollback(this.#parts, file, project!), replaces: this.running() }
@@ -215,12 +225,12 @@ export class StoredDeployments {
     return opened
   }
 
-  /** The accounts may be others now: whoever changed the project signs in again. */
+  /** Signs the user out who has changed the project, since the accounts may be others now. */
   endDeploySession(session: Session): void {
     this.#parts.sessions.signOut(session, 'auth.session_ended', { reason: 'deployed' })
   }
 
-  /** Deletes what an interrupted deploy left. For the start of the engine. */
+  /** Deletes packages that an interrupted deploy has left. Called at the start of the engine. */
   removeStaged(): void {
     for (const name of this.#names()) {
       if (!name.endsWith(STAGING_SUFFIX) || !this.#delete(name)) continue
@@ -230,9 +240,9 @@ export class StoredDeployments {
   }
 
   /**
-   * Brings the station back to the project that it ran before it stopped. This is the first try; `resumeAgain` makes the
-   * others. Only the loading holds the activation: an engineer can deploy or roll back at any other moment, and what
-   * runs then stays.
+   * Brings the station back to the project that it ran before it stopped. This is the first attempt; `resumeAgain`
+   * makes the others. Only the loading holds the activation, so that an engineer can deploy or roll back at any other
+   * moment. Whatever runs then stays.
    */
   async resumeCurrent(): Promise<void> {
     const { clock, state, stores } = this.#parts
@@ -246,13 +256,15 @@ export class StoredDeployments {
       const outcome = await this.#resume(file, current)
       if (outcome === 'over') return
       if (outcome !== 'refused') mayPass = true
-      // There is hope for this one yet, and the one before has other passwords, some of them withdrawn.
+      // This package may still be readable soon. The one before it has older passwords, some of which were withdrawn.
       if (outcome === 'unread' && clock.monotonic() - this.#resumingSince < UNREAD_LIMIT_MS) break
     }
     if (mayPass) this.#resumeAt = clock.monotonic() + this.#resumePause.take()
   }
 
-  /** Called every second: what kept the project from coming back, such as a full disk or memory, may be over. */
+  /**
+   * Called every second: what kept the project from coming back may be over, such as a full disk or a lack of memory.
+   */
   async resumeAgain(): Promise<void> {
     if (this.#resumeAt !== undefined && this.#parts.clock.monotonic() >= this.#resumeAt) {
       await this.resumeCurrent()
@@ -260,8 +272,8 @@ export class StoredDeployments {
   }
 
   /**
-   * Never fails. It is "over" once a project runs. A package that is "refused" stays so; one that "failed" may load the
-   * next time. Of one that stayed "unread", nothing is known: the process that read it died or hung.
+   * Tries to load a package, and never fails. "over": a project runs. "refused": the package will never be accepted.
+   * "failed": it may load the next time. "unread": nothing is known of it, since the process that read it died or hung.
    */
   async #resume(file: string, current: string): Promise<'over' | 'refused' | 'failed' | 'unread'> {
     const { activation, loader, log, state, stores } = this.#parts
@@ -276,9 +288,10 @@ export class StoredDeployments {
       const { hash } = facts
       const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
       await activation.activate('resume', { wait: true }, async () => {
-        // While the package was read, an engineer may have chosen another.
+        // While the package was read, an engineer may have chosen another one.
         if (state.project || metaGet(stores.db, CURRENT_DEPLOYMENT) !== current) return
-        // An older copy of the runtime database may name another package than the one that ran last.
+        // After an older copy of the runtime database was restored, this may be another package than the one that ran
+        // last.
         const site = this.#bringBackSite(file, project)
         await loader.loadProjectNow(project, { ...options, site })
         if (file === current) return
@@ -292,7 +305,10 @@ export class StoredDeployments {
     }
   }
 
-  /** Answers the site's values where they cannot go back into the site file: the plant gets its project all the same. */
+  /**
+   * Writes the site file with which the package ran. Where that fails, answers the site's values, so that the plant
+   * gets its project all the same.
+   */
   #bringBackSite(file: string, project: Project): SiteConfig | undefined {
     const siteFiles = new DeployedSiteFiles(this.#parts)
     const tell = (what: string) =>
@@ -309,7 +325,7 @@ export class StoredDeployments {
     }
   }
 
-  /** Tries once. */
+  /** Opens a package; a failure is not tried again here. */
   async #openToResume(file: string): Promise<OpenedFile> {
     const timeMs = this.#openingMs
     try {

@@ -20,13 +20,13 @@ interface RenderedElementsParts {
 
 type ElementMap = ReadonlyMap<string, ResolvedElement>
 
-/** Of all screens that are remembered: some hundred bytes each. */
+/** So many elements are remembered for all screens together. Each takes some hundred bytes. */
 const MOST_ELEMENTS = 200_000
 const NO_ROWS: ReadonlySet<string> = new Set()
 
 /**
- * Finds elements by the ids that they have on a drawn screen ("<instance>/<child>", "<instance>#hit"): that is how
- * clients name the element whose settings apply to a write or a query.
+ * Finds elements by the ids that they have on a drawn screen ("<instance>/<child>", "<instance>#hit"). Clients use
+ * these ids to name the element whose settings apply to a write or a query.
  */
 export class RenderedElements {
   readonly #parts: RenderedElementsParts
@@ -66,7 +66,7 @@ export class RenderedElements {
     return rows
   }
 
-  /** Another project, or other site values, draw other elements. */
+  /** Forgets all screens: another project, or other site values, draw other elements. */
   clear(): void {
     this.#screens.clear()
     this.#elementCount = 0

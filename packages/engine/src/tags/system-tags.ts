@@ -1,6 +1,6 @@
 import type { AlarmClass, Tag } from '@zelmora/project-schema'
 
-/** The engine's own tags tell of faults of the station itself. Every load appends them to the project's tags. */
+/** The engine's own tags, which tell of faults of the station itself. Every load appends them to the project's tags. */
 export const DATABASE_ERROR = '$System.DatabaseError'
 export const HELD_RELEASE_FAILED = '$System.HeldReleaseFailed'
 export const HISTORIAN_ERROR = '$System.HistorianError'

@@ -8,7 +8,7 @@ import { scaleToEu, withoutNumber } from './value-conversion.ts'
 
 /** The status detail of a tag from the load of its project until it has a value. */
 const AWAITED = 'WaitingForInitialData'
-/** In this time after a load a driver has its device's first values, or knows that there will be none. */
+/** So long after a load, a driver has its device's first values, or knows that there will be none. */
 const PATIENCE_MS = 20_000
 
 type TagListener = (name: string, value: Vqt, previous: Vqt) => void
@@ -26,7 +26,10 @@ export interface PreparedTags {
   readonly memory: readonly TagEntry[]
 }
 
-/** What `replace` replaced. Handing it back lets a restored project go on with its own memory values. */
+/**
+ * The tags that `replace` replaced. When they are handed back with a restored project, its memory tags go on with their
+ * own values.
+ */
 export type EarlierTags = ReadonlyMap<string, { readonly value: Vqt }>
 
 /** The definition and current value of every tag of the running project. Nothing here outlives the engine. */
@@ -35,7 +38,7 @@ export class TagDB {
   readonly #failures: FailureLog
   readonly #listeners = new Map<TagListener, string>()
   #entries = new Map<string, TagEntry>()
-  /** When they replaced others, in monotonic time. */
+  /** When the present tags replaced others, in monotonic time. */
   #replacedAt = 0
   /** Accepted changes since the engine started. */
   changes = 0
@@ -46,8 +49,8 @@ export class TagDB {
   }
 
   /**
-   * Makes the records of new tags beside the present ones. Nobody waits for those of the connections that are `off`.
-   * Throws when an initial value does not fit its tag.
+   * Makes the records of new tags beside the present ones. Tags of the connections in `off` do not wait for a first
+   * value. Throws when an initial value does not fit its tag.
    */
   *prepare(definitions: readonly Tag[], off: ReadonlySet<string> = new Set()): Steps<PreparedTags> {
     const ts = this.#clock.now()
@@ -68,7 +71,10 @@ export class TagDB {
     return { entries, memory }
   }
 
-  /** Replaces all tags. A memory tag goes on with the good value that `earlier` holds under its name. No listener is told. */
+  /**
+   * Replaces all tags; no listener is told. A memory tag goes on with the good value that `earlier` holds under its
+   * name.
+   */
   replace({ entries, memory }: PreparedTags, earlier: EarlierTags = this.#entries): EarlierTags {
     for (const entry of memory) {
       const { definition } = entry
@@ -81,7 +87,7 @@ export class TagDB {
     return replaced
   }
 
-  /** Both at once. When this throws, nothing has changed. */
+  /** Prepares and replaces the tags at once. When this throws, nothing has changed. */
   configure(definitions: readonly Tag[], earlier?: EarlierTags): EarlierTags {
     return this.replace(atOnce(this.prepare(definitions)), earlier)
   }
@@ -99,7 +105,7 @@ export class TagDB {
     return this.#entries.get(name)?.definition
   }
 
-  /** In the order in which they were configured. */
+  /** All tags, in the order in which they were configured. */
   list(): Tag[] {
     return Array.from(this.#entries.values(), (entry) => entry.definition)
   }
@@ -110,15 +116,16 @@ export class TagDB {
   }
 
   /**
-   * Calls the listener during each accepted change, after the value is stored; the listeners in the order in which they
-   * came. One that throws is logged under its name and keeps the value from nobody else. The answer ends the calls.
+   * Calls the listener during each accepted change, after the value is stored. Listeners are called in the order in
+   * which they subscribed. A failure in one is logged under its name, and does not keep the others from being called.
+   * Answers a function that ends the subscription.
    */
   subscribe(listener: TagListener, name: string): () => void {
     this.#listeners.set(listener, name)
     return () => this.#listeners.delete(listener)
   }
 
-  /** Tells the listeners of a tag as it is, so that they know it before its first change. */
+  /** Tells the listeners the present value of a tag, so that they know it before its first change. */
   announce(name: string): void {
     const entry = this.#entries.get(name)
     if (entry) this.#tell(entry, entry.value)
@@ -134,19 +141,19 @@ export class TagDB {
     this.#accept(entry, value, q, ts, sub, definition.deadband)
   }
 
-  /** Takes a value that was worked out from others: as with a driver's values, the deadband keeps small changes out. */
+  /** Takes a calculated value. As with a driver's values, the deadband keeps small changes out. */
   setCalculated(name: string, { v, q, ts, sub }: Vqt): void {
     const entry = this.#entries.get(name)
     if (entry) this.#accept(entry, v, q, ts, sub, entry.definition.deadband)
   }
 
-  /** Takes a value that somebody wants the tag to have, however near the present one. Answers whether it is another. */
+  /** Takes a value that somebody has set, however small the change. Answers whether the value has changed. */
   set(name: string, { v, q, ts, sub }: Vqt): boolean {
     const entry = this.#entries.get(name)
     return entry !== undefined && this.#accept(entry, v, q, ts, sub)
   }
 
-  /** The tags keep their last value. */
+  /** Marks tags as bad, with `sub` as the reason. They keep their last value. */
   markBad(names: Iterable<string>, sub: string): void {
     const ts = this.#clock.now()
     for (const name of names) {

@@ -11,9 +11,9 @@ import {
 
 type Converted = Pick<Tag, 'dataType' | 'scaling'>
 
-/** Of the 17 that a number has at most, those that a few calculations leave right. */
+/** A number has 17 digits at most. After a few calculations, so many of them are still right. */
 const SURE_DIGITS = 15
-/** Of a device that holds 32 bits: as many as its value needs. */
+/** A number from a device that holds 32 bits has one of these numbers of digits: the fewest that its value needs. */
 const FLOAT32_DIGITS = [6, 7, 8, 9]
 /** Larger powers of ten are not exact. */
 const MOST_DECIMALS = 22
@@ -23,14 +23,15 @@ export function withoutNumber({ dataType }: Converted, value: TagValue): TagValu
   return dataType === 'bool' && typeof value === 'number' ? Boolean(value) : value
 }
 
-/** From the device's raw value to engineering units. */
+/** Converts a device's raw value to engineering units. */
 export function scaleToEu({ dataType, scaling }: Converted, raw: TagValue): TagValue {
   if (!scaling || typeof raw !== 'number') return raw
   const { rawMin, rawMax, euMin, euMax } = scaling
   const factor = (euMax - euMin || 1) / (rawMax - rawMin || 1)
   const largestTerm = (Math.abs(raw) + Math.abs(rawMin)) * Math.abs(factor) + Math.abs(euMin)
   const rounded = (digits: number) => withoutNoise((raw - rawMin) * factor + euMin, largestTerm, digits)
-  // Of all numbers that the device holds as this value, the shortest is taken for the one that was written.
+  // Several numbers are held as the same value by the device. The shortest of them is taken for the one that was
+  // written.
   const isHeld = (digits: number) => Math.fround(unscaled(scaling, rounded(digits))) === Math.fround(raw)
   const shortest = dataType === 'float32' ? FLOAT32_DIGITS.find(isHeld) : undefined
   const eu = rounded(shortest ?? SURE_DIGITS)
@@ -46,7 +47,7 @@ function withoutNoise(sum: number, largestTerm: number, digits: number): number 
   return roundDecimals(sum, clamp(decimals, 0, MOST_DECIMALS))
 }
 
-/** From engineering units to what the device takes. */
+/** Converts a value in engineering units to the device's raw value. */
 export function scaleToRaw({ dataType, scaling }: Converted, eu: TagValue): TagValue {
   if (!scaling || typeof eu !== 'number') return eu
   const { euMin, euMax } = scaling

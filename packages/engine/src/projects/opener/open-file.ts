@@ -34,19 +34,22 @@ import {
 } from '../package-acceptance.ts'
 import { digestsOf, NO_ITEMS, type ProjectDigests } from '../project-differences.ts'
 
-/** A file of "any" kind is a kit when it holds a release. */
+/** A file of the kind "any" is opened as a kit when it holds a release, and else as a package. */
 export type FileKind = 'package' | 'kit' | 'any'
 
 export type OpenRequest =
   | { for: 'inspection'; kind: FileKind }
-  /** Where nothing speaks against the package, it is written to the path `received`. `station` chooses a kit's site file. */
+  /** A package that can be accepted is written to the path `received`. `station` chooses a kit's site file. */
   | { for: 'deploy'; kind: FileKind; received: string; station?: string | undefined }
-  /** A stored package, which is read here, in `timeMs` at the most. */
+  /** A stored package, which the opening process reads itself, in `timeMs` at the most. */
   | { for: 'rollback' | 'resume'; path: string; timeMs: number }
   /** The text of a project document. */
   | { for: 'preview' }
 
-/** What the station has run before is no stranger's file: whatever it takes, its project must come back. */
+/**
+ * Whether the station has run the package before. Such a package is no stranger's file: its project must come back,
+ * however much memory and time that takes.
+ */
 export function isOwnPackage(
   request: OpenRequest,
 ): request is Extract<OpenRequest, { for: 'rollback' | 'resume' }> {
@@ -54,17 +57,17 @@ export function isOwnPackage(
 }
 
 export interface OpenedFile {
-  /** What there is to say of the file wherever it is opened. */
+  /** What an inspection tells of the file on any station. */
   facts: Omit<Inspect, 'diff' | 'kit' | 'replaces' | 'sameAsCurrent'>
-  /** For the comparison with the project that runs; absent where there is nothing to compare. */
+  /** For the comparison with the running project; absent where there is nothing to compare. */
   digests?: ProjectDigests
   /** Why no station runs the package. */
   refusal?: Refusal | undefined
   kit?: OpenedKit
-  /** Both only of a package that is to run. */
+  /** This and the project are present only for a package that is to run. */
   credentials?: PackageCredentials | undefined
   project?: Project | undefined
-  /** Why the package could not be written. */
+  /** Why the package could not be written to its place. */
   stagingError?: string
 }
 
@@ -79,7 +82,7 @@ export interface OpenedKit {
 }
 
 interface OpenedStation extends Omit<KitStation, 'changes'> {
-  /** What the project's variables would be there. */
+  /** The values that the project's variables would have there. */
   vars: VarValues
 }
 
@@ -160,7 +163,7 @@ function openKit(request: FromOutside, bytes: Uint8Array): OpenedFile {
   return { facts, kit: { ...opened, reason: kit.reason } }
 }
 
-/** A kit whose package is no package at all is refused like any other. */
+/** Opens a kit. A kit whose package is no package at all is refused like any other. */
 function verifiedKit(bytes: Uint8Array): OpenedDeployKit {
   try {
     return openDeployKit(bytes)
@@ -169,7 +172,7 @@ function verifiedKit(bytes: Uint8Array): OpenedDeployKit {
   }
 }
 
-/** The site file for the station that was named, by its file in the kit or by its label. */
+/** The site file for a station, which is named by its file in the kit or by its label. */
 function siteFileFor({ sites }: AcceptedDeployKit, station: string | undefined): OpenedKit['site'] {
   if (sites.length === 0) return undefined
   const chosen = sites.find(({ path }) => path === station) ?? sites.find(({ site }) => site === station)

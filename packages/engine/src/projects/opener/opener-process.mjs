@@ -1,5 +1,5 @@
-// Stands in for the built process where the engine runs from its sources, which Node cannot read: it builds the real one
-// whenever a source is newer.
+// Takes the place of the built opener process where the engine runs from its sources, which Node cannot read. It builds
+// the real one whenever a source is newer.
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -21,7 +21,8 @@ if (!existsSync(built) || statSync(built).mtimeMs < newest) {
   mkdirSync(own, { recursive: true })
   bundleOpener(own)
   const file = join(own, 'opener-process.mjs')
-  // What changed meanwhile is newer. Some file systems cut the time short.
+  // The built file gets the time of the newest source, so that a source which changes meanwhile is newer. It is rounded
+  // up, since some file systems cut times short.
   const seconds = Math.ceil(newest) / 1000
   utimesSync(file, seconds, seconds)
   renameSync(file, built)

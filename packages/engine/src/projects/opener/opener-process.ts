@@ -10,9 +10,12 @@ import {
 } from './open-file.ts'
 import type { OpenerMessage } from './project-opener.ts'
 
-/** The entry of the process that opens one file and ends. Its first message asks; the bytes come on the standard input. */
+/**
+ * The entry of the process that opens one file and ends. Its first message says what to open; the bytes come on the
+ * standard input.
+ */
 
-/** Characters of JSON in one message. The engine reads it in some milliseconds. */
+/** Characters of JSON in one message, which the engine reads in some milliseconds. */
 const MESSAGE_LENGTH = 250_000
 
 process.on('disconnect', () => process.exit())
@@ -26,16 +29,19 @@ process.once('message', async (request: OpenRequest) => {
   }
 })
 
-/** Where the station runs out of memory, this process is the one to end. Only Linux can be told. */
+/** Tells the system to end this process first when the station runs out of memory. Only Linux can be told so. */
 function offerItsMemory(): void {
   try {
     writeFileSync('/proc/self/oom_score_adj', '1000')
   } catch {
-    // Elsewhere the limit of this process has to do.
+    // On other systems, the memory limit of this process has to do.
   }
 }
 
-/** The lists of a project follow in parts: read as one message, a large project would hold the engine up. */
+/**
+ * Sends the result. The lists of a project follow in parts: reading a large project as one message would hold the
+ * engine up.
+ */
 function report(opened: OpenedFile | OpenedDocument): void {
   const { project } = opened
   const lists = Object.entries(project ?? {}).filter(([, value]) => Array.isArray(value))

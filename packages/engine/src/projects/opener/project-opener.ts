@@ -6,7 +6,7 @@ import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
 import { isOwnPackage, type OpenedDocument, type OpenedFile, type OpenRequest } from './open-file.ts'
 
-/** `opened` holds the project with empty lists; what belongs in them follows. */
+/** `opened` holds the project with empty lists, whose items follow. */
 export type OpenerMessage =
   | { t: 'opened'; opened: OpenedFile | OpenedDocument }
   | { t: 'items'; list: keyof Project; json: string }
@@ -19,13 +19,15 @@ const LIMITS = {
   timeMs: 120_000,
 }
 
-/** What the rest of the engine needs of it. */
+/** The members that the rest of the engine uses. */
 export type Opener = Pick<ProjectOpener, 'open' | 'stop'>
 
 const ENGINE_STOPS = 'the engine stops'
 const TOO_MUCH = 'The file cannot be opened: it is too large or made to exhaust the station'
 
-/** The process that opened a file died or hung. Of a package that ran here before, this says nothing. */
+/**
+ * The process that opened a file died or hung. For a package that ran here before, this does not mean that it is bad.
+ */
 export class OpenerEnded extends RpcError {
   readonly hung: boolean
 
@@ -37,8 +39,8 @@ export class OpenerEnded extends RpcError {
 
 /**
  * Opens packages, kits and project documents, each in a process of its own with a memory and a time limit: whatever a
- * file was made to do, it costs that process and not the station. A thread would not do: one that runs out of memory may
- * end the engine with it, and one that reads a long text cannot be stopped.
+ * file was made to do, it harms that process and not the station. A thread would not do: one that runs out of memory
+ * may end the engine, and one that reads a long text cannot be stopped.
  */
 export class ProjectOpener {
   readonly #parts: { log: Pick<SystemLog, 'sink'> }
@@ -51,7 +53,7 @@ export class ProjectOpener {
     this.#limits = limits
   }
 
-  /** Fails for a file that is not what it is opened as, and for one that passes the limits. */
+  /** Fails for a file of another kind than was asked for, and for one that passes the limits. */
   open(request: OpenRequest & { for: 'preview' }, text: Uint8Array): Promise<OpenedDocument>
   open(request: Exclude<OpenRequest, { for: 'preview' }>, bytes?: Uint8Array): Promise<OpenedFile>
   async open(request: OpenRequest, bytes?: Uint8Array): Promise<OpenedFile | OpenedDocument> {
@@ -74,7 +76,7 @@ export class ProjectOpener {
     }, timeMs)
     try {
       const result = this.#resultOf(child, endedEarly)
-      // A process that ends early does not take everything; its end tells the failure.
+      // A process that ends early does not take all bytes. Its exit tells of the failure.
       child.stdin!.on('error', () => {})
       child.send(request, () => {})
       child.stdin!.end(bytes)
@@ -93,7 +95,7 @@ export class ProjectOpener {
       serialization: 'advanced',
       stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
     })
-    // It may have no streams then; the reason follows.
+    // A process that could not be started may have no streams. Its error, which follows, tells the reason.
     if (child.pid === undefined) throw (await once(child, 'error'))[0]
     this.#running.add(child)
     return child
@@ -110,17 +112,17 @@ export class ProjectOpener {
       })
       child.on('error', (error) => reject(endedEarly(error.message)))
       child.on('exit', (code, signal) => {
-        // Whoever has the result ends the process.
+        // A process whose result has arrived was ended on purpose.
         if (!this.#running.has(child)) return
         const fail = () => reject(endedEarly(signal ?? String(code)))
-        // Its last messages may still be on their way.
+        // The last messages of the process may still be on their way.
         if (child.connected) child.once('disconnect', fail)
         else fail()
       })
     })
   }
 
-  /** The engine stops, and waits for no file. */
+  /** Ends all opening processes, since the engine stops. */
   stop(): void {
     this.#stopped = true
     for (const child of this.#running) child.kill('SIGKILL')
