@@ -24,8 +24,8 @@ export function paletteLinks(): Record<string, string> {
 }
 
 /**
- * Whether a project's styles carry that preset. The styles may come from a document that was not checked yet: older
- * documents are asked before they are brought up to date.
+ * Whether a project's styles carry that preset. The styles may come from an older document that was not checked yet: it
+ * is asked for its palette before it is brought up to date.
  */
 function paletteMatches(styles: unknown, id: string | undefined): boolean {
   if (!isKnownPalette(id)) return false

@@ -1,13 +1,16 @@
 import { plainStyle, type Reference, referencesOf, styleRules } from './style-rules.ts'
 import { ADDRESS, ANIMATION, classNames, OUTLINE, type SvgDocument, type SvgElement } from './svg-elements.ts'
 
-/** The "href" of others only points: that of animations, links, gradients and texts along a path. */
+/**
+ * In these elements, "href" draws the part that it names. In others it only points: in animations, links, gradients and
+ * texts along a path.
+ */
 const DRAWS_HREF = /^(use|pattern|feimage)$/
-/** What an element holds takes over its other properties, and these only where it asks for them. */
+/** The elements within an element take over its properties, but these only where they ask for them. */
 const NOT_HANDED_ON = /^(clip-path|mask|filter)$/
 const ASKS = /^(-webkit-)?(clip-path|mask|filter|all|$)/
 
-/** That an element draws a part. */
+/** One part of a picture that an element draws, and the property that names it. */
 export interface PartUse {
   property: string
   part: Part
@@ -15,17 +18,20 @@ export interface PartUse {
 
 export type Part = Pick<SvgElement, 'size'>
 
-/** Stands for what the element around uses. */
+/** Stands for the parts that the surrounding element uses. */
 const INHERIT: PartUse = { property: 'href', part: { size: 0 } }
 
-/** The parts that each element draws; nothing when a style disguises them, or when there are more than `most`. */
+/**
+ * The parts that each element draws. Answers `undefined` when a style disguises them, or when there are more than
+ * `most`.
+ */
 export function partUses(
   { elements, elementAt, styleSheets }: SvgDocument,
   partAt: (address: string) => Part | undefined,
   most: number,
 ): PartUse[][] | undefined {
   const found = ({ property, target }: Reference): PartUse[] => {
-    // A font, which draws no more than the letters.
+    // A font draws no more than the letters.
     if (property === 'src') return []
     if (target === 'inherit') return ASKS.test(property) ? [INHERIT] : []
     const part = partAt(target)
@@ -56,7 +62,7 @@ export function partUses(
     const taken = around.filter(
       ({ property }) => property !== 'href' && (asks || !NOT_HANDED_ON.test(property)),
     )
-    // A style that fits both a shape and what its pattern holds paints the shape alone.
+    // A style may fit both a shape and the elements within its pattern. It then paints the shape alone.
     const uses = [...own, ...taken].filter(
       ({ property, part }) => property === 'href' || !isWithin(element, part),
     )
@@ -71,14 +77,14 @@ function isWithin({ index }: SvgElement, part: Part | SvgElement): boolean {
   return 'end' in part && part.index <= index && index < part.end
 }
 
-/** Animations set attributes of the element that they point to, or else of the one around them. */
+/** Applies animations, which set attributes of the element that they point to, or else of the one around them. */
 function animate(elements: readonly SvgElement[], elementAt: SvgDocument['elementAt']): void {
   for (const { name, attributes, parent } of elements) {
     if (!ANIMATION.test(name)) continue
     const { href, attributeName = '', ...values } = Object.fromEntries(attributes)
     const target = href === undefined ? parent : elementAt(href)
     if (!target) continue
-    // One value may have a ";" of its own.
+    // A value of the list may itself hold a ";", so that the whole text counts as a value, too.
     for (const value of new Set(Object.values(values).flatMap((some) => [some, ...some.split(';')]))) {
       if (attributeName === 'class') target.names.push(...classNames(value))
       else if (OUTLINE.test(attributeName)) target.outline += value

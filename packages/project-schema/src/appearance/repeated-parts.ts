@@ -7,15 +7,18 @@ import { readSvg, type SvgElement, unescaped } from './svg-elements.ts'
  * spends all memory before it shows anything.
  */
 
-/** Some seconds of drawing on a panel. Drawings that spell each letter with "use" stay well below. */
+/**
+ * So many repeated elements take a panel some seconds to draw. Drawings that spell each letter with "use" stay well
+ * below.
+ */
 const MOST_REPEATED = 200_000
-/** Parts nested deeper than this in one another are no drawing, nor are those that draw each other in turn. */
+/** Real drawings do not nest parts deeper than this. Parts that draw each other in turn nest without end. */
 const MOST_LEVELS = 100
 /** An outline of so many characters takes as long to draw as another element. */
 const OUTLINE_LENGTH = 1000
-/** An outline has no more corners than numbers. */
+/** The corners of an outline are estimated by its numbers, since there are never more corners. */
 const NUMBER = /\d*\.?\d+/g
-/** They cost little, and what refers to a gradient repeats nothing. */
+/** These elements cost little, and whatever refers to a gradient repeats nothing. */
 const LIGHT = /^(stop|fe(?!image).*|.*gradient)$/
 const DRAWN_ONCE = /^(-webkit-)?(href|fill|stroke|marker-start|marker-end|clip-path|mask|filter)$/
 
@@ -28,14 +31,14 @@ export function repeatsTooMuch(markup: string): boolean {
 
 /** How many elements are drawn, and how many there are. */
 function countElements(text: string): { drawn: number; plain: number } {
-  // What is left of UTF-16, which browsers read too, when it is taken for UTF-8.
+  // Browsers read UTF-16, too. Taken for UTF-8, such a text has zero characters in between.
   const svg = readSvg(text.replaceAll('\0', ''))
   if (!svg) return ENDLESS
   const pictures = new Map<string, Part>()
   const partAt = (target: string) => {
-    // Browsers pass over them.
+    // Browsers pass over these characters in an address.
     const address = target.replace(/[\t\n\r]/g, '')
-    // A style sheet.
+    // The address is a style sheet, in which anything could hide.
     if (/data:\s*text\//i.test(address)) return { size: Number.POSITIVE_INFINITY }
     const start = address.search(/data:\s*image\/svg/i)
     if (start < 0) {
@@ -63,7 +66,7 @@ function measure(
   const hasMarkers = uses.some((some) => some.some(isAtCorners))
   const corners = elements.map(({ outline }) => (hasMarkers && outline.match(NUMBER)?.length) || 1)
   const mostCorners = corners.reduce((most, count) => Math.max(most, count), 1)
-  // Each round knows the sizes of parts at least one level further up.
+  // Each round learns the sizes of parts that are nested at least one level deeper.
   for (let level = 0; level < MOST_LEVELS; level += 1) {
     let drawn = 0
     let isComplete = true
@@ -92,7 +95,7 @@ function measure(
   return ENDLESS
 }
 
-/** Any other property may stand for a marker at each corner. */
+/** Whether the use is drawn at each corner of an outline. Only these properties are certainly not markers. */
 function isAtCorners({ property }: PartUse): boolean {
   return !DRAWN_ONCE.test(property)
 }

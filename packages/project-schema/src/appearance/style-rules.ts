@@ -9,9 +9,9 @@ export interface Reference {
 }
 
 interface StyleRule<Use> {
-  /** What an element must be called: "rect", "#a", ".b". */
+  /** The names that an element must have: "rect", "#a", ".b". */
   names: string[]
-  /** What elements around it must be called. */
+  /** The names that elements around it must have. */
   around: string[]
   uses: Use[]
 }
@@ -19,15 +19,24 @@ interface StyleRule<Use> {
 /** Strings, addresses and comments. */
 const TOKEN =
   /"[^"\n\r\f]*["\n\r\f]?|'[^'\n\r\f]*['\n\r\f]?|(?<![\w\-\u0080-\uffff]|\\.)url\((?!\s*["'])[^)]*|\/\*.*?(?:\*\/|$)/gis
-/** Where lines end in an attribute is read in two ways, so that a quote in a comment may end a string before it. */
+/**
+ * Browsers read line ends in an attribute in two ways, so that a quote in a comment may end a string before it. A
+ * comment like this one may then hide a reference.
+ */
 const DOUBTFUL_COMMENT = /^\/\*(?=.*["']).*(url\(["'\s]*(#|data:)|:\s*inherit)/is
 const REFERENCE = /(?:^|;)\s*([\w-]*)|url\(\s*(?:"([^"]*)|'([^']*)|([^)]*))|\binherit\b/gi
 const SELECTORS = /^[\w\-.#\s>+~*,\u0080-\uffff]+$/
-/** An escape that could change where a string, an address, a comment or a rule ends. Names like "w-1\/2" have others. */
+/**
+ * An escape that could change where a string, an address, a comment or a rule ends. Harmless escapes, as in the name
+ * "w-1\/2", do not match.
+ */
 const DISGUISE = /\\(?:[\s"'(){};\\\da-f]|\/\*|$)/i
 const KEYFRAME = /^\s*(from|to)\s*$/i
 
-/** A style without comments and escapes, empty when it refers to nothing; `undefined` when it disguises to what. */
+/**
+ * A style without comments and escapes. Empty when it refers to nothing; `undefined` when it disguises what it refers
+ * to.
+ */
 export function plainStyle(css: string): string | undefined {
   const text = css.replace(/\\(?:([\da-f]{1,6})\s?|([^\s\da-f]))/gi, (whole, hex, character) => {
     const code = Number.parseInt(hex, 16)
@@ -58,12 +67,15 @@ export function referencesOf(declarations: string): Reference[] {
   return references
 }
 
-/** Gives what the rules of all sheets make an element use. Elements must be asked for in the order of the document. */
+/**
+ * Answers a function that gives what the rules of all sheets make an element use. It must be called for the elements in
+ * the order of the document.
+ */
 export function styleRules<Use>(
   sheets: readonly string[],
   usesOf: (declarations: string) => Use[],
 ): (element: SvgElement) => Use[] {
-  /** By one of the names that their elements must have, or "*". */
+  /** The rules, each by one of the names that its elements must have, or by "*". */
   const rules = new Map<string, StyleRule<Use>[]>()
   const add = (selectors: string, declarations: string) => {
     const uses = usesOf(declarations)
@@ -81,7 +93,7 @@ export function styleRules<Use>(
     const head = block.slice(0, Math.max(0, start))
     const selectorStart = Math.max(head.lastIndexOf('{'), head.lastIndexOf(';')) + 1
     if (start >= 0) add(head.slice(selectorStart), block.slice(start + 1))
-    // Declarations beside a rule that lies within theirs.
+    // Declarations of an outer rule, which stand before the rule within it.
     add('*', start < 0 ? block : head.slice(0, selectorStart))
   }
   if (rules.size === 0) return () => []
@@ -106,7 +118,7 @@ export function styleRules<Use>(
 
 function namesIn(selector: string): { names: string[]; around: string[] } {
   const words = selector.match(/[>+~]|[^\s>+~]+/g) ?? []
-  // What stands before "+" or "~" is for elements beside it.
+  // Names before "+" or "~" are those of elements beside this one, and do not matter here.
   const [last = [], ...others] = words
     .filter((word, index) => !/^[>+~]/.test(word) && !/^[+~]/.test(words[index + 1] ?? ''))
     .map((word) => word.match(/[.#]?[^.#*]+/g) ?? [])

@@ -5,7 +5,7 @@ import { recordsByName } from '../records/project-index.ts'
 import type { StateColors, StyleTokens } from '../records/styles-and-assets.ts'
 import type { PaletteTheme } from './palettes.ts'
 
-/** A colour written as "token:<name>" is that colour token's, wherever a colour may stand. */
+/** Wherever a colour may stand, "token:<name>" stands for the colour token of that name. */
 const TOKEN_PREFIX = 'token:'
 
 /** The token that a colour refers to, if any. */
@@ -39,7 +39,7 @@ export function tokenMap(styles: StyleTokens | undefined, theme?: PaletteTheme):
   return new Map(styles?.colors.map((token) => [token.name, tokenColor(token, theme)]))
 }
 
-/** What the project sets of the window's CSS custom properties; the stylesheet keeps the rest. */
+/** The CSS custom properties of the window that the project sets. The others keep the values of the stylesheet. */
 export function tokenCssVars(styles: StyleTokens | undefined, theme?: PaletteTheme): Record<string, string> {
   if (!styles) return {}
   const colors = tokenMap(styles, theme)

@@ -1,20 +1,23 @@
-/** Reads of an SVG document what decides how often its parts are drawn. It must see the same elements as a browser. */
+/**
+ * An element of an SVG document, with all that decides how often its parts are drawn. The reader must see the same
+ * elements as a browser.
+ */
 
 export interface SvgElement {
   /** In lower case and without a prefix. */
   name: string
-  /** What a style can call it: its name, its id as "#a", its classes as ".b". */
+  /** The names by which a style can select the element: its own, its id as "#a", its classes as ".b". */
   names: string[]
   parent: SvgElement | undefined
   /** In the order of the document. */
   index: number
-  /** The index of the first element after it that it does not hold. */
+  /** The index of the first element after this one that does not lie within it. */
   end: number
-  /** Those that can refer to other parts, without their prefixes. */
+  /** The attributes that can refer to other parts, without their prefixes. */
   attributes: Attribute[]
-  /** What draws its lines: the text of "d" or "points". */
+  /** The text of "d" or "points", which describes the element's lines. */
   outline: string
-  /** How many elements are drawn with it, as far as this is known. */
+  /** How many elements are drawn with this one, as far as that is known yet. */
   size: number
 }
 
@@ -35,20 +38,20 @@ export const OUTLINE = /^(d|points)$/
 export const ADDRESS = /^(.+:)?(href|src|srcset|data|poster|background)$/
 /** Attributes that are a style. Drawing programs keep notes of their own in others. */
 const STYLE = /^(style|fill|stroke|marker.*|clip-path|mask|filter)$/
-/** What a style needs to refer to anything. */
+/** A style that refers to anything contains one of these. */
 export const REFERRING = /url\(|image-set|@import|inherit/i
 
-/** A document that names texts to repeat them may grow by this much. */
+/** A document can name texts and repeat them. It may grow by so many characters. */
 const MOST_GROWTH = 10_000_000
 
-/** What they hold is no markup. */
+/** Beginnings and ends of blocks whose content is no markup. */
 const BLOCKS = [
   ['<!--', '-->'],
   ['<![CDATA[', ']]>'],
   ['<?', '?>'],
 ] as const
 
-/** Nothing when the document itself defines markup or styles, in which any part could hide. */
+/** Reads a document. Answers `undefined` when it defines markup or styles of its own, in which any part could hide. */
 export function readSvg(markup: string): SvgDocument | undefined {
   const elements: SvgElement[] = []
   const ids = new Map<string, SvgElement>()
@@ -76,7 +79,7 @@ export function readSvg(markup: string): SvgDocument | undefined {
       if (end < 0) break
       const content = markup.slice(start + opening.length, end)
       if (isStyle && opening === '<![CDATA[') addText(content)
-      // Within the document, as a data URL or by the id of an element.
+      // The style sheet lies within the document: it is a data URL, or named by the id of an element.
       const sheet = opening === '<?' ? content.replace(/\s/g, '') : ''
       if (/^xml-stylesheet.*(data:|["']#|&#)/i.test(sheet)) return undefined
       from = end + closing.length
@@ -96,13 +99,13 @@ export function readSvg(markup: string): SvgDocument | undefined {
       const index = elements.length
       const element = { ...read, parent, index, end: index + 1, size: 0 }
       elements.push(element)
-      // The first one counts.
+      // Of several elements with one id, the first counts.
       if (id !== undefined && !ids.has(id)) ids.set(id, element)
       if (markup[from - 2] !== '/') parent = element
     }
   }
   if (growth > MOST_GROWTH) return undefined
-  // What is never closed holds the rest.
+  // Elements that are never closed hold the rest of the document.
   for (; parent; parent = parent.parent) parent.end = elements.length
   const elementAt = (address: string) => {
     const [, id] = /^#(.*)$/s.exec(address.trim()) ?? []
@@ -145,7 +148,7 @@ function readTag(markup: string, start: number, entityAt: EntityAt) {
   }
 }
 
-/** Most colours are plain. */
+/** Whether an attribute refers to a part. Most are plain colours, which this finds out quickly. */
 function refersByStyle(attribute: string, value: string): boolean {
   return STYLE.test(attribute) && (/[&\\]/.test(value) || REFERRING.test(value))
 }
@@ -154,14 +157,14 @@ export function classNames(text: string): string[] {
   return (text.match(/\S+/g) ?? []).map((name) => `.${name}`)
 }
 
-/** Takes up a text that the document type defines. Whether it defines nothing else that matters. */
+/** Notes a text that the document type defines. Answers whether the definition is harmless. */
 function define(definition: string, entities: Map<string, string>): boolean {
-  // Any other value that elements get by themselves may be a style.
+  // Any other default value of an attribute may be a style.
   if (definition.startsWith('<!ATTLIST')) return !/["']/.test(definition.replace(/(["'])http:.*?\1/gs, ''))
   if (!definition.startsWith('<!ENTITY')) return true
   const [, name, , text] = /^<!ENTITY\s+([^\s"']+)\s+(["'])(.*)\2/s.exec(definition) ?? []
   if (name === undefined || text === undefined) return !/^<!ENTITY\s+%/.test(definition)
-  // The first definition counts.
+  // Of several definitions of one name, the first counts.
   if (!entities.has(name)) entities.set(name, text)
   return !/[<&]/.test(text)
 }

@@ -3,15 +3,16 @@ import { Socket } from 'node:net'
 import { stableHash } from './stable-hash.ts'
 
 /**
- * What a network holds up is carried out when it is back, long after an operator was told that it failed. So a device
- * gets a write only so long after an answer. Later it is asked something first, and gets the write once it has answered.
+ * A network may hold a message up and deliver it much later, when an operator was told long ago that the write failed.
+ * So a device gets a write only within this time after an answer. Otherwise it is first asked something, and gets the
+ * write once it has answered.
  */
 export const JUST_ANSWERED_MS = 20
 
-/** Above most services, and below the ports that systems give out by themselves. */
+/** The ports lie above those of most services, and below those that systems give out by themselves. */
 const FIRST_PORT = 20_000
 const PORTS = 10_000
-/** Another connection has the port, or the system keeps it for a while. */
+/** The errors when another connection has the port, or when the system still keeps it. */
 const PORT_UNUSABLE = ['EADDRINUSE', 'EADDRNOTAVAIL', 'EACCES']
 
 interface Place {
@@ -23,15 +24,15 @@ interface Place {
 const provenPorts = new Map<string, number>()
 
 /**
- * Opens a field connection over the network; `signal` ends it, at any time. When the network fails, its end may never
- * reach the device, and many devices take only one connection. So each connection keeps a local port, also from one
- * start of the station to the next: a new call from the same port makes the device's system ask about the old
- * connection, and ours answers that there is none.
+ * Opens a field connection over the network; `signal` ends it at any time. When the network fails, a device may never
+ * learn that a connection has ended, and many devices take only one. So each connection always calls from the same
+ * local port, even after a restart of the station: a new call from that port makes the device's system ask about the
+ * old connection, and this station answers that there is none.
  */
 export async function callDevice(connectionId: string, place: Place, signal: AbortSignal): Promise<Socket> {
   const localPort = provenPorts.get(connectionId) ?? firstPort(connectionId)
   const socket = await call({ ...place, localPort }, signal).catch((error) => {
-    // One for each address of the host.
+    // There is one failure for each address of the host.
     const failures: NodeJS.ErrnoException[] = error instanceof AggregateError ? error.errors : [error]
     if (failures.some(({ code = '' }) => PORT_UNUSABLE.includes(code))) return call(place, signal)
     throw error
@@ -64,12 +65,12 @@ async function call(place: Place & { localPort?: number }, signal: AbortSignal):
 }
 
 /**
- * Whoever closes it resets it: what was not sent yet never is, and the local port is free at once. A goodbye would
- * wait for the device, for minutes when the network is away.
+ * A connection that is ended by a reset: data that was not sent yet is dropped, and the local port is free at once. An
+ * orderly end would wait for the device, for minutes when the network is away.
  */
 class DeviceSocket extends Socket {
   override _destroy(error: Error | null, callback: (error?: Error | null) => void): void {
-    // What `resetAndDestroy` does. The libraries that get this socket call `destroy`.
+    // This is what `resetAndDestroy` does. But the libraries that get this socket call `destroy`.
     if (!this.connecting) Object.assign(this, { resetAndClosing: true })
     super._destroy(error, callback)
   }

@@ -10,14 +10,14 @@ import {
 import { dirname } from 'node:path'
 
 /**
- * Files that are whole after a power cut: what was written is on the disk before anything builds on it. With "r+" a file
- * keeps its room, and so takes as much as before on a full disk.
+ * Writes a file that is whole after a power cut: its content is on the disk when this returns. With "r+" the file keeps
+ * the room that it has, so that the content fits even on a full disk.
  */
 export function writeDurably(file: string, content: string | Uint8Array, flag: 'w' | 'r+' = 'w'): void {
   const handle = openSync(file, flag)
   try {
     writeFileSync(handle, content)
-    // Its time of change would cost another write.
+    // Flushing the file's time of change as well would cost another write.
     fdatasyncSync(handle)
   } finally {
     closeSync(handle)
@@ -35,9 +35,10 @@ export function copyDurably(file: string, copy: string): void {
   flushFile(copy)
 }
 
-/** Waits until the disk has what the system may hold back. */
+/** Waits until the disk has the content that the system may still hold back. */
 function flushFile(file: string): void {
-  // Only Windows wants to be able to write for it, which a copy of a read-only file does not allow.
+  // Windows flushes only files that were opened for writing. Elsewhere that would fail for the copy of a read-only
+  // file.
   const handle = openSync(file, process.platform === 'win32' ? 'r+' : 'r')
   try {
     fsyncSync(handle)
@@ -62,6 +63,6 @@ export function syncFolder(folder: string): void {
       closeSync(handle)
     }
   } catch {
-    // See above.
+    // Not every file system can do this.
   }
 }

@@ -10,14 +10,14 @@ export class GrowingPause {
     this.#nextMs = firstMs
   }
 
-  /** How long to wait this time. */
+  /** How long to wait before the next attempt. */
   take(): number {
     const ms = this.#nextMs
     this.#nextMs = Math.min(ms * 2, this.#longestMs)
     return ms
   }
 
-  /** After a success. */
+  /** To be called after a success: the next pause is the shortest again. */
   reset(): void {
     this.#nextMs = this.#firstMs
   }

@@ -1,6 +1,6 @@
 /**
- * Changed copies of records that are shared and never changed in place. Where nothing changed the very same value
- * comes back: the window remembers what it drew by identity.
+ * Changed copies of records, which are shared and never changed in place. Where nothing changes, the very same record
+ * comes back, since the window uses its identity to remember what it has drawn.
  */
 
 export function mapList<Item>(list: Item[], change: (item: Item, index: number) => Item): Item[] {

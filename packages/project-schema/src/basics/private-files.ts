@@ -8,7 +8,7 @@ import { moveDurably } from './durable-files.ts'
  */
 export function writePrivateFile(file: string, content: string): void {
   const temporary = `${file}.tmp`
-  // A left-over file would keep its own mode.
+  // The temporary file must be new: one that was left over would keep its own access rights.
   rmSync(temporary, { force: true })
   const handle = openSync(temporary, 'wx', 0o600)
   try {

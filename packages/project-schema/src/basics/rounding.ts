@@ -10,7 +10,10 @@ export function roundDecimals(value: number, digits: number): number {
   return Math.round(value * factor) / factor + 0
 }
 
-/** As values are shown: halves of the exact binary value go away from zero, so 1.005, which lies below one, gives 1. */
+/**
+ * Rounds values for display. A half is decided by the exact binary value: 1.005 is stored as slightly less, and gives
+ * 1.
+ */
 export function shownDecimals(value: number, digits: number): number {
   return Number(value.toFixed(digits)) + 0
 }
@@ -20,8 +23,8 @@ export function clamp(value: number, low: number, high: number): number {
 }
 
 /**
- * The shortest number that 32 bits hold as this value: 12.3 for 12.300000190734863. Nine digits tell all of them apart,
- * so what has no more stays as it is, and a counter loses no unit.
+ * The shortest number that 32 bits hold as this value: 12.3 for 12.300000190734863. Nine digits are enough to tell all
+ * such values apart, so a number with no more digits stays as it is, and a counter loses no unit.
  */
 export function shortFloat(value: number): number {
   const full = Number(value.toPrecision(9))
@@ -31,8 +34,8 @@ export function shortFloat(value: number): number {
 }
 
 /**
- * For people, what was read from the process without digits that say nothing: 30 for 30.0003616898148. Two values that
- * the comparison with a recipe tells apart never become the same.
+ * A value from the process for people, without meaningless digits: 30 for 30.0003616898148. Two values that a
+ * comparison with a recipe tells apart never become the same text.
  */
 export function shortReading(value: number): number {
   return Number(Math.abs(value) < 1 ? value.toPrecision(4) : value.toFixed(3))
@@ -43,7 +46,7 @@ export function shortFraction(value: number): number {
   return value % 1 === 0 ? value : Number(value.toPrecision(15))
 }
 
-/** A text of the audit trail for people. */
+/** A text of the audit trail as people read it: its numbers lose the last digits, which binary numbers get wrong. */
 export function recordedText(text: string): string {
   const number = Number(text)
   return String(number) === text ? String(shortFraction(number)) : text

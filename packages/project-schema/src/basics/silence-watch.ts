@@ -1,14 +1,14 @@
 const PERIOD_MS = 2000
 const LONGEST_SILENCE_MS = 10_000
-/** Who asks later than this was busy or asleep, and has not read the answers either. */
+/** A watch that asks later than this was itself busy or asleep, and has not read the other process's answers either. */
 const LATE_MS = 1000
 
 interface SilenceWatchOptions {
   /** Asks for a sign of life. */
   ask(): void
-  /** The process is known to be at work although it says nothing. */
+  /** Whether the process is known to work although it says nothing. */
   isExcused(): boolean
-  /** Called again until the watch ends. */
+  /** The process hangs. Called again and again until the watch ends. */
   hung(): void
   /** In ms, by a clock that only ever goes forward. */
   now?(): number
@@ -34,7 +34,7 @@ export class SilenceWatch {
     }, PERIOD_MS)
   }
 
-  /** `longestWorkMs`: for how long the process may have good reason to answer nothing. */
+  /** The process has answered. `longestWorkMs` is the time for which it may now have good reason to answer nothing. */
   heard(longestWorkMs = 0): void {
     this.#heardAt = this.#now()
     this.#longestWorkMs = longestWorkMs

@@ -9,7 +9,7 @@ export function numberFromText(text: string): number | undefined {
   return Number.isFinite(value) ? value : undefined
 }
 
-/** A number that projects hold as a number or as text. */
+/** The number in a value that projects hold as a number or as text. */
 export function finiteNumber(value: unknown): number | undefined {
   if (typeof value === 'string') return numberFromText(value)
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined

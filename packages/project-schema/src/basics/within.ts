@@ -1,4 +1,4 @@
-/** Waits for work, which goes on, but only for `ms`; then for what `late` makes of it. */
+/** Waits for the work's result, but only for `ms`. After that answers the result of `late`, while the work goes on. */
 export function within<Result, Late = undefined>(
   ms: number,
   work: Promise<Result>,

@@ -5,7 +5,7 @@ import { resolveString } from '../texts/localized-strings.ts'
 
 /** One element that had to give up its id. */
 interface ElementIdRepair {
-  /** Of the element, in the document. */
+  /** The path of the element in the document. */
   path: string
   /** "screen <name>" or "component <name>". */
   where: string
@@ -14,8 +14,9 @@ interface ElementIdRepair {
 }
 
 /**
- * Elements are addressed by id within their screen or component master: of two with one id, only the first could ever be
- * written or overridden. The others get an id of their own. Layout frames and overrides keep addressing the first.
+ * Gives elements with a repeated id an id of their own. Elements are addressed by id within their screen or component
+ * master, so that only the first of two with one id could ever be written or overridden. Layout frames and overrides
+ * keep addressing the first.
  */
 export function repairDuplicateElementIds(project: Project): {
   project: Project
@@ -69,7 +70,7 @@ function repairTree(elements: Element[], base: string, where: string, out: Eleme
   return repairList(elements, `${base}.elements`)
 }
 
-/** Every element before its children. */
+/** Visits the id of every element, before those of its children. */
 function walkIds(elements: readonly Element[], visit: (id: string) => void): void {
   for (const { id, children } of elements) {
     visit(id)

@@ -132,7 +132,7 @@ function recordsOf(list: unknown): [number, Record<string, unknown>][] {
 
 interface ImageFill {
   assetId: string
-  /** Of the field that names the asset, from the searched value on. */
+  /** The path of the field that names the asset, from the searched value on. */
   at: DocumentPath
 }
 

@@ -16,20 +16,23 @@ interface ElementOwner {
   label: string
   path: string
   elements: Element[]
-  /** Defaults of its inputs. */
+  /** The default values of the owner's inputs. */
   params: ParamValues
 }
 
-/** Checks elements as they are drawn: filled, and with what the instances among them hold. */
+/**
+ * Checks elements as they are drawn: with their templates filled in, and with the elements that component instances
+ * stand for.
+ */
 export class ExpandedElementChecks {
   readonly #project: Project
   readonly #vars: VarValues
   readonly #tags: ReadonlyMap<string, unknown>
   readonly #variables: ReadonlySet<string>
   readonly #scripts: ReadonlySet<string>
-  /** By popup screen. */
+  /** The names of the inputs of each popup screen that was asked about. */
   readonly #inputs = new Map<Screen, ReadonlySet<string>>()
-  /** Of all layout screens. */
+  /** The names of the slots of all layout screens. */
   readonly #slots: ReadonlySet<string>
 
   constructor(project: Project) {
@@ -48,7 +51,7 @@ export class ExpandedElementChecks {
   ): ProjectProblem[] {
     const budget = { characters: EXPANSION_MAX }
     const expanded = expandElements(this.#project, elements, { vars: this.#vars, params, budget })
-    // Templates were left as they are, so that the rest says nothing.
+    // The budget was spent, so that templates were left in the texts. Further findings would mean nothing.
     if (budget.characters < 0) return [error(path, `${label}: templates fill in too much text`)]
     // A master's tags may depend on inputs that only its instances give.
     const checked = skipUnfilled ? expanded.filter((element) => !hasUnfilledTag(element)) : expanded

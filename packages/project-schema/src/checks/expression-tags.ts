@@ -5,7 +5,10 @@ import type { ParamValue, Variable } from '../records/vocabulary.ts'
 import { tagReads } from '../tags/tag-reads.ts'
 import { jsExpressionSyntaxError } from './script-syntax.ts'
 
-/** Names listed in all cycles together. Tags made to read each other at random have too many to hold in memory. */
+/**
+ * So many names are listed in all cycles together. Tags that read each other at random have too many cycles to hold in
+ * memory.
+ */
 const CYCLE_NAMES_MAX = 100_000
 
 /**
@@ -22,7 +25,8 @@ export function expressionCycles(tags: readonly Pick<Tag, 'name' | 'source'>[]):
   const visited = new Set<string>()
   for (const start of reads.keys()) {
     if (visited.has(start)) continue
-    // The names on the way from the start, each with its place; the stack holds what is left to read of each.
+    // The names on the way from the start, each with its place on it. For each of them, `pending` holds what is left to
+    // read.
     const path = new Map([[start, 0]])
     const pending = [{ name: start, left: reads.get(start)!.values() }]
     visited.add(start)

@@ -7,7 +7,7 @@ import { error, warning } from './problems.ts'
 import { checkProject } from './project-checks.ts'
 
 interface ParsedProject {
-  /** Present when the document follows the schema, whatever the checks say against it. */
+  /** Present when the document follows the schema, even if the checks have found errors. */
   project?: Project
   problems: ProjectProblem[]
 }
@@ -44,7 +44,7 @@ export function parseProject(raw: unknown): ParsedProject {
   return { project, problems: listable(problems) }
 }
 
-/** Nothing when there are more faults than the validator can hand over. */
+/** Answers `undefined` when there are more faults than the validator can hand over. */
 function readProject(document: unknown) {
   try {
     return Project.safeParse(document)
@@ -55,8 +55,8 @@ function readProject(document: unknown) {
 }
 
 /**
- * The list goes to the engine and its clients, and quotes names that may be as long as the document. In characters, some
- * fifty thousand ordinary problems.
+ * All problems together may have so many characters, some fifty thousand ordinary ones. The list goes to the engine and
+ * its clients, and quotes names that may be as long as the document.
  */
 const PROBLEM_TEXT_MAX = 5_000_000
 const TOO_MANY_FAULTS = 'The document has too many faults to list them'
@@ -73,14 +73,14 @@ function listable(problems: ProjectProblem[]): ProjectProblem[] {
 }
 
 /**
- * Elements, data types and widget properties nest freely, and everything that reads them calls itself for each level. No
- * drawn screen comes near this bound; a file made to exhaust the call stack does.
+ * Elements, data types and widget properties may nest to any depth, and everything that reads them calls itself for
+ * each level. No real screen comes near this limit; a file that was made to exhaust the call stack does.
  */
 const NESTING_MAX = 256
 
 function nestsTooDeep(document: unknown): boolean {
   if (!isContainer(document)) return false
-  // A stack in place of recursion, deepest first.
+  // A stack in place of recursion, the deepest level first.
   const pending = [{ container: document, level: 1 }]
   for (let next = pending.pop(); next; next = pending.pop()) {
     const { container, level } = next

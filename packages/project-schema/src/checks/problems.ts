@@ -8,7 +8,7 @@ export function warning(path: string, message: string): ProjectProblem {
   return { severity: 'warning', path, message }
 }
 
-/** An error at every key that an earlier item of the list has; an item without a key repeats none. */
+/** An error at every key that an earlier item of the list has, too. Items without a key are passed over. */
 export function duplicateProblems(
   keys: readonly (string | undefined)[],
   list: string,
@@ -26,7 +26,7 @@ export function duplicateProblems(
   return problems
 }
 
-/** An error at every key that names the same file as an earlier one where letter case does not count. */
+/** An error at every key whose file would be that of an earlier key on a system where letter case does not count. */
 export function letterCaseProblems(keys: readonly string[], list: string, label: string): ProjectProblem[] {
   const problems: ProjectProblem[] = []
   const firsts = new Map<string, string>()

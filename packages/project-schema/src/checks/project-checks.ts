@@ -24,11 +24,11 @@ import { cycleProblems, expressionProblems, tagProblems } from './tag-checks.ts'
 import { typeDefinitionProblems } from './type-definition-checks.ts'
 
 /**
- * What a schema cannot see in a project: clashing ids, names that lead nowhere, settings that cannot work. Engineers read
- * the list from the top, so the order of the checks stays as it is.
+ * The faults of a project that a schema cannot see: repeated ids, names that lead nowhere, settings that cannot work.
+ * Engineers read the list from the top, so the order of the checks stays as it is.
  */
 export function checkProject(stored: Project): ProjectProblem[] {
-  // Engineers look for the names that they see on the station.
+  // The problems quote the names that engineers see on the station.
   const project = projectInLanguage(stored, stored.settings.locale)
   const elementChecks = new ExpandedElementChecks(project)
   return [

@@ -174,9 +174,12 @@ export function refTargets(project: Project, kind: ReferenceKind): Set<string> {
   }
 }
 
-/** The references to what the project does not hold. An area exists by being named, the role "admin" always does. */
+/**
+ * The references to items that the project does not hold. An area exists by being named, and the role "admin" always
+ * does.
+ */
 export function danglingRefs(project: Project, references?: readonly Reference[]): Reference[] {
-  // Tags are many, and their index is at hand: the other checks use it as well.
+  // The index of tags exists already, since other checks use it as well. There may be very many tags.
   const targets = new Map<ReferenceKind, { has(name: string): boolean }>([
     ['tag', recordsByName(project.tags)],
   ])

@@ -15,7 +15,7 @@ export type ReferenceKind =
 /** Object keys and list indexes from the document's root. */
 export type DocumentPath = readonly (string | number)[]
 
-/** The edit that removes a reference from the document; "manual" where only a person can tell what to write instead. */
+/** The edit that removes a reference from the document. "manual" where only a person can tell what to write instead. */
 type ReferenceDrop =
   | { type: 'deleteKey'; path: DocumentPath; key: string }
   | { type: 'splice'; path: DocumentPath; index: number }
@@ -24,13 +24,13 @@ type ReferenceDrop =
 /** One place where an item of the project names another. */
 export interface Reference {
   kind: ReferenceKind
-  /** The name or id as written. */
+  /** The name or id as it is written in the document. */
   target: string
-  /** Of the field that holds the name. */
+  /** The path of the field that holds the name. */
   path: DocumentPath
   /**
-   * How it was found: as the field's whole value, in a tag call of an expression or of script code, as a "${NAME}" in a
-   * text, or in a menu written as one text.
+   * In what form the name stands in the field: as its whole value, in a tag call of an expression or of script code, as
+   * a "${NAME}" in a text, or in a menu written as one text.
    */
   mode: 'exact' | 'expr' | 'code' | 'var' | 'navItems'
   /** The field in words. */
@@ -38,7 +38,7 @@ export interface Reference {
   /** The item that holds the field, in words. */
   where: string
   drop: ReferenceDrop
-  /** The target holds a template: what it names is known only on a screen. */
+  /** The target holds a template, so that it is known only on a drawn screen which item is meant. */
   templated?: true
 }
 
@@ -56,12 +56,15 @@ export class ReferenceList {
   }
 }
 
-/** What to take out of the document to drop a reference: the name itself, the record or list entry around it. */
+/**
+ * What has to be removed from the document to drop a reference: the name itself, or the record or list entry that holds
+ * it.
+ */
 type Removal = 'name' | 'holder' | 'nothing'
 
 const TAG_CALL = /\btags?(?:\.(?:read|quality|write))?\(\s*(['"])([^'"]+)\1/g
 
-/** Collects what one item of the document refers to. Paths are given from that item on. */
+/** Collects the references of one item of the document. Paths are given from that item on. */
 export class Referrer {
   readonly #list: ReferenceList
   readonly #where: string
@@ -73,14 +76,14 @@ export class Referrer {
     this.#path = path
   }
 
-  /** The field's whole value is the name; anything but a text names nothing. */
+  /** Notes a field whose whole value is a name. Values that are no text name nothing. */
   names(kind: ReferenceKind, target: unknown, at: DocumentPath, field: string, removal: Removal): void {
     if (typeof target !== 'string' || !this.#list.wants(kind, target)) return
     const path = [...this.#path, ...at]
     this.#add({ kind, target, path, mode: 'exact', field, drop: dropOf(path, removal) })
   }
 
-  /** Names inside a longer text, which no automatic edit can take out. */
+  /** Notes names inside a longer text, which no automatic edit can take out. */
   mentions(
     kind: ReferenceKind,
     targets: Iterable<string>,
@@ -94,15 +97,15 @@ export class Referrer {
     }
   }
 
-  /** The tags that an expression or a script reads or writes by a literal name, each once. */
+  /** Notes the tags that an expression or a script reads or writes by a literal name, each once. */
   tagCalls(text: unknown, at: DocumentPath, field: string, mode: 'expr' | 'code' = 'expr'): void {
     if (typeof text !== 'string' || !text.includes('tag')) return
     this.mentions('tag', new Set(Array.from(text.matchAll(TAG_CALL), (call) => call[2]!)), at, field, mode)
   }
 
-  /** Every "${NAME}" in the texts of a value, at any depth. */
+  /** Notes every "${NAME}" in the texts of a value, at any depth. */
   variables(value: unknown, at: DocumentPath, field: string): void {
-    // One path for the whole search: a new one for each value would cost more than all the rest.
+    // One path serves the whole search: a new one for each value would cost more than all the rest.
     const path = [...at]
     const search = (inner: unknown) => {
       if (typeof inner === 'string') {

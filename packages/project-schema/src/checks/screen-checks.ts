@@ -35,7 +35,7 @@ export function imageFillProblems(project: Project): ProjectProblem[] {
   return problems
 }
 
-/** Every element before its children. */
+/** Visits every element with its path, before its children. */
 function visitWithPath(
   elements: readonly Element[],
   listPath: string,
@@ -122,7 +122,7 @@ export function componentProblems(
   return [...problems, ...elementChecks.problemsOf(owner, { skipUnfilled: true })]
 }
 
-/** Each list of siblings on its own. */
+/** Checks the ids in each list of siblings on its own. */
 function elementIdProblems(
   elements: readonly Element[],
   listPath: string,

@@ -8,7 +8,7 @@ import { parseScriptBody, type SyntaxProblem, type TagCall } from './script-synt
 export interface Finding {
   level: 'error' | 'warning'
   text: string
-  /** In the author's text, from 1. */
+  /** The line in the author's text, from 1. */
   line?: number
 }
 
@@ -60,7 +60,9 @@ export function scriptProblems(
   return findings.sort((a, b) => (a.line ?? 0) - (b.line ?? 0))
 }
 
-/** What the scanner says where it agrees with the parser, since it says it better; else the parser's message. */
+/**
+ * The scanner's findings where it agrees with the parser, since it words them better. Otherwise the parser's message.
+ */
 function syntaxFindings({ message, line }: SyntaxProblem, scanned: readonly Finding[]): Finding[] {
   const atEnd = message.startsWith('Unexpected end of')
   const agreeing = scanned.filter(
@@ -71,7 +73,7 @@ function syntaxFindings({ message, line }: SyntaxProblem, scanned: readonly Find
 
 const TAG_CALL = /(?<!\w)(?:tags\.(read|write|quality)|tag)\(\s*(['"])([^'"]+)\2/g
 
-/** The calls of a text that does not parse; comments are blanked in it. */
+/** The calls in a text that cannot be parsed. Its comments are already blanked. */
 function tagCallsInText(masked: string): TagCall[] {
   let line = 1
   let counted = 0
@@ -89,8 +91,8 @@ const OPENER_OF: ReadonlyMap<string, string> = new Map([
 ])
 
 /**
- * Looks only at brackets and strings, which is where most slips are, and says where the one stands that lacks its
- * partner. `masked` is the text with blanks in place of comments.
+ * Looks only at brackets and strings, where most slips are, and tells the place of the one that lacks its partner.
+ * `masked` is the text with blanks in place of comments.
  */
 function scanScript(code: string): { problems: Finding[]; masked: string } {
   const problems: Finding[] = []

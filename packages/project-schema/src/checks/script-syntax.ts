@@ -23,7 +23,7 @@ export interface TagCall {
 
 interface DbCall {
   fn: 'query' | 'execute' | 'batch' | 'status'
-  /** Absent when the script works it out. */
+  /** Absent when the script makes the id at run time. */
   databaseId?: string
   sql: 'absent' | 'literal' | 'dynamic'
   params: 'absent' | 'array' | 'notArray' | 'dynamic'
@@ -32,7 +32,7 @@ interface DbCall {
 
 interface ParsedScript {
   error: SyntaxProblem | null
-  /** Directly in the script's body; 0 after an error. */
+  /** The number of statements directly in the script's body; 0 after an error. */
   statements: number
   tagCalls: TagCall[]
   dbCalls: DbCall[]
@@ -46,7 +46,8 @@ interface Wrapper {
   holds(program: Program): boolean
 }
 
-// An expression is what a strict function returns, a script the body of a function: as both run later.
+// The author's text is parsed inside a function, as it runs later: an expression is what a strict function returns, a
+// script is the body of one.
 const EXPRESSION_PREFIX = "(function(){ 'use strict'; return ("
 const SCRIPT_PREFIX = '(function(event){\n'
 
@@ -69,7 +70,10 @@ const SCRIPT: Wrapper = {
   holds: (program) => wrapperFunction(program) !== undefined,
 }
 
-/** The language as the scripts' engine knows it: of later versions it takes hardly any new syntax, and some of it wrongly. */
+/**
+ * The version of the language that the script engine knows. It takes hardly any syntax of later versions, and some of
+ * it wrongly.
+ */
 const PARSER_OPTIONS: Options = { ecmaVersion: 2023, sourceType: 'script', locations: true }
 
 /** The program's one function expression, or `undefined` when the program is anything else. */
@@ -111,7 +115,7 @@ function strayBracket(code: string): number {
   return 0
 }
 
-/** Results by text: every load and inspection of a project asks for the same ones again. */
+/** Remembers results by text, since every load and inspection of a project asks for the same ones again. */
 class TextCache<Result> {
   private readonly results = new Map<string, Result>()
 
@@ -191,7 +195,7 @@ function methodOf<Name extends string>(
   return property.type === 'Identifier' ? methods.find((method) => method === property.name) : undefined
 }
 
-/** A batch gives one record for each of its statements. */
+/** The database calls in a call expression. A batch gives one record for each of its statements. */
 function dbCallsOf(call: CallExpression): DbCall[] {
   const fn = methodOf(call, 'db', DB_METHODS)
   if (!fn) return []
@@ -257,7 +261,7 @@ function literalString(node: Argument): string | undefined {
   return node.quasis[0]?.value.cooked ?? undefined
 }
 
-/** The line in the author's text: the wrapper's first line stands before it. */
+/** The line in the author's text. The wrapper adds one line before it. */
 function lineOf(node: AnyNode): number {
   return node.loc!.start.line - 1
 }

@@ -13,7 +13,7 @@ const LIMIT_ALARMS: readonly AlarmDef['type'][] = ['HIHI', 'HI', 'LO', 'LOLO']
 export function tagProblems({ tags, connections, alarmClasses }: Project): ProjectProblem[] {
   const connectionIds = new Set(connections.map(({ id }) => id))
   const classIds = new Set(alarmClasses.map(({ id }) => id))
-  /** By connection, then by address: the tag that used it first. */
+  /** The tag that used an address first, by connection and then by address. */
   const addressesInUse = new Map<string, Map<string, string>>()
   const problems: ProjectProblem[] = []
 

@@ -73,7 +73,7 @@ function lamp(id: string, place: Place, tag: string, { off, on, tone }: LampText
     { value: '1', label: on, color: tone === 'alarm' ? 'var(--alarm-2)' : 'var(--hmi-equip-on)' },
   ]
   return element('multistate', id, place, {
-    // Without a label for other values, which would read as a state of a pump that nothing is known of.
+    // Has no label for other values: it would look like a state of a pump whose state is not known.
     props: { mode: 'indicator', body: 'round', states },
     bindings: { value: { tag } },
   })
@@ -102,15 +102,15 @@ export function amount(
   return tagElement('level', id, place, tag, { normalColor: 'var(--hmi-equip)', ...props }, conditions)
 }
 
-/** A value without a box: boxes are for what can be operated. */
+/** Shows a value without a box, since boxes are for elements that can be operated. */
 export function reading(id: string, place: Place, tag: string, label: string, sparkline = false): Element {
   return tagElement('value', id, place, tag, { label, sparkline, compact: true })
 }
 
-/** The default amber and green would read as states. */
+/** Colours for pens. The default amber and green would look like states. */
 export const PEN_COLORS = [{ color: '#6f93f5' }, { color: '#4fb1d1' }, { color: '#8f939b' }]
 
-/** The level control would take back at once what an operator does to a pump while it is on. */
+/** Whether the level control is off. While it is on, it would at once undo what an operator does to a pump. */
 export const IN_MANUAL: Binding = { expr: "!tag('Control.Auto')" }
 export const WITH_SECOND_PUMP: Binding = { expr: '${PUMP_COUNT} > 1' }
 export const WITH_DOSING: Binding = { expr: '${DOSING_INSTALLED}' }

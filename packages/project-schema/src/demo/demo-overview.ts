@@ -50,7 +50,7 @@ const ofSecondPump = (element: Element): Element => ({
   bindings: { ...element.bindings, visible: WITH_SECOND_PUMP },
 })
 
-/** Drawn first: every machine stands on the end of its pipe. */
+/** Pipes are drawn first, since every machine stands on the end of its pipe. */
 const pipes: Element[] = [
   pipe('inlet-pipe', [24, 190, 130, PIPE], { tag: 'Flow.Inlet' }),
   pipe('well-pipe', [210, 190, 126, PIPE], { tag: 'Flow.Inlet' }),

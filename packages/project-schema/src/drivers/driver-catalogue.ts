@@ -17,9 +17,12 @@ interface DriverInfo {
   manifest: DriverManifest
   /** Why an address cannot serve a tag of this type, or `null`. */
   validateAddress(address: string, dataType: DataType): string | null
-  /** What a value is written to, in one text for all valid addresses that mean the same. */
+  /** The place in the device to which a value is written. All addresses that mean the same place give the same text. */
   placeOf(address: string, dataType: DataType): string
-  /** A polled value grows old only when nobody reads it any more; others come when they change. */
+  /**
+   * Whether the driver reads values again and again. Such a value is out of date when it gets old. Values of other
+   * drivers come only when they change.
+   */
   isPolled: boolean
 }
 

@@ -39,7 +39,7 @@ const UNIT_PREFIX = /^(\d{1,3})\s*:\s*(.+)$/s
 const AREA_ADDRESS = /^([a-z]+)\s*:\s*(\d+)(?:\.(\d+))?$/
 const CLASSIC_ADDRESS = /^([0134])(\d{4,5})(?:\.(\d+))?$/
 
-/** Throws an error whose message names the fault. */
+/** Reads an address. Throws an error whose message names the fault. */
 export function parseModbusAddress(address: string, { allowUnit = false } = {}): ModbusAddress {
   const text = String(address ?? '')
     .trim()
@@ -93,13 +93,13 @@ export function addressError(address: string, dataType: DataType): string | null
   return dataType === 'string' ? 'string tags are not supported over Modbus in v1' : null
 }
 
-/** The same register can be written in several ways. */
+/** A text for the place that an address means, since an address can be written in several ways. */
 export function modbusPlace(address: string, dataType: DataType): string {
   const { area, bit, offset } = parseAddress(address)
   const start = `${area}:${offset}`
   if (bit !== undefined) return `${start}.${bit}`
   if (area !== 'hr') return start
-  // A longer value would be written over the registers behind it as well.
+  // A longer value is also written to the registers that follow.
   const [bits = '16'] = /\d+$/.exec(dataType) ?? []
   return `${start} (${bits} bits)`
 }

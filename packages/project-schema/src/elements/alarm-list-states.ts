@@ -1,8 +1,8 @@
 import { isRecord } from '../basics/json.ts'
 
-/** What an alarm list shows whose filter selects nothing. */
+/** The states that an alarm list shows when its filter selects none. */
 export const ALARM_LIST_DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL'] as const
-/** A shelved alarm counts as this, whatever its own state. */
+/** The state under which a filter selects shelved alarms, whatever their own state. */
 export const ALARM_SHELVED_STATE = 'shelved'
 const ALARM_LIST_KNOWN_STATES = [...ALARM_LIST_DEFAULT_STATES, ALARM_SHELVED_STATE] as const
 type AlarmListState = (typeof ALARM_LIST_KNOWN_STATES)[number]

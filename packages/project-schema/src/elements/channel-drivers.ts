@@ -32,7 +32,7 @@ function byChannel(field: 'bindKey' | 'label') {
 const BIND_KEY = byChannel('bindKey')
 const CHANNEL_LABEL = byChannel('label')
 
-/** The tag or expression that a value names, the tag first; nothing else of the value is carried on. */
+/** The tag or the expression that a value names. Where it names both, the tag counts. */
 export function asInput(value: unknown): DriverInput | undefined {
   if (!isRecord(value)) return undefined
   const { tag, expr } = value
@@ -41,7 +41,7 @@ export function asInput(value: unknown): DriverInput | undefined {
   return undefined
 }
 
-/** Of several animations of one kind the last one counts. */
+/** The animation of a kind that counts: of several, the last one. */
 export function winningAnim<Entry>(
   element: { readonly animations?: readonly Entry[] | undefined },
   kind: AnimationKind | undefined,

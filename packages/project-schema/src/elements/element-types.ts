@@ -10,35 +10,41 @@ import {
   text,
 } from '../scripting/script-keys.ts'
 
-/** What the project's rules know of a widget type. How it is drawn is its own business. */
+/** What the project's rules know of a widget type. How the widget is drawn is not their business. */
 export interface ElementType {
   /** The properties that a script may set, beside those of every element. */
   scriptable?: ScriptKeys
   /** The properties that no script sets, with the reason that the script's author is told. */
   denied?: Readonly<Record<string, string>>
-  /** Keeps its own clicks inside a clickable instance. */
+  /** The widget keeps its own clicks where it lies inside a clickable instance. */
   innerControl?: true
-  /** A critical tag written from it is confirmed when the operator lets go. */
+  /** A write to a critical tag from this widget is confirmed when the operator lets go. */
   confirmOnRelease?: true
-  /** Holds other elements, and may lay them out. */
+  /** The widget holds other elements, and may lay them out. */
   container?: true
-  /** Keeps its aspect ratio when the instance around it is resized. */
+  /** The widget keeps its aspect ratio when the instance around it is resized. */
   keepsRatio?: true
-  /** Lists tags as rows: the entries of "tags" may be records, and "setpoints" names tags, too. */
+  /** The widget lists tags as rows. The entries of its "tags" may be records, and its "setpoints" name tags, too. */
   tagTable?: true
-  /** Fields that name tags, in the rows of a list property. */
+  /** A list property whose rows name tags, and the fields in which they do. */
   tagRows?: { list: string; fields: readonly string[]; called: string }
-  /** Its "items" name screens. */
+  /** The widget is a menu, whose "items" name screens. */
   menu?: true
-  /** How a click on the element itself writes the tag bound as "value"; others have controls inside for that. */
+  /**
+   * How a click on the widget itself writes the tag that is bound as "value". Other widgets have controls inside for
+   * that.
+   */
   writesOnClick?: 'toggle' | 'keypad'
-  /** Hands its text style down to the texts inside. */
+  /** The widget hands its text style down to the texts inside. */
   inheritsText?: true
-  /** Draws with an animated fill, too, before the box that takes it. */
+  /** The widget itself also takes the colour of an animated fill, in front of the box that is filled with it. */
   drawsFill?: true
-  /** "around": has no text of its own and passes on the text scale around it; "none": brings its own sizes. */
+  /**
+   * "around": the widget has no text of its own, and hands on the text scale around it. "none": the widget has sizes of
+   * its own.
+   */
   textScale?: 'around' | 'none'
-  /** Laid out or drawn at its real size, whatever size it was designed at. */
+  /** The widget is laid out or drawn at its real size, whatever size it was designed at. */
   realSize?: true
 }
 

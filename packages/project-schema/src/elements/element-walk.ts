@@ -42,7 +42,10 @@ export function componentsUsed(
 
 const componentsByList = new WeakMap<readonly Element[], string[]>()
 
-/** The components of the instances among the elements and their children. Found once: many masters may share one. */
+/**
+ * The components of the instances among the elements and their children. Remembered by list, since many masters may
+ * share one.
+ */
 function directlyUsed(elements: readonly Element[]): string[] {
   const known = componentsByList.get(elements)
   if (known) return known

@@ -27,7 +27,7 @@ import { type FillContext, fillElement, fillEvents, fillProps } from './template
  */
 
 export interface ResolveContext extends FillContext {
-  /** For elements that take their size from their text; absent: an estimate. */
+  /** Measures the texts of elements that take their size from them. Where it is absent, sizes are estimated. */
   measureText?: MeasureText | undefined
   /** How many instances may nest. */
   maxDepth?: number | undefined
@@ -35,7 +35,9 @@ export interface ResolveContext extends FillContext {
 
 /** One element as it is drawn: filled, in screen coordinates, without children. */
 export interface ResolvedElement extends Element {
-  /** The path of ids from the screen, joined by "/"; of a click area the instance's path and "#hit". */
+  /**
+   * The path of ids from the screen, joined by "/". A click area has the path of its instance with "#hit" at the end.
+   */
   id: string
   /** The id of the screen's own element that this one comes from. */
   root: string
@@ -66,18 +68,22 @@ interface ExpansionScope {
   when: Binding[]
   /** The path id of the nearest frame or group. */
   group?: string | undefined
-  /** Channels that instances hand down to what is drawn directly in them. */
+  /** Animations that instances hand down to the elements drawn directly in them. */
   inherit: Animation[]
-  /** The visibility animations of everything around: click areas are drawn outside of all containers. */
+  /**
+   * The visibility animations of everything around. Click areas need them, since they are drawn outside of all
+   * containers.
+   */
   hides: Animation[]
 }
 
 const DEFAULT_MAX_DEPTH = 6
 
 /**
- * What one expansion may copy of masters, and again what filling its texts may cost: characters, of which a drawn element
- * has some 500. A screen has some thousands of elements; masters that hold each other several times would multiply to
- * billions within the nesting limit. Such a screen has an error, and a project with an error is not deployed.
+ * So many characters of masters one expansion may copy, and as many again may be added to texts by filling them. A
+ * drawn element has some 500, and a screen some thousands of elements. Masters that hold each other several times would
+ * multiply to billions within the nesting limit. Such a screen has an error, and a project with an error is not
+ * deployed.
  */
 export const EXPANSION_MAX = 10_000_000
 
@@ -104,7 +110,10 @@ export function expandElements(
   return expansion.records
 }
 
-/** In document order, later records drawn on top; a container comes before what it holds. */
+/**
+ * Makes the list of elements in document order, in which later ones are drawn on top. A container comes before the
+ * elements within it.
+ */
 class Expansion {
   readonly records: ResolvedElement[] = []
   readonly #project: Project
@@ -161,7 +170,7 @@ class Expansion {
     this.expand(instanceChildren(master, instance), { ...context, params }, record, inside)
 
     if (filled.events.click.length === 0) return
-    // The actions may use what the instance was given as well as the scope in which it stands.
+    // The actions may use the inputs of the instance as well as those of the scope in which it stands.
     const events = fillEvents(instance.events, { ...context, params: { ...context.params, ...params } })
     const clickArea = resolved(
       { ...filled, type: 'core.hotspot', bindings: {}, animations: [], events },
@@ -217,12 +226,12 @@ function withVisible(when: Binding[], element: Pick<Element, 'bindings'>): Bindi
   return visible ? [...when, visible] : when
 }
 
-/** The master's elements with the instance's changes, scaled to its size. */
+/** The master's elements with the instance's changes, scaled to the instance's size. */
 function instanceChildren(master: Component, instance: Element): Element[] {
   const overrides = mergeOverrides(variantOverrides(master, instance.variant), instance.overrides)
   const factorX = master.width === 0 ? 1 : instance.w / master.width
   const factorY = master.height === 0 ? 1 : instance.h / master.height
-  // Not snapped: an instance inside an instance would add up the rounding of each.
+  // Not snapped to whole pixels: nested instances would add up their rounding errors.
   return mapList(applyOverrides(master.elements, overrides), (child) =>
     scaleLayer(child, factorX, factorY, false),
   )
@@ -237,7 +246,7 @@ function sizeOf(master: Component): number {
   return size
 }
 
-/** What an instance hands down to its children: its blink channel, then its visibility channel. */
+/** The animations that an instance hands down to its children: for blinking, then for visibility. */
 function instanceChannels(instance: Pick<Element, 'animations' | 'bindings'>): Animation[] {
   const { blink } = instance.bindings
   const blinking =

@@ -12,7 +12,7 @@ import { type FillContext, fillDeep } from './templates.ts'
 export type ParamValues = Record<string, ParamValue>
 export type Overrides = Record<string, ElementOverride>
 
-/** The defaults with the given values set over them, also those that no definition names. */
+/** The values of all parameters: the given ones, also those without a definition, and the defaults of the others. */
 export function paramValues(definitions: ParamDef[], given: ParamValues = {}): ParamValues {
   const values = new Map<string, ParamValue>()
   const types = new Map<string, ParamDef['type']>()
@@ -24,7 +24,7 @@ export function paramValues(definitions: ParamDef[], given: ParamValues = {}): P
   return Object.fromEntries(values)
 }
 
-/** Templates and older documents give texts for every type. */
+/** A value in the parameter's type. Templates and older documents give texts for every type. */
 function typedValue(type: ParamDef['type'] | undefined, value: ParamValue): ParamValue {
   if (typeof value !== 'string') return value
   if (type === 'number') return numberFromText(value) ?? value
@@ -68,7 +68,7 @@ export function variantOverrides(
     )
 }
 
-/** Both maps, merged child by child; the second wins. */
+/** Merges both maps child by child. Where both change the same, the second wins. */
 export function mergeOverrides(
   first: Overrides | undefined,
   second: Overrides | undefined,
@@ -102,7 +102,10 @@ function mergeStyle(
   return first && second ? { ...first, ...second } : (first ?? second)
 }
 
-/** An override reaches a child at any depth of the master, but not into the instances that the master holds. */
+/**
+ * The children with their overrides, which reach a child at any depth of the master, but not into the instances that
+ * the master holds.
+ */
 export function applyOverrides(children: Element[], overrides: Overrides | undefined): Element[] {
   if (!overrides) return children
   return mapList(children, (child) => {

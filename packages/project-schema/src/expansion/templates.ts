@@ -17,13 +17,15 @@ export interface FillContext {
   vars?: Readonly<Record<string, ParamValue>> | undefined
   /** Values of "{NAME}". */
   params?: Readonly<Record<string, ParamValue>> | undefined
-  /** What people read in place of a text in the properties of elements. Absent: the texts as they are stored. */
+  /**
+   * Gives the text that people read in place of a stored one. Where it is absent, the texts stay as they are stored.
+   */
   textFor?: ((text: string) => string) | undefined
-  /** What filling may cost; absent: only each text has its limit. */
+  /** Limits what filling may cost in all. Where it is absent, only each text has its limit. */
   budget?: FillBudget | undefined
 }
 
-/** Shared by all texts that are filled with it. When it is spent, templates stay in the text. */
+/** A limit that all texts share which are filled with it. When it is spent, templates stay in the text. */
 interface FillBudget {
   characters: number
 }
@@ -50,14 +52,14 @@ export function fillTemplate(text: string, { vars, params, budget }: FillContext
   if (!text.includes('{')) return text
   let filled = text
   if (vars) filled = replaceKnown(filled, VARIABLE_TEMPLATE, vars, budget)
-  // Runs over the filled text: the value of a variable may itself name a parameter.
+  // Parameters come last, since the value of a variable may itself name one.
   if (params) filled = replaceKnown(filled, PARAMETER_TEMPLATE, params, budget)
   return filled
 }
 
 /**
- * How many characters templates may add to one text. A master that holds itself and hands on "{name}{name}" would
- * otherwise multiply the text at each level until memory ends; the templates beyond stay in the text.
+ * So many characters templates may add to one text; further templates stay in it. Without a limit, a master that holds
+ * itself and hands on "{name}{name}" would multiply the text at each level until memory ends.
  */
 const FILLED_TEXT_MAX = 100_000
 
@@ -83,8 +85,8 @@ function replaceKnown(
 }
 
 /**
- * Every text inside a value filled. A text that is exactly one template becomes the value itself, with its type: only
- * for places that may hold any value.
+ * The value with every text in it filled. A text that is exactly one template becomes the template's value, with its
+ * type. So this is only for places that may hold any value.
  */
 export function fillDeep(value: ParamValue, context: FillContext): ParamValue
 export function fillDeep(value: unknown, context: FillContext): unknown
@@ -103,11 +105,11 @@ function fillText(text: string, context: FillContext): ParamValue {
   return value ?? fillTemplate(text, context)
 }
 
-/** What may stand for a character inside each kind of string: the value must stay inside the string that holds it. */
+/** The characters to escape in each kind of string, so that a filled value cannot end the string that holds it. */
 const ESCAPED_IN_STRING = { "'": /[\\'\n\r]/g, '"': /[\\"\n\r]/g, '`': /[\\`$]/g }
 type Quote = keyof typeof ESCAPED_IN_STRING
 
-/** A line break after a backslash would vanish. */
+/** A line break is written as "\n", since one after a backslash would vanish. */
 function escapeCharacter(character: string): string {
   if (character === '\n') return '\\n'
   return character === '\r' ? '\\r' : `\\${character}`
@@ -115,7 +117,7 @@ function escapeCharacter(character: string): string {
 
 const EXPRESSION_PIECE = /\\|['"`]|(\$?)\{([A-Za-z_]\w*)\}/g
 
-/** The templates of an expression filled so that it stays a valid expression: a text becomes a string literal. */
+/** Fills the templates of an expression so that it stays a valid expression: a text becomes a string literal. */
 export function fillExpr(
   expression: string,
   { vars, params, budget = { characters: Number.POSITIVE_INFINITY } }: FillContext,
@@ -139,7 +141,7 @@ export function fillExpr(
     const variable = dollar && vars ? ownValue(vars, name) : undefined
     const value = variable ?? (params && ownValue(params, name))
     if (value === undefined || filled.length > expression.length + FILLED_TEXT_MAX) continue
-    // A parameter filled after a "$" that names no variable leaves the "$" standing.
+    // Where a "$" is no part of a variable's template, it stays before the filled parameter.
     const start = variable === undefined ? piece.index + dollar.length : piece.index
     const end = EXPRESSION_PIECE.lastIndex
     const shown = quote
@@ -152,7 +154,7 @@ export function fillExpr(
   return filled + expression.slice(copiedTo)
 }
 
-/** A number that both the scripts' strict mode and the window's expressions read as it stands. */
+/** A number that both the scripts' strict mode and the window's expressions read in the same way. */
 const PLAIN_DECIMAL = /^-?(?:(?:0|[1-9]\d*)(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/
 const POWER_AHEAD = /\s*\*\*/y
 const MEMBER_AHEAD = /\s*\.[A-Za-z_$]/y
@@ -182,7 +184,9 @@ function fillBinding(binding: Binding, context: FillContext): Binding {
     : withFields(binding, { expr: fillExpr(binding.expr, context) })
 }
 
-/** Only what an action writes or hands on takes a value's type: the tag "101" stays a text. */
+/**
+ * Fills an action. Only the value that it writes or hands on may change its type by that: the tag "101" stays a text.
+ */
 function fillAction(action: Action, context: FillContext): Action {
   return mapValues<unknown>(action, (value, key) =>
     typeof value === 'string' && (key === 'tag' || key === 'locale')
@@ -220,7 +224,7 @@ export function fillProps(props: Element['props'], context: FillContext): Elemen
   const filled = mapValues(props, (value) => fillDeep(value, context))
   const { textFor } = context
   if (!textFor) return filled
-  // Both may hold templates: the name of a translated text, and the text itself.
+  // Templates may stand in the name of a translated text, and in the text itself.
   return translatedProps(filled, (text) => {
     const shown = textFor(text)
     return shown === text ? text : fillTemplate(shown, context)

@@ -61,7 +61,7 @@ function withText(
   return isRecord(item) ? { ...item, [field]: files.get(`${folder}/${item.id}.${ending}`) ?? '' } : item
 }
 
-/** What is no group stays in the list, for the schema to refuse. */
+/** The tags of a group's file. A value that is no group is handed on as it is, for the schema to refuse. */
 function tagsOfGroup(group: unknown): unknown[] {
   if (!isRecord(group)) return [group]
   return Array.isArray(group.tags) ? group.tags : []
@@ -87,7 +87,7 @@ function parsedOrNull(text: string): unknown {
   }
 }
 
-/** Items that the order does not name follow the others, as they stood. */
+/** The items in the given order. Items that it does not name follow, in the order in which they came. */
 function inOrder(items: unknown[], keyField: string, order: string[]): unknown[] {
   const positions = new Map<unknown, number>()
   for (const [position, key] of order.entries()) if (!positions.has(key)) positions.set(key, position)
@@ -136,7 +136,10 @@ export function projectToFiles(project: Project): Map<string, string> {
   return files
 }
 
-/** Two items with one id would otherwise leave only the later one, without a word. */
+/**
+ * Adds a file; fails where the path is taken. Otherwise the later of two items with one id would silently replace the
+ * other.
+ */
 function addFile<Content>(files: Map<string, Content>, path: string, content: Content): void {
   if (files.has(path))
     throw new Error(`Two items of the project share the file ${path}. Give one another id.`)

@@ -8,9 +8,9 @@ import { PROJECT_LIST_ENTRIES } from '../records/project-lists.ts'
 import { projectAssetFiles, projectToFiles } from './project-files.ts'
 
 /**
- * A save must survive an end at any point. It stages the whole new version in a journal folder, marks it as complete
- * with a plan file, and only then moves folders and files into place. The next save drops a staging without a plan
- * and finishes one with a plan.
+ * The folder of the journal, by which a save survives an interruption at any point. A save stages the whole new version
+ * there, marks it as complete with a plan file, and only then moves folders and files into place. The next save drops a
+ * staging without a plan, and finishes one with a plan.
  */
 export const SAVE_JOURNAL = '.zm-save'
 
@@ -18,12 +18,12 @@ export const SAVE_JOURNAL = '.zm-save'
 export const MANAGED_DIRS = PROJECT_LIST_ENTRIES.flatMap(([, { folder, optional }]) =>
   folder && !optional ? [folder] : [],
 )
-/** Replaced whole only when the project holds the bytes of all its assets. */
+/** This folder is replaced as a whole only when the project holds the bytes of all its assets. */
 export const ASSETS_DIR = 'assets'
 
 const managedDirs = z.array(z.enum([...MANAGED_DIRS, ASSETS_DIR]))
 
-/** A folder may have been copied from anywhere: its plan must not lead outside it. */
+/** A path in a plan must not lead outside the project folder, which may have been copied from anywhere. */
 const pathInFolder = z
   .string()
   .refine((path) => !/[\\:\0]/.test(path) && path.split('/').every((name) => !['', '.', '..'].includes(name)))
@@ -34,7 +34,7 @@ const Plan = z.object({
   dirs: managedDirs,
   /** Managed folders that it no longer has. */
   drop: managedDirs,
-  /** Replaced one by one, project.json last. */
+  /** Files that are replaced one by one, project.json last. */
   files: z.array(pathInFolder),
 })
 type Plan = z.infer<typeof Plan>
@@ -115,7 +115,8 @@ async function stage(
   await onStep?.('staged')
   await checkToken(dir, token)
 
-  // The plan must never outlive the files that it speaks of: the folders that lead to them reach the disk first.
+  // The plan must never be on the disk without the files that it names, so the folders that lead to them are flushed
+  // first.
   for (const folder of foldersOf([...files.keys()])) await syncDir(join(staged, folder))
   await syncDir(journal)
   await syncDir(dir)
@@ -145,20 +146,23 @@ async function checkToken(dir: string, token: string): Promise<void> {
   throw new Error('the staged copy was removed by another program while it was being written')
 }
 
-/** A journal with a plan, or of another program, may hold the only copy of live folders. */
+/**
+ * Drops a staging that this save has made. A journal with a plan, or of another program, may hold the only copy of live
+ * folders.
+ */
 async function dropOwnStaging(dir: string, token: string): Promise<void> {
   const journal = join(dir, SAVE_JOURNAL)
   try {
     if ((await exists(join(journal, 'plan.json'))) || !(await holdsToken(dir, token))) return
     await rm(journal, { recursive: true, force: true })
   } catch {
-    // The next save drops it.
+    // The next save drops the staging.
   }
 }
 
 /**
- * Brings a journal to its end, wherever the save stopped that left it. Each step passes over what an earlier run of
- * the same plan has done.
+ * Finishes the save that has left a journal, wherever it has stopped. Each step passes over what an earlier run of the
+ * same plan has done.
  */
 export async function finishOrDropSave(
   dir: string,
@@ -190,14 +194,17 @@ export async function finishOrDropSave(
     await onStep?.(`swapped:${path}`)
   }
   for (const folder of foldersOf(plan.files)) await syncDir(join(dir, folder))
-  // Without its plan, what is left of the journal after an end right here moves nothing any more.
+  // The plan is removed first: if this is interrupted, the rest of the journal then moves nothing any more.
   await rm(join(journal, 'plan.json'), { force: true })
   await rm(journal, { recursive: true, force: true })
   await syncDir(dir)
   return 'finished'
 }
 
-/** Null when the staging was never completed. A plan that cannot be read for now must not count as that. */
+/**
+ * The plan of a journal; `null` when its staging was never completed. Fails for a plan that exists but cannot be read
+ * now.
+ */
 async function readPlan(journal: string): Promise<Plan | null> {
   let text: string
   try {
@@ -213,7 +220,7 @@ async function readPlan(journal: string): Promise<Plan | null> {
   }
 }
 
-/** Whether a link in the journal would have files moved here that belong to another folder. */
+/** Whether a link in the journal leads out of it: its plan would then move in files that belong to another folder. */
 async function leadsElsewhere(journal: string, { dirs, files }: Plan): Promise<boolean> {
   const folders = new Set(['', 'old'])
   for (const path of [...dirs, ...foldersOf(files)]) {
@@ -235,7 +242,7 @@ async function moveAside(dir: string, folder: string): Promise<boolean> {
   return true
 }
 
-/** Whether there is an entry of that name, be it a link that leads nowhere. */
+/** Whether there is an entry of that name, even if it is a link that leads nowhere. */
 async function exists(path: string): Promise<boolean> {
   return (await entryAt(path)) !== undefined
 }
@@ -267,7 +274,7 @@ async function syncDir(path: string): Promise<void> {
     const folder = await open(path, 'r')
     await folder.sync().finally(() => folder.close())
   } catch {
-    // See above.
+    // Not every file system can do this.
   }
 }
 

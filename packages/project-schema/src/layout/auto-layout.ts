@@ -10,7 +10,9 @@ const HORIZONTAL = { size: 'w', sizing: 'h', min: 'minW', max: 'maxW' } as const
 const VERTICAL = { size: 'h', sizing: 'v', min: 'minH', max: 'maxH' } as const
 type Axis = typeof HORIZONTAL | typeof VERTICAL
 
-/** Sums of fractional sizes carry rounding errors, which must neither break a line that fits nor cost a pixel. */
+/**
+ * Sums of fractional sizes have rounding errors this small. They must neither break a line that fits nor cost a pixel.
+ */
 const SIZE_TOLERANCE = 1e-6
 
 /** A row or a column with its paddings, as seen along the children (main) and across them (cross). */
@@ -141,7 +143,7 @@ function itemsOf(children: Element[], main: Axis): Item[] {
   return children.map((child) => ({ child, size: child[main.size] }))
 }
 
-/** As `itemsOf`, but children that fill take an equal share, each within its own bounds. */
+/** Like `itemsOf`, but children that fill the line take an equal share, each within its own bounds. */
 function itemsWithShare(children: Element[], main: Axis, share: number): Item[] {
   return children.map((child) => ({
     child,
@@ -149,14 +151,17 @@ function itemsWithShare(children: Element[], main: Axis, share: number): Item[] 
   }))
 }
 
-/** What the other children and the gaps leave to each child that fills. */
+/** The share of each child that fills: what the other children and the gaps leave. */
 function shareOfRest(children: Element[], main: Axis, available: number, gap: number): number {
   const fixed = children.filter((child) => !fills(child, main)).map((child) => child[main.size])
   const rest = available - sum(fixed) - gap * (children.length - 1)
   return Math.max(1, rest / (children.length - fixed.length))
 }
 
-/** The share that keeps the room these children take now and reaches every minimum among them. */
+/**
+ * A share for each child that fills, by which all of them keep the room that they take now and none gets smaller than
+ * its minimum.
+ */
 function shareOfContent(children: Element[], main: Axis): number {
   const filling = children.filter((child) => fills(child, main))
   const average = sum(filling.map((child) => child[main.size])) / filling.length
@@ -239,7 +244,9 @@ function lineContentSize(children: Element[], layout: Partial<AutoLayout>, fixed
   return main === HORIZONTAL ? { w: mainSize, h: crossSize } : { w: crossSize, h: mainSize }
 }
 
-/** Rounded up: in a smaller whole size the children would overflow, and a wrapping line would break. */
+/**
+ * The size in whole pixels, rounded up: in a smaller one the children would overflow, and a wrapping line would break.
+ */
 function wholeSize(size: number): number {
   return Math.ceil(size - SIZE_TOLERANCE)
 }
@@ -264,7 +271,7 @@ function largestAcross(line: Item[], cross: Axis): number {
   return largest(line.map((item) => item.child[cross.size]))
 }
 
-/** Stretching never makes a child smaller than its minimum. */
+/** The largest minimum in a line, since stretching never makes a child smaller than its minimum. */
 function largestMinimum(line: Item[], layout: Partial<AutoLayout>, cross: Axis): number {
   const stretched = line.filter(({ child }) => isStretched(child, layout, cross))
   return largest(stretched.map(({ child }) => child.sizing?.[cross.min] ?? 1))

@@ -2,7 +2,7 @@ import { mapList, withFields } from '../basics/keep-identity.ts'
 import type { Constraints, Element } from '../records/elements.ts'
 import { type Box, isFrameLike, type Size, sameSize, wholePixels } from './box.ts'
 
-/** How an element follows a container that changes size: it holds its distances, or it stretches or scales. */
+/** How an element follows a container that changes size: it keeps its distances, or it stretches or scales. */
 
 const DEFAULT_CONSTRAINTS: Constraints = { h: 'left', v: 'top' }
 

@@ -11,7 +11,7 @@ import { type Box, type Size, sameSize } from './box.ts'
 
 const FACTOR_TOLERANCE = 1e-9
 
-/** One factor for both axes: that of the axis that moved, the smaller one when both did. */
+/** One factor for both axes. That is the factor of the axis that was resized, or the smaller one when both were. */
 export function groupScale(factorX: number, factorY: number): number {
   const movedX = hasMoved(factorX)
   const movedY = hasMoved(factorY)

@@ -8,7 +8,7 @@ import type { LayoutMatch, LayoutVariant, ScaleMode, Screen, ScrollOptions } fro
 import type { Size } from './box.ts'
 import { applyConstraints, resizeElement } from './constraints.ts'
 
-/** How a screen designed at one size meets the space that its window has. */
+/** How a screen that was designed at one size is fitted into its window. */
 
 const ASPECT_TOLERANCE = 1e-9
 const SCORE_TOLERANCE = 1e-9
@@ -54,7 +54,7 @@ function matchesLayout(match: LayoutMatch | undefined, display: Size): boolean {
   )
 }
 
-/** The variant that suits the display best; nothing when that is the screen's own layout. */
+/** The layout variant that suits the display best; `undefined` when that is the screen's own layout. */
 export function pickLayout(screen: Screen, display: Size): LayoutVariant | undefined {
   if (display.w === 0 || display.h === 0) return undefined
   let best: LayoutVariant | undefined
@@ -73,7 +73,7 @@ export function pickLayout(screen: Screen, display: Size): LayoutVariant | undef
   return best
 }
 
-/** Another aspect ratio weighs four times as much as another width. */
+/** How badly a design suits a display. A difference in the aspect ratio counts four times as much as one in width. */
 function misfit(design: { width: number; height: number }, display: Size): number {
   const aspects = display.w / display.h / (design.width / design.height)
   return Math.abs(Math.log(aspects)) * 4 + Math.abs(Math.log(display.w / design.width))

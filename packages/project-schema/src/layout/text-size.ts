@@ -7,7 +7,7 @@ import { assetById } from '../records/project-index.ts'
 import type { Asset, StyleTokens } from '../records/styles-and-assets.ts'
 import { clampSize, isFrameLike, type Size } from './box.ts'
 
-/** How large texts are drawn, and the sizes of elements that take theirs from their content. */
+/** How large texts are drawn, and how large elements are that take their size from their content. */
 
 interface Range {
   min: number
@@ -24,7 +24,7 @@ export const AUTO_LINE_HEIGHT = 1.2
 const DEFAULT_FONT_SIZE = 14
 const DEFAULT_FONT_WEIGHT = 500
 
-/** A scale that counts as set, else nothing. */
+/** The scale if it is a usable one, else `undefined`. */
 function setScale(scale: number | undefined): number | undefined {
   return scale !== undefined && Number.isFinite(scale) && scale > 0 ? scale : undefined
 }
@@ -63,14 +63,14 @@ interface TextFont {
   family?: string | undefined
   /** Extra space after every character, text scale applied. */
   letterSpacingPx?: number | undefined
-  /** Capital letters are wider. */
+  /** Needed since capital letters are wider. */
   case?: TextStyle['case']
 }
 
 /** Measures one line of text, in pixels; only the width is used. */
 export type MeasureText = (line: string, font: TextFont) => Size
 
-/** The props of older text elements win over the text style. */
+/** The font of a text element. The properties of older elements win over the text style. */
 export function textFont(element: Pick<Element, 'props' | 'text'>, scale = 1): TextFont {
   const { props, text } = element
   const size = (finiteNumber(props.size ?? text?.fontSize) || DEFAULT_FONT_SIZE) * scale
@@ -95,7 +95,7 @@ export function estimateText(line: string, { size, weight, letterSpacingPx = 0 }
   }
 }
 
-/** The same measure, asked once for each text and font: an expansion comes by a text before and after its layout. */
+/** Remembers the sizes by text and font, since an expansion measures each text before and after its layout. */
 export function measuredOnce(measureText: MeasureText): MeasureText {
   const sizes = new Map<string, Size>()
   return (line, font) => {
@@ -126,7 +126,7 @@ function textSize(element: Element, { measureText = estimateText, textScale = 1 
   return { w: Math.ceil(width), h: Math.ceil(lineHeight(element, font.size, scale) * lines.length) }
 }
 
-/** A text reference record is measured by its fallback, the text that its author had in view. */
+/** The text by which an element is measured. For a reference that is its fallback, which its author had in view. */
 function shownText(text: unknown): string {
   if (text === undefined || text === null) return 'Label'
   if (typeof text !== 'object') return String(text)

@@ -2,7 +2,10 @@ import { isRecord, recordOf } from '../basics/json.ts'
 import { rewriteElements } from './rewrite-elements.ts'
 import { type JsonRecord, withChanges } from './untyped-document.ts'
 
-/** As they were then: a later default changes no document that was saved before it. */
+/**
+ * The states as they were at the time of this migration: a later change of the defaults must not change older
+ * documents.
+ */
 const DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL']
 const SHELVED = 'shelved'
 const KNOWN_STATES = [...DEFAULT_STATES, SHELVED]
@@ -32,7 +35,7 @@ function shelveProps(props: unknown): unknown {
   })
 }
 
-/** An instance cannot remove the master's filter: an empty list is what brings the default states back. */
+/** An instance cannot remove the master's filter, but an empty list brings the default states back. */
 function rewriteShelveOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
   const { props } = override
   if (masterChild.type !== 'core.alarmList' || !isRecord(props) || !Object.hasOwn(props, 'showShelved')) {

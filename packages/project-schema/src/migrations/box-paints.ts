@@ -3,7 +3,7 @@ import { rewriteElements } from './rewrite-elements.ts'
 import { isNonePaint, solidPaint } from './solid-paints.ts'
 import { type JsonRecord, numberOf, withChanges } from './untyped-document.ts'
 
-/** The boxes whose paint moves into their `style`, with the look that they had when nothing said otherwise. */
+/** The boxes whose paint moves into their `style`, each with the look that it had where nothing was set. */
 const BOX_DEFAULTS: ReadonlyMap<unknown, { fill: string; radius: number }> = new Map([
   ['core.rect', { fill: 'var(--hmi-surface)', radius: 16 }],
   ['core.group', { fill: 'transparent', radius: 0 }],
@@ -28,7 +28,10 @@ function mapOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord 
   return withChanges(override, { props, style })
 }
 
-/** What a change to a master's child does not paint keeps the paint of `masterStyle`. */
+/**
+ * Moves the paint of a box into its style. For a change to a master's child, `masterStyle` is the paint of all that it
+ * does not change.
+ */
 function boxEl(element: JsonRecord, masterStyle?: unknown): JsonRecord {
   const defaults = BOX_DEFAULTS.get(element.type)
   if (!defaults) return element

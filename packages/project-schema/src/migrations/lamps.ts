@@ -43,7 +43,7 @@ function digToMulti(element: JsonRecord): JsonRecord {
   })
 }
 
-/** The rows of a changed child are whole: what the change leaves out comes from the master. */
+/** Converts a change to a master's child. It gets whole rows: what it leaves out comes from the master. */
 function lampOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
   const { props } = override
   if (!isRecord(props)) return override

@@ -26,7 +26,10 @@ function rewriteLevelEl(element: JsonRecord): JsonRecord {
   })
 }
 
-/** The level that an instance or a variant shows is its own, not that of the master. */
+/**
+ * Converts a change to a master's child. The level that the instance or variant shows is its own, not that of the
+ * master.
+ */
 function levelOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
   if (!LEVEL_PROPS.has(masterChild.type) || hasOwn(masterChild.bindings, 'value')) return override
   return withChanges(override, { bindings: renameLevelBinding(override.bindings) })
@@ -36,7 +39,7 @@ function hasOwn(bindings: unknown, key: string): boolean {
   return isRecord(bindings) && Object.hasOwn(bindings, key)
 }
 
-/** An element bound under both names keeps both. */
+/** An element that is bound under both names keeps both bindings. */
 function renameLevelBinding(bindings: unknown): unknown {
   if (!isRecord(bindings) || !hasOwn(bindings, 'level') || hasOwn(bindings, 'value')) return bindings
   return withChanges(bindings, { value: bindings.level, level: undefined })

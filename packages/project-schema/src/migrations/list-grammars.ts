@@ -1,8 +1,8 @@
 import { numberFromText } from '../basics/value-text.ts'
 
 /**
- * How widgets once held lists as text, and the rows that each text stands for. What cannot be read as a row is left
- * out, as the widgets did.
+ * How widgets once held lists as text, and the rows that each text stands for. Entries that cannot be read as a row are
+ * left out, as the widgets did.
  */
 
 /** "A | B": texts that are both value and label. */
@@ -10,7 +10,7 @@ export function legacyOptionRows(text: string) {
   return pieces(text, '|').map((value) => ({ value, label: value }))
 }
 
-/** One state a line: value | label | colour | symbol markup. */
+/** One state in each line: value | label | colour | symbol markup. */
 export function legacyStateRows(text: string) {
   return lines(text).flatMap((line) => {
     const [value = '', label, color = ''] = fields(line)
@@ -19,7 +19,7 @@ export function legacyStateRows(text: string) {
   })
 }
 
-/** One part a line: id | fill | visible | text | rotate; "#" starts a comment. */
+/** One part in each line: id | fill | visible | text | rotate. "#" starts a comment. */
 export function legacySymbolParts(text: string) {
   return lines(text).flatMap((line) => {
     const [id, fill = '', visible = '', label = '', rotate = ''] = fields(line)
@@ -31,7 +31,7 @@ const PARAMETER_NAME = /^[A-Za-z_]\w*$/
 const TAG_VALUE = /^\{([A-Za-z_][\w./[\]-]*)\}$/
 const NUM_LIT = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/
 
-/** name=value a line, where the value is "{a tag}", a number, true, false or text. */
+/** One name=value in each line. The value is "{a tag}", a number, true, false or text. */
 export function legacyFaceplateParams(text: string) {
   return lines(text).flatMap((line) => {
     const [name, value] = splitAtEquals(line)
@@ -112,7 +112,7 @@ function fields(line: string): string[] {
   return line.split('|').map((field) => field.trim())
 }
 
-/** What stands before and after the first "="; without one, everything stands after it. */
+/** The texts before and after the first "=". Without one, the whole text counts as the part after it. */
 function splitAtEquals(text: string): [before: string | undefined, after: string] {
   const at = text.indexOf('=')
   return at < 0 ? [undefined, text] : [text.slice(0, at).trim(), text.slice(at + 1).trim()]

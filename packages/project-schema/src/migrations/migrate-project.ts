@@ -21,10 +21,13 @@ import { migrate18to19 } from './structured-lists.ts'
 import { migrate28to29 } from './tables.ts'
 import type { JsonRecord } from './untyped-document.ts'
 
-/** Changes no input and leaves `schemaVersion` alone; returns the very document where there is nothing to change. */
+/**
+ * One step of a migration. It does not change its input, and leaves `schemaVersion` alone. It returns the very same
+ * document where there is nothing to change.
+ */
 type Step = (project: JsonRecord) => JsonRecord
 
-/** These schemas only added what older documents do not have. */
+/** For schemas that only added members which older documents do not have. */
 const nothingToRewrite: Step = (project) => project
 
 export const MIGRATIONS = migrationTable([
@@ -51,7 +54,10 @@ export const MIGRATIONS = migrationTable([
   ['1.19.0', '1.20.0', nothingToRewrite],
 ])
 
-/** The steps by the version that they start from. A gap or a step out of order would load documents half migrated. */
+/**
+ * The steps by the version that they start from. Fails for a gap or a step out of order, by which documents would be
+ * loaded half migrated.
+ */
 export function migrationTable(steps: [from: string, to: string, up: Step][]) {
   for (const [index, [from, to]] of steps.entries()) {
     const next = steps[index + 1]?.[0] ?? SCHEMA_VERSION
@@ -63,7 +69,7 @@ export function migrationTable(steps: [from: string, to: string, up: Step][]) {
 }
 
 /**
- * Brings a stored project document of any older schema to the current one. Throws when the document is none, or was
+ * Brings a stored project document of any older schema to the current one. Throws when it is no such document, or was
  * saved by a build that this one does not know.
  */
 export function migrateProject(raw: unknown): JsonRecord {

@@ -23,7 +23,7 @@ interface TakenIds {
 
 interface OlderPipe {
   size: Size
-  /** The properties that shaped it, besides its box. */
+  /** The properties that gave the pipe its shape, besides its box. */
   shapedBy: string[]
   runs(size: Size, props: JsonRecord): [Run] | [main: Run, branch: Run]
 }
@@ -34,7 +34,7 @@ const OLDER_PIPES: ReadonlyMap<unknown, OlderPipe> = new Map<unknown, OlderPipe>
   ['core.pipeTee', { size: { w: 80, h: 64 }, shapedBy: ['orientation', 'thickness'], runs: tee }],
 ])
 
-/** What a tee keeps to itself: its branch is a plain pipe. */
+/** Members that only the main pipe of a tee keeps: its branch is a plain pipe. */
 const MAIN_RUN_ONLY = {
   children: undefined,
   overrides: undefined,
@@ -67,7 +67,10 @@ function convertPipe(element: JsonRecord, takenIds: TakenIds): JsonRecord | [Jso
   ]
 }
 
-/** What people do to the branch does what it did; a changed value would do it twice. */
+/**
+ * The events that the branch takes over: presses on it do the same as before. An event for a changed value would happen
+ * twice.
+ */
 function pointerEvents(events: unknown): unknown {
   if (!isRecord(events)) return events
   const { click, press, release } = events
@@ -75,8 +78,8 @@ function pointerEvents(events: unknown): unknown {
 }
 
 /**
- * What a changed child looks like follows from the master's box and, for what is not changed, its properties. The branch
- * of a tee shows, hides and follows what the tee does.
+ * Converts a change to a master's child. Its shape follows from the master's box and from the properties that it does
+ * not change. The branch of a tee shows, hides and follows together with the tee.
  */
 function pipeOverride(
   override: JsonRecord,
@@ -109,7 +112,7 @@ function freshBranchId(teeId: unknown, takenIds: TakenIds): string {
   return takenIds.freshId(`${(textOf(teeId) || 'tee').slice(0, BRANCH_STEM_MAX)}-branch`)
 }
 
-/** Runs along the longer side; only a square box asks the stored orientation. */
+/** A pipe along the longer side of its box. The stored orientation counts only for a square box. */
 function straightPipe({ w, h }: Size, { orientation }: JsonRecord): [Run] {
   const thickness = Math.min(w, h)
   const inset = thickness / 2
@@ -155,7 +158,7 @@ function tee(size: Size, { orientation, thickness: stored }: JsonRecord): [main:
   }
 }
 
-/** 16 unless stored, at most half the shorter side, but never below 6. */
+/** The thickness of a joint: 16 unless another is stored, at most half the shorter side, but never below 6. */
 function jointThickness({ w, h }: Size, stored: unknown): number {
   const wanted = isFiniteNumber(stored) ? stored : 16
   return roundDecimals(Math.max(6, Math.min(wanted, Math.min(w, h) / 2)), 2)

@@ -38,7 +38,10 @@ function convertPoly(element: JsonRecord): JsonRecord {
   }
 }
 
-/** The points of a changed child follow from the master's box: an instance scales them with everything else. */
+/**
+ * Converts a change to a master's child. Its points follow from the master's box, since an instance scales them with
+ * everything else.
+ */
 function polyOverride(override: JsonRecord, masterChild: JsonRecord): JsonRecord {
   const { props } = override
   if (!isRecord(props)) return override

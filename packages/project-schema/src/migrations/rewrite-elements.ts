@@ -34,12 +34,15 @@ class StoredElements {
     this.#elements = elements
   }
 
-  /** The last one where several share the id. */
+  /** The element with this id, or the last one where several share it. */
   get(id: string): JsonRecord | undefined {
     return this.#index().get(id)
   }
 
-  /** The wanted id, with a number where an element has it. Every call with the same one gives the same. */
+  /**
+   * The wanted id, or with a number after it where an element has it already. The same wanted id always gives the same
+   * answer.
+   */
   freshId(wanted: string): string {
     const known = this.#freshIds.get(wanted)
     if (known !== undefined) return known
@@ -68,9 +71,9 @@ class StoredElements {
 }
 
 /**
- * What a step does to an element, and to the changes that an instance or a variant makes to a child of the master.
- * The child is given as it was before the step, so its changes are converted by the type that it had. `stored` holds
- * its neighbours.
+ * How a step converts an element, and how it converts the changes that an instance or a variant makes to a child of its
+ * master. The child is given as it was before the step, since the changes are converted by the type that it had.
+ * `stored` holds its neighbours.
  */
 export interface ElementStep {
   /** May return a second element, which follows the first one in its list. */
@@ -151,7 +154,7 @@ export function rewriteElements(project: JsonRecord, step: ElementStep): JsonRec
   })
 }
 
-/** In a layout for another display an added element lies where the one lies that it came from. */
+/** Gives each added element the same place in the layouts for other displays as the element that it came from. */
 function withAddedFrames(frames: unknown, added: ReadonlyMap<string, string>): unknown {
   if (!isRecord(frames)) return frames
   const missing = Object.entries(frames).flatMap(([id, frame]) => {

@@ -15,7 +15,7 @@ import {
   withChanges,
 } from './untyped-document.ts'
 
-/** The paint that a rectangle had where its properties said nothing. */
+/** The paint of a rectangle whose properties set none. */
 const RECT_DEFAULTS = { fill: 'var(--hmi-surface)', stroke: 'transparent', radius: 16 }
 const GROUP_DEFAULTS = { fill: 'transparent', stroke: 'transparent', radius: 0 }
 const ALIGNMENTS: unknown[] = ['left', 'center', 'right', 'justify']
@@ -42,7 +42,7 @@ export function migrate13to14(project: JsonRecord): JsonRecord {
   })
 }
 
-/** Follows from the names alone, so that every station derives the same identity at every load. */
+/** The identity of a tag. It follows from the names alone, so that every station derives the same one at every load. */
 export function tagUid(projectId: string, name: string): string {
   return `t-${stableHash(`${projectId}\0${name}`)}`
 }

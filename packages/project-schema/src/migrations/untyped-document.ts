@@ -21,7 +21,10 @@ export function withChanges(record: JsonRecord, changes: JsonRecord): JsonRecord
   return copy ?? record
 }
 
-/** These fields as a change leaves them. Copying both records whole for each change would take time without bounds. */
+/**
+ * The named fields of a record as a change leaves them. Only these are copied: copying both records whole for each
+ * change would take very long.
+ */
 export function changedFields(keys: readonly string[], record: unknown, change: JsonRecord): JsonRecord {
   const fields = recordOf(record)
   return Object.fromEntries(keys.map((key) => [key, (Object.hasOwn(change, key) ? change : fields)[key]]))

@@ -30,7 +30,7 @@ export const ReleaseManifest = ReleaseHeader.extend({
 export type ReleaseManifest = z.infer<typeof ReleaseManifest>
 
 interface SiteFile {
-  /** In the kit. */
+  /** The path of the file in the kit. */
   path: string
   /** The file's text. */
   json: string
@@ -56,7 +56,7 @@ export interface AcceptedDeployKit {
 interface RefusedDeployKit {
   ok: false
   reason: string
-  /** As far as the kit was read. */
+  /** Present as far as the kit could be read. */
   release?: ReleaseManifest
   pkg?: OpenedPackage
   sites: []
@@ -157,12 +157,12 @@ function signatureProblem(document: Document): string | null {
   try {
     if (isSignedBy(signerKey(document), document)) return null
   } catch {
-    // An unreadable key signs nothing.
+    // An unreadable key counts as an invalid signature.
   }
   return 'Deploy kit signature invalid (release.json was modified)'
 }
 
-/** Every file must be the one that the signed release lists, and there must be no other. */
+/** Why the files of a kit are not exactly those that the signed release lists, or `null`. */
 function filesProblem(files: KitFiles, listed: ReadonlyMap<string, unknown>): string | null {
   if (listed.has(KIT_SECRETS_ENTRY)) return 'Deploy kit lists its passwords file; build it again'
   for (const [name, content] of files) {
@@ -181,7 +181,7 @@ function filesProblem(files: KitFiles, listed: ReadonlyMap<string, unknown>): st
   return null
 }
 
-/** Faults of the site file do not refuse the kit: they stay in its `config`. */
+/** Reads a site file. Its faults do not refuse the kit: they stay in its `config`. */
 function readSiteFile(path: string, files: KitFiles, project: Project): SiteFile {
   const json = textOf(files.get(path)!)
   return { path, json, config: parseSiteConfig(json, project, path) }

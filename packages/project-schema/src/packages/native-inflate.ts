@@ -1,7 +1,9 @@
 import { inflateRawSync } from 'node:zlib'
 
-/** Several times faster than what the archive reader brings along for the window. */
+/**
+ * Unpacks by Node's own function, several times faster than the one of the archive reader, which also runs in windows.
+ */
 export function inflateNatively(packed: Uint8Array, size: number): Uint8Array {
-  // One buffer for all of it, with room to notice data that goes on; Node takes no chunk below 64 bytes.
+  // All data goes into one buffer, with room to notice data that goes on. Node takes no buffer below 64 bytes.
   return inflateRawSync(packed, { chunkSize: Math.max(size + 1, 64), maxOutputLength: Math.max(size, 1) })
 }

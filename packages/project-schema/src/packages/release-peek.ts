@@ -8,7 +8,7 @@ export const RELEASE_ENTRY = 'release.json'
 const RELEASE_MAX_BYTES = 1_048_576
 
 const MANIFEST_ENTRY = 'manifest.json'
-/** It lists every file of the package. */
+/** The largest manifest, which lists every file of the package. */
 const MANIFEST_MAX_BYTES = 16 * 2 ** 20
 
 /** Which release a kit or passwords file says it belongs to. */
@@ -28,7 +28,7 @@ const SecretsHeader = z.object({
   releaseId: z.string(),
 })
 
-/** What a kit says of its release, to find its passwords file by. Nothing is verified. */
+/** The release that a kit names, by which its passwords file is found. Nothing is verified. */
 export function peekKitRelease(bytes: Uint8Array): KitRelease | null {
   try {
     const entry = listZip(bytes).findLast(({ name }) => name === RELEASE_ENTRY)

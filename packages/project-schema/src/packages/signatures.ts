@@ -6,7 +6,7 @@ export function sha256(data: Uint8Array | string): string {
   return createHash('sha256').update(data).digest('hex')
 }
 
-/** What a manifest's or release's signature is over: all of it but the signature and the key that made it. */
+/** The text over which a manifest or a release is signed: all of it but the signature and the public key. */
 export function canonical(document: Record<string, unknown>): string {
   const { signature: _signature, publicKey: _publicKey, ...signed } = document
   return canonicalJson(signed)
@@ -24,13 +24,16 @@ export function signerKey(document: Record<string, unknown>): KeyObject {
   const bytes = exactBase64(document.publicKey)
   if (!bytes) throw new Error('the public key is not base64')
   const key = createPublicKey({ key: bytes, format: 'der', type: 'spki' })
-  // Some bits of the form mean nothing to its reader.
+  // The reader ignores some bits, so that several texts would stand for one key.
   if (!key.export({ format: 'der', type: 'spki' }).equals(bytes))
     throw new Error('the public key is malformed')
   return key
 }
 
-/** Null for every text but the one that the bytes are written as: keys are compared as texts. */
+/**
+ * The bytes of a base64 text. `null` for a text that differs from how these bytes are written, since keys are compared
+ * as texts.
+ */
 function exactBase64(text: unknown): Buffer | null {
   if (typeof text !== 'string') return null
   const bytes = Buffer.from(text, 'base64')

@@ -11,13 +11,16 @@ import { unpackZip } from './zip-reader.ts'
 
 /** The newest package format that this build reads. */
 export const PACKAGE_FORMAT = 3
-/** The oldest one that a station loads: the first that always brings the station's users. */
+/** The oldest package format that a station loads: the first one that always brings the station's users. */
 const STATION_PACKAGE_FORMAT = 3
 
 const MANIFEST_PATH = 'manifest.json'
 const MIB = 2 ** 20
 
-/** As it stands in the package: anybody may have written it. Members that are not named here are signed, but not read. */
+/**
+ * The manifest as it stands in the package, where anybody may have written it. Members that are not named here are
+ * signed, too, but not read.
+ */
 interface PackageManifest extends Record<string, unknown> {
   /** "zmproj" */
   format?: unknown
@@ -42,7 +45,7 @@ export interface OpenedPackage {
   integrity: 'ok' | 'mismatch' | 'no-manifest'
   signature: 'valid' | 'invalid' | 'unsigned'
   signerFingerprint?: string
-  /** Of the whole package file. */
+  /** The hash of the whole package file. */
   hash: string
   credentials?: PackageCredentials
 }
@@ -101,7 +104,7 @@ function readManifest(text: string): PackageManifest {
   return manifest
 }
 
-/** A package without a version was built before there were any others. */
+/** The format of a package. One without a version was built before there were other formats. */
 function formatVersionOf(manifest: PackageManifest | undefined): unknown {
   return manifest?.formatVersion ?? 1
 }
@@ -162,7 +165,7 @@ function readUsersFile(
   }
 }
 
-/** Whether the bytes of every asset are there, and are those that its record speaks of. */
+/** The assets whose bytes are missing, or are not those that the asset's record describes. */
 function assetIntegrity(project: Project): ProjectProblem[] {
   return (project.assets ?? []).flatMap((asset, index): ProjectProblem[] => {
     const path = `assets.${index}`

@@ -11,7 +11,10 @@ interface ZipEntry {
   read: (inflate?: InflateData) => Uint8Array
 }
 
-/** Unpacks deflated data. Throws, or returns another length, when it is not `size` bytes; never goes on far beyond them. */
+/**
+ * Unpacks deflated data. Data that does not give `size` bytes makes it throw, or return another length. It never
+ * unpacks far beyond `size`.
+ */
 type InflateData = (packed: Uint8Array, size: number) => Uint8Array
 
 interface ZipLimits {
@@ -52,7 +55,7 @@ export function unpackZip(
     packedBytes += packedSize
     if (size > limits.entryBytes || totalBytes > limits.totalBytes) throw new Error(limits.tooLarge)
   }
-  // Entries that share their data could have it unpacked any number of times.
+  // Several entries could share the same data, and have it unpacked any number of times.
   if (packedBytes > bytes.length) throw damaged()
   const files = entries.filter((entry) => !entry.name.endsWith('/'))
   return new Map(files.map((entry) => [entry.name, entry.read(inflate)]))
@@ -86,7 +89,7 @@ function directoryEntries(bytes: Uint8Array, view: DataView): ZipEntry[] {
     const { packedBytes, declaredBytes, offset } = sizesAndOffset(view, at, nameEnd, extraEnd)
     entries.push({
       name: names.decode(bytes.subarray(at + 46, nameEnd)),
-      // A stored entry is as large as its data, whatever it declares.
+      // A stored entry is as large as its data, whatever size the archive declares.
       size: method === STORED ? Math.max(declaredBytes, packedBytes) : declaredBytes,
       packedSize: packedBytes,
       read: (inflate = inflateInPieces) =>
@@ -114,7 +117,7 @@ function findDirectory(view: DataView): { count: number; offset: number } {
 function sizesAndOffset(view: DataView, at: number, extraStart: number, extraEnd: number) {
   const short = [24, 20, 42].map((field) => view.getUint32(at + field, true))
   let long = short.includes(IN_ZIP64_FIELD) ? zip64Field(view, extraStart, extraEnd) : 0
-  // The ZIP64 field holds only the numbers that did not fit, in this order.
+  // The ZIP64 field holds only the numbers that did not fit into 32 bits, in this order.
   const [declaredBytes, packedBytes, offset] = short.map((value) => {
     if (value !== IN_ZIP64_FIELD) return value
     long += 8
@@ -134,7 +137,10 @@ function uint64(view: DataView, at: number): number {
   return Number(view.getBigUint64(at, true))
 }
 
-/** The data follows the entry's own header, whose name and extra field may differ in length from the directory's. */
+/**
+ * The data of an entry. It follows the entry's own header, whose name and extra field may differ in length from those
+ * in the directory.
+ */
 function packedData(bytes: Uint8Array, view: DataView, offset: number, length: number): Uint8Array {
   if (offset + 30 > bytes.length) throw damaged()
   const start = offset + 30 + view.getUint16(offset + 26, true) + view.getUint16(offset + 28, true)
@@ -155,12 +161,15 @@ function unpack(packed: Uint8Array, method: number, size: number, inflate: Infla
   return unpacked
 }
 
-/** Stops at the first piece beyond the declared size: a small file could otherwise keep the process busy for minutes. */
+/**
+ * Unpacks piece by piece, and stops at the first piece beyond the declared size: a small file could otherwise keep the
+ * process busy for minutes.
+ */
 function inflateInPieces(packed: Uint8Array, size: number): Uint8Array {
   const unpacked = new Uint8Array(size)
   let length = 0
   const inflate = new Inflate((piece) => {
-    // Throws where the piece does not fit.
+    // This throws when the piece does not fit.
     unpacked.set(piece, length)
     length += piece.length
   })

@@ -22,12 +22,12 @@ const MAX_RECIPIENTS = 64
 
 const TAG_BYTES = 16
 
-/** Part of the format: what is encrypted under another label does not open. */
+/** These labels are part of the format: data that was encrypted under another label does not open. */
 const CONTENT_LABEL = 'zmsecrets.v2\n'
 const X25519_LABEL = 'zmsecrets.v2.x25519'
 const UNLOCK_LABEL = 'zmsecrets.v2.unlock'
 
-/** A base64url text, judged by the number of bytes that it stands for. */
+/** A base64url text that stands for so many bytes. */
 function binary(min: number, max = min) {
   return z.string().refine((text) => {
     const length = Math.floor((text.length * 3) / 4)
@@ -79,7 +79,10 @@ const SecretsEnvelope = z.object({
 })
 export type SecretsEnvelope = z.infer<typeof SecretsEnvelope>
 
-/** What everybody may read, and nobody may change: the passwords are encrypted with it as additional data. */
+/**
+ * The part of the file that everybody may read but nobody may change: it is the additional data of the encrypted
+ * passwords.
+ */
 export type SecretsHeader = Pick<
   SecretsEnvelope,
   'format' | 'v' | 'alg' | 'projectId' | 'releaseId' | 'created' | 'refs'
@@ -133,12 +136,12 @@ export function inspectSecrets(
 }
 
 interface OpenSecretsOptions {
-  /** Of the signed release that the file is to belong to. */
+  /** The project and the release to which the file must belong, as the signed release names them. */
   projectId: string
   releaseId: string
   /** The station's private seal key: a key, its 32 raw bytes or PKCS#8 DER. */
   sealKey?: KeyObject | Uint8Array | undefined
-  /** As typed. */
+  /** The unlock code as somebody has typed it. */
   unlockCode?: string | undefined
 }
 
@@ -154,7 +157,7 @@ export function openSecrets(input: unknown, options: OpenSecretsOptions): Map<st
   return readContent(envelope, contentKey)
 }
 
-/** Null when the file was not sealed for this station. */
+/** The content key, opened with the station's seal key; `null` when the file was not sealed for this station. */
 function contentKeyForStation(envelope: SecretsEnvelope, sealKey: KeyObject | Uint8Array): Buffer | null {
   const station =
     sealKey instanceof Uint8Array ? sealPrivateKey(sealKey) : { key: sealKey, ...sealPrivateKeyInfo(sealKey) }
@@ -164,7 +167,7 @@ function contentKeyForStation(envelope: SecretsEnvelope, sealKey: KeyObject | Ui
   if (recipient?.type !== 'x25519') return null
   return orRefuse('secrets_invalid', () => {
     const epk = bytesOf(recipient.epk)
-    // Throws on an all-zero secret, which a hostile one-time key can force.
+    // This throws on an all-zero secret, which a hostile one-time key can force.
     const shared = diffieHellman({ privateKey: station.key, publicKey: publicFromRaw(epk) })
     const salt = Buffer.concat([epk, sealKeyBytes(station.publicKey)!])
     return unwrapContentKey(recipient, hkdf32(shared, salt, x25519Info(envelope)), envelope)

@@ -10,11 +10,11 @@ export const Action = z.discriminatedUnion('type', [
   z.object({ type: z.literal('write'), tag: tagRef, value: ParamValue }),
   z.object({ type: z.literal('toggle'), tag: tagRef }),
   z.object({ type: z.literal('pulse'), tag: tagRef, ms: wholeNumber.min(50).default(500) }),
-  /** True while the element is pressed, then the safe value. */
+  /** Writes true while the element is pressed, and then the safe value. */
   z.object({
     type: z.literal('momentary'),
     tag: tagRef,
-    /** Absent: false. */
+    /** Absent for false. */
     safeValue: ParamValue.optional(),
     /** The shortest time on: a shorter tap is held until it has passed. */
     pulseMs: wholeNumber.min(50).max(60_000).optional(),

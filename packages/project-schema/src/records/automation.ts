@@ -26,7 +26,7 @@ export const Script = z.object({
 export type Script = z.infer<typeof Script>
 
 export const RecipeField = z.object({
-  /** Record values and database columns are keyed by it. */
+  /** The key of the field's value in records, and in the columns of a database. */
   id,
   tag: tagName,
   label: z.string(),
@@ -41,9 +41,9 @@ export const RecipeType = z.object({
   fields: z.array(RecipeField).check(z.minLength(1)),
   /** Recipes that the project brings, their values by field id. Empty when `store` is set. */
   records: z.array(z.object({ name: z.string(), values: z.record(z.string(), z.number()) })).default([]),
-  /** After loading, read the tags back and compare. */
+  /** Whether the tags are read back after a load, and compared with the recipe. */
   verifyReadback: z.boolean().default(true),
-  /** Absent: the recipes live at the station. */
+  /** Where recipes are kept in a project database. Absent when the station itself keeps them. */
   store: RecipeStore.optional(),
 })
 export type RecipeType = z.infer<typeof RecipeType>

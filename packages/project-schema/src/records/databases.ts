@@ -111,7 +111,7 @@ export const DbLoggerMode = z.discriminatedUnion('type', [
   z.object({ type: z.literal('interval'), ms: wholeNumber.min(1000).max(86_400_000) }),
   z.object({
     type: z.literal('onChange'),
-    /** Absent or empty: the tags of the "value" columns. */
+    /** The tags whose changes write a row. Absent or empty for the tags of the "value" columns. */
     tags: z.array(tagName).max(128).optional(),
     minIntervalMs: wholeNumber.min(0).max(3_600_000).default(1000),
   }),

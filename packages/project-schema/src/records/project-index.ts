@@ -4,9 +4,9 @@ import type { Screen } from './screens.ts'
 import type { Asset } from './styles-and-assets.ts'
 
 /**
- * Finds the records of a project's lists by id or by name. The map of a list is built once, on the first question, and
- * lives as long as the list; it cannot grow stale, since documents are never changed in place. Of two records with one
- * key the first is found.
+ * Finds the records of a project's lists by id or by name. The map of a list is built at the first question, and lives
+ * as long as the list. It cannot go stale, since documents are never changed in place. Of two records with one key, the
+ * first is found.
  */
 function indexedBy<Key extends 'id' | 'name'>(key: Key) {
   const maps = new WeakMap<object, ReadonlyMap<string, unknown>>()

@@ -7,15 +7,18 @@ type ListName = {
 export interface ProjectList {
   /** The folder that has a file for each item. A list without folder and file stands in project.json. */
   folder?: string
-  /** What names an item in order.json. */
+  /** The field that names an item in order.json. */
   key?: 'id' | 'name'
-  /** A text of each item that has a file of its own, with this ending. */
+  /** A text field of each item that has a file of its own, and the ending of that file. */
   text?: { field: string; ending: string }
   /** The one file that holds all items. */
   file?: string
   /** A document may lack the list, which is not the same as an empty one. */
   optional?: true
-  /** What sessions without the permission "engineer" read: all of it, or a part that the engine picks. Absent: nothing. */
+  /**
+   * Whether sessions without the permission "engineer" read the whole list, or a part that the engine picks. Absent
+   * when they read nothing of it.
+   */
   operators?: 'all' | 'part'
 }
 

@@ -35,7 +35,7 @@ export function projectRoles(project: { roles: Role[] }): Role[] {
   return hasAdmin ? project.roles : [...project.roles, BUILTIN_ADMIN_ROLE]
 }
 
-/** A role that the project does not know goes by its id. */
+/** The name of a role. One that the project does not define is named by its id. */
 export function roleName(project: { roles: Role[] }, roleId: string): string {
   return projectRoles(project).find((role) => role.id === roleId)?.name ?? roleId
 }
@@ -46,7 +46,10 @@ export function rolePermissions(project: { roles: Role[] }, roleIds: readonly st
   return [...new Set(roleIds.flatMap((id) => roles.get(id)?.permissions ?? []))]
 }
 
-/** What lies in no area is open to everyone who holds the permission that the action needs. */
+/**
+ * Whether a user with these areas may act on an item of this area. An item without an area is open to everyone who has
+ * the permission that the action needs.
+ */
 export function coversArea(areas: ReadonlySet<string>, area: string | undefined): boolean {
   return !area || areas.has('*') || areas.has(area)
 }

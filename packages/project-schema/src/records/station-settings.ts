@@ -9,7 +9,7 @@ export const DisplaySettings = z.object({
   height: ScreenSize.default(800),
   /** Stored only: each screen applies its own. */
   scaleMode: ScaleMode.default('fit'),
-  /** For screens that set none, like `letterbox` and `layoutId`. */
+  /** These are the defaults for screens that set none. */
   anchor: Anchor.default('c'),
   letterbox: ColorValue.optional(),
   layoutId: id.optional(),

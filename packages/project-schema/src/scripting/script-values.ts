@@ -11,7 +11,7 @@ interface ScriptKeyRefusal {
   code: 'invalid' | 'denied' | 'unknown_key'
   error: string
 }
-/** `value` is what to store: a number given for a text is kept as text. */
+/** `value` is the value to store: a number that was given for a text becomes a text. */
 type ScriptValueCheck = { ok: true; value: ScriptValue } | ScriptKeyRefusal
 
 /** In UTF-16 code units. */
@@ -158,8 +158,8 @@ function solidColor(paints: Paint | readonly Paint[] | undefined): string | null
 const TEXT_ALIGNMENTS = ['left', 'center', 'right', 'justify'] as const
 
 /**
- * The element as it is drawn with the values that scripts set. Whether it shows, is enabled or blinks is left to the
- * drawing itself, and a value of the wrong kind for a built-in key is passed over.
+ * The element as it is drawn with the values that scripts have set. Values for visibility, enabling and blinking are
+ * not applied here, but by the drawing itself. A value of the wrong kind for a built-in key is passed over.
  */
 export function applyScriptValues(element: Element, values: Readonly<Record<string, unknown>>): Element {
   const fields: Partial<Pick<Element, 'x' | 'y' | 'w' | 'h' | 'rotation'>> = {}

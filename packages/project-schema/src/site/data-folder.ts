@@ -4,10 +4,10 @@ import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { isRecord } from '../basics/json.ts'
 
-/** What the engine keeps in a station's data folder, as far as the desktop host has to know it. */
+/** Names of files and folders in a station's data folder, as far as the desktop host has to know them. */
 
 export const RUNTIME_DB_FILE = 'runtime.db'
-/** Names the package that runs, in the database's table "meta". */
+/** The entry of the database's table "meta" that names the running package. */
 export const CURRENT_DEPLOYMENT = 'currentDeployment'
 /** The folder of the packages. */
 export const DEPLOYMENTS_DIR = 'deployments'
@@ -23,8 +23,8 @@ export function backupTime(name: string): number {
 }
 
 /**
- * The copies among these files, newest first. Names from the future come from a clock that was wrong, and last. Compared
- * by character code: of one second's copies, the one without a number is the newest.
+ * The copies among these files, the newest first. Names from the future come from a time when the clock was wrong, and
+ * are last. Names are compared by character code: of the copies of one second, the one without a number is the newest.
  */
 export function backupsAmong(names: readonly string[], now: number): string[] {
   const copies = names
@@ -35,10 +35,13 @@ export function backupsAmong(names: readonly string[], now: number): string[] {
   return [...copies.filter(isReal), ...copies.filter((name) => !isReal(name))]
 }
 
-/** The file name of the package that a station with this runtime database runs. None where it cannot be read. */
+/**
+ * The file name of the package that a station with this runtime database runs; `undefined` when the database cannot be
+ * read.
+ */
 export function deploymentIn(database: string): string | undefined {
   const file = pathToFileURL(database)
-  // A whole copy has no log, and SQLite would make one beside it.
+  // A whole copy has no write-ahead log. Opened normally, SQLite would make one beside it.
   if (!existsSync(`${database}-wal`)) file.search = 'immutable=1'
   try {
     const db = new DatabaseSync(file, { readOnly: true })
@@ -54,12 +57,13 @@ export function deploymentIn(database: string): string | undefined {
 }
 
 /**
- * Makes the folder where it is missing, and keeps the other users of the machine out of it. Answers false when it stays
- * open to them, since it belongs to somebody else. Open to its group alone, it was given to a service or a backup.
+ * Makes the folder where it is missing, and closes it to the other users of the machine. Answers `false` when it stays
+ * open to them, since it belongs to somebody else. A folder that is open only to its group was opened on purpose, for a
+ * service or a backup.
  */
 export function makeDataFolder(dataDir: string): boolean {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
-  // Windows has no such modes and gives a folder the rights of the one around it.
+  // Windows has no such modes. A folder there gets the rights of the one around it.
   if (process.platform === 'win32' || (statSync(dataDir).mode & 0o007) === 0) return true
   try {
     chmodSync(dataDir, 0o700)
@@ -71,7 +75,7 @@ export function makeDataFolder(dataDir: string): boolean {
 
 export const SEAL_FILE = 'seal-key.json'
 export const SECRETS_FILE = 'secrets.json'
-/** Of the data key, which protects both of them. */
+/** The length of the data key, which protects both files. */
 export const DATA_KEY_BYTES = 32
 
 export const KEYCHAIN_UNAVAILABLE =
@@ -92,7 +96,7 @@ function holds(file: string, isSealed: (content: Record<string, unknown>) => boo
   try {
     text = readFileSync(file, 'utf8')
   } catch (error) {
-    // What cannot be read now may well be sealed.
+    // A file that cannot be read now may well be sealed.
     return (error as NodeJS.ErrnoException).code !== 'ENOENT'
   }
   try {

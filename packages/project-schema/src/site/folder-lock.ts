@@ -3,19 +3,19 @@ import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as pause } from 'node:timers/promises'
 
 const SQLITE_BUSY = 5
-/** An engine that has lost its desktop host needs some seconds to end. */
+/** So long an engine may take to end after it has lost its desktop host. */
 const LEFT_ENGINE_MS = 15_000
 const RETRY_MS = 100
 
 /**
- * Keeps everybody else off a data folder: two engines would break the audit chain for good, and a recovery would take
- * the database from a running one. The lock is one of the operating system, so it goes with the process, however that
- * ends. Answers what gives it back, or nothing when another process has it.
+ * Locks a data folder for this process: two engines would break the audit chain for good, and a recovery would take the
+ * database from a running engine. The lock is one of the operating system, which ends with the process in any case.
+ * Answers a function that unlocks the folder, or `undefined` when another process has it.
  */
 export function lockFolder(folder: string): (() => void) | undefined {
   const lock = new DatabaseSync(join(folder, 'engine.lock'), { timeout: 0 })
   try {
-    // A journal file would need room, and a station has to start on a full disk too.
+    // A journal file would need room, and a station has to start on a full disk, too.
     lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
   } catch (error) {
     lock.close()
@@ -25,7 +25,7 @@ export function lockFolder(folder: string): (() => void) | undefined {
   return () => lock.close()
 }
 
-/** Waits for an engine that is about to end, and fails when it runs on. */
+/** Waits for an engine that is about to end, and fails when it goes on running. */
 export async function lockFolderSoon(folder: string, limitMs = LEFT_ENGINE_MS): Promise<() => void> {
   const end = performance.now() + limitMs
   for (;;) {

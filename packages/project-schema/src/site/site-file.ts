@@ -6,9 +6,12 @@ import type { ParamValue, Variable } from '../records/vocabulary.ts'
 import { parseSiteConsole, parseSiteRuntime, type SiteConsole, type SiteRuntime } from './station-policy.ts'
 import { checkVarValue, effectiveVars, type VarValues } from './variables.ts'
 
-/** What differs from station to station: the values of the project's variables, and settings of the machine. */
+/**
+ * The file with all that differs from station to station: the values of the project's variables, and settings of the
+ * machine.
+ */
 export const SITE_FILE = 'site.json'
-/** The engine reads it at every load, with all else waiting. */
+/** The file is limited, since the engine reads it at every load while all else waits. */
 export const SITE_FILE_MAX_BYTES = 2 ** 20
 
 const STATION_KEYS = ['historian', 'timezone', 'runtime', 'console']
@@ -27,7 +30,7 @@ export interface StationSettings {
 export interface SiteConfig {
   /** Where the file was read from; absent without a file. */
   source?: string
-  /** The file is there, or should be, but nothing can be read from it. What it says of the station is unknown. */
+  /** The file exists, or should exist, but cannot be read: what it says of the station is unknown. */
   unreadable?: true
   /** The station's label. */
   site?: string
@@ -39,7 +42,10 @@ export interface SiteConfig {
 
 type VariablesOf = Pick<Project, 'variables'>
 
-/** Reads a site file against the project that it configures. What it refuses keeps the project's own value. */
+/**
+ * Reads a site file for the project that it configures. A variable whose value is refused keeps the project's own
+ * value.
+ */
 export function parseSiteConfig(text: string, project: VariablesOf, source: string): SiteConfig {
   const refused = (message: string): SiteConfig => ({
     source,
@@ -125,7 +131,7 @@ function acceptedValues(
   return Object.fromEntries(accepted)
 }
 
-/** The machine's settings; each that does not read becomes an issue. */
+/** Reads the settings of the machine. Each one that cannot be read becomes an issue. */
 function parseStation(file: Record<string, unknown>, issues: ProjectProblem[]): StationSettings | undefined {
   const retentionFloorDays = parseRetentionFloor(ownValue(file, 'historian'), issues)
   const timezone = parseTimezone(ownValue(file, 'timezone'), issues)
@@ -175,7 +181,7 @@ function isTimeZone(timeZone: string): boolean {
 
 /** Where a JSON error lies ("line 3, column 1"), or an empty text when the parser did not say. */
 export function jsonErrorAt(text: string, error: unknown): string {
-  // The parser may quote a piece of the file, which can read like a place.
+  // The parser may quote a piece of the file, which could look like a place.
   const message = messageOf(error).replace(/"[\s\S]*"/, '')
   const place = /line (\d+) column (\d+)/.exec(message)
   if (place) return `line ${place[1]}, column ${place[2]}`
@@ -185,7 +191,7 @@ export function jsonErrorAt(text: string, error: unknown): string {
   return `line ${lines.length}, column ${lines.at(-1)!.length + 1}`
 }
 
-/** The result while a station has no site file: a variable that must differ per site then needs a default. */
+/** The result for a station without a site file. A variable that must differ from site to site then needs a default. */
 export function noSiteConfig(project: VariablesOf): SiteConfig {
   const missing = project.variables.filter((variable) => variable.required && variable.default === undefined)
   return {

@@ -44,9 +44,9 @@ const RUNTIME_POLICY_DEFAULTS: Readonly<PolicyValues> = {
   'update.install': 'onRestart',
   'update.window': '02:00-04:00',
   remoteDeploy: 'confirm',
-  /** None: the update window applies. */
+  /** Empty: the update window applies. */
   deployWindow: '',
-  /** None: no update feed of the plant's own. */
+  /** Empty: the plant has no update feed of its own. */
   updateUrl: '',
   'console.hotkey': CONSOLE_DEFAULTS.hotkey,
   'console.gesture': CONSOLE_DEFAULTS.gesture,
@@ -56,7 +56,7 @@ export const LEAVES = Object.keys(RUNTIME_POLICY_DEFAULTS) as PolicyLeaf[]
 export type SiteRuntime = RuntimePolicy & { updateUrl?: string | undefined }
 export type SiteConsole = Partial<ConsoleSettings>
 
-/** The station policy of a site file: what reads is kept, and each value that does not becomes an issue. */
+/** Reads the station policy of a site file. Each value that cannot be read becomes an issue. */
 export function parseSiteRuntime(raw: unknown, issues: ProjectProblem[]): SiteRuntime | undefined {
   if (raw === undefined) return undefined
   if (!isRecord(raw)) {
@@ -136,7 +136,7 @@ export function parseSiteConsole(raw: unknown, issues: ProjectProblem[]): SiteCo
   return Object.keys(kept).length > 0 ? kept : undefined
 }
 
-/** Whether a record that holds only this value reads; if not, the issue says why. */
+/** Whether a record with only this value can be read. If not, an issue says why. */
 function isAccepted(
   schema: z.ZodType,
   record: Record<string, unknown>,
@@ -173,7 +173,7 @@ export interface RuntimePolicyInput {
   cli?: { kiosk?: boolean | undefined; updateUrl?: string | undefined } | undefined
 }
 
-/** Plain JSON: it is stored, and read back at the next start. */
+/** Plain JSON, since it is stored and read back at the next start. */
 export interface RuntimePolicyResult {
   effective: {
     os: RuntimeOs
@@ -204,7 +204,7 @@ interface ConsoleOpeners {
 export function resolveRuntimePolicy({ os, project, site, cli }: RuntimePolicyInput): RuntimePolicyResult {
   const layers: [PolicyLayer, unknown][] = [
     ['project', { ...project?.runtime, console: project?.console }],
-    // Only values of the operating system's own: how the console opens is the same on all of them.
+    // The settings for one operating system have no part about the console, which opens in the same way on all of them.
     ['project.perOs', { ...project?.runtime?.perOs?.[os], console: undefined }],
     ['site', { ...site?.runtime, console: site?.console }],
     ['cli', { kiosk: { enabled: cli?.kiosk || undefined }, updateUrl: cli?.updateUrl || undefined }],
@@ -259,7 +259,7 @@ function valueAt(settings: unknown, leaf: PolicyLeaf): unknown {
     .reduce((value, key) => (isRecord(value) ? ownValue(value, key) : undefined), settings)
 }
 
-/** The console must never be left without a way in. */
+/** What opens the console. There must always be one way in. */
 function consoleOpeners(policy: PolicyValues, hotkey: string, warnings: string[]): ConsoleOpeners {
   const exitGesture = policy['kiosk.exitGesture']
   const usable = policy['kiosk.enabled'] ? exitGesture : 'both'

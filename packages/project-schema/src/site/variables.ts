@@ -14,7 +14,7 @@ export type VarValues = Readonly<Record<string, ParamValue>>
 
 type VarCheck = { ok: true; value: ParamValue } | { ok: false; error: string }
 
-/** The value in the variable's own type. The error is worded to follow the variable's name. */
+/** The value in the variable's own type, or an error, whose text follows the variable's name. */
 export function checkVarValue(variable: Variable, value: unknown): VarCheck {
   if (variable.type === 'number') return checkNumber(variable, value)
   if (variable.type === 'bool') {
@@ -56,7 +56,10 @@ export function effectiveVars(project: Pick<Project, 'variables'>, site?: { valu
   return { ...projectVarDefaults(project), ...site?.values }
 }
 
-/** A connection with the values in its settings: in their templates, and in settings mapped to a variable. */
+/**
+ * A connection with the values of variables in its settings: in their templates, and in settings that are mapped to a
+ * variable.
+ */
 export function connectionWithVars(connection: Connection, vars: VarValues): Connection {
   const params: Record<string, unknown> = mapValues<unknown>(connection.params, (setting) =>
     typeof setting === 'string' ? fillTemplate(setting, { vars }) : setting,
@@ -81,8 +84,8 @@ function isBlank(value: unknown): boolean {
 }
 
 /**
- * Why no driver may start with the settings that the values give a connection. A blank text counts although it reads
- * as 0: unit 0 addresses every device of a serial bus at once.
+ * Why a driver must not start with the settings that the values of variables give a connection. A blank text is
+ * refused, though it could be read as 0: unit 0 addresses every device of a serial bus at once.
  */
 export function connectionVarProblems(connection: Connection, vars: VarValues): ProjectProblem[] {
   const filled = connectionWithVars(connection, vars)
@@ -102,7 +105,10 @@ export function connectionVarProblems(connection: Connection, vars: VarValues): 
   return [...blanks, ...issues.map(({ path, message }) => problem(path.join('.'), message))]
 }
 
-/** The project to run. Screens and scripts take the values later, when they are expanded and loaded. */
+/**
+ * The project as it runs, with the values of variables filled in. Screens and scripts take the values later, when they
+ * are expanded and loaded.
+ */
 export function applyVars(project: Project, vars: VarValues): Project {
   if (project.variables.length === 0 && Object.keys(vars).length === 0) return project
   return {

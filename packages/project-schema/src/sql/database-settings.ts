@@ -9,7 +9,10 @@ export const DATABASE_VAR_KEYS: readonly string[] = ['host', 'port', 'database',
 
 export const TLS_OFF_WARNING = 'With TLS off the password and the data cross the network unencrypted.'
 
-/** A copy with the values in its settings: in their templates, and in settings mapped to a variable. */
+/**
+ * A copy with the values of variables in its settings: in their templates, and in settings that are mapped to a
+ * variable.
+ */
 export function databaseWithVars(database: Database, vars: Readonly<Record<string, ParamValue>>): Database {
   const params: Record<string, unknown> = { ...database.params }
   for (const [key, setting] of Object.entries(params)) {

@@ -48,8 +48,8 @@ const MSSQL_WRITE_PHRASES = [
 ]
 
 /**
- * A word may directly follow a number: SQL Server reads "1DELETE" as 1 and DELETE. The look behind stands last, so
- * that it runs only where a word was found.
+ * Finds a write word. It may directly follow a number: SQL Server reads "1DELETE" as 1 and DELETE. The look behind
+ * stands last, so that it runs only where a word was found.
  */
 const MSSQL_WRITE = new RegExp(
   `(?=((?:${MSSQL_WRITE_WORDS.join('|')})\\b|${MSSQL_WRITE_PHRASES.map((phrase) => phrase.source).join('|')}))` +
@@ -57,7 +57,10 @@ const MSSQL_WRITE = new RegExp(
   'i',
 )
 
-/** The leftmost write word of a blanked SQL Server text (`code` of `lex`), in capitals; of a phrase its first word. */
+/**
+ * The first write word in a SQL Server text, in capitals; of a phrase its first word. `code` comes from `lex`, without
+ * comments and quoted text.
+ */
 export function mssqlWriteWord(code: string): string | null {
   const found = MSSQL_WRITE.exec(code)?.[1]
   return found ? /^\w+/.exec(found)![0].toUpperCase() : null

@@ -1,6 +1,6 @@
 import type { DbKind } from '../records/databases.ts'
 
-/** What stands outside comments and quoted text. Positions count UTF-16 units, as all positions here. */
+/** A part of a statement outside comments and quoted text. Positions count UTF-16 units, like all positions here. */
 export type SqlToken =
   | { type: 'semicolon'; at: number }
   | { type: 'positional'; at: number }
@@ -14,9 +14,9 @@ interface LexedSql {
 
 interface Quote {
   close: string
-  /** The closing character written twice stands for itself. */
+  /** Whether the closing character stands for itself where it is written twice. */
   doubled: boolean
-  /** A backslash takes the next character with it. */
+  /** Whether a backslash takes the special meaning from the next character. */
   escapes: boolean
 }
 
@@ -30,8 +30,9 @@ const doubled = (close: string): Quote => ({ close, doubled: true, escapes: fals
 const escaped = (close: string): Quote => ({ close, doubled: true, escapes: true })
 
 /**
- * These tables follow the servers' own lexers. Where ours hides text that a server runs, a script gets a second
- * statement past every guard: when in doubt, a text must show more statements here, never fewer.
+ * How each database reads quotes and comments; the tables follow the servers' own lexers. If text were hidden here that
+ * a server runs, a script would get a second statement past every guard. So when in doubt, a text must show more
+ * statements here, never fewer.
  */
 const DIALECTS: Record<DbKind, Dialect> = {
   postgres: {
@@ -72,14 +73,14 @@ const DIALECTS: Record<DbKind, Dialect> = {
   },
 }
 
-/** A name, keyword or number. Passed over whole: a "$" inside it opens nothing. */
+/** A name, keyword or number. It is passed over as a whole, since a "$" inside it opens no quoted text. */
 const WORD = /[\w\u0080-\uffff][\w$\u0080-\uffff]*/y
 const PARAMETER_NAME = /[A-Za-z_]\w*/y
 const DOLLAR_QUOTE = /\$(?:[A-Za-z_\u0080-\uffff][\w\u0080-\uffff]*)?\$/y
-/** PostgreSQL joins quoted texts that only white space with a line end, and comments, stand between. */
+/** PostgreSQL joins two quoted texts when only comments and white space with a line end stand between them. */
 const TEXT_CONTINUES = /(?:[ \t\f\v]|--[^\n\r]*(?=[\n\r]))*[\n\r](?:[ \t\n\r\f\v]|--[^\n\r]*[\n\r])*(?=')/y
 
-/** With `keepNames`, what stands in double quotes stays in `code`. */
+/** Takes an SQL text apart. With `keepNames`, names in double quotes stay in `code`. */
 export function lex(sql: string, kind: DbKind, { keepNames = false } = {}): LexedSql {
   const tokens: SqlToken[] = []
   let code = ''
@@ -143,7 +144,7 @@ function quotedEnd(sql: string, at: number, kind: DbKind): number | undefined {
   const quote = DIALECTS[kind].quotes.get(sql[at]!)
   if (quote) return afterQuote(sql, at, quote)
   if (kind !== 'postgres') return undefined
-  // Words are passed over whole, so this "E" is not the end of a longer one.
+  // Words are passed over as a whole, so that this "E" is not the end of a longer one.
   if ((sql[at] === 'E' || sql[at] === 'e') && sql[at + 1] === "'") return escapeTextEnd(sql, at + 1)
   const opening = matchAt(DOLLAR_QUOTE, sql, at)
   if (!opening) return undefined
@@ -177,7 +178,7 @@ function matchAt(pattern: RegExp, text: string, at: number): string {
   return pattern.exec(text)?.[0] ?? ''
 }
 
-/** The pieces between semicolons that hold anything but comments and white space. */
+/** The number of statements: of pieces between semicolons that hold more than comments and white space. */
 export function sqlStatementCount(sql: string, kind: DbKind): number {
   return lex(sql, kind)
     .code.split(';')

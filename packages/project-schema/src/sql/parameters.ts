@@ -131,7 +131,8 @@ function rewrite(
     copied = mark.type === 'named' ? mark.end : mark.at + 1
   })
   text += sql.slice(copied)
-  // A placeholder may join the word before it ("a?$$" becomes "a$1$$"), and what was quoted is then code.
+  // A placeholder may join the word before it ("a?$$" becomes "a$1$$"), which turns quoted text into code. So the
+  // statements are counted again.
   return severalStatements(text, kind) ?? { text, values }
 }
 

@@ -30,7 +30,7 @@ const TYPE_OF_DATA: Record<DataType, SqlType> = {
   string: 'longtext',
 }
 
-/** What the servers take, with some room. */
+/** The most parameters that each server takes in a statement, with some room. */
 const DB_MAX_STATEMENT_PARAMS: Record<DbKind, number> = {
   postgres: 65_000,
   mysql: 65_000,
@@ -38,7 +38,10 @@ const DB_MAX_STATEMENT_PARAMS: Record<DbKind, number> = {
   sqlite: 32_000,
 }
 
-/** A column, or a table with or without its schema. The names that pass hold no quote characters. */
+/**
+ * Quotes the name of a column, or of a table with or without its schema. Names that pass the check hold no quote
+ * characters.
+ */
 export function quoteIdent(kind: DbKind, name: string): string {
   if (typeof name !== 'string' || !DB_TABLE_RE.test(name)) {
     throw new Error(`Not a valid SQL name: ${JSON.stringify(name)}`)
@@ -140,7 +143,7 @@ export function dbTimestamp(kind: DbKind, ms: number): string {
   return kind === 'mssql' ? text.replace('Z', '') : text
 }
 
-/** SQLite and MySQL have no boolean of their own. */
+/** The value as the database takes it. SQLite and MySQL have no boolean type. */
 export function dbParamFor<Value>(kind: DbKind, value: Value): Value | number {
   if (typeof value !== 'boolean' || kind === 'postgres' || kind === 'mssql') return value
   return value ? 1 : 0

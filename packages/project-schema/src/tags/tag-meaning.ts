@@ -4,14 +4,14 @@ import { tagInLanguage } from '../texts/project-language.ts'
 
 /** What a value that somebody enters for a tag means, and where it goes. */
 export interface TagMeaning {
-  /** In which it was read: a unit may be called otherwise in the next. */
+  /** The language in which the definition was read, since a unit may have another name in the next one. */
   language: string
   definition: string
 }
 
 /**
- * Goes with every value that is entered for a tag: once the tag means anything else, the value is not written. A "9"
- * that was typed for bar would become 9 mbar.
+ * What the tag means to somebody who enters a value for it. It is sent with the value, which is not written once the
+ * tag means anything else: a "9" that was typed for bar would become 9 mbar.
  */
 export function tagMeaning(
   project: Project,
@@ -24,7 +24,7 @@ export function tagMeaning(
   return { language, definition: JSON.stringify([dataType, source, scaling, min, max, units, states]) }
 }
 
-/** Why the value is not written; `undefined` while the tag means what it did. */
+/** Why an entered value is not written; `undefined` while the tag still means the same. */
 export function meaningProblem(project: Project, name: string, then: TagMeaning): string | undefined {
   if (tagMeaning(project, name, then.language)?.definition === then.definition) return undefined
   return `${name} has changed since the value was entered. Check the tag and enter the value again.`

@@ -19,13 +19,13 @@ export function tagPatternProblem(pattern: unknown): string | null {
 }
 
 /**
- * "*" stands for any characters within one segment of a dotted name, "**" for any characters, "?" for one that is not
- * a dot. Matching follows all ways through the pattern at once: no pattern can make it slow.
+ * Reads a pattern. "*" stands for any characters within one segment of a dotted name, "**" for any characters, "?" for
+ * one that is not a dot. All ways through a pattern are followed at once, so that no pattern can be slow.
  */
 export function compileTagPattern(pattern: string): TagMatcher {
   const problem = tagPatternProblem(pattern)
   if (problem) throw new Error(problem)
-  // Splits into runs of stars and single characters; a run longer than one star crosses dots.
+  // Splits the pattern into single characters and runs of stars. Two or more stars cross dots.
   const steps = (pattern.match(/\*+|[^*]/gs) ?? []).map((step) => (step.length > 1 ? '**' : step))
   return { test: (name) => matches(steps, name) }
 }
@@ -48,8 +48,8 @@ function matches(steps: readonly string[], name: string): boolean {
 }
 
 /**
- * A star may match nothing, so the position after it is reached together with it. The list rises: whatever is not
- * above its end is in it already.
+ * Adds a position in the pattern. A star may match nothing, so the position after it is added as well. The list is
+ * sorted, so that a position which is not above its last one is in it already.
  */
 function enter(position: number, steps: readonly string[], positions: number[]) {
   const highest = positions.at(-1) ?? -1
@@ -86,7 +86,7 @@ export function matchTags(
   return [...matching]
 }
 
-/** A refused pattern still takes one of the places. */
+/** The patterns that can be used. A refused pattern still counts towards the limit. */
 function usablePatterns(patterns: readonly string[]): TagMatcher[] {
   return patterns
     .slice(0, TAG_PATTERN_MAX)

@@ -8,10 +8,10 @@ export function tagReads(code: string): string[] {
   return [...new Set(Array.from(code.matchAll(TAG_READ), (match) => match[1]!))]
 }
 
-/** The connections that a tag's value comes from: its own, or those of all that it is worked out from. */
+/** The connections that a tag's value comes from: its own, or those of all tags from which it is calculated. */
 export function connectionsOf(tag: string, tags: readonly Pick<Tag, 'name' | 'source'>[]): Set<string> {
   const connections = new Set<string>()
-  // It grows while it is walked.
+  // The set grows during this loop, which then also visits the added names.
   const names = new Set([tag])
   for (const name of names) {
     const source = recordsByName(tags).get(name)?.source

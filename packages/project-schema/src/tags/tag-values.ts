@@ -10,7 +10,7 @@ import {
   type ParamValue,
 } from '../records/vocabulary.ts'
 
-/** In characters, of a value that is no number. */
+/** So many characters of a refused value are quoted in an error. */
 const LONGEST_QUOTE = 200
 
 /** The value in the tag's data type, null for none. Throws a text for the operator when it does not fit. */
@@ -28,7 +28,7 @@ export function coerce(tag: Pick<Tag, 'dataType' | 'scaling'>, value: unknown): 
     checkRange(tag.dataType, number)
     return number
   }
-  // With scaling the range is that of the device's value, which a write checks after scaling.
+  // With scaling, the range is that of the device's value. It is checked after scaling.
   if (tag.scaling) return number
   const rounded = roundHalfUp(number)
   checkRange(tag.dataType, rounded)
@@ -43,7 +43,7 @@ function toNumber(value: unknown): number {
   return number
 }
 
-/** What a memory tag holds before anyone wrote it. Throws when its `initial` does not fit. */
+/** The value of a memory tag that nobody has written yet. Throws when its `initial` does not fit. */
 export function startValueOf(tag: Pick<Tag, 'name' | 'dataType' | 'scaling' | 'source'>): ParamValue | null {
   const { name, dataType, source } = tag
   if (source.type === 'memory' && source.initial !== undefined) {

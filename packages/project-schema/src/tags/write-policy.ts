@@ -11,7 +11,7 @@ import { isSystemTag } from './tag-patterns.ts'
  * when it writes, and the window asks them first, so that an operator is told before the attempt.
  */
 
-/** What the rules read of a tag. */
+/** The members of a tag that the rules read. */
 type WrittenTag = Partial<
   Pick<Tag, 'name' | 'dataType' | 'area' | 'riskClass' | 'confirmMode' | 'confirmWrite'>
 >
@@ -32,11 +32,11 @@ interface RightsRefusal {
 
 interface ConfirmDecision {
   mode: ConfirmMode
-  /** What set the mode. */
+  /** Whose setting has decided on the mode. */
   layer: 'widget' | 'tag' | 'policy'
 }
 
-/** A critical tag written from one of these is confirmed when the operator lets go. */
+/** A write to a critical tag from one of these widgets is confirmed when the operator lets go. */
 const RELEASE_CONFIRM_WIDGETS: readonly string[] = typesWith('confirmOnRelease')
 
 function writePolicyMode(project: PolicyProject): 'none' | 'riskClasses' | 'custom' {
@@ -70,7 +70,7 @@ export function effectiveConfirm(...write: Parameters<typeof confirmDecision>): 
   return confirmDecision(...write).mode
 }
 
-/** Why nobody writes the tag: the engine works it out. `undefined` for any other. */
+/** Why nobody can write the tag, whose value the engine itself makes; `undefined` for any other tag. */
 export function computedTagProblem({ name, source }: Pick<Tag, 'name' | 'source'>): string | undefined {
   if (isSystemTag(name)) return `${name} is a system tag`
   return source.type === 'expression' ? `${name} is an expression tag` : undefined

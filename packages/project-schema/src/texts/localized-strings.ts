@@ -6,7 +6,7 @@ import { recordsByName, stringById } from '../records/project-index.ts'
 import type { Tag } from '../records/tags.ts'
 import type { ParamValue } from '../records/vocabulary.ts'
 
-/** What the texts of a project are resolved against; a window may have none yet. */
+/** The parts of a project that its texts need. A window may have no project yet. */
 type TextProject =
   | { settings?: Partial<Project['settings']>; strings?: Project['strings']; tags?: Project['tags'] }
   | undefined
@@ -24,7 +24,8 @@ function stringRefId(value: unknown): string | undefined {
   return STRING_REFERENCE.exec(value)?.[1]
 }
 
-// Documents are never changed in place, so this cannot grow stale. It is asked for every text drawn.
+// Remembered by settings, since every drawn text asks for them. Documents are never changed in place, so this cannot go
+// stale.
 const languagesOfSettings = new WeakMap<object, readonly string[]>()
 
 /** The project's languages, never none; the first one stands in for a missing translation. */
@@ -44,7 +45,9 @@ function findString(project: TextProject, id: string): StringEntry | undefined {
   return stringById(project?.strings, id)
 }
 
-/** The text to show. Without a language, the project's `locale` applies. What is no text comes back as it is. */
+/**
+ * The text to show. Without `language`, the project's `locale` applies. A value that is no text comes back as it is.
+ */
 export function resolveString(project: TextProject, text: string | undefined, language?: string): string
 export function resolveString(project: TextProject, text: unknown, language?: string): unknown
 export function resolveString(project: TextProject, text: unknown, language?: string): unknown {
@@ -59,7 +62,7 @@ function textRefSource(reference: TextReference | undefined): string {
   return key && STRING_REF_PREFIX + key
 }
 
-/** As `resolveString`, and a record's fallback is shown when the project has no text for its key. */
+/** Like `resolveString`, but shows a record's fallback when the project has no text for its key. */
 export function resolveLocalizedText(
   project: TextProject,
   reference: TextReference | undefined,
@@ -75,22 +78,23 @@ export function resolveLocalizedText(project: TextProject, reference: unknown, l
   return translation(project, id, language) ?? (typeof fallback === 'string' && fallback ? fallback : id)
 }
 
-/** Letters of Hebrew, Arabic and what else is written from right to left. */
+/** Letters of Hebrew, Arabic and other scripts that are written from right to left. */
 export const FROM_THE_RIGHT = /[\u0590-\u08ff]/
 
-/** Nothing stands for a missing value. Numbers are written by `write`. */
+/** The message with the value filled in; a missing value leaves an empty place. `write` turns numbers into text. */
 export function formatAlarmMessage(
   template: string,
   value: ParamValue | null,
   tag?: Pick<Tag, 'dataType' | 'decimals'>,
   write: (reading: number) => string = String,
 ): string {
-  // The mark for left to right: else a minus sign would stand behind its number, where it passes for a dash.
+  // This character marks text from left to right: without it, a minus sign would stand behind its number, where it
+  // looks like a dash.
   const mark = FROM_THE_RIGHT.test(template) ? '\u200e' : ''
   return template.replaceAll('{value}', () => mark + valueText(value, tag, write))
 }
 
-/** Up to as many decimals as the tag has: a fault code stays whole. */
+/** The value with at most as many decimals as the tag has, so that a fault code stays whole. */
 function valueText(
   value: ParamValue | null,
   tag: Pick<Tag, 'dataType' | 'decimals'> | undefined,
@@ -98,7 +102,7 @@ function valueText(
 ): string {
   const text = String(value ?? '')
   if (!tag || tag.dataType === 'string') return text
-  // The journal keeps numbers as texts.
+  // In the journal, numbers are texts.
   const number = decimalNumber(text)
   return Number.isFinite(number) ? write(shownDecimals(number, tag.decimals)) : text
 }
@@ -111,7 +115,10 @@ interface ToldAlarm {
   value: ParamValue | null
 }
 
-/** The message as shown. Of one in several languages, only who reads it knows the text that the value belongs in. */
+/**
+ * The message in the reader's language. Messages in several languages get their value only here, since the engine does
+ * not know which text will be read.
+ */
 export function alarmMessage(
   project: TextProject,
   alarm: ToldAlarm,
@@ -122,13 +129,16 @@ export function alarmMessage(
   return formatAlarmMessage(text, alarm.value, tagOf(project, alarm), write)
 }
 
-/** The message with "{value}" in place of the value, unless the project words it otherwise by now. */
+/**
+ * The message with "{value}" in place of its value. If the project now has another text for the alarm, the message
+ * comes back as it is.
+ */
 export function alarmTemplate(project: TextProject, alarm: ToldAlarm): string {
   const { alarmId, message, value } = alarm
   const tag = tagOf(project, alarm)
   const template = tag?.alarms?.find(({ id }) => id === alarmId)?.message
   if (template === undefined) return message
-  // Older rows of the journal have every digit.
+  // Older rows of the journal have the value with every digit.
   const isSame = [tag, undefined].some((given) => formatAlarmMessage(template, value, given) === message)
   return isSame ? template : message
 }

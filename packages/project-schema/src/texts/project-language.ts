@@ -11,8 +11,9 @@ type TextsOf<Value> = Value extends readonly (infer Item)[]
     : true
 
 /**
- * What people read in the records of a project. The properties of elements are looked up as a screen is made ready, and
- * alarm messages as they are shown: the journal holds their references.
+ * The members of a project's records that people read. The properties of elements are not among them: they are
+ * translated when a screen is made ready. Alarm messages are translated when they are shown, since the journal holds
+ * their references.
  */
 const TEXTS = {
   name: true,
@@ -34,12 +35,13 @@ const TEXTS = {
   dbLoggers: { name: true },
 } satisfies TextsOf<Project>
 
-// Every screen asks again for its project. Documents are never changed in place, so this cannot grow stale.
+// The last translation of each project is remembered, since every screen asks for it. Documents are never changed in
+// place, so this cannot go stale.
 const latest = new WeakMap<Project, Project>()
 
 /**
- * The project as it reads in a language, which becomes its active one: to be shown, never to be stored or compared.
- * Records without a text of the string table stay the very same.
+ * The project with its texts in a language, which becomes its active one. The result is only to be shown, never stored
+ * or compared. Records without translated texts stay the very same.
  */
 export function projectInLanguage(project: Project, language: string): Project {
   const known = latest.get(project)
@@ -57,7 +59,7 @@ export function tagInLanguage(project: Project, tag: Tag, language: string): Tag
   return withTexts(tag, TEXTS.tags, (text) => resolveString(project, text, language)) as Tag
 }
 
-/** Properties of an element with another text for each, at any depth. */
+/** Properties of an element with each text replaced, at any depth. */
 export function translatedProps<Value>(props: Value, textFor: (text: string) => string): Value {
   return translated(props, textFor) as Value
 }
@@ -66,7 +68,7 @@ function translated(value: unknown, textFor: (text: string) => string): unknown 
   if (typeof value === 'string') return textFor(value)
   if (Array.isArray(value)) return mapList(value, (item) => translated(item, textFor))
   if (!isRecord(value)) return value
-  // The value of a choice is written to its tag, whatever the language.
+  // The value of a choice stays as it is, since it is written to a tag.
   return mapValues(value, (member, key) => (key === 'value' ? member : translated(member, textFor)))
 }
 
