@@ -45,7 +45,7 @@ export function hostApi({ invoke, send, on }: PageBridge): HostApi {
     openCsv: request('file:open-csv'),
     onIncoming(callback) {
       announceTo.add(callback)
-      // The page may subscribe long after the file came.
+      // The page may subscribe long after the file was announced.
       if (announced) callback(announced)
       return () => announceTo.delete(callback)
     },
@@ -56,7 +56,7 @@ export function hostApi({ invoke, send, on }: PageBridge): HostApi {
           if (file) announced = undefined
         },
         () => {
-          // The caller hears of it, and the file still waits.
+          // The caller is told of the failure, and the file still waits.
         },
       )
       return taken

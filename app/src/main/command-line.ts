@@ -5,14 +5,16 @@ type Environment = Record<string, string | undefined>
 
 /** What the arguments and the environment say about this station. */
 export interface CommandLine {
-  /** Over every setting of the project and the site file. */
+  /**
+   * Whether the command line asks for a kiosk, which counts more than every setting of the project and the site file.
+   */
   kiosk: boolean
   updateUrl: string | undefined
   sitePath: string | undefined
   userData: string | undefined
-  /** Without it, a folder in the user-data folder. */
+  /** The engine's data folder. Where it is absent, that is a folder in the user-data folder. */
   dataDir: string | undefined
-  /** The page server of a development build. */
+  /** The address of a development build's page server. */
   devAddress: string | undefined
   /** The maker's platform, for releases and updates. */
   platform: PlatformSettings
@@ -20,7 +22,7 @@ export interface CommandLine {
 
 interface PlatformSettings {
   url: string | undefined
-  /** Sent with every request. */
+  /** Headers that are sent with every request. */
   headers: Record<string, string> | undefined
   updateCheckMs: number | undefined
   remotePollMs: number | undefined
@@ -43,7 +45,7 @@ export function readCommandLine(argv: readonly string[], env: Environment): Comm
   }
 }
 
-/** None for anything but a JSON object. */
+/** The headers in the text of a JSON object; `undefined` for any other text. */
 function headersIn(text: string | undefined): Record<string, string> | undefined {
   try {
     const headers: unknown = JSON.parse(text ?? '')
@@ -79,7 +81,7 @@ export function siteDirsFor(installation: Installation): string[] {
   const { platform, packaged, execPath, portableDir, appImage } = installation
   const folderOf =
     platform === 'win32' ? win32.dirname : platform === process.platform ? dirname : posix.dirname
-  // On macOS the program lies in a bundle that every update replaces.
+  // On macOS the program lies in a bundle, which every update replaces.
   const installed = packaged && platform !== 'darwin' ? folderOf(execPath) : undefined
   return [portableDir, appImage && folderOf(appImage), installed].filter((folder) =>
     Boolean(folder),

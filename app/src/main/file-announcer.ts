@@ -4,7 +4,10 @@ import type { AppWindow } from '@zelmora/desktop'
 import type { IncomingAnnouncement } from '../shared/host-api.ts'
 import type { IncomingSlot } from './incoming-files.ts'
 
-/** Tells the window of files that the system hands over. It gets their name and size; the bytes it has to ask for. */
+/**
+ * Tells the window of files that the system hands over. The window gets their name and size, and has to ask for the
+ * content.
+ */
 export class FileAnnouncer {
   readonly #pending: IncomingSlot
   readonly #window: () => AppWindow | undefined
@@ -22,7 +25,7 @@ export class FileAnnouncer {
     void this.announce()
   }
 
-  /** While a page loads, the end of its load announces. */
+  /** Announces the waiting file, unless a page is loading: then the end of its load does so. */
   async announce(): Promise<void> {
     const file = this.#pending.peek()
     const window = this.#window()

@@ -32,7 +32,7 @@ export class FileDialogs {
     choose: (end: AbortSignal) => Promise<string | null>,
   ): Promise<string | null> {
     const end = new AbortController()
-    // Not waited for: the dialog also opens while the engine is still starting.
+    // The dialog does not wait for this answer, since it also opens while the engine is still starting.
     const opener = this.#gates.dialogUser(window)
     const isOver = async () => {
       const user = await this.#gates.dialogUser(window)

@@ -34,7 +34,7 @@ export class Gates {
     if (!(await this.#isEngineer(window))) throw new Error(LOGIN_REQUIRED)
   }
 
-  /** An empty station is set up by whoever uses it first. */
+  /** Lets engineers through, and everybody while the station is empty: whoever uses it first sets it up. */
   readonly engineerOrFresh = async (window: AppWindow): Promise<'engineer' | 'first-use'> => {
     if (await this.#isEngineer(window)) return 'engineer'
     if (await this.stationFresh()) return 'first-use'
@@ -51,7 +51,10 @@ export class Gates {
     if (fileDialogRoute({ ...requester, kind: 'open' }) !== 'dialog') throw new Error(OPEN_REFUSED)
   }
 
-  /** Whose a file dialog is: null without a sign-in, undefined where none may be open. Waits for a busy engine. */
+  /**
+   * The user to whom a file dialog belongs: `null` without a sign-in, `undefined` where no dialog may be open. Waits
+   * while the engine is busy.
+   */
   readonly dialogUser = async (window: AppWindow): Promise<string | null | undefined> => {
     const session = await this.#engine.call('sessionPerms', { clientId: window.id }).catch(() => undefined)
     const engineer = session?.permissions.includes('engineer') === true
@@ -94,7 +97,7 @@ export class Gates {
     return this.#engine.sessionHas(window.id, 'engineer')
   }
 
-  /** Off a kiosk nobody is asked for. */
+  /** What the kiosk rules need to know of a window's user. Without a kiosk, the engine is not asked. */
   async #requester(window: AppWindow): Promise<{ kiosk: boolean; engineer: boolean }> {
     const { kiosk } = this.#policy
     return { kiosk, engineer: kiosk && (await this.#isEngineer(window)) }

@@ -45,7 +45,7 @@ export function answerWindow(parts: HostParts): void {
     })
   }
 
-  /** Whatever is done, the window gets the state after it. */
+  /** Carries out an operation of remote publishing, and answers the state after it. */
   const remotely =
     <Passed>(operation: (payload: Payload, passed: Passed) => unknown) =>
     async (payload: Payload, passed: Passed) => {
@@ -117,7 +117,7 @@ export function answerWindow(parts: HostParts): void {
     const file = await dialogs.open(window, { title: 'Import CSV', filters })
     return file === null ? null : readCsvFile(file)
   })
-  // The gate stands inside: without a file there is nothing to refuse.
+  // The gate is asked only where a file waits: without one there is nothing to refuse.
   answer('pkg:take-incoming', gates.anyone, async (_, _passed, window) => {
     if (!incoming.peek()) return null
     await gates.incomingFile(window)
@@ -145,10 +145,14 @@ export function answerWindow(parts: HostParts): void {
   answer('update:install', gates.engineer, () => updates.install())
 }
 
-/** The only way to new keys. The connection passwords of the station have to be entered or deployed again. */
+/**
+ * Makes new keys, for which this is the only way. The connection passwords of the station then have to be entered or
+ * deployed again.
+ */
 async function resetSealKey({ engine, platform, remote }: HostParts): Promise<unknown> {
   if (remote.state.paired) await remote.unpair()
-  // Before anything is replaced: an engine that is just restarting would read a key that its files do not know.
+  // Makes sure that the engine runs before anything is replaced: one that is just restarting would read a key that does
+  // not fit its files.
   await engine.call('stationIdentity')
   const box = await secretBoxFor(platform.keychain)
   const identity = await resetDataKey(engine.dataDir, box, ({ state, key, storage, warning }) => {
@@ -173,7 +177,7 @@ function appInfo({ engine, platform, policy, sitePath, version }: HostParts): Ap
   }
 }
 
-/** Empty for anything but text. */
+/** The value if it is a text, else an empty one. */
 function textOf(value: unknown): string {
   return typeof value === 'string' ? value : ''
 }

@@ -40,7 +40,7 @@ function isRegularFile(file: string): boolean {
   return statSync(file, { throwIfNoEntry: false })?.isFile() === true
 }
 
-/** As it goes to the window, which gets the bytes as base64 text. */
+/** A file as it goes to the window, which gets the bytes as base64 text. */
 interface ReadFile {
   name: string
   data: Uint8Array
@@ -64,13 +64,13 @@ export async function readPasswordsFile(file: string): Promise<SecretsFile> {
   return { name: path.basename(file), text: content.toString('utf8') }
 }
 
-/** Its bytes: the window knows what to say of a character set that it cannot read. */
+/** Reads a table as bytes, since the window knows what to say of a character set that it cannot read. */
 export async function readCsvFile(file: string): Promise<ReadFile> {
   const refusals = { otherKind: 'That is not a file.', tooLarge: CSV_TOO_LARGE }
   return { name: path.basename(file), data: await readLimited(file, CSV_MAX_BYTES, refusals) }
 }
 
-/** The passwords file beside a kit that names its release, whatever a browser made of the file's own name. */
+/** Finds the passwords file beside a kit by the release that it names, since browsers rename the files they save. */
 async function findSecretsFor(kitFile: string, releaseId: string): Promise<SecretsFile | undefined> {
   if (!releaseId) return undefined
   const folder = path.dirname(kitFile)
@@ -82,7 +82,7 @@ async function findSecretsFor(kitFile: string, releaseId: string): Promise<Secre
       if (peekSecretsRelease(file.text)?.releaseId !== releaseId) continue
       found.push({ file, modified: (await stat(path.join(folder, name))).mtimeMs })
     } catch {
-      // Whatever cannot be read is not what is looked for.
+      // A file that cannot be read is not the one that is looked for.
     }
   }
   const namedAsKit = `${path.parse(kitFile).name}.zmsecrets`.toLowerCase()
@@ -91,13 +91,16 @@ async function findSecretsFor(kitFile: string, releaseId: string): Promise<Secre
   return found[0]?.file
 }
 
-/** What is looked at is what is read, even when somebody exchanges the file meanwhile. */
+/**
+ * Reads a file within its limits. It is opened only once, so that nobody can exchange it between the check and the
+ * reading.
+ */
 async function readLimited(
   file: string,
   limit: number,
   refusals: { otherKind: string; tooLarge: string },
 ): Promise<Buffer> {
-  // A pipe would otherwise be waited for.
+  // Opening a pipe would otherwise wait for its other end.
   const handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
   try {
     const info = await handle.stat()

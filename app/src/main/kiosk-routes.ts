@@ -1,14 +1,14 @@
 import { lstatSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** What a kiosk lets its operator do, where a file dialog or a browser would be a way out of the application. */
+/** What operators may do on a kiosk, where a file dialog or a browser would be a way out of the application. */
 
 interface Requester {
   kiosk: boolean
   engineer: boolean
 }
 
-/** Where an open dialog is refused, a save still ends in the exports folder. */
+/** Where a dialog is refused, a file can still be saved in the exports folder. */
 export function fileDialogRoute(requester: Requester & { kind: 'open' | 'save' }) {
   if (!requester.kiosk || requester.engineer) return 'dialog'
   return requester.kind === 'save' ? 'exports' : 'refuse'
@@ -18,13 +18,13 @@ export function externalLinkRoute({ kiosk, engineer }: Requester): 'open' | 'ref
   return !kiosk || engineer ? 'open' : 'refuse'
 }
 
-/** Who first uses an empty station sets it up. */
+/** Whether a file may be handed over. On an empty station it may, since whoever uses that first sets it up. */
 export function incomingRoute({ kiosk, engineer, fresh }: Requester & { fresh: boolean }) {
   return !kiosk || engineer || fresh ? 'give' : 'login-first'
 }
 
 const LONGEST_NAME = 120
-/** On Windows these are devices, whatever follows the first dot. */
+/** These names stand for devices on Windows, whatever follows their first dot. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d) *(\..*)?$/i
 
 /** A file name that is safe on every system. */
@@ -34,13 +34,13 @@ export function exportFileName(name: string): string {
     .replace(/[^A-Za-z0-9_.\- ()]+/g, '_')
     .replace(/^[. ]+/, '')
     .slice(0, LONGEST_NAME)
-    // Windows drops them, so that another file than the one looked for would be written.
+    // Windows drops these characters, so that the file would get another name than the one that was found free.
     .replace(/[. ]+$/, '')
   if (!safe) return 'export'
   return DEVICE_NAME.test(safe) ? `_${safe}` : safe
 }
 
-/** A path in the station's exports folder that nothing has yet. */
+/** A path in the station's exports folder at which there is nothing yet. */
 export function kioskExportPath(dataDir: string, name: string): string {
   const folder = join(dataDir, 'exports')
   mkdirSync(folder, { recursive: true })
@@ -53,7 +53,7 @@ export function kioskExportPath(dataDir: string, name: string): string {
   return path
 }
 
-/** Also by a link that leads nowhere: writing to it would follow it. */
+/** Also true for a link that leads nowhere, since a file written there would be created at its target. */
 function isTaken(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined
 }

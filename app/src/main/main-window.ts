@@ -16,12 +16,12 @@ interface MainWindowOptions {
   version: string
   platform: DesktopPlatform
   engine: EngineHost
-  /** What the build made of the window's own code. */
+  /** The built script of the bridge, and the folder with the built page. */
   bridgeFile: string
   pageFolder: string
   devAddress: string | undefined
   booted: BootedWindows
-  /** The kiosk flag in force. */
+  /** Whether the window is a kiosk now. */
   isKiosk(): boolean
   /** Where a kiosk keeps what its page downloads, without a dialog. */
   kioskExportPath(name: string): string
@@ -29,7 +29,7 @@ interface MainWindowOptions {
   mayOpenLink(window: AppWindow): boolean | Promise<boolean>
 }
 
-/** The application's one window, with its page on the way. */
+/** Creates the application's one window, and begins to load its page. */
 export function createMainWindow(options: MainWindowOptions): AppWindow {
   const { appName, version, platform, engine, devAddress, isKiosk } = options
   const address = devAddress ?? `${PAGE_ORIGIN}/`

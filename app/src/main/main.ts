@@ -34,7 +34,8 @@ const { argv, env } = process
 const mainFolder = import.meta.dirname
 const appFolder = join(mainFolder, '..')
 
-// The start, in this order. Up to `whenReady` nothing waits, so that no event of the system is missed.
+// These steps start the application, in this order. Up to `whenReady` nothing waits, so that no event of the system is
+// missed.
 
 const cli = readCommandLine(argv, env)
 const platform = createPlatform({
@@ -168,7 +169,7 @@ answerWindow({
 })
 
 platform.on('before-quit', () => remote.stop())
-// The last of the hooks before the end: it holds the end until the engine has stopped.
+// The last of the hooks that run before the end: it keeps the application running until the engine has stopped.
 quitGracefully(engine, platform)
 
 try {
@@ -180,7 +181,7 @@ policy.applyKiosk(policy.kiosk)
 const { delaySec } = policy.current.effective.autoStart
 if (delaySec > 0 && launchedAtLogin(argv, platform.loginItem.openedAtLogin())) await pause(delaySec * 1000)
 
-// From here to the end nothing waits, so that all is there before the window's first message.
+// From here on nothing waits, so that everything is there before the window's first message.
 engine.start()
 const booted = wireEnginePort(platform, engine, gates.mayLeaveApplication)
 window = createMainWindow({
@@ -203,13 +204,13 @@ window.on('load-end', () => {
 engine.ready.then(
   () => policy.refresh(),
   () => {
-    // The window shows why.
+    // The window shows why the engine did not start.
   },
 )
 updates.apply(policy.current.effective)
 remote.start()
 
-/** In one plain line: whoever reads it can mend what is wrong with the machine. */
+/** Ends with one plain line: whoever reads it can mend what is wrong with the machine. */
 function fail(error: unknown): never {
   console.error((error as Error).message)
   process.exit(1)

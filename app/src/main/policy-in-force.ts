@@ -18,7 +18,7 @@ const OS = runtimeOsOf(process.platform)
 
 interface PolicyOptions {
   dataDir: string
-  /** Over every other layer. */
+  /** The settings of the command line, which count more than all others. */
   cli: NonNullable<RuntimePolicyInput['cli']>
   platform: Pick<DesktopPlatform, 'setMenu'>
   engine: Pick<EngineHost, 'call' | 'logLine'>
@@ -26,7 +26,7 @@ interface PolicyOptions {
   /** Asked whenever the menu is built. */
   menu(): MenuItem[]
   startAtLogin(policy: RuntimePolicyResult): Promise<AppliedAutoStart>
-  /** Takes the settings of the updater. A failure is one of the refresh. */
+  /** Applies the settings of the updater. If this fails, the refresh fails. */
   onApplied(policy: AppliedPolicy): unknown
 }
 
@@ -35,11 +35,13 @@ interface PolicyOptions {
  * loaded a project.
  */
 export class PolicyInForce {
-  /** The one kiosk flag, read by everything that an operator must not get past. */
+  /** Whether this station is a kiosk. Everything that an operator must not get past reads this one flag. */
   kiosk: boolean
   current: AppliedPolicy
   readonly #options: PolicyOptions
-  /** Whether `current` is more than the defaults, on this run or the last. */
+  /**
+   * Whether `current` is a policy that was read from a project, now or in an earlier run, and not only the defaults.
+   */
   #isInForce: boolean
   #refreshed: Promise<void> = Promise.resolve()
 
@@ -61,7 +63,10 @@ export class PolicyInForce {
     if (window && !window.destroyed && window.isKiosk() !== enabled) window.setKiosk(enabled)
   }
 
-  /** Refreshes run one after the other, and none fails: then the policy stays as it is. */
+  /**
+   * Takes over the present policy. Refreshes run one after the other and never fail: where something is wrong, the
+   * policy stays as it is.
+   */
   refresh(): Promise<void> {
     this.#refreshed = this.#refreshed.then(async () => {
       try {
@@ -76,9 +81,9 @@ export class PolicyInForce {
   async #refresh(): Promise<void> {
     const { engine, cli, window, onApplied } = this.#options
     const { project, site, siteUnreadable } = await engine.call('runtimePolicyInputs')
-    // A project that could not be loaded must not end the kiosk that it asks for.
+    // A project that could not be loaded may ask for a kiosk, which must not end by that.
     if (!project && !(await engine.call('stationState')).fresh) throw new Error('no project is loaded')
-    // A damaged site file must not end the kiosk that it asked for.
+    // A damaged site file may have asked for a kiosk, which must not end by that.
     if (siteUnreadable && this.#isInForce) throw new Error('the site file cannot be read')
     this.current = await this.#apply(resolveRuntimePolicy({ os: OS, project, site, cli }))
     this.#isInForce = true
@@ -95,7 +100,7 @@ export class PolicyInForce {
     try {
       storePolicy(dataDir, policy)
     } catch {
-      // It only serves the next start.
+      // The stored policy only serves the next start.
     }
     if (JSON.stringify(this.current.effective) !== JSON.stringify(effective)) {
       engine.logLine(
@@ -120,7 +125,10 @@ function readCachedPolicy(dataDir: string): RuntimePolicyResult | undefined {
   }
 }
 
-/** In one step, and only when it changed: a station that loses power here must still boot as a kiosk. */
+/**
+ * Stores the policy in one step, and only when it has changed: a station that loses power at this moment must still
+ * start as a kiosk.
+ */
 function storePolicy(dataDir: string, policy: RuntimePolicyResult): void {
   const file = join(dataDir, CACHE_FILE)
   const text = JSON.stringify(policy)
@@ -137,7 +145,7 @@ function readIfThere(file: string): string | undefined {
   }
 }
 
-/** Whether all is there that is read before the engine has answered. */
+/** Whether a stored policy has all members that are read before the engine has answered. */
 function isWhole(cached: unknown): cached is RuntimePolicyResult {
   const sample = resolveRuntimePolicy({ os: OS })
   const { kiosk, autoStart, update, remoteDeploy, deployWindow } = sample.effective

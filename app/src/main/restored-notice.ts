@@ -3,8 +3,8 @@ import type { EngineHost } from '@zelmora/shell'
 import type { RuntimeNotice } from '../shared/host-api.ts'
 
 /**
- * Tells that a backup was restored, for as long as its project is the station's: the plant may be run by another one than
- * before.
+ * Tells that a backup was restored. The notice stays as long as the station runs that backup's project, which may not
+ * be the one that ran before.
  */
 export class RestoredNotice {
   readonly #engine: Pick<EngineHost, 'call'>
@@ -21,12 +21,12 @@ export class RestoredNotice {
     this.pageLoaded()
   }
 
-  /** A new page knows nothing of it. */
+  /** Shows the notice to a new page, which does not have it. */
   pageLoaded(): void {
     if (this.#told) this.#show(restoredNotice(this.#told))
   }
 
-  /** It may be the same one, with another site file. */
+  /** The project that was loaded may be the same one, with another site file. */
   async projectLoaded(): Promise<void> {
     const told = this.#told
     if (!told) return
@@ -47,7 +47,7 @@ export function restoredNotice({ before, now }: Restored): RuntimeNotice {
   }
 }
 
-/** Two releases of one project differ by their time alone. */
+/** The project's name with the time of its deployment, since two releases of one project differ by the time alone. */
 function named(project: DeployedProject | undefined): string {
   if (!project) return 'No project'
   const at = new Date(project.deployedAt).toLocaleString(undefined, {

@@ -19,7 +19,7 @@ interface SaveFilesOptions {
   log: EngineHost['logLine']
 }
 
-/** Saves what the window has made. Each answers the path, or null when nothing was saved. */
+/** Saves files that the window has made. Each method answers the path, or `null` when nothing was saved. */
 export class SaveFiles {
   readonly #options: SaveFilesOptions
 
@@ -37,7 +37,7 @@ export class SaveFiles {
     return path
   }
 
-  /** Asks for the place first, and prints only what is wanted. */
+  /** Asks for the place before the document is printed: whoever cancels need not wait for that. */
   async savePdf(window: AppWindow, route: SaveRoute, { name, html }: SavePdfOptions): Promise<string | null> {
     const { dialogs, platform } = this.#options
     if (route === 'exports') {

@@ -6,30 +6,30 @@ import type { AppliedAutoStart } from '../shared/host-api.ts'
 
 const FROM_LOGIN_ARG = '--from-login'
 const XDG_FILE = 'zelmora-runtime.desktop'
-/** Tells the application's own entry from one that somebody made by hand. */
+/** By this line the application tells its own entry from one that somebody made by hand. */
 const MANAGED = 'X-Zelmora-Managed=true'
 
 type AutoStartPlan =
   | { kind: 'none'; reason: string }
-  /** Without content, the entry is removed. */
+  /** Without `content`, the entry is removed. */
   | { kind: 'xdg'; file: string; content: string | undefined }
   | { kind: 'loginItem'; settings: { openAtLogin: boolean; path?: string; args?: string[] } }
 
 export interface AutoStartInput {
   os: RuntimeOs
   enabled: boolean
-  /** What set it. */
+  /** The layer of the station policy that has decided on this. */
   source: PolicyLayer
   packaged: boolean
   execPath: string
   appImage?: string | undefined
   home: string
   xdgConfigHome?: string | undefined
-  /** Takes the entry in place of the user's folder; then also of a development build. */
+  /** A folder for the entry, to be used in place of the user's own. Then a development build makes one, too. */
   testDir?: string | undefined
 }
 
-/** What starting at login needs on this machine. Does nothing yet. */
+/** Works out what starting at login needs on this machine, without doing it. */
 export function autoStartPlan(input: AutoStartInput): AutoStartPlan {
   const { os, enabled, source, packaged, execPath, appImage, home, xdgConfigHome, testDir } = input
   if (source === 'default') return { kind: 'none', reason: 'not set by the project or site.json' }

@@ -1,8 +1,9 @@
 const WINDOW = /^(\d{1,2}):(\d{2})\s*[-–]\s*(\d{1,2}):(\d{2})$/
 
 /**
- * Whether the local time of a date lies in a window such as "22:00-02:00". Its end is outside. A clock that stands before
- * `made`, when what is to be installed was made, is wrong and opens no window.
+ * Whether the local time of a date lies in a window such as "22:00-02:00", whose end does not belong to it. `made` is
+ * when the release was made that is to be installed: a clock that stands before that time is wrong, and opens no
+ * window.
  */
 export function inTimeWindow(window: string | undefined, date: Date, made: string | undefined): boolean {
   const match = WINDOW.exec(window?.trim() ?? '')

@@ -14,7 +14,7 @@ interface UpdaterOptions {
   platform: Pick<DesktopPlatform, 'info' | 'on' | 'quit' | 'relaunchAfterQuit'>
   feed: Pick<UpdateFeed, 'setFeed' | 'check' | 'download' | 'install'>
   log: EngineHost['logLine']
-  /** To the window, if there is one. */
+  /** Sends a message to the window, if there is one. */
   send(channel: string, payload: unknown): void
   /** Whether the station is changing its project, which a restart would undo. */
   isBusy(): Promise<boolean>
@@ -24,7 +24,7 @@ interface UpdaterOptions {
   env?: Record<string, string | undefined>
 }
 
-/** The time under one policy: whatever it began has no effect after it. */
+/** The work under one policy. Once that policy has ended, nothing that this run has begun has any effect. */
 interface Run {
   mode: UpdateMode
   window: string
@@ -42,7 +42,7 @@ export class Updater {
   state: UpdateState = { state: 'idle' }
   readonly #options: UpdaterOptions
   #applied: string | undefined
-  /** None while nothing may be updated. */
+  /** Absent while nothing may be updated. */
   #run: Run | undefined
 
   constructor(options: UpdaterOptions) {
@@ -67,7 +67,7 @@ export class Updater {
     const run: Run = { mode, window, ended: new AbortController(), working: false, timers: [] }
     this.#run = run
     try {
-      // The platform's headers are nobody else's business.
+      // The platform's headers are sent to the platform alone.
       feed.setFeed({ url, headers: isSameOrigin(url, platformUrl) ? headers : undefined })
     } catch (error) {
       this.#fail(run, error)
@@ -78,7 +78,7 @@ export class Updater {
     if (mode === 'window') run.timers.push(setInterval(() => void this.#look(run), WINDOW_LOOK_MS))
   }
 
-  /** Ends with the check; a download that it begins goes on. */
+  /** Checks for an update. Completes with the check, while a download that it has begun goes on. */
   async check(): Promise<void> {
     const run = this.#run
     if (!run || run.working || run.installation) return
@@ -143,7 +143,7 @@ export class Updater {
     await this.#look(run)
   }
 
-  /** Nothing without a complete download: the station goes on. */
+  /** Installs the downloaded update. Does nothing without a complete download. */
   async install(): Promise<void> {
     const run = this.#run
     if (!run?.downloaded) return
@@ -176,7 +176,10 @@ export class Updater {
       .finally(() => platform.quit())
   }
 
-  /** Once, whoever asks. A download that cannot be installed is given up. */
+  /**
+   * Puts the downloaded program in its place, once, however often this is called. A download that cannot be installed
+   * is given up.
+   */
   #putInPlace(run: Run): Promise<string> {
     run.installation ??= this.#options.feed.install(run.downloaded!).finally(() => {
       run.downloaded = undefined

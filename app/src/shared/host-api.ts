@@ -3,7 +3,7 @@ import type { RuntimePolicyResult } from '@zelmora/project-schema'
 
 /** What the page can ask of the desktop host, and every record that crosses. Main process, bridge and page share it. */
 
-/** The maker's platform. A reserved name that never resolves, until the maker sets the real one. */
+/** The address of the maker's platform. This reserved name never resolves, until the maker sets the real one. */
 export const PLATFORM_URL = 'https://platform.invalid'
 
 /** The window message that carries the engine's port to the page. */
@@ -39,7 +39,7 @@ export interface FileFilter {
 export interface SaveFileOptions {
   name: string
   content: string
-  /** The content is base64 of the bytes to write. */
+  /** Set when the content is the base64 text of the bytes to write. */
   base64?: boolean | undefined
   filters?: FileFilter[] | undefined
 }
@@ -92,9 +92,9 @@ export interface UpdateState {
     | 'downloading'
     | 'downloaded'
     | 'error'
-    /** By the environment or by a development build; `error` says which. */
+    /** Switched off by the environment or by a development build; `error` says which. */
     | 'disabled'
-    /** By the station policy. */
+    /** Switched off by the station policy. */
     | 'off'
   version?: string | undefined
   /** Whole percent of the download. */
@@ -111,7 +111,7 @@ export interface RemoteRelease {
   version: string
   project: string
   notes?: string | null | undefined
-  /** The station of the kit that this one installs. */
+  /** The station in the kit that this one is. */
   site?: string | null | undefined
   /** ISO 8601, UTC. */
   at: string
@@ -125,7 +125,7 @@ export interface RemoteRelease {
     | 'failed'
   message?: string | undefined
   passwords?: 'none' | 'sealed' | 'missing' | 'unchecked' | undefined
-  /** Waits on an empty station until somebody confirms the station's seal key. */
+  /** The release waits on an empty station until somebody confirms the station's seal key. */
   firstRelease?: boolean | undefined
 }
 
@@ -144,7 +144,7 @@ export interface RemoteState {
   name?: string | undefined
   release?: RemoteRelease | undefined
   installedReleaseId?: string | undefined
-  /** Where the station's token lies; only while paired. */
+  /** Where the station's token is kept. Present only while the station is paired. */
   tokenStorage?: string | undefined
   pairing?: RemotePairing | undefined
   lastPoll?: { at: string; ok: boolean; error?: string | undefined } | undefined
@@ -167,7 +167,7 @@ export interface HostApi {
   openPackage(): Promise<IncomingFile | null>
   openSecrets(): Promise<SecretsFile | null>
   openCsv(): Promise<IncomingFile | null>
-  /** Called at once when a file waits already. */
+  /** The listener is called at once when a file waits already. */
   onIncoming: Subscribe<IncomingAnnouncement>
   takeIncoming(): Promise<IncomingFile | null>
   onOpenConsole: Subscribe<void>
@@ -181,7 +181,10 @@ export interface HostApi {
   quit(): Promise<void>
   onEngineRestarted: Subscribe<void>
   onNotice: Subscribe<RuntimeNotice>
-  /** Stays until somebody dismisses it, or the next one takes its place. `null`: it no longer holds. */
+  /**
+   * A notice that stays until somebody dismisses it, or the next one takes its place. `null`: the last one no longer
+   * holds.
+   */
   onLastingNotice: Subscribe<RuntimeNotice | null>
   onUpdate: Subscribe<{ version: string; mode: UpdateMode }>
   onUpdateDownloaded: Subscribe<{ version: string }>

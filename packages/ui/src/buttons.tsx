@@ -34,7 +34,7 @@ type Press = (event: MouseEvent<HTMLButtonElement>) => unknown
 
 function useWork(onClick: Press | undefined) {
   const [isWorking, setWorking] = useState(false)
-  // Two quick presses come before the next drawing.
+  // The second of two quick presses may come before the state is drawn.
   const isBusy = useRef(false)
   const press = async (event: MouseEvent<HTMLButtonElement>) => {
     if (isBusy.current) return

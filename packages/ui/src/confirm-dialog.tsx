@@ -10,7 +10,7 @@ export interface ConfirmOptions {
   message: string
   confirmLabel?: string | undefined
   cancelLabel?: string | undefined
-  /** Makes it a question with three answers: cancel, discard, save. */
+  /** With this label, the question has three answers: cancel, discard and save. */
   saveLabel?: string | undefined
   danger?: boolean | undefined
 }
@@ -35,7 +35,7 @@ function confirmButtons(options: ConfirmOptions): ConfirmButton[] {
   ]
 }
 
-/** Asks in a dialog of its own; closing it in any other way is "cancel". */
+/** Asks in a dialog of its own. Closing the dialog in any other way counts as "cancel". */
 export async function confirmDialog(options: ConfirmOptions): Promise<ConfirmChoice> {
   if (typeof document === 'undefined') return 'cancel'
   const host = document.body.appendChild(document.createElement('div'))
@@ -43,7 +43,7 @@ export async function confirmDialog(options: ConfirmOptions): Promise<ConfirmCho
   const choice = await new Promise<ConfirmChoice>((answer) => {
     root.render(<Question options={options} answer={answer} />)
   })
-  // The dialog closes first and gives the focus back.
+  // The dialog has to close first, since it gives the focus back then.
   setTimeout(() => {
     root.unmount()
     host.remove()

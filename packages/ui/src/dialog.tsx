@@ -12,14 +12,16 @@ interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   wide?: boolean | undefined
 }
 
-/** What lies outside a dialog and may be used while it is open. */
+/** Elements outside a dialog that may be used while it is open. */
 const BESIDE = '.zm-toasts, [data-osk-panel]'
 /** Fields in which Escape has a meaning of its own. */
 const OWN_ESCAPE = '[data-own-escape]'
 
 const openDialogs = new Set<() => void>()
 
-/** For what opens over the whole window: nothing that was asked before may stand in front of it. */
+/**
+ * Closes all dialogs. Called when something opens over the whole window: no earlier question may stand in front of it.
+ */
 export function closeDialogs(): void {
   for (const close of [...openDialogs]) close()
 }
@@ -36,7 +38,7 @@ export function Dialog({
   ...rest
 }: DialogProps) {
   const content = useRef<HTMLDivElement>(null)
-  // Taken while drawing: a field of the dialog may have the focus before any effect.
+  // Noted while drawing, since a field of the dialog may take the focus before any effect runs.
   const [last, setLast] = useState<{ open: boolean; opener: Element | null }>({ open: false, opener: null })
   if (last.open !== open) setLast({ open, opener: open ? document.activeElement : last.opener })
 
@@ -73,7 +75,7 @@ export function Dialog({
             }}
             onInteractOutside={(event) => {
               const pressed = event.target as Element
-              // Not connected: a toast that the press has dismissed.
+              // A toast that the press has dismissed is no longer connected.
               if (!pressed.isConnected || pressed.closest(BESIDE)) event.preventDefault()
             }}
             {...rest}
@@ -84,7 +86,7 @@ export function Dialog({
             </header>
             {children && <div className="body">{children}</div>}
             {footer && <footer>{footer}</footer>}
-            {/* Last, so that a dialog opens with the focus on its first field or button. */}
+            {/* The button comes last, so that a dialog opens with the focus on its first field or button. */}
             <RadixDialog.Close className="zm-icon-btn md close" aria-label="Close">
               <X aria-hidden size={16} />
             </RadixDialog.Close>

@@ -12,7 +12,7 @@ export function Input({ invalid, mono, className, ...rest }: InputProps) {
     <input
       type="text"
       spellCheck={false}
-      // The next user of a panel would be offered what this one types.
+      // The browser would offer the next user of a panel what this one types.
       autoComplete="off"
       aria-invalid={invalid || undefined}
       className={classes('zm-input', mono && 'mono', className)}
@@ -55,7 +55,10 @@ export function Select({ value, onChange, options, face, className, ...rest }: S
   )
 }
 
-/** The keys that choose from an open list. In a closed one each press would choose, and nobody could just look. */
+/**
+ * The keys that choose from an open list. In a closed one, each press would choose an option, so that nobody could just
+ * look.
+ */
 const CHOOSING = /^(Arrow.+|Page.+|Home|End|[^ ])$/u
 
 function openFirst(event: KeyboardEvent<HTMLSelectElement>): void {
@@ -65,14 +68,15 @@ function openFirst(event: KeyboardEvent<HTMLSelectElement>): void {
   select.showPicker()
 }
 
-/** Inside ":is", since not every browser knows ":open". */
+/** The selector stands inside ":is", since not every browser knows ":open". */
 const OPEN_LIST = ':is(select:open)'
 
-// Escape closes an open list and nothing around it. Seen first: dialogs and popups listen at the window too.
+// Escape closes an open list and nothing around it. This listener is the first, since dialogs and popups listen at the
+// window, too.
 globalThis.addEventListener?.(
   'keydown',
   (event) => {
-    // Not by the target: a list that is just opening has no focus yet.
+    // Looks for an open list, and not at the target: a list that is just opening has no focus yet.
     if (event.key === 'Escape' && document.querySelector(OPEN_LIST)) event.stopImmediatePropagation()
   },
   true,

@@ -1,8 +1,11 @@
 import { useEffect, useState } from 'react'
 
-/** For what covers the rest of the window: whoever works by keyboard goes on where it was opened. */
+/**
+ * For parts that cover the rest of the window. When they close, the focus returns to where they were opened, so that
+ * whoever works by keyboard goes on there.
+ */
 export function useFocusReturn(): void {
-  // At the first drawing: a field of what opens may take the focus before any effect.
+  // Noted at the first drawing, since a field of the new part may take the focus before any effect runs.
   const [opener] = useState(() => document.activeElement)
   useEffect(
     () => () => {

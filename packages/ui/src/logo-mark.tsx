@@ -3,7 +3,7 @@ import { classes } from './classes.ts'
 
 const GRID = 24
 
-/** The tile, the two bars, and the stroke that joins them. */
+/** The colours of the tile, of the two bars, and of the stroke that joins them. */
 const INKS = {
   'mark-tile': { tile: '#1d1e21', bars: '#f3f3f4', stroke: '#8a8d94' },
   'mark-on-light': { bars: '#0e0f11', stroke: '#6b6e75' },
@@ -22,7 +22,7 @@ interface MarkProps extends ComponentProps<'svg'> {
   variant?: keyof typeof INKS | 'lockup-on-light' | 'lockup-on-dark' | undefined
   /** Pixels. */
   size?: number | undefined
-  /** "small" is heavier; without it the size decides. */
+  /** "small" is heavier. Where it is absent, the size decides. */
   cut?: keyof typeof CUTS | undefined
   /** An inner outline of the tile. */
   keyline?: boolean | undefined

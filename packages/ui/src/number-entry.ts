@@ -4,16 +4,16 @@ interface NumberLimits {
 }
 
 interface CommitOptions extends NumberLimits {
-  /** An emptied box clears the value. */
+  /** Whether emptying the box clears the value. */
   clearable?: boolean | undefined
-  /** Of the language in which the number is typed. */
+  /** The decimal sign of the language in which the number is typed. */
   decimalSign?: string | undefined
 }
 
 type NumberCommit =
   { kind: 'none' | 'revert' | 'clear' } | { kind: 'set'; value: number } | { kind: 'ask'; doubt: NumberDoubt }
 
-/** A typed number that some read as a thousand times as much as others. */
+/** A typed number that can be read in two ways, of which one is a thousand times the other. */
 export interface NumberDoubt {
   typed: string
   /** "1,5 or 1500" */
@@ -23,8 +23,9 @@ export interface NumberDoubt {
 const DOUBTFUL = /(?<![\d.,])[1-9]\d{0,2}[.,]\d{3}(?![\d.,e])/gi
 
 /**
- * Keyboards and people mix up point and comma. The language's own decimal sign is always one. Before three digits, the
- * other one may just as well part thousands: only whoever typed it knows.
+ * Finds a number that can be read in two ways, since keyboards and people mix up point and comma. The language's own
+ * decimal sign is clear. Before three digits, the other sign may just as well separate thousands: only whoever typed it
+ * knows.
  */
 export function numberDoubt(text: string, decimalSign: string): NumberDoubt | undefined {
   const typed = text.match(DOUBTFUL)?.find((number) => !number.includes(decimalSign))
@@ -37,7 +38,7 @@ export function doubtText({ typed, readings }: NumberDoubt): string {
   return `"${typed}" could be ${readings}. Enter one of these.`
 }
 
-/** Halves go up: -2.5 becomes -2. */
+/** Rounds to so many decimals. A half is rounded up: -2.5 becomes -2. */
 export function roundTo(n: number, digits = 3): number {
   const scale = 10 ** digits
   if (!Number.isFinite(n) || Math.abs(n) * scale >= Number.MAX_SAFE_INTEGER) return n
@@ -49,7 +50,7 @@ export function withinLimits(n: number, { min, max }: NumberLimits): number {
   return max === undefined ? raised : Math.min(raised, max)
 }
 
-/** Shift takes bigger steps, Alt finer ones. */
+/** By how much a step is multiplied: Shift makes it larger, Alt finer. */
 export function stepFactor({ shift, alt }: { shift?: boolean; alt?: boolean }): number {
   if (shift) return 10
   return alt ? 0.1 : 1
@@ -103,7 +104,7 @@ function product(text: Scanner): number {
   return result
 }
 
-/** NaN for what cannot be read: it makes the whole result one. */
+/** Reads one factor. NaN for text that cannot be read, which makes the whole result NaN. */
 function factor(text: Scanner): number {
   const signs = text.take(/[+-]+/y) ?? ''
   const value = text.take(/\(/y)
@@ -116,7 +117,7 @@ function closed(value: number, text: Scanner): number {
   return text.take(/\)/y) ? value : Number.NaN
 }
 
-/** What leaving the box does to the held value. */
+/** What happens to the value when the box is left. */
 export function resolveNumberCommit(
   text: string,
   value: number | undefined,
@@ -133,12 +134,12 @@ export function resolveNumberCommit(
 }
 
 interface NumberEdit {
-  /** As it stands in the box. */
+  /** The text as it stands in the box. */
   readonly text: string
   load(text: string): void
   type(text: string): void
   cancel(text: string): void
-  /** "none" unless something was typed since the last load. */
+  /** Answers "none" unless something was typed since the last load. */
   commit(value: number | undefined, options: CommitOptions): NumberCommit
 }
 

@@ -22,11 +22,11 @@ interface NumberInputProps {
   max?: number | undefined
   disabled?: boolean | undefined
   placeholder?: string | undefined
-  /** Stands for several different values. */
+  /** Whether the box stands for several different values. */
   mixed?: boolean | undefined
   size?: 'sm' | 'md' | undefined
   decimalSign?: string | undefined
-  /** With it, emptying the box clears the value. */
+  /** Called when somebody empties the box. Without it, an emptied box keeps its value. */
   onClear?: (() => void) | undefined
   'data-testid'?: string | undefined
   'aria-label'?: string | undefined
@@ -37,7 +37,7 @@ interface Drag {
   x: number
   start: number
   reported: number
-  /** Ends the watch for the window losing the focus. */
+  /** Ends the watch for the moment when the window loses the focus. */
   blur: AbortController
 }
 
@@ -110,7 +110,8 @@ export function NumberInput(props: NumberInputProps) {
           hasJustFocus.current = true
           box.select()
         }}
-        // The press that enters the box selects its number: a panel has no keys for that, and the next digit replaces it.
+        // The press that enters the box selects the whole number, which the next digit then replaces: a panel has no
+        // keys for that.
         onClick={({ currentTarget: box }) => {
           if (hasJustFocus.current && box.selectionStart === box.selectionEnd) box.select()
           hasJustFocus.current = false

@@ -1,21 +1,21 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 
-/** For long tables and lists: thousands of drawn rows would hold up the window at each change. */
+/** Draws only the rows in view. In long tables and lists, thousands of rows would hold up the window at each change. */
 
 /** A box that scrolls, in pixels. */
 interface ScrollView {
   top: number
   height: number
-  /** What "--row-height" says there. A list that works its height out puts its own in this place. */
+  /** The value of "--row-height" in the box. A list that calculates its row height puts that here. */
   rowHeight: number
 }
 
-/** Drawn beyond each edge, so that scrolling finds rows there. */
+/** So many pixels are drawn beyond each edge, so that scrolling finds rows there. */
 const SPARE = 280
-/** Movements within it draw nothing anew. */
+/** Scrolling by less than this draws nothing anew. */
 const STEP = 100
 
-/** The rows to be drawn, without the last. */
+/** The rows to be drawn: the first one, and the one after the last. */
 export function rowsInView(count: number, { top, height, rowHeight }: ScrollView) {
   const within = (row: number) => Math.min(Math.max(0, row), count)
   return {
@@ -24,7 +24,7 @@ export function rowsInView(count: number, { top, height, rowHeight }: ScrollView
   }
 }
 
-/** `startHeight` holds until the box is measured. */
+/** Follows how a box scrolls. `startHeight` holds until the box is measured. */
 export function useScrollView(startHeight = innerHeight) {
   const box = useRef<HTMLDivElement>(null)
   const [view, setView] = useState<ScrollView>({ top: 0, height: startHeight, rowHeight: 32 })

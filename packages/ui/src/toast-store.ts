@@ -3,7 +3,7 @@ export type ToastKind = 'ok' | 'err' | 'warn' | 'info'
 export interface ToastOptions {
   action?: { label: string; onClick(): void } | undefined
   testId?: string | undefined
-  /** Infinite: until somebody dismisses it. */
+  /** `Infinity` for a toast that stays until somebody dismisses it. */
   durationMs?: number | undefined
 }
 

@@ -11,7 +11,7 @@ const PairingCode = z.object({
   userCode: z.string(),
   verifyUrl: z.string(),
   verifyUrlComplete: z.string(),
-  /** In seconds, as is `interval`. */
+  /** In seconds, like `interval`. */
   expiresIn: z.number(),
   deviceCode: z.string(),
   interval: z.number(),
@@ -25,14 +25,14 @@ const DesiredRelease = z.object({
   version: z.string(),
   project: z.string(),
   notes: z.string().nullish(),
-  /** The station of the kit that this one is to install. */
+  /** The station in the kit that this one is. */
   site: z.string().nullish(),
   kitUrl: z.string(),
   sha256: z.string().toLowerCase(),
   size: z.number().nullish(),
-  /** Where the sealed passwords file is. */
+  /** The address of the sealed passwords file. */
   secrets: z.string().nullish(),
-  /** The platform's owner has confirmed this station's seal key. */
+  /** Whether the platform's owner has confirmed this station's seal key. */
   stationChecked: z.boolean().nullish(),
 })
 export type DesiredRelease = z.infer<typeof DesiredRelease>
@@ -46,12 +46,12 @@ interface StationIdentity {
 export type Passwords =
   { passwords: 'none' | 'missing' | 'unchecked'; text?: undefined } | { passwords: 'sealed'; text: string }
 
-/** The platform has answered, and not with what was asked for. */
+/** The platform has answered, but not as it should. */
 export class PlatformRefusal extends Error {}
 
 interface PlatformAddress {
   fetch: typeof fetch
-  /** Without a slash at its end. */
+  /** The address without a slash at its end. */
   url: string
   headers: Record<string, string>
   requestLimitMs?: number | undefined
@@ -61,7 +61,7 @@ interface Answer {
   status: number
   ok: boolean
   headers: Headers
-  /** Nothing when it was longer than it may be. */
+  /** Absent when the answer was longer than allowed. */
   body: Buffer | undefined
 }
 
@@ -86,7 +86,7 @@ export class Platform {
     return parsed(PairingCode, answer)
   }
 
-  /** Nothing while nobody has confirmed the code. */
+  /** Asks whether somebody has confirmed the code; `undefined` while nobody has. */
   async askConfirmation(deviceCode: string): Promise<Confirmation | undefined> {
     const answer = await this.request('POST', '/api/v1/stations/pair/poll', { json: { deviceCode } })
     return answer.status === 428 ? undefined : parsed(Confirmation, answer)
@@ -97,7 +97,7 @@ export class Platform {
     return parsed(Confirmation, await this.request('POST', '/api/v1/stations/pair/key', { json }))
   }
 
-  /** A short request and its whole answer. */
+  /** Sends a short request, and answers once the whole answer is there. */
   async request(method: string, path: string, request: Request): Promise<Answer> {
     const { fetch, headers, requestLimitMs = REQUEST_LIMIT_MS, url } = this.#address
     const { json, maxBytes = ANSWER_MAX_BYTES, signal, token } = request
@@ -117,7 +117,7 @@ export class Platform {
     return { status, ok, headers: response.headers, body: await readBody(response, maxBytes) }
   }
 
-  /** Bytes of any length. What is not on the platform learns nothing of the station. */
+  /** Fetches bytes of any length. Addresses outside the platform get nothing that tells of the station. */
   async download(
     address: string,
     token: string,
@@ -140,7 +140,7 @@ export class Platform {
   }
 }
 
-/** The platform as a paired station sees it, until the pairing ends. Whatever still waits then has no effect. */
+/** The platform as a paired station sees it, until the pairing ends. Requests that still wait then have no effect. */
 export class PairedStation {
   readonly #platform: Platform
   readonly #token: string
@@ -159,7 +159,10 @@ export class PairedStation {
     this.#end.abort()
   }
 
-  /** Every wait of a run goes through here: one whose pairing has ended goes no further. */
+  /**
+   * Every wait of a run goes through this function, which fails once the pairing has ended, so that the run goes no
+   * further.
+   */
   async during<Result>(work: Promise<Result>): Promise<Result> {
     try {
       return await work
@@ -168,7 +171,7 @@ export class PairedStation {
     }
   }
 
-  /** What the platform wants on this station, compared with what was last heard. */
+  /** The release that the platform wants on this station, if it has changed since the answer with this `etag`. */
   async desired(
     etag: string | undefined,
   ): Promise<'unknown station' | 'unchanged' | { release: DesiredRelease; etag: string | undefined }> {
@@ -180,7 +183,7 @@ export class PairedStation {
     return { release: parsed(DesiredRelease, answer), etag: answer.headers.get('etag') ?? undefined }
   }
 
-  /** Nothing when it is longer than `maxBytes`. */
+  /** Fetches a kit; `undefined` when it is longer than `maxBytes`. */
   async kit(kitUrl: string, maxBytes: number): Promise<Buffer | undefined> {
     if (!isPlatformPath(kitUrl)) throw new Error('the kit address is not on the platform')
     const answer = await this.#request('GET', `${kitUrl}${kitUrl.includes('?') ? '&' : '?'}link=1`, {})
@@ -205,7 +208,7 @@ export class PairedStation {
     return { passwords: 'sealed', text: answer.body.toString('utf8') }
   }
 
-  /** Only for the platform's own display, so that a failure does not count. */
+  /** Reports the station's state. It is only displayed on the platform, so that a failure does not count. */
   async report(status: Record<string, string>): Promise<void> {
     const request = this.#platform.request('POST', '/api/v1/stations/me/status', {
       token: this.#token,
@@ -215,10 +218,10 @@ export class PairedStation {
     await this.during(request.catch(() => {}))
   }
 
-  /** Gives the pairing back, also one that has ended here. */
+  /** Tells the platform to end the pairing, also after it has ended here. */
   async leave(): Promise<void> {
     await this.#platform.request('DELETE', '/api/v1/stations/me', { token: this.#token }).catch(() => {
-      // The platform's owner can remove the station there.
+      // The platform's owner can still remove the station there.
     })
   }
 
@@ -244,7 +247,7 @@ function refusalOf(answer: Answer): PlatformRefusal {
   return new PlatformRefusal(typeof error === 'string' && error ? error : `HTTP ${answer.status}`)
 }
 
-/** Empty for anything but a JSON object. */
+/** The JSON object in an answer, or an empty one. */
 function jsonOf({ body }: Answer): Record<string, unknown> {
   try {
     return Object(JSON.parse(String(body)))
@@ -253,14 +256,14 @@ function jsonOf({ body }: Answer): Record<string, unknown> {
   }
 }
 
-/** Nothing when it is longer than that. */
+/** Reads the body of an answer; `undefined` when it is longer than `maxBytes`. */
 async function readBody(response: Response, maxBytes: number): Promise<Buffer | undefined> {
   if (Number(response.headers.get('content-length')) > maxBytes) {
     await response.body?.cancel()
     return undefined
   }
-  // In one piece from the start, since joining the parts of a kit would hold up the main thread. Memory that nothing
-  // is written to costs nothing.
+  // The whole buffer is taken at the start, since joining the parts of a kit would hold up the main thread. Memory
+  // costs nothing until something is written to it.
   const bytes = Buffer.allocUnsafe(maxBytes)
   let length = 0
   for await (const part of response.body ?? []) {

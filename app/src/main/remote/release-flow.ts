@@ -18,7 +18,7 @@ const PASSWORDS_DO_NOT_OPEN = 'the connection passwords do not open on this stat
 const NO_RELEASE = 'No release waiting'
 const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 
-/** After so many failures in a row, a release no longer interrupts the plant by itself. */
+/** After so many failed installations in a row, a release no longer interrupts the plant by itself. */
 const MOST_FAILED_INSTALLS = 3
 
 export interface ReleaseFlowOptions {
@@ -35,11 +35,11 @@ export interface ReleaseFlowOptions {
 interface Installation {
   actor: string
   comment?: string
-  /** Only while the station has neither a project nor an account. */
+  /** Installs only while the station has neither a project nor an account. */
   requireFresh?: boolean
 }
 
-/** What becomes of a release that the platform wants on this station. */
+/** Downloads, checks and installs the release that the platform wants on this station. */
 export class ReleaseFlow {
   readonly #record: RemoteRecord
   readonly #options: ReleaseFlowOptions
@@ -52,12 +52,14 @@ export class ReleaseFlow {
     this.#kit = new StoredKit(options.dataDir)
   }
 
-  /** Also one of an earlier pairing, which nothing can stop. */
+  /** Whether an installation runs. It may be one of an earlier pairing, since nothing can stop it. */
   get installing(): boolean {
     return this.#installing
   }
 
-  /** A first release that the platform may meanwhile have cleared. */
+  /**
+   * Whether a first release waits for the confirmation of the seal key, which the platform may have given meanwhile.
+   */
   get awaitsSealKey(): boolean {
     const { release } = this.#record.data
     return release?.firstRelease === true && release.state === 'awaiting-confirmation'
@@ -69,7 +71,10 @@ export class ReleaseFlow {
     return release?.state === 'failed' && (release.failedInstalls ?? 0) >= MOST_FAILED_INSTALLS
   }
 
-  /** A station that lost its project gets it again. It may still have accounts, as in a backup from before the project. */
+  /**
+   * Forgets the installed release on a station that has lost its project, so that it gets that again. Such a station
+   * may still have accounts, as in a backup from before the project.
+   */
   async forgetLost(): Promise<void> {
     const { engine, log } = this.#options
     if (this.#record.data.installedReleaseId === undefined || this.#installing) return
@@ -86,7 +91,9 @@ export class ReleaseFlow {
     })
   }
 
-  /** Whether an offer leaves nothing to do, while nothing installs. */
+  /**
+   * Whether nothing is left to do for the release that the platform offers. Does not count an installation that runs.
+   */
   isHandled(desired: DesiredRelease): boolean {
     const { installedReleaseId, installedSite, release } = this.#record.data
     if (desired.releaseId === installedReleaseId && isSameSite(desired.site, installedSite)) return true
@@ -136,7 +143,7 @@ export class ReleaseFlow {
         reason || 'verification failed',
       )
     }
-    // Nobody is here to type the code that would open them.
+    // Nobody is here to type the unlock code that would open the passwords.
     if (verdict.secrets && (!verdict.secrets.ok || verdict.secrets.unlock === 'code')) {
       const reason = verdict.secrets.reason || PASSWORDS_DO_NOT_OPEN
       return this.#refuse(station, release, reason, reason)
@@ -183,7 +190,7 @@ export class ReleaseFlow {
     await this.install(station, release, installation)
   }
 
-  /** Works on the release that it began with, whatever the platform offers meanwhile. */
+  /** Installs a release. It goes on with this one, whatever the platform offers meanwhile. */
   async install(station: PairedStation, release: StoredRelease, installation: Installation): Promise<void> {
     if (this.#installing) throw new Error(NO_RELEASE)
     this.#installing = true
@@ -200,7 +207,7 @@ export class ReleaseFlow {
     await this.#followPolicy(station, { ...release, firstRelease: undefined, message: undefined })
   }
 
-  /** False when the station was to be empty and no longer is. */
+  /** Answers `false` when the station had to be empty and no longer is. */
   async #install(
     station: PairedStation,
     release: StoredRelease,
@@ -213,7 +220,7 @@ export class ReleaseFlow {
     }
     const { releaseId, site, version } = release
     const warning = warningOf(release)
-    // Counted before it begins: it may take the engine or the whole station down.
+    // The attempt is counted as a failure before it begins, since it may take the engine or the whole station down.
     const failedInstalls = (release.failedInstalls ?? 0) + 1
     this.#setRelease({ ...release, state: 'installing', message: warning, failedInstalls })
     await this.#report(station, release, 'installing')
@@ -301,7 +308,7 @@ function isSameSite(site: string | null | undefined, other: string | null | unde
   return (site ?? null) === (other ?? null)
 }
 
-/** A release that was built again has other content under its old name. */
+/** Whether both are the same kit. A release that was built again has other content under its old name. */
 function isSameKit(release: StoredRelease, offered: DesiredRelease): boolean {
   return (
     release.releaseId === offered.releaseId &&

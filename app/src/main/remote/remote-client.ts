@@ -17,12 +17,12 @@ const NO_SEAL_KEY =
 
 interface RemoteClientOptions extends Omit<ReleaseFlowOptions, 'now'> {
   fetch?: typeof fetch
-  /** Keeps the station's token. */
+  /** Encrypts the station's token. */
   keychain: Keychain
   hostname: string
-  /** Over the stored server. */
+  /** Used in place of the stored server. */
   serverUrl?: string | undefined
-  /** Over the stored ones. */
+  /** Used in place of the stored headers. */
   headers?: Record<string, string> | undefined
   pollMs?: number | undefined
   requestLimitMs?: number
@@ -30,21 +30,21 @@ interface RemoteClientOptions extends Omit<ReleaseFlowOptions, 'now'> {
   now?(): Date
 }
 
-/** Pairs the station with the maker's platform, and asks that for the release that it wants here. */
+/** Pairs the station with the maker's platform, and asks the platform for the release that it wants on this station. */
 export class RemoteClient {
   readonly #options: RemoteClientOptions
   readonly #record: RemoteRecord
   readonly #flow: ReleaseFlow
   readonly #pollMs: number
   readonly #now: () => Date
-  /** While the station is paired and its token can be read. */
+  /** Present while the station is paired and its token can be read. */
   #station: PairedStation | undefined
   #polling: PairedStation | undefined
   #retryMs: number
   #timer: NodeJS.Timeout | undefined
   #stopped = true
   #toldOfLockedToken = false
-  /** Ends every pairing under way. */
+  /** Ends all attempts to pair that are under way. */
   #pairings = new AbortController()
   #pairing: RemoteState['pairing']
   #lastPoll: RemoteState['lastPoll']
@@ -84,14 +84,14 @@ export class RemoteClient {
     void this.#openStation()
   }
 
-  /** A poll or an installation that runs already goes on. */
+  /** Stops asking the platform. A request or an installation that runs already goes on. */
   stop(): void {
     this.#stopped = true
     clearTimeout(this.#timer)
     this.#pairings.abort()
   }
 
-  /** Shows a code, which its owner confirms on the platform. */
+  /** Begins a pairing: gets a code, which the platform's owner confirms there. */
   async pairStart(name = this.#options.hostname): Promise<void> {
     if (await this.#openStation()) throw new Error(ALREADY_PAIRED)
     this.cancelPairing()
@@ -133,7 +133,7 @@ export class RemoteClient {
     if (protocol !== 'http:' && protocol !== 'https:') throw new Error('Server must be an http(s) URL')
     if (this.#station) throw new Error('Unpair first to change the server')
     this.cancelPairing()
-    // A token that cannot be read now must not reach the new server later.
+    // The old token is dropped, even if it cannot be read now: it must not reach the new server later.
     this.#record.startOver({ serverUrl: origin })
   }
 
@@ -141,7 +141,7 @@ export class RemoteClient {
     await this.#flow.installNow(this.#station, by)
   }
 
-  /** Asks the platform now. The outcome is in the state. */
+  /** Asks the platform now. The outcome shows in the state. */
   async tick(): Promise<void> {
     const station = await this.#openStation()
     if (station && station !== this.#polling) await this.#poll(station)
@@ -162,7 +162,7 @@ export class RemoteClient {
     }
   }
 
-  /** Asks first: a scheduled release may have been replaced since, because it was faulty. */
+  /** Asks the platform before a scheduled release is installed, which may have been replaced because it was faulty. */
   async #lookForRelease(station: PairedStation): Promise<void> {
     let failure: unknown
     try {
@@ -186,7 +186,7 @@ export class RemoteClient {
     this.#setLastPoll()
     if (answer === 'unchanged') return
     const { release, etag } = answer
-    // Asked for again once the installation that runs has ended.
+    // Without the `etag`, the platform is asked for the release again once the present installation has ended.
     if (this.#flow.installing) return record.change({ etag: undefined })
     record.change({ etag })
     if (this.#flow.isHandled(release)) return
@@ -203,13 +203,16 @@ export class RemoteClient {
     if (!this.#stopped) this.#timer = setTimeout(() => void this.tick(), delayMs)
   }
 
-  /** The pairing, once its stored token can be read: a keychain may be locked until somebody has logged in. */
+  /**
+   * The pairing, or `undefined` while its stored token cannot be read: a keychain may be locked until somebody has
+   * logged in.
+   */
   async #openStation(): Promise<PairedStation | undefined> {
     const { token, tokenKind = 'os-keychain' } = this.#record.data
     if (this.#station || !token) return this.#station
     try {
       const text = await secretBoxOf(tokenKind, this.#options.keychain).decrypt(token)
-      // Another call may have been faster, or the pairing may be another one by now.
+      // Another call may have been faster, or another pairing may have begun meanwhile.
       if (this.#station || this.#record.data.token !== token) return this.#station
       this.#station = new PairedStation(this.#platform(), text)
       this.#publish()
@@ -254,7 +257,7 @@ export class RemoteClient {
     }
   }
 
-  /** A token that comes too late, or cannot be kept, is given back. */
+  /** Takes over a new pairing. A token that comes too late, or cannot be kept, is given back to the platform. */
   async #pairedAs(
     platform: Platform,
     { stationId, token }: Confirmation,

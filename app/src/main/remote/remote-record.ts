@@ -6,22 +6,24 @@ import type { SecretBoxKind } from '@zelmora/shell'
 import type { RemoteRelease } from '../../shared/host-api.ts'
 
 export interface StoredRelease extends RemoteRelease {
-  /** Of the kit, in hexadecimal. */
+  /** The SHA-256 of the kit, in hexadecimal. */
   sha256: string
   /** When the kit was made, in ISO 8601. */
   created?: string | undefined
-  /** In a row, of this very kit. The one that runs counts until it has succeeded. */
+  /**
+   * How many installations of this very kit have failed in a row. One that runs counts, too, until it has succeeded.
+   */
   failedInstalls?: number | undefined
 }
 
 /** What the station keeps of its pairing and of the release that it last heard of. */
 interface RemoteData {
   serverUrl?: string | undefined
-  /** Written by hand: sent with every request. */
+  /** Headers that somebody has written here by hand, and that are sent with every request. */
   headers?: Record<string, string> | undefined
   stationId?: string | undefined
   name?: string | undefined
-  /** Encrypted, as `tokenKind` says. */
+  /** The station's token, encrypted in the way that `tokenKind` tells. */
   token?: string | undefined
   tokenKind?: SecretBoxKind | undefined
   etag?: string | undefined
@@ -51,7 +53,7 @@ export class RemoteRecord {
     this.#write({ ...this.#data, ...change })
   }
 
-  /** Ends one pairing, and begins another where one is given. */
+  /** Ends the present pairing, and begins another one where it is given. */
   startOver(
     pairing: Pick<RemoteData, 'serverUrl' | 'stationId' | 'name' | 'token' | 'tokenKind'> = {},
   ): void {
@@ -77,7 +79,7 @@ function readRecord(file: string, log: (message: string) => void): RemoteData {
     log(`remote publish: ${FILE} cannot be read (${(error as Error).message})`)
   }
   try {
-    // It may still hold the pairing, which the next change would overwrite.
+    // The damaged file may still hold the pairing, which the next change would overwrite.
     keepAsBackup(file, log)
   } catch (error) {
     log(`remote publish: ${FILE} cannot be moved aside (${(error as Error).message})`)
@@ -85,7 +87,10 @@ function readRecord(file: string, log: (message: string) => void): RemoteData {
   return {}
 }
 
-/** What ran when the application ended has to be asked for again. */
+/**
+ * The record after a start: a download or an installation that the end of the application has interrupted has to begin
+ * again.
+ */
 function afterInterruption(data: RemoteData): RemoteData {
   const { release } = data
   if (release?.state === 'downloading') return { ...data, etag: undefined }

@@ -9,7 +9,7 @@ const PART_BYTES = 8 * 2 ** 20
 
 export interface Kit {
   bytes: Buffer
-  /** The text of its passwords file. */
+  /** The text of the kit's passwords file. */
   secrets: string | undefined
 }
 
@@ -25,7 +25,7 @@ export class StoredKit {
     return existsSync(this.#file(release, 'zmdeploy'))
   }
 
-  /** In the place of any other. */
+  /** Stores a kit in place of any other. */
   async store(release: StoredRelease, { bytes, secrets }: Kit): Promise<void> {
     await this.remove()
     await mkdir(this.#folder, { recursive: true })
@@ -33,7 +33,10 @@ export class StoredKit {
     await writeFile(this.#file(release, 'zmdeploy'), bytes, { mode: 0o600 })
   }
 
-  /** Nothing when it is gone or is not what was verified; then it is fetched again. */
+  /**
+   * Reads the stored kit. Answers `undefined` when it is missing or was changed since it was verified; then it is
+   * downloaded again.
+   */
   async read(release: StoredRelease): Promise<Kit | undefined> {
     const bytes = await readIfThere(this.#file(release, 'zmdeploy'))
     if (!bytes || (await sha256Of(bytes)) !== release.sha256) {
@@ -53,7 +56,7 @@ export class StoredKit {
   }
 }
 
-/** In parts, between which the main thread answers the window. */
+/** Hashes in parts, so that the main thread can answer the window in between. */
 export async function sha256Of(bytes: Uint8Array): Promise<string> {
   const hash = createHash('sha256')
   for (let start = 0; start < bytes.length; start += PART_BYTES) {

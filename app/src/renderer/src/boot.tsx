@@ -1,7 +1,10 @@
 import { Mark } from '@zelmora/ui'
 import './shell/shell.css'
 
-/** Until there is something to show. The page itself draws the same mark at the same place before any script runs. */
+/**
+ * Shown until the window has anything else to show. The page itself draws the same mark at the same place before any
+ * script runs.
+ */
 export function Boot({ children }: { children?: string }) {
   return (
     <main className="zm-boot">

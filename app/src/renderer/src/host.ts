@@ -4,14 +4,16 @@ import type { SystemApi } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'
 import type { AppInfo, AppliedPolicy, FileFilter, HostApi } from '../../shared/host-api.ts'
 
-/** For what only the desktop host can do. Fails with the text to show in a page outside the application. */
+/**
+ * The functions that only the desktop host has. In a page outside the application this fails, with the text to show.
+ */
 export function host(): HostApi {
   const { zm } = window
   if (!zm) throw new Error('Only available in the installed application')
   return zm
 }
 
-/** Browser bridges put the name of their channel before the text. */
+/** Browser bridges put this before the text of a failure. */
 const CHANNEL_PREFIX = /^Error invoking remote method '[^']*': (Error: )?/
 
 /** The text to show for a failed call of the host. */
@@ -20,7 +22,7 @@ export function ipcError(failure: unknown): string {
   return message.replace(CHANNEL_PREFIX, '')
 }
 
-/** `undefined` until it is known. */
+/** What the host tells of the application; `undefined` until it has answered. */
 export function useAppInfo(): AppInfo | undefined {
   const [info, setInfo] = useState<AppInfo>()
   useEffect(() => {
@@ -29,13 +31,16 @@ export function useAppInfo(): AppInfo | undefined {
   return info
 }
 
-/** Something of the host that changes by itself. */
+/** A state of the host that changes by itself. */
 export interface HostState<State> {
   ask(host: HostApi): Promise<State>
   follow(host: HostApi, take: (state: State) => void): () => void
 }
 
-/** `null` until it is known. The setter takes what an action of the host answers. */
+/**
+ * Follows a state of the host; `null` until it is known. The setter takes the new state that an action of the host has
+ * answered.
+ */
 export function useHostState<State>(source: HostState<State>): [State | null, (state: State) => void] {
   const [state, setState] = useState<State | null>(null)
   useEffect(() => {
@@ -76,8 +81,8 @@ export function runtimeSaveFile(save: HostApi['saveFile']): NonNullable<SystemAp
 }
 
 /**
- * Saves through the host and answers the path. A failure is told, so that nobody leaves with an empty stick; whoever
- * cancels hears nothing.
+ * Saves a file through the host, and answers its path. A failure is shown, so that nobody leaves with an empty stick.
+ * Whoever cancels sees nothing.
  *
  *   const path = await saveOrTell((host) => host.savePdf({ name, html }))
  */

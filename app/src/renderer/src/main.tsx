@@ -1,4 +1,4 @@
-// First, so that the style sheets after it can differ from the kit.
+// This import comes first, so that the style sheets after it can differ from the kit.
 import '@zelmora/ui/styles.css'
 import { clickByTouch, Toaster, TooltipProvider } from '@zelmora/ui'
 import { connectWindowPort, type EngineClient, EngineContext, EngineGate } from '@zelmora/widgets'
@@ -45,7 +45,7 @@ function App() {
   )
 }
 
-// At once: what still holds is told as soon as the page has loaded.
+// Subscribes at once, since lasting notices are told as soon as the page has loaded.
 window.zm?.onNotice(({ kind, title, desc }) => notify(kind, title, desc))
 window.zm?.onLastingNotice(showLastingNotice)
 clickByTouch()

@@ -2,7 +2,7 @@ import { type Project, TOAST_CORNERS, type ToastCorner } from '@zelmora/project-
 import { dismissToast, type ToastKind, type ToastOptions, toast } from '@zelmora/ui'
 import type { RuntimeNotice } from '../../shared/host-api.ts'
 
-/** What the window has told since it was opened, and who gets to see it. */
+/** The notices that the window has shown since it was opened, and who gets to see them. */
 
 type NoticeAudience = 'all' | 'engineer'
 
@@ -45,7 +45,7 @@ export function notify(
   return shown
 }
 
-/** In place of the one before, or nothing in its place. */
+/** Shows a notice in place of the previous one, or with `null` only removes that. */
 export function showLastingNotice(notice: RuntimeNotice | null): void {
   if (lastingToast !== undefined) dismissToast(lastingToast)
   lastingToast = notice
@@ -57,7 +57,7 @@ export function engNotice(kind: ToastKind, title: string, desc?: string): void {
   notify(kind, title, desc, 'engineer')
 }
 
-/** Whoever takes over the panel does not see what the engineer was told. */
+/** Tells whether an engineer is signed in. Whoever takes over the panel does not see what the engineer was told. */
 export function setNoticeAudience(hasEngineer: boolean): void {
   isEngineer = hasEngineer
   if (hasEngineer) return
@@ -65,7 +65,7 @@ export function setNoticeAudience(hasEngineer: boolean): void {
   engineerToasts.clear()
 }
 
-/** `changed` runs after every change of the log. Answers what ends it. */
+/** Calls `changed` after every change of the log. Answers a function that ends this. */
 export function onNotices(changed: () => void): () => void {
   listeners.add(changed)
   return () => {

@@ -5,9 +5,9 @@ import { createContext, useCallback, useContext, useEffect, useRef, useState } f
 
 export { fmtLocalDateTime as fmtDateTime, fmtLocalTime as fmtTime } from '@zelmora/project-schema'
 
-/** What the shell knows and pages read. */
+/** What the shell hands to all pages. */
 export interface RtCtx {
-  /** As shown, with the window's theme and language. */
+  /** The project as it is shown, with the window's theme and language. */
   project: Project | null
   session: SessionInfo | null
   setSession(session: SessionInfo | null): void
@@ -28,7 +28,7 @@ export function useRt(): RtCtx {
 }
 
 interface PollOptions<Answer> {
-  /** `last` is the answer before, of the same question to the same engine. */
+  /** Asks the engine. `last` is the previous answer of the same engine to the same question. */
   ask(call: EngineCall, last: Answer | undefined): Promise<Answer>
   /** Milliseconds; without it the question is asked once. */
   every?: number | undefined
@@ -41,7 +41,7 @@ interface PollOptions<Answer> {
 }
 
 interface Poll<Answer> {
-  /** The latest one. A failure, or a question not yet answered, leaves the one before. */
+  /** The latest answer. It stays after a failure, and until a new question is answered. */
   answer: Answer | undefined
   /** Asks again now, for what somebody has just changed. */
   refresh(): void
@@ -97,7 +97,7 @@ export function usePoll<Answer>(options: PollOptions<Answer>): Poll<Answer> {
   return { answer, refresh: useCallback(() => latest.refresh(), [latest]) }
 }
 
-/** One question at a time. */
+/** Asks again and again, but only one question at a time. */
 export function startAsking<Answer>(
   ask: (last: Answer | undefined) => Promise<Answer>,
   take: (answer: Answer) => void,
@@ -116,7 +116,7 @@ export function startAsking<Answer>(
         take(answer)
       }
     } catch {
-      // The next question may be answered.
+      // The next question may be answered again.
     }
     isDue = false
     if (!asksAgain) return
@@ -125,7 +125,7 @@ export function startAsking<Answer>(
   }
   return {
     tick: () => void tick(),
-    /** The answer that is due may have been made before the change that asks for this. */
+    /** An answer that is still due may have been made before the change for which this is called. */
     refresh() {
       asksAgain = isDue
       void tick()

@@ -3,7 +3,7 @@ import type { PolicyLayer } from '@zelmora/project-schema'
 import { parseHotkey } from '@zelmora/widgets'
 import { PLATFORM_URL } from '../../shared/host-api.ts'
 
-/** The words that several screens use for the station, its policy and its first project. */
+/** Words for the station, its policy and its first project, which several pages use. */
 
 export const SOURCE_LABEL: Record<PolicyLayer, string> = {
   default: 'default',
@@ -15,7 +15,7 @@ export const SOURCE_LABEL: Record<PolicyLayer, string> = {
 
 const GESTURE_LABEL = 'five taps in a corner'
 
-/** As people on `platform` write it; empty without a hotkey. `platform` is named as Node does. */
+/** A hotkey as people write it on a `platform`, which is named as Node does; empty without a hotkey. */
 export function formatHotkey(text: string | null | undefined, platform: string): string {
   const hotkey = parseHotkey(text ?? '')
   if (!hotkey) return ''
@@ -26,7 +26,7 @@ export function formatHotkey(text: string | null | undefined, platform: string):
   return [...names.filter((_, index) => held[index]), key].join(isMac ? '' : '+')
 }
 
-/** What opens the station console, in short; `null` when the window itself has no way. */
+/** How the station console is opened, in short; `null` when the window itself has no way. */
 export function consoleShortcut(
   openers: { hotkey?: string | null | undefined; gesture: boolean },
   platform: string,

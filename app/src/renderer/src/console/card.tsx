@@ -5,15 +5,15 @@ import './console.css'
 
 interface CardProps extends ComponentProps<'section'> {
   title: string
-  /** Beside the title. */
+  /** Stands beside the title. */
   note?: ReactNode
   /** How many things in the card do not work. */
   failed?: number | undefined
   /** How many things in the card are incomplete. Counts only while nothing has failed. */
   missing?: number | undefined
-  /** At the right end of the head. */
+  /** Stands at the right end of the head. */
   actions?: ReactNode
-  /** Shares its row with the next card, where there is room. */
+  /** Whether the card shares its row with the next one, where there is room. */
   half?: boolean | undefined
 }
 
@@ -49,7 +49,7 @@ export function StatusDot({ tone }: { tone: Tone | undefined }) {
 export interface Pair {
   label: string
   value: ReactNode
-  /** At the end of the line. */
+  /** Stands at the end of the line. */
   aside?: ReactNode
   /** Names the value for tests. */
   testId?: string | undefined

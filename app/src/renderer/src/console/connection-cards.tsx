@@ -15,11 +15,11 @@ function connectionTone(status: DriverStatus): Tone {
   return status === 'connecting' ? 'warn' : 'err'
 }
 
-/** By the id of the connection. */
+/** Asks for the problems of connections, and answers them by the id of the connection. */
 function useConnectionProblems(): ReadonlyMap<string, ConnectionProblem> {
   const { answer } = usePoll({
     every: 3000,
-    // Old reasons would contradict the states, which go on arriving.
+    // Without an answer there are no reasons to show: old ones would contradict the states, which go on arriving.
     ask: async (call) => {
       const problems = await call('connections.problems').catch(() => [])
       return new Map(problems.map((problem) => [problem.id, problem]))
@@ -37,7 +37,7 @@ export function ConnectionsCard() {
   const restart = (connectionId: string) => {
     client?.call('connections.restart', { connectionId }).then(
       () => engNotice('ok', 'Driver restarted'),
-      // The row goes on telling what is wrong.
+      // The connection's row goes on telling what is wrong.
       () => {},
     )
   }

@@ -49,7 +49,7 @@ const hasLoggerFailed = ({ status }: LoggerState) => LOGGER_STATUS[status].tone 
 
 const rowOrRows = (count: number) => (count === 1 ? 'row' : 'rows')
 
-/** "running", or how the last one ended. */
+/** "running", or how the last test ended. */
 type ConnectionTest = 'running' | DbTestResult | { ok: false; code?: undefined; message: string }
 
 interface QueryRun {
@@ -117,7 +117,7 @@ export function DatabasesCard() {
   }
   const runQuery = async ({ id, name }: DbQuery) => {
     const started = { name }
-    // The dialog may have been closed, or show another query by now.
+    // The dialog may have been closed meanwhile, or show another query.
     const show = (end: QueryRun) => setRun((current) => (current === started ? end : current))
     setRun(started)
     try {
@@ -147,7 +147,7 @@ export function DatabasesCard() {
 const orphanKey = (loggerId: string) => `orphan:${loggerId}`
 
 interface DatabasesViewProps {
-  /** Absent until it is known. */
+  /** Absent until the engine has answered. */
   answer: DatabaseState[] | Unsupported | undefined
   queries: readonly DbQuery[]
   /** By the id of the database. */

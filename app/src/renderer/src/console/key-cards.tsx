@@ -112,7 +112,7 @@ async function copyKey(publicKey: string): Promise<void> {
     await navigator.clipboard.writeText(publicKey)
     engNotice('ok', 'Password key copied')
   } catch {
-    // The key can still be saved to a file.
+    // The clipboard cannot be used, but the key can still be saved to a file.
   }
 }
 
@@ -214,7 +214,10 @@ function UsedByCell({ r, project }: UsersProps) {
   return users.length > 0 ? users.join(', ') : <span className="note">Not used by the running project</span>
 }
 
-/** By the names that the running project gives them; by id what it no longer has. */
+/**
+ * The connections and databases that use a password: by their names in the running project, or by id where that has
+ * them no longer.
+ */
 export function secretUsers(r: SecretRefStatus, project: Project | null): string[] {
   const nameIn = (list: readonly { id: string; name: string }[] | undefined, id: string) =>
     list?.find((item) => item.id === id)?.name ?? id

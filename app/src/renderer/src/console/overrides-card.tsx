@@ -7,15 +7,15 @@ import { fmtDateTime, usePoll, useRt } from '../page-context.ts'
 import { Card } from './card.tsx'
 import { orUnsupported, type Unsupported } from './unsupported.ts'
 
-/** Who set an override: the script, and whom it acted for. */
+/** Who set an override: the script, and the user for whom it ran. */
 function overrideBy(row: UiOverrideRow, scriptName: (id: string) => string): string {
   return `${scriptName(row.scriptId)} · ${row.actor === 'system' ? 'engine' : row.actor}`
 }
 
-/** A script may change its overrides at every turn; the list follows at this pace. */
+/** The list is refreshed at this pace, since a script may change its overrides all the time. */
 const REFRESH_MS = 250
 
-/** Runs `run` that long after the first call; calls in between are covered by it. */
+/** Calls `run` so long after the first call. Calls that come in between do not call it again. */
 export function throttled(run: () => void, delayMs: number) {
   let timer: ReturnType<typeof setTimeout> | undefined
   return {
@@ -71,7 +71,7 @@ export function OverridesCard() {
 }
 
 interface OverridesViewProps {
-  /** Absent until it is known. */
+  /** Absent until the engine has answered. */
   answer: UiOverrideRow[] | Unsupported | undefined
   busy: boolean
   scriptName(id: string): string

@@ -12,7 +12,7 @@ import './keys-and-remote.css'
 
 const tellFailure = (message: string) => engNotice('err', 'Remote publish', message)
 
-/** Asks the host, and tells how it went. */
+/** Asks the host to do something, and tells how it went. */
 async function run(action: (host: HostApi) => Promise<void>, success?: string): Promise<void> {
   try {
     await action(host())
@@ -24,7 +24,7 @@ async function run(action: (host: HostApi) => Promise<void>, success?: string): 
 
 type RemoteAction = (remote: HostApi['remote']) => Promise<RemoteState>
 
-/** A scheduled release may go before its time, and a failed one again. */
+/** Releases in these states can be installed now: a scheduled one before its time, and a failed one once more. */
 const INSTALLABLE: ReadonlySet<string> = new Set(['awaiting-confirmation', 'failed', 'scheduled'])
 
 export function RemotePublishCard({ sealKey }: { sealKey: SealIdentity | null }) {

@@ -12,7 +12,7 @@ interface RollbackQuestionProps {
   onConfirm(inspection: RollbackInspection): void
 }
 
-/** Asks once it can say what the project of the package would reach. */
+/** Asks before a rollback. The question opens once it can tell which devices the package's project would reach. */
 export function RollbackQuestion({ deployment, onCancel, onConfirm }: RollbackQuestionProps) {
   const { file, name, ts } = deployment
   const client = useEngine()

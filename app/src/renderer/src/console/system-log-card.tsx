@@ -7,14 +7,14 @@ import { engNotice } from '../notices.ts'
 import { fmtDateTime, usePoll } from '../page-context.ts'
 import { Card } from './card.tsx'
 
-/** As many as the engine keeps. */
+/** The engine keeps as many lines. */
 const MAX_KEPT = 2000
 const MAX_SHOWN = 400
 
 interface KeptLog {
   /** The oldest first. */
   entries: readonly LogEntry[]
-  /** The engine's number of the newest one. */
+  /** The engine's number of the newest entry. */
   last: number
 }
 

@@ -24,7 +24,7 @@ import { SystemLog } from './system-log-card.tsx'
 export function SystemPage() {
   const { answer: engine } = usePoll({ every: 3000, ask: (call) => call('engine.info') })
   const app = useAppInfo()
-  // Another one after each reset of the station's key, which changes what several cards show.
+  // Grows with each reset of the station's key, which changes what several cards show.
   const [keyCount, setKeyCount] = useState(0)
   const identity = useSealIdentity(keyCount)
   return (
@@ -57,7 +57,7 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
   const { project } = useRt()
   const running = engine?.project
   const { answer: deployments, refresh } = usePoll({
-    // The same package may be deployed again.
+    // Asked again after each load, since the same package may be deployed again.
     follows: running?.loadedAt,
     ask: (call) => call('project.deployments'),
   })
@@ -69,7 +69,7 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
     if (!client) return
     try {
       await client.call('project.rollback', { file, replaces })
-      // The engineer has just been signed out, and whoever is at the panel should know.
+      // The engineer has just been signed out. The notice is for everybody, since whoever is at the panel should know.
       notify('ok', 'Rolled back', name)
       refresh()
     } catch (failure) {
@@ -144,10 +144,10 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
   )
 }
 
-/** The end tells one file from another. */
+/** So many characters at the end of a file name always show, since they tell one file from another. */
 const KEPT_END = 20
 
-/** Cut in the middle when there is no room. */
+/** A file name, which is cut in the middle when there is no room. */
 function FileName({ name }: { name: string }) {
   return (
     <span className="zm-mono zm-file-name">
@@ -165,7 +165,7 @@ function SiteCard({ app }: { app: AppInfo | undefined }) {
     if (!client) return
     try {
       const { issues } = await client.call('site.reload')
-      // The window hears of the load by itself, and tells what is wrong with the site.
+      // The window is told of the load by itself, and then shows what is wrong with the site file.
       if (issues.some(({ severity }) => severity === 'error')) return
       engNotice('ok', 'Site configuration reloaded', 'Connections restarted with the new values.')
     } catch (failure) {

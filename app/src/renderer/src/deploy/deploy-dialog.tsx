@@ -40,7 +40,7 @@ export function useDeploy(): DeployApi | null {
   return useContext(DeployCtx)
 }
 
-/** `options` may change with every drawing; `api` stays the same. */
+/** Gives the window its deploy dialog. `options` may change with every drawing; `api` stays the same. */
 export function useDeployFlow(options: DeployOptions): { api: DeployApi; element: ReactNode } {
   const [flow] = useState(() => new DeployFlow(options))
   useEffect(() => flow.setOptions(options))
@@ -54,7 +54,7 @@ function DeployDialog({ flow }: { flow: DeployFlow }) {
   const { pkg, busy, isComparedAnew } = view
   const confirm = useRef<HTMLButtonElement>(null)
   const info = pkg?.info
-  // Whoever is about to press it has read something else.
+  // Whoever is about to press the button has read what the dialog showed before.
   useLayoutEffect(() => {
     if (info && isComparedAnew) noteSwap(confirm.current!)
   }, [info, isComparedAnew])
@@ -91,7 +91,7 @@ function DeployDialog({ flow }: { flow: DeployFlow }) {
 }
 
 interface BlockProps extends ComponentProps<'section'> {
-  /** What "Deploy now" waits for is in here. */
+  /** Whether something is missing in this block that the deploy waits for. */
   missing?: boolean | undefined
 }
 
@@ -101,7 +101,7 @@ function Block({ missing, className, ...rest }: BlockProps) {
 
 const MAX_PROBLEMS = 8
 
-/** What the engine says of the file. */
+/** What the engine has found in the file. */
 function Findings({ info, isComparedAnew }: { info: Inspect; isComparedAnew: boolean }) {
   const accounts = accountsLine(info.accounts)
   const isError = ({ severity }: Inspect['problems'][number]) => severity === 'error'
@@ -211,7 +211,7 @@ interface ChoicesProps {
   pkg: NonNullable<DeployView['pkg']>
 }
 
-/** What the engineer adds. */
+/** The choices that are left to the engineer. */
 function Choices({ flow, view, pkg }: ChoicesProps) {
   const { kit } = pkg.info
   const missing = missingFor(view)
@@ -268,7 +268,7 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
   )
 }
 
-/** The kit does not tell which of its stations this one is, although it has a name or runs already. */
+/** Whether the kit does not tell which of its stations this one is, although this one has a label or runs already. */
 function isUnknownStation({ ownSite, stations }: KitInspection): boolean {
   return ownSite !== undefined && !stations.some(({ site }) => site === ownSite)
 }

@@ -41,7 +41,7 @@ export async function readDropped(files: readonly DroppedFile[]): Promise<Opened
   return { name: file.name, data: bytesToBase64(bytes), ...(secrets && { secrets }) }
 }
 
-/** By what the file says of itself: browsers rename copies. */
+/** Finds the passwords file by the release that it names, since browsers rename copies. */
 async function findSecrets(
   files: readonly DroppedFile[],
   releaseId: string,
@@ -55,8 +55,8 @@ async function findSecrets(
 }
 
 /**
- * The path of the row that this station most likely is; empty when the engineer has to choose. A station that has a name
- * is only what it is called: with the row of another it would write to that one's machines.
+ * The path of the row in the kit that this station most likely is; empty when the engineer has to choose. A station
+ * with a label gets only the row of that label: with the row of another station, it would write to that one's machines.
  */
 export function preselectStation(
   { ownSite, stations }: Pick<KitInspection, 'ownSite' | 'stations'>,
@@ -70,6 +70,6 @@ export function preselectStation(
   return ownSite === undefined && stations.length === 1 ? stations[0]!.path : ''
 }
 
-/** All names without one of these have the same slug. */
+/** Whether a slug tells this name from others. All names without such characters have the same slug. */
 const isTelling = (name: string) => /[a-z\d]/i.test(name)
 const slugOf = (name: string) => slugify(name).toLowerCase()

@@ -5,7 +5,7 @@ import { host, ipcError } from '../host.ts'
 import { notify } from '../notices.ts'
 import { type OpenedFile, preselectStation } from './deploy-files.ts'
 
-/** Tells once that the dialog has ended without a deploy. */
+/** Whether the dialog is open. Tells once that it has ended without a deploy. */
 class DeployFlowState {
   #open = false
   readonly #onCancelled: () => void
@@ -18,7 +18,7 @@ class DeployFlowState {
     this.#open = true
   }
 
-  /** Of a newly opened file. A dialog that shows another one goes on. */
+  /** A newly opened file could not be inspected. Where the dialog shows another file, it goes on with that. */
   inspectFailed(): void {
     if (!this.#open) this.#onCancelled()
   }
@@ -46,14 +46,14 @@ export class DeploySignIn {
     this.#forDeploy = true
   }
 
-  /** True when that sign-in is to be ended now. A deploy ends it by itself. */
+  /** The dialog has ended. Answers whether that sign-in is to be ended now; a deploy ends it by itself. */
   ended(outcome: 'deployed' | 'cancelled'): boolean {
     const signsOut = this.#forDeploy && outcome === 'cancelled'
     this.#forDeploy = false
     return signsOut
   }
 
-  /** It has ended in some other way. */
+  /** The sign-in has ended in some other way. */
   reset(): void {
     this.#forDeploy = false
   }
@@ -62,7 +62,7 @@ export class DeploySignIn {
 export interface DeployView {
   /** The file that the dialog shows; without one it is closed. */
   pkg: (OpenedFile & { info: Inspect }) | null
-  /** Another deployment has come to run since the file was opened, and the file is compared with that one now. */
+  /** Another deployment runs than when the file was opened, and the file is now compared with that one. */
   isComparedAnew: boolean
   /** The path of the kit's row for this station; empty until one is chosen. */
   station: string
@@ -70,9 +70,9 @@ export interface DeployView {
   comment: string
   /** Why the last deploy refused the passwords. */
   secretsErr: string | null
-  /** An inspection is due. */
+  /** Whether an inspection is under way. */
   inspecting: boolean
-  /** A deploy is due. */
+  /** Whether a deploy is under way. */
   busy: boolean
 }
 
@@ -94,12 +94,12 @@ export interface DeployOptions {
   allowed: boolean
   onDeployed(result: Partial<DeployResult>, info: Inspect): void
   onCancelled(): void
-  /** Takes a file that came during a deploy, once that has ended. */
+  /** Called with a file that came during a deploy, once the deploy has ended. */
   onWaited(file: OpenedFile): void
 }
 
 interface InspectOptions {
-  /** Nobody has asked for it. */
+  /** Set when nobody has asked for the inspection. */
   byItself?: boolean
 }
 
@@ -113,7 +113,7 @@ export class DeployFlow {
   readonly #ending = new DeployFlowState(() => this.#options.onCancelled())
   #inspections = 0
   #waiting: OpenedFile | null = null
-  /** Waits for the next connection to an engine. */
+  /** Resolves the wait for the next connection to an engine. */
   #reconnected: (() => void) | undefined
 
   constructor(options: DeployOptions) {
@@ -127,7 +127,7 @@ export class DeployFlow {
     }
   }
 
-  /** The dialog does not outlive the right to see it. */
+  /** Takes new options. The dialog closes when the session may no longer see it. */
   setOptions(options: DeployOptions): void {
     const isReconnected = options.client !== this.#options.client
     this.#options = options
@@ -161,7 +161,7 @@ export class DeployFlow {
     if (secrets) await this.withSecrets(secrets)
   }
 
-  /** Looks at the shown file again, with this passwords file or with none. */
+  /** Inspects the shown file again, with this passwords file or without one. */
   async withSecrets(secrets?: SecretsFile): Promise<void> {
     const { pkg } = this.view
     if (!pkg) return
@@ -170,15 +170,16 @@ export class DeployFlow {
   }
 
   /**
-   * For when another project has come to run. Where that cannot be, since another inspection is under way or the engineer
-   * has just been signed out, the engine refuses what was decided on the project before.
+   * Called when another project has begun to run: inspects the file again. That is not possible during another
+   * inspection, or after the engineer was signed out. The engine then refuses a deploy that was decided on for the
+   * project before.
    */
   readonly projectChanged = async (): Promise<void> => {
     const { busy, inspecting, pkg } = this.view
     if (pkg && !busy && !inspecting) await this.#inspectAgain(pkg, pkg, { byItself: true })
   }
 
-  /** Answers whether the dialog shows the file as it was given. */
+  /** Inspects the shown file again. Answers whether the dialog still shows it. */
   async #inspectAgain(
     shown: NonNullable<DeployView['pkg']>,
     file: OpenedFile,
@@ -187,7 +188,7 @@ export class DeployFlow {
     const info = await this.#inspect(file, options)
     if (info === 'outdated' || info === 'refused' || this.view.pkg !== shown) return false
     const isComparedAnew = this.view.isComparedAnew || info.replaces !== shown.info.replaces
-    // A row that was chosen for another station would write to that one's machines.
+    // The chosen row was meant for another station, to whose machines this one would write.
     const isOtherStation = info.kit?.ownSite !== shown.info.kit?.ownSite
     const station = isOtherStation ? stationOf(info, this.#options.hostname) : this.view.station
     this.#show({ pkg: { ...file, info }, isComparedAnew, station })
@@ -229,7 +230,7 @@ export class DeployFlow {
       },
       ({ code, message }: EngineError) => {
         this.#show({ busy: false, secretsErr: /secrets|unlock/.test(code) ? message : null })
-        // The dialog tells it.
+        // The dialog shows that another project runs now.
         if (code === 'changed') void this.#inspectAgain(pkg, pkg)
         else notify('err', 'Deploy failed', message)
         if (!this.#options.allowed) this.cancel()
@@ -240,7 +241,10 @@ export class DeployFlow {
     if (waiting) this.#options.onWaited(waiting)
   }
 
-  /** The engine ended during the deploy, perhaps when it was done already: what the next one runs tells. */
+  /**
+   * The engine has ended during the deploy, which may have been complete. The project that the next engine runs tells
+   * how it went.
+   */
   async #outcomeAfter(lost: EngineClient, { hash, replaces }: Inspect): Promise<Partial<DeployResult>> {
     if (this.#options.client === lost) {
       await new Promise<void>((resolve) => {
@@ -248,13 +252,13 @@ export class DeployFlow {
       })
     }
     const running = await this.#options.client.call('project.info', {}, { background: true })
-    // The same package may have run before, with other addresses.
+    // The same package may have run before, with other addresses. So the deployment must be another one, too.
     if (running?.hash === hash && running.deployment !== replaces) return { signedOut: true }
     const now = running ? `${running.name} is running as before` : 'no project is running'
     throw new EngineError('error', `The engine ended before it was done; ${now}.`)
   }
 
-  /** Only the latest file counts: the answer for an earlier one must not take its place. */
+  /** Inspects a file. Only the latest one counts: an answer for an earlier file must not take its place. */
   async #inspect(
     { data, secrets }: OpenedFile,
     { byItself = false }: InspectOptions = {},
@@ -310,12 +314,12 @@ export function passwordsWord(count: number): string {
   return `${count} password${count === 1 ? '' : 's'}`
 }
 
-/** Counts characters only: whether the code opens the passwords, the engine decides. */
+/** Whether the code is complete. Only the engine can tell whether it opens the passwords. */
 function unlockCodeTyped(text: string): boolean {
   return text.replace(/[\s-]/g, '').length === 20
 }
 
-/** What the engineer has to see to before this can be deployed. */
+/** What the engineer still has to do before this can be deployed. */
 export function missingFor({ pkg, station, unlockCode }: DeployView) {
   if (!pkg) return { package: true, station: false, passwords: false }
   const { source, verdict } = passwordsOf(pkg)

@@ -21,7 +21,7 @@ interface FirstRunProps {
   hostname?: string | undefined
 }
 
-/** The whole window while the station has neither a project nor an account. */
+/** Fills the window while the station has neither a project nor an account. */
 export function FirstRun({ kiosk, hostname }: FirstRunProps) {
   return (
     <main className="zm-first-run" data-testid="first-run">
@@ -141,7 +141,7 @@ function FromAccount({ kiosk }: { kiosk: boolean }) {
   )
 }
 
-/** Opposite the drop zone. */
+/** The contents of the side opposite the drop zone. */
 function Middle({ children }: { children: ReactNode }) {
   return (
     <div className="middle">

@@ -31,10 +31,10 @@ export const withoutScheme = (url: string) => url.replace(/^https?:\/\//, '')
 
 interface PairingCodeProps {
   pairing: RemotePairing
-  /** Of the station's password key, when it can be used. */
+  /** The fingerprint of the station's password key, when that can be used. */
   sealFingerprint?: string | undefined
   prefix: 'first-run' | 'remote'
-  /** On a kiosk, a browser would be a way out of the operator's screens. */
+  /** Whether the link can be opened. On a kiosk, a browser would be a way out of the operator's screens. */
   linkOpens?: boolean | undefined
   onCancel(): void
   onError(message: string): void
@@ -86,12 +86,15 @@ export function PairingCode(props: PairingCodeProps) {
 
 interface QrCodeSvgProps {
   text: string
-  /** The most pixels that it may take. It takes a whole number for each module, or they would come out uneven. */
+  /**
+   * The picture is at most so many pixels wide. It takes a whole number of pixels for each module, since they would
+   * otherwise be uneven.
+   */
   size?: number | undefined
   testId?: string | undefined
 }
 
-/** White in every theme. Nothing at all when the text is too long. */
+/** A QR code, on white in every theme. Draws nothing when the text is too long. */
 function QrCodeSvg({ text, size = 184, testId }: QrCodeSvgProps) {
   const code = useMemo(() => encodeOrNone(text), [text])
   if (!code) return null

@@ -21,7 +21,7 @@ const MAX_VERSION = 10
 
 const ECL_BITS: Record<Ecl, number> = { L: 1, M: 0, Q: 3, H: 2 }
 
-/** For versions 1 to 10, as in table 9 of the standard. */
+/** Error correction codewords in each block, for versions 1 to 10, as in table 9 of the standard. */
 const ECC_PER_BLOCK: Record<Ecl, number[]> = {
   L: [7, 10, 15, 20, 26, 18, 20, 24, 30, 18],
   M: [10, 16, 26, 18, 24, 16, 18, 22, 22, 26],
@@ -49,7 +49,7 @@ const MASKS: ((row: number, column: number) => boolean)[] = [
 const sizeOf = (version: number) => 4 * version + 17
 const bitOf = (value: number, index: number) => ((value >> index) & 1) === 1
 
-/** Modules that carry codewords, some bits more than whole ones among them. */
+/** The number of modules for codewords. It may hold some bits more than whole codewords. */
 function rawDataModules(version: number): number {
   const all = (16 * version + 128) * version + 64
   if (version < 2) return all
@@ -65,7 +65,7 @@ function dataCodewords(version: number, ecl: Ecl): number {
 
 const countBits = (version: number) => (version < 10 ? 8 : 16)
 
-/** The longest text in bytes. */
+/** The length in bytes of the longest text that fits. */
 function byteCapacity(version: number, ecl: Ecl): number {
   return Math.floor((dataCodewords(version, ecl) * 8 - 4 - countBits(version)) / 8)
 }
@@ -80,7 +80,7 @@ function alignmentPositions(version: number): number[] {
   return [6, ...others]
 }
 
-/** Fails when the text does not fit. Without a `mask` the one that reads best is taken. */
+/** Makes the QR code of a text. Fails when the text does not fit. Without `mask`, the mask that reads best is taken. */
 export function encodeQr(text: string, ecl: Ecl = 'M', mask?: number): QrCode {
   const bytes = new TextEncoder().encode(text)
   let version = 1
@@ -141,7 +141,7 @@ function paddedData(bytes: Uint8Array, version: number, length: number): number[
   return data
 }
 
-/** The first of each block, then the second of each, and so on; the last blocks may be longer. */
+/** The first codeword of each block, then the second of each, and so on. The last blocks may be longer. */
 function interleave(blocks: number[][]): number[] {
   return blocks.at(-1)!.flatMap((_, index) => blocks.flatMap((block) => block.slice(index, index + 1)))
 }
@@ -168,7 +168,7 @@ function rsDivisor(degree: number): number[] {
   return divisor
 }
 
-/** In GF(256), modulo x^8 + x^4 + x^3 + x^2 + 1. */
+/** The product of two numbers in GF(256), modulo x^8 + x^4 + x^3 + x^2 + 1. */
 function gfMul(first: number, second: number): number {
   let product = 0
   for (let index = 7; index >= 0; index--) {
@@ -251,13 +251,13 @@ class SymbolDrawing {
     }
   }
 
-  /** Twice: around the first finder, and shared between the other two. */
+  /** Draws the format twice: around the first finder, and shared between the other two. */
   #drawFormat(ecl: Ecl, mask: number): void {
     const { size } = this
     const bits = formatBits(ecl, mask)
     for (let index = 0; index < 15; index++) {
       const dark = bitOf(bits, index)
-      // Both leave out the timing pattern.
+      // Both copies leave out the timing pattern.
       if (index < 8) this.#draw(index < 6 ? index : index + 1, 8, dark)
       else this.#draw(8, index === 8 ? 7 : 14 - index, dark)
       if (index < 8) this.#draw(8, size - 1 - index, dark)
@@ -266,7 +266,7 @@ class SymbolDrawing {
     this.#draw(size - 8, 8, true)
   }
 
-  /** In strips of two columns from the right, up and down in turn. */
+  /** Places the data in strips of two columns from the right, up and down in turn. */
   placeData(data: readonly number[]): void {
     let placed = 0
     for (let right = this.size - 1; right > 0; right -= right === 8 ? 3 : 2) {
@@ -293,7 +293,7 @@ class SymbolDrawing {
 
 const FINDER_LIKE = '1011101'
 
-/** The lower, the easier to read. */
+/** How hard the code is to read: the lower, the better. */
 export function penalty(modules: readonly (readonly boolean[])[]): number {
   const columns = modules.map((_, index) => modules.map((row) => row[index]!))
   let score = 0

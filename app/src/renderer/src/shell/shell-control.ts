@@ -16,17 +16,17 @@ import {
   type WaitingFile,
 } from './shell-state.ts'
 
-/** Requests of the window itself. Those of people keep their sign-in alive. */
+/** For requests that the window makes by itself. Only requests that people cause keep their sign-in alive. */
 const BY_ITSELF = { background: true }
 
-/** Holds the shell's state, and does with the engine and the host what it asks for. */
+/** Holds the shell's state, and carries out the tasks that follow from its changes. */
 export class ShellControl {
   state: ShellState
-  /** `null` when the engine does not tell. */
+  /** The station's site values; `null` when the engine does not tell them. */
   site: SiteInfo | null = null
   /** The window's deploy dialog, from its first drawing on. */
   deployApi!: DeployApi
-  /** What opens the console, in short. */
+  /** How the console is opened, in short. */
   shortcut: string | null = null
 
   readonly #listeners = new Set<() => void>()
@@ -52,12 +52,13 @@ export class ShellControl {
     const [state, ...tasks] = shellStep(this.state, event)
     this.state = state
     if (state.session !== session) {
-      // Widgets read it there.
+      // Widgets read the session from there.
       this.#client.session = state.session
       setNoticeAudience(can(state, 'engineer'))
       if (state.session?.user !== session?.user) this.#deploySignIn.reset()
     }
-    // A question goes with whoever was asked. The sign-in sheet, a dialog too, stays for the next one.
+    // An open question belongs to whoever was asked, and closes with that user's session. The sign-in sheet is a
+    // dialog, too, but stays for the next user.
     const hasLeft = session?.user && state.session?.user !== session.user && state.overlay.kind !== 'login'
     const isCovered = state.overlay !== overlay && state.overlay.kind !== 'none'
     if (hasLeft || isCovered) closeDialogs()
@@ -65,7 +66,7 @@ export class ShellControl {
     for (const task of tasks) this.#carryOut(task)
   }
 
-  /** Follows an engine; what it had from the one before stays until this one answers. */
+  /** Follows an engine. The state of the previous engine stays until this one answers. */
   connect(client: EngineClient): () => void {
     this.#client = client
     const ends = [
@@ -81,7 +82,7 @@ export class ShellControl {
     }
   }
 
-  /** The session first: a new project may have changed its rights, and they decide what it gets. */
+  /** Asks for the session first: a new project may have changed its rights, which decide what it gets. */
   async #refresh(): Promise<void> {
     const client = this.#client
     const session = await client.call('session.info', {}, BY_ITSELF).catch(() => null)
@@ -93,7 +94,7 @@ export class ShellControl {
     this.#fetches += 1
     const fetch = this.#fetches
     const project = await client.call('project.get', {}, BY_ITSELF).catch((failure) => {
-      // The next engine will tell.
+      // The connection was lost: the next engine will tell the project.
       return isDisconnected(failure) ? undefined : null
     })
     if (project === undefined || fetch !== this.#fetches) return
@@ -121,8 +122,8 @@ export class ShellControl {
   }
 
   /**
-   * Signs in with what `ask` sends. Once `signal` says that the form is gone, nobody waits for the sign-in any more, and
-   * it must not leave its rights on the panel.
+   * Signs in by the request that `ask` sends. When `signal` tells that the form is gone, nobody waits for the sign-in
+   * any more, and it is ended again so that its rights do not stay on the panel.
    */
   async signIn(
     ask: (client: EngineClient) => Promise<SessionInfo>,
@@ -144,7 +145,7 @@ export class ShellControl {
     await this.#endSignIn(this.#client, this.state.session)
   }
 
-  /** When it fails, whoever is signed in stays on display. */
+  /** Ends the sign-in. When that fails, the window still shows who is signed in. */
   async #endSignIn(client: EngineClient, signedIn: SessionInfo | null): Promise<void> {
     try {
       this.step({ type: 'session', session: await client.call('auth.logout') })

@@ -20,7 +20,7 @@ export function openersInForce(policy: AppliedPolicy | null, project: ShellState
   return project ? resolveConsole(project) : CONSOLE_DEFAULTS
 }
 
-/** Keys and presses are seen before any other handler, wherever in the window they land. */
+/** Opens the console by key or by taps. Both are seen before any other handler, wherever in the window they land. */
 export function useConsoleOpeners({ hotkey, gesture }: ConsoleOpeners, state: ShellState, step: StepShell) {
   const { session, project } = state
   const isOpen = consoleOpen(state)
@@ -34,7 +34,7 @@ export function useConsoleOpeners({ hotkey, gesture }: ConsoleOpeners, state: Sh
       if (!hotkeyMatches(wanted, event)) return
       event.preventDefault()
       event.stopImmediatePropagation()
-      // A key that is held repeats.
+      // A key that is held down repeats, which must not open and close the console in turn.
       if (!event.repeat) toggle()
     }
     addEventListener('keydown', onKeyDown, options)
@@ -66,7 +66,7 @@ export function useFileIntake(step: StepShell): void {
       if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy'
     }
     const onDrop = (event: DragEvent) => {
-      // The browser would open the file in place of the window.
+      // Without this, the browser would open the file in place of the window's page.
       event.preventDefault()
       const files = [...(event.dataTransfer?.files ?? [])]
       if (files.length > 0) void takeDropped(files, step)

@@ -27,8 +27,8 @@ import type { IncomingFile } from '../../../shared/host-api.ts'
 import { deployGate } from '../station-texts.ts'
 
 /**
- * What the window shows, and how it changes: one function from a state and an event to the next state and what is to
- * be done for it. It reaches neither engine nor page.
+ * What the window shows, and how it changes: one function takes a state and an event, and gives the next state with the
+ * tasks that follow from it. It reaches neither engine nor page.
  */
 
 /** What lies over the main view. */
@@ -42,33 +42,33 @@ interface LoginOverlay {
 }
 
 export interface ShellState {
-  /** `null` until it is known. */
+  /** `null` until the engine has told it. */
   session: SessionInfo | null
-  /** As this session may see it. */
+  /** The project, as far as this session may see it. */
   project: Project | null
-  /** The first answer since the session may see one has not come yet. */
+  /** Whether the project is still awaited, since this session may see one and has not had an answer yet. */
   isProjectDue: boolean
   main: NavState
   slots: SlotMap
   overlay: Overlay
   waiting: WaitingFile | null
-  /** The station's own choices, which go before the project's. */
+  /** The choices that were made on this panel. They count more than the project's. */
   theme: Theme | undefined
   locale: string | undefined
 }
 
-/** A package or kit that is to be deployed. Without its content, the host holds it. */
+/** A package or kit that is to be deployed. Without `file`, the host still holds its content. */
 export interface WaitingFile {
   name: string
   file?: IncomingFile | undefined
-  /** Where an engineer is asked to sign in for it. The file does not outlive that sheet. */
+  /** The sign-in sheet that asks for an engineer to deploy the file. When that sheet closes, the file is dropped. */
   sheet?: Overlay | undefined
 }
 
 export type Theme = 'light' | 'dark'
 
 export type ShellEvent =
-  /** The engine's answer, or what it tells of itself. `isNew`: the project may be another one too. */
+  /** The session, as the engine has answered or told it. With `isNew`, the project may be another one, too. */
   | { type: 'session'; session: SessionInfo; isNew?: boolean }
   /** Somebody has just signed in. */
   | { type: 'signedIn'; session: SessionInfo }
@@ -86,12 +86,12 @@ export type ShellTask =
   | { do: 'fetchProject' }
   | { do: 'signOut' }
   | { do: 'tellPasswordsPlace' }
-  /** The present sign-in was made for the file that follows. */
+  /** Notes that the present sign-in was made for the file that follows. */
   | { do: 'markDeploySignIn' }
   | { do: 'deploy'; waiting: WaitingFile }
   | { do: 'store'; key: typeof THEME_KEY | typeof LOCALE_KEY; value: string }
 
-/** The next state, and what is to be done in that order. */
+/** The next state, and the tasks that follow from it, in that order. */
 type Step = readonly [ShellState, ...ShellTask[]]
 
 const THEME_KEY = 'zm-hmi-theme'
@@ -105,7 +105,7 @@ const NOT_PERMITTED: ShellTask = {
   desc: 'Your role cannot open this screen.',
 }
 
-/** `stored` reads what "store" has kept. */
+/** The state at the start. `stored` reads the values that "store" has kept. */
 export function startState(stored: (key: string) => string | null): ShellState {
   const theme = stored(THEME_KEY)
   return {
@@ -181,7 +181,7 @@ function firstScreen(state: ShellState): string | undefined {
   return screens.find((id) => id !== undefined && decide(state, id).ok)
 }
 
-/** The screen to draw in a slot. One that this session does not have gives way to the start screen. */
+/** The screen to draw in a slot. In place of one that this session does not have, the start screen is drawn. */
 export function screenIn(state: ShellState, slot?: string): Screen | undefined {
   const { project, main, slots } = state
   const id = slotScreen(main, slots, slot)
@@ -196,7 +196,7 @@ export function shellStep(state: ShellState, event: ShellEvent): Step {
   return [passed, ...tasks, ...more]
 }
 
-/** Nobody goes on with a screen that only the user before may open. */
+/** Leaves the screens that only the previous user could open. */
 function leaveClosedScreens(state: ShellState): ShellState {
   const { project, session, main, slots } = state
   if (!project || !session) return state
@@ -218,7 +218,7 @@ function takeEvent(state: ShellState, event: ShellEvent): Step {
     case 'signingOut':
       return [signOut(state)]
     case 'project':
-      // An answer may still be on its way when the right to see it has gone.
+      // The answer may come when the session has lost the right to see the project.
       return [takeProject(state, can(state, 'view') ? event.project : null)]
     case 'go':
       return go(state, event.screenId, event.target)
@@ -238,7 +238,7 @@ function takeEvent(state: ShellState, event: ShellEvent): Step {
 function takeSession(state: ShellState, session: SessionInfo, isNew = false): Step {
   const { overlay } = state
   const isOver =
-    // The next engineer opens the console himself.
+    // The console closes: the next engineer opens it again.
     (overlay.kind === 'console' && !can({ session }, 'engineer')) ||
     // A fresh station has no accounts to sign in with.
     (overlay.kind === 'login' && session.fresh)
@@ -248,7 +248,7 @@ function takeSession(state: ShellState, session: SessionInfo, isNew = false): St
   return [{ ...next, isProjectDue: next.isProjectDue || !can(state, 'view') }, { do: 'fetchProject' }]
 }
 
-/** What decides which part of a project a session is given. */
+/** A text of everything that decides which part of a project a session gets. */
 function sightOf(session: SessionInfo | null): string {
   return JSON.stringify([
     session?.user,
@@ -302,7 +302,7 @@ function takeProject(state: ShellState, project: Project | null): ShellState {
   return { ...state, project, isProjectDue: false, main, slots: new Map(settled) }
 }
 
-/** Lets a file on to the deploy dialog, or asks for an engineer, once. */
+/** Hands a file to the deploy dialog, or asks for an engineer, but only once. */
 function passFile(state: ShellState): Step {
   const { waiting, session, overlay } = state
   if (!waiting || !session) return [state]
@@ -313,7 +313,7 @@ function passFile(state: ShellState): Step {
     ]
   }
   if (waiting.sheet) return [waiting.sheet === overlay ? state : { ...state, waiting: null }]
-  // Whoever is typing a password goes on with it. The host keeps its file meanwhile.
+  // Somebody may be typing a password, and goes on with that. The host keeps its file meanwhile.
   const isAsking = overlay.kind === 'login' && !waiting.file
   const reason = `Sign in as an engineer to deploy ${waiting.name}.`
   const sheet = isAsking ? overlay : askToSignIn(state, reason, 'deploy').overlay
@@ -365,7 +365,7 @@ function go(state: ShellState, screenId: string, target?: string): Step {
   }
 }
 
-/** Stays where it is when the screen there may not be seen. */
+/** Goes back or forward. Stays where it is when the session may not see the screen there. */
 function step(state: ShellState, direction: 'back' | 'forward', target?: string): ShellState {
   if (slotName(target) === MAIN_SLOT) {
     const main = direction === 'back' ? navBack(state.main) : navForward(state.main)
@@ -379,7 +379,7 @@ function step(state: ShellState, direction: 'back' | 'forward', target?: string)
   return isOpen ? { ...state, slots } : state
 }
 
-/** The actions that write no tag. What else there is, screens carry out themselves. */
+/** Carries out an action that writes no tag. All other actions are carried out by the screens themselves. */
 function run(state: ShellState, action: Action): Step {
   switch (action.type) {
     case 'navigate':

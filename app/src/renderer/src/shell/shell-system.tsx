@@ -17,14 +17,14 @@ import { can, localeOf, type ShellState, screenIn, themeOf } from './shell-state
 interface ShownPlant {
   control: ShellControl
   state: ShellState
-  /** With the window's theme and language. */
+  /** The project with the window's theme and language. */
   project: Project | null
   /** The name and the variables of the station's site. */
   site?: string | undefined
   vars?: VarValues | undefined
 }
 
-/** For signing in on a station without a project. */
+/** Stands in for a project, so that users can sign in on a station without one. */
 const NO_PROJECT = Project.parse({ schemaVersion: SCHEMA_VERSION, id: 'none', name: 'Zelmora Runtime' })
 
 export function useSystemApi({ control, state, project, site, vars }: ShownPlant): SystemApi {
@@ -79,7 +79,7 @@ const PAGES: Record<SystemPageId, () => ReactNode> = {
   users: () => <UsersPage />,
 }
 
-/** The screens around the present one. */
+/** The ids of the screens around the present one. */
 const Around = createContext<readonly string[]>([])
 
 type StageProps = ShownPlant & { project: Project; screen: Screen }
@@ -94,7 +94,7 @@ export function MainStage(props: Omit<StageProps, 'screen'>) {
   return <Stage {...props} screen={screen} />
 }
 
-/** A screen inside itself would have no end. */
+/** The stage in a slot. It stays empty for a screen that lies around the slot, which would be drawn without end. */
 function SlotStage(props: StageProps) {
   return useContext(Around).includes(props.screen.id) ? null : <Stage {...props} />
 }

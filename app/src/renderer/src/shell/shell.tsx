@@ -18,7 +18,7 @@ import { LoginSheet, SystemLogin } from './sign-in.tsx'
 import { StationConsole } from './station-console.tsx'
 import './shell.css'
 
-/** Everything that the window shows once it has an engine. It outlives that engine. */
+/** Everything that the window shows once it has an engine. It stays when the connection changes to another engine. */
 export function Shell({ client }: { client: EngineClient }) {
   const [control] = useState(() => new ShellControl())
   const state = useSyncExternalStore(control.subscribe, () => control.state)
@@ -49,7 +49,7 @@ export function Shell({ client }: { client: EngineClient }) {
 
   const { session, overlay } = state
   const project = useShownProject(state)
-  // The station's values lack the variables that only the window's own frame brings.
+  // The values that the station tells lack the variables of the window's own frame.
   const vars = useMemo(
     () => project && { ...projectVarDefaults(project), ...site?.effective },
     [project, site],
@@ -110,7 +110,7 @@ export function Shell({ client }: { client: EngineClient }) {
   )
 }
 
-/** As the window draws it: in the station's own theme and language. */
+/** The project as the window draws it: in the station's own theme and language. */
 function useShownProject(state: ShellState): Project | null {
   const { project } = state
   const theme = themeOf(state)
@@ -122,7 +122,7 @@ function useShownProject(state: ShellState): Project | null {
   }, [project, theme, locale])
 }
 
-/** The look of everything outside the screens, and the place of the toasts. */
+/** Sets the look of everything outside the screens, and the place of the toasts. */
 function useBodyMarks(state: ShellState): void {
   const { setPref } = useTheme('dark')
   // Until there is a project, the window keeps the look that it had.

@@ -3,14 +3,17 @@ import { LoginFormView } from '@zelmora/widgets'
 import { type MouseEvent, useEffect, useRef } from 'react'
 import './shell.css'
 
-/** Buttons leave the focus in its field, and so the on-screen keyboard open, for whoever has to type again. */
+/**
+ * Pressing a button leaves the focus in the field that has it. The on-screen keyboard then stays open for whoever has
+ * to type again.
+ */
 function keepFocus(event: MouseEvent): void {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
 }
 
 const RECORDED = 'Your actions are recorded in the audit trail.'
 
-/** The whole window while its session may not see the process. */
+/** Fills the window while its session may not see the process. */
 export function SystemLogin({ project }: { project?: string | undefined }) {
   return (
     <main className="zm-system-login">
@@ -41,7 +44,7 @@ export function LoginSheet({ reason, onClose }: LoginSheetProps) {
     close.current = onClose
   })
   useEffect(() => {
-    // Before all others: a popup of the screen below must not take the key as well.
+    // Seen before all other listeners: a popup of the screen below must not take the key as well.
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return
       event.preventDefault()

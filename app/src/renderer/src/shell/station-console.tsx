@@ -31,7 +31,7 @@ const TABS: readonly ConsoleTab[] = [
 interface StationConsoleProps {
   /** Without it the console cannot be closed. */
   onClose?: (() => void) | undefined
-  /** The whole window instead of a panel over the screens. */
+  /** Whether the console fills the window, in place of a panel over the screens. */
   fullScreen?: boolean | undefined
   siteName?: string | undefined
 }
@@ -98,7 +98,7 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
   )
 }
 
-/** These keep Escape for themselves. */
+/** Open parts of these kinds use Escape themselves. */
 const CONSOLE_ESC_OVERLAYS = ['dialog', 'alertdialog', 'listbox', 'menu']
   .map((role) => `[role="${role}"]`)
   .join()
@@ -115,7 +115,7 @@ function escClosesConsole({ key, defaultPrevented, target }: EscapePress, panel:
 function useConsoleEscape(panel: { current: HTMLElement | null }, onClose: (() => void) | undefined): void {
   useEffect(() => {
     if (!onClose) return
-    // Not at the window: there a popup of the screen below would take the key first.
+    // Listens at the panel and not at the window, where a popup of the screen below would take the key first.
     const onKeyDown = (event: KeyboardEvent) => {
       if (!escClosesConsole(event, panel.current)) return
       event.preventDefault()
