@@ -76,20 +76,28 @@ test('acknowledgements and shelves survive a restart', () => {
 })
 
 test.each([
-  ['an update', 'ALTER TABLE alarm_state DROP COLUMN activeTs'],
-  ['a start after an older version has run again', 'UPDATE alarm_state SET activeTs = NULL'],
-])('%s finds in the journal when the alarms were raised that wait already', (_, leave) => {
-  const tags = [tag('A', {}), tag('B', {})]
+  ['an update', 'ALTER TABLE alarm_state DROP COLUMN active; ALTER TABLE alarm_state DROP COLUMN activeTs'],
+  [
+    'a start after an older version has run again',
+    'UPDATE alarm_state SET active = NULL, activeTs = NULL, value = NULL',
+  ],
+])('%s finds in the journal which alarms stand, and since when', (_, leave) => {
+  const tags = ['A', 'B', 'C', 'D'].map((name) => tag(name, {}))
   const before = start(tags)
   for (const name of ['A', 'B', 'A']) {
     raise(before, name)
     clock.pass(1000)
   }
+  for (const name of ['A', 'C']) before.onValue(name, { v: 130, q: 'good', ts: clock.now() })
+  before.ack(['C:HI'], 'ann')
+  before.shelve('D:HI', 60, 'r', 'ann')
   db.exec(leave)
   prepareRuntimeDb(db)
   expect(start(tags).active()).toMatchObject([
-    { key: 'A:HI', activeTs: START + 2000 },
-    { key: 'B:HI', activeTs: START + 1000 },
+    { key: 'A:HI', state: 'UNACK_ACTIVE', activeTs: START + 3000, value: '130' },
+    { key: 'C:HI', state: 'ACK_ACTIVE', activeTs: START + 3000 },
+    { key: 'B:HI', state: 'UNACK_RTN', activeTs: START + 1000 },
+    { key: 'D:HI', state: 'NORMAL', shelved: { by: 'ann' } },
   ])
 })
 

@@ -135,19 +135,21 @@ const LATER_COLUMNS = {
 }
 
 /**
- * Older versions left alarms that wait for their acknowledgement without the time at which they came. That may happen
- * again, if an older version runs in between.
+ * Older versions did not save which alarms were active, nor some of them since when. That may happen again, if an older
+ * version runs in between.
  */
-const HAS_MISSING_TIMES = 'SELECT 1 FROM alarm_state WHERE acked = 0 AND activeTs IS NULL'
+const HAS_MISSING_STATES = 'SELECT 1 FROM alarm_state WHERE active IS NULL'
 /**
- * Takes the missing times from the journal. It has no index by alarm, so only its end is read, in some 0.1 s on a slow
+ * Takes the missing states from the journal. It has no index by alarm, so only its end is read, in some 0.1 s on a slow
  * panel.
  */
-const TIMES_FROM_JOURNAL = `
-  UPDATE alarm_state SET activeTs = latest.ts FROM (
-    SELECT akey, ts, MAX(id) FROM alarm_events
-    WHERE event = 'ACTIVE' AND id > (SELECT MAX(id) FROM alarm_events) - 100000 GROUP BY akey
-  ) AS latest WHERE "key" = akey AND activeTs IS NULL
+const STATES_FROM_JOURNAL = `
+  UPDATE alarm_state SET active = raised IS latest, activeTs = ts, value = alarm_events.value FROM (
+    SELECT akey AS raisedKey, MAX(id) AS latest, MAX(id) FILTER (WHERE event = 'ACTIVE') AS raised
+    FROM alarm_events
+    WHERE event IN ('ACTIVE', 'RTN') AND id > (SELECT MAX(id) FROM alarm_events) - 100000 GROUP BY akey
+  ) JOIN alarm_events ON id = raised WHERE "key" = raisedKey AND active IS NULL;
+  UPDATE alarm_state SET active = 0 WHERE active IS NULL;
 `
 
 /** Deletes something on a full disk, and answers whether there was anything to delete. */
@@ -248,7 +250,7 @@ export function prepareRuntimeDb(db: Database.Database, makeRoom: MakeRoom = () 
   })
   try {
     withRoom(makeRoom, () => addLaterColumns(db, 'alarm_state'))
-    if (db.prepare(HAS_MISSING_TIMES).get()) db.exec(TIMES_FROM_JOURNAL)
+    if (db.prepare(HAS_MISSING_STATES).get()) db.exec(STATES_FROM_JOURNAL)
     // No copy is deleted to make room for these: they only save time.
     db.exec(ADDITIONS)
   } catch (error) {
