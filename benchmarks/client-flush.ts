@@ -17,7 +17,7 @@ const events = new ClientEvents({
   state: {},
   sessions: { all: () => sessions },
   tags: { get: (name) => values.get(name) },
-  stores: { alarms: { active: () => [] } },
+  stores: { alarms: { active: () => [], unknown: () => [] } },
   overrides: { takeGlobal: () => null, patchFor: () => undefined },
 })
 const server = await startWsServer({

@@ -119,7 +119,7 @@ test('the alarms page calls nothing calm while a device is out of reach that has
   await page.getByText('The process is calm.').waitFor()
   devices[0]!.report('backoff')
   await page.getByText('Alarms unknown').waitFor()
-  await page.getByText('No connection to PLC', { exact: true }).waitFor()
+  await page.getByText('No values from PLC', { exact: true }).waitFor()
   expect(await page.getByText('calm').count()).toBe(0)
 })
 

@@ -45,6 +45,15 @@ export interface ActiveAlarm {
   area?: string | undefined
 }
 
+/**
+ * An alarm that may stand without anybody knowing, since its tag has no value that could tell. Of a connection's, there
+ * is one for each class and area: a lost controller may have thousands.
+ */
+export interface UnknownAlarm extends Pick<ActiveAlarm, 'tag' | 'classId' | 'priority' | 'area'> {
+  /** Absent: the tag's value is made in the station. */
+  connectionId?: string | undefined
+}
+
 /** "RTN": returned to normal; "OOS" and "IS": taken out of service and put back. */
 export type AlarmEventKind =
   'ACTIVE' | 'RTN' | 'ACK' | 'SHELVE' | 'UNSHELVE' | 'SUPPRESS' | 'UNSUPPRESS' | 'OOS' | 'IS'

@@ -1,5 +1,5 @@
 import type { DbErrorCode, SecretsErrorCode } from '@zelmora/project-schema'
-import type { ActiveAlarm, AlarmEvent } from './alarms.ts'
+import type { ActiveAlarm, AlarmEvent, UnknownAlarm } from './alarms.ts'
 import type { ConnectionState } from './connections.ts'
 import type { ProjectSummary } from './deployment.ts'
 import type { ScriptUiActionEvent, UiPatch } from './scripts.ts'
@@ -68,7 +68,7 @@ export interface EngineEvents {
    * clock, and means nothing to anyone else.
    */
   alive: { at: number }
-  alarms: { active: readonly ActiveAlarm[] }
+  alarms: { active: readonly ActiveAlarm[]; unknown: readonly UnknownAlarm[] }
   /** Widget properties that scripts changed. */
   ui: UiPatch
   /** The engine changed who is signed in on this client, or the station is no longer fresh. */

@@ -4,6 +4,7 @@ import {
   element,
   memoryTag,
   plc,
+  reading,
   recordPast,
   screen,
 } from '@zelmora/engine/test-support'
@@ -300,17 +301,18 @@ test('nobody is told that there are no alarms while those of a device are unknow
   ]
   await banner.getByText('No active alarms').waitFor()
   await list.getByText('All clear').waitFor()
-  devices[0]!.report('backoff', 'ECONNREFUSED: connect 192.0.2.1:502')
-  await banner.getByText('Alarms unknown · No connection to PLC', { exact: true }).waitFor()
+  // A controller that hangs keeps its connection.
+  devices[0]!.emit('values', [{ id: 'Gas', v: null, q: 'bad', ts: Date.now() }])
+  await banner.getByText('Alarms unknown · No values from PLC', { exact: true }).waitFor()
   await list.getByText('Alarms unknown').waitFor()
   expect(await north.innerText()).toContain('All clear')
 
   engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
   await list.getByText('Pump fault').waitFor()
-  expect(await list.locator('header').innerText()).toContain('No connection to PLC')
-  await banner.getByTitle('No connection to PLC: alarms may be old or missing').waitFor()
-  devices[0]!.report('connected')
-  await list.getByText('No connection').waitFor({ state: 'detached' })
+  expect(await list.locator('header').innerText()).toContain('No values from PLC')
+  await banner.getByTitle('No values from PLC: alarms may be old or missing').waitFor()
+  devices[0]!.emit('values', [{ id: 'Gas', ...reading(false) }])
+  await list.getByText('No values').waitFor({ state: 'detached' })
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import type { AlarmEvent, Quality, TagValue } from '@zelmora/plugin-api'
 import { AlarmClass, type AlarmDef, type Tag } from '@zelmora/project-schema'
 import type Database from 'better-sqlite3'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { TestClock } from '../../test-support/test-clock.ts'
 import { testTag } from '../../test-support/test-project.ts'
@@ -114,6 +114,28 @@ test.each(['deploy', 'restart'])('after a %s an alarm stands until its device sa
   expect(states()).toEqual({ 'T:HI': 'ACK_ACTIVE', 'T:LOST': 'UNACK_RTN' })
   set('T', 80)
   expect(heard).toEqual(['RTN T:LOST', 'changed', 'RTN T:HI', 'changed'])
+})
+
+test('an alarm is unknown while no value tells whether it stands, unless people have taken it out', () => {
+  const device = (name: string, connectionId: string): Tag => ({
+    ...tag(name, {}, { id: 'LOST', type: 'quality' }),
+    source: { type: 'device', connectionId, address: 'x' },
+  })
+  const unknown = () => alarms.unknown().map(({ connectionId, tag }) => connectionId ?? tag)
+  configure(device('A', 'plc'), device('B', 'plc'), device('C', 'opc'), tag('Sum', {}))
+  const doubt = vi.fn()
+  alarms.on('doubt', doubt)
+  for (const name of ['A', 'B', 'C', 'Sum']) set(name, 1)
+  expect([unknown(), doubt.mock.calls]).toEqual([[], []])
+  for (const name of ['A', 'B', 'C']) set(name, 1, 'bad')
+  alarms.onValue('Sum', { v: 1, q: 'uncertain', ts: 1 }, true)
+  expect(unknown()).toEqual(['plc', 'opc', 'Sum'])
+  expect(doubt).toHaveBeenCalledTimes(4)
+  alarms.shelve('C:HI', 60, 'r', 'ann')
+  for (const name of ['A', 'Sum']) set(name, 120)
+  expect(unknown()).toEqual(['plc'])
+  set('B', 1)
+  expect(unknown()).toEqual([])
 })
 
 test('states that were not saved for a while are saved once they are to be kept again', () => {

@@ -6,6 +6,7 @@ import type {
   AlarmHistoryFilter,
   AlarmKpis,
   TagValue,
+  UnknownAlarm,
   Vqt,
 } from '@zelmora/plugin-api'
 import {
@@ -55,8 +56,9 @@ interface AlarmEngineOptions {
 /**
  * Turns tag values into alarms. `event` tells of one transition, `changed` that the active list may have changed; both
  * come after the transition was stored. A database that refuses writes never keeps an alarm from being announced.
+ * `doubt` tells that an alarm has become unknown, or known again.
  */
-export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: AlarmEvent] }> {
+export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [event: AlarmEvent] }> {
   readonly #journal: AlarmJournal
   readonly #evaluate: (expression: string) => boolean | undefined
   readonly #log: Log
@@ -145,7 +147,12 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
     let now: Moment | undefined
     for (const alarm of alarms) {
       const holds = condition(alarm, value)
-      if (holds === undefined || (isDoubtful && !holds)) continue
+      const isUnknown = holds === undefined || (isDoubtful && !holds)
+      if (isUnknown !== alarm.unknown) {
+        alarm.unknown = isUnknown
+        this.#announce(() => this.emit('doubt'))
+      }
+      if (isUnknown) continue
       this.#takeValue(alarm, value.v)
       alarm.cond = holds
       if (holds === alarm.active) {
@@ -330,6 +337,19 @@ export class AlarmEngine extends EventEmitter<{ changed: []; event: [event: Alar
       .sort((a, b) => a.cls.priority - b.cls.priority || b.activeTs - a.activeTs)
       .map(toActiveAlarm)
     return this.#activeList
+  }
+
+  unknown(): UnknownAlarm[] {
+    const found = new Map<string, UnknownAlarm>()
+    for (const alarm of this.#alarms.values()) {
+      if (!alarm.unknown || !isInService(alarm)) continue
+      const { cls, tag } = alarm
+      const area = alarmArea(alarm)
+      const connectionId = tag.source.type === 'device' ? tag.source.connectionId : undefined
+      const unknown = { tag: tag.name, connectionId, classId: cls.id, priority: cls.priority, area }
+      found.set([connectionId ?? tag.name, cls.id, area].join('\n'), unknown)
+    }
+    return [...found.values()]
   }
 
   /** What operators have to deal with now. */

@@ -31,6 +31,8 @@ export interface AlarmRuntime {
   /** The condition as last evaluated; the alarm follows it once the delays have passed. */
   cond: boolean
   active: boolean
+  /** The latest value does not tell whether the condition holds. */
+  unknown: boolean
   acked: boolean
   /** 0: never active. */
   activeTs: number
@@ -76,6 +78,7 @@ export function newAlarm(tag: Tag, def: AlarmDef, cls: AlarmClass, order: number
     order,
     cond: false,
     active: false,
+    unknown: false,
     acked: true,
     activeTs: 0,
     activeSince: 0,

@@ -1,5 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { coerce, messageOf, type Project, shortFraction, type Tag, tagReads } from '@zelmora/project-schema'
+import { coerce, messageOf, type Project, shortFraction, type Tag } from '@zelmora/project-schema'
+import { tagReads } from '@zelmora/project-schema/node'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'

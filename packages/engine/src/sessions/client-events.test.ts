@@ -17,7 +17,7 @@ function station() {
     state,
     sessions: { all: () => sessions },
     tags: { get: (name) => values.get(name) },
-    stores: { alarms: { active: () => [{ key: 'a' } as ActiveAlarm] } },
+    stores: { alarms: { active: () => [{ key: 'a' } as ActiveAlarm], unknown: () => [] } },
     overrides: { takeGlobal: () => null, patchFor: (session) => patches.get(session) },
   })
   const attach = (link: Omit<SessionLink, 'station'>, perms: Permission[] = []) => {
@@ -60,7 +60,7 @@ test('a client gets what it watches, once a flush and with the latest value', ()
   for (const client of clients) patches.set(client, { rev: 1, set: [], clear: [] })
   const names = ['pump', '__proto__', 'with "quotes"', 'gone']
   for (const client of clients) events.subscribe(client, names)
-  const alarms = { event: 'alarms', data: { active: [{ key: 'a' }] } }
+  const alarms = { event: 'alarms', data: { active: [{ key: 'a' }], unknown: [] } }
   expect(flush()).toEqual([{ event: 'ui', data: { rev: 1, set: [], clear: [] } }, alarms])
   patches.clear()
 
@@ -115,7 +115,7 @@ test('a client that has much to take gets the newest of everything once it has c
   const take = (at: number) => {
     for (const client of clients) client.takenAt = at
   }
-  const alarms = { event: 'alarms', data: { active: [{ key: 'a' }] } }
+  const alarms = { event: 'alarms', data: { active: [{ key: 'a' }], unknown: [] } }
   const valuesOf = (changed: string[], value: number) => ({
     event: 'tags',
     data: Object.fromEntries(changed.map((name) => [name, vqt(value)])),

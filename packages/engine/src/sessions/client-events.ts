@@ -21,7 +21,7 @@ interface ClientEventsParts<GlobalChanges = unknown> {
   state: Pick<ProjectState, 'project'>
   sessions: Pick<ClientSessions, 'all'>
   tags: { get(name: string): Vqt | undefined }
-  stores: { alarms: Pick<AlarmEngine, 'active'> }
+  stores: { alarms: Pick<AlarmEngine, 'active' | 'unknown'> }
   overrides: {
     takeGlobal(): GlobalChanges
     patchFor(session: Session, globalChanges: GlobalChanges): UiPatch | undefined
@@ -120,7 +120,7 @@ export class ClientEvents {
       session.unmarked += watched?.size ?? 0
       if (session.alarmsDirty) {
         session.alarmsDirty = false
-        alarms ??= { active: stores.alarms.active() }
+        alarms ??= { active: stores.alarms.active(), unknown: stores.alarms.unknown() }
         this.send(session, 'alarms', alarms)
         session.unmarked += alarms.active.length
       }

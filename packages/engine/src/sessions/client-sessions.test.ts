@@ -61,7 +61,7 @@ beforeEach(() => {
     state: {},
     sessions,
     tags: { get: () => undefined },
-    stores: { alarms: { active: () => [] } },
+    stores: { alarms: { active: () => [], unknown: () => [] } },
     overrides: { takeGlobal: () => ({}), patchFor: () => undefined },
   })
   methods = new MethodTable()

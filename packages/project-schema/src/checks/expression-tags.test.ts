@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { Variable } from '../records/vocabulary.ts'
-import { tagReads } from '../tags/tag-reads.ts'
-import { expressionCycles, expressionTagError, fmtCycle } from './expression-tags.ts'
+import { expressionCycles, expressionTagError, fmtCycle, tagReads } from './expression-tags.ts'
 
 function cyclesOf(expressions: Record<string, string>) {
   const tags = Object.entries(expressions).map(([name, expr]) => ({

@@ -2,8 +2,14 @@ import { fillExpr, templateNames } from '../expansion/templates.ts'
 import { recordsByName } from '../records/project-index.ts'
 import type { Tag } from '../records/tags.ts'
 import type { ParamValue, Variable } from '../records/vocabulary.ts'
-import { tagReads } from '../tags/tag-reads.ts'
 import { jsExpressionSyntaxError } from './script-syntax.ts'
+
+const TAG_READ = /\btags?(?:\.(?:read|quality))?\(\s*['"]([^'"]+)['"]\s*\)/g
+
+/** The tags that an expression reads by a literal name, each once, in order of first appearance. */
+export function tagReads(code: string): string[] {
+  return [...new Set(Array.from(code.matchAll(TAG_READ), (match) => match[1]!))]
+}
 
 /**
  * So many names are listed in all cycles together. Tags that read each other at random have too many cycles to hold in

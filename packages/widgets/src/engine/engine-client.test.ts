@@ -180,11 +180,18 @@ test('a closed client tells its listeners once, refuses requests and hears nothi
   client.on('disconnected', lost)
   client.close()
   client.close()
-  event({ event: 'alarms', data: { active: [{} as never] } })
+  event({ event: 'alarms', data: { active: [{} as never], unknown: [] } })
   await clock.pass(10_000)
   expect(lost).toHaveBeenCalledTimes(1)
   expect(client.alarms).toEqual([])
   await expect(client.call('session.ping')).rejects.toMatchObject({ code: 'disconnected' })
+})
+
+test('which alarms stand is unknown until the engine has told them', () => {
+  const { client, event } = connect()
+  expect(client.unknownAlarms).toBeNull()
+  event({ event: 'alarms', data: { active: [], unknown: [] } })
+  expect(client.unknownAlarms).toEqual([])
 })
 
 test('hands each action of a script once, to the first listener alone', () => {

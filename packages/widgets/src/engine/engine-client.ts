@@ -12,6 +12,7 @@ import {
   type RpcReply,
   type RpcRequest,
   type SessionInfo,
+  type UnknownAlarm,
   type Vqt,
 } from '@zelmora/plugin-api'
 import { answerPress } from '@zelmora/ui'
@@ -67,6 +68,8 @@ const UI_RESNAPSHOT: ReadonlySet<MethodName> = new Set(['project.get', 'project.
 /** The window's one connection to the engine: its requests, and the latest of what the engine tells. */
 export class EngineClient {
   alarms: readonly ActiveAlarm[] = []
+  /** `null` until the engine has told its alarms. */
+  unknownAlarms: readonly UnknownAlarm[] | null = null
   connections: readonly ConnectionState[] = []
   /** `null` until it is known. */
   session: SessionInfo | null = null
@@ -229,8 +232,10 @@ export class EngineClient {
 
   #take({ event, data }: EngineEvent): void {
     if (event === 'tags') this.#tags.apply(data)
-    else if (event === 'alarms') this.alarms = data.active
-    else if (event === 'alive') this.#confirm(data.at)
+    else if (event === 'alarms') {
+      this.alarms = data.active
+      this.unknownAlarms = data.unknown
+    } else if (event === 'alive') this.#confirm(data.at)
     else if (event === 'session') this.session = data
     else if (event === 'connections') this.connections = data
     else if (event === 'ui' && this.ui.apply(data) === 'gap') void this.refreshUi()

@@ -1,4 +1,4 @@
-import type { ActiveAlarm, ConnectionState, SessionInfo } from '@zelmora/plugin-api'
+import type { ActiveAlarm, ConnectionState, SessionInfo, UnknownAlarm } from '@zelmora/plugin-api'
 import { coversArea } from '@zelmora/project-schema'
 import { createContext, useCallback, useContext, useEffect, useReducer, useState } from 'react'
 import type { ClientEvents, EngineClient } from './engine-client.ts'
@@ -50,9 +50,12 @@ function useRedraw(): () => void {
 }
 
 const NO_ALARMS: readonly ActiveAlarm[] = []
+const NO_UNKNOWN_ALARMS: readonly UnknownAlarm[] = []
 const NO_CONNECTIONS: readonly ConnectionState[] = []
 
 export const useAlarms = () => useEvent('alarms', (client) => client.alarms, NO_ALARMS)
+export const useUnknownAlarms = () =>
+  useEvent<readonly UnknownAlarm[] | null>('alarms', (client) => client.unknownAlarms, NO_UNKNOWN_ALARMS)
 export const useConnections = () => useEvent('connections', (client) => client.connections, NO_CONNECTIONS)
 
 /** False while what the window shows may no longer be so, such as that there are no alarms. */
