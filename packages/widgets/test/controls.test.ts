@@ -514,3 +514,17 @@ test('the Tab key stops once at each control', async () => {
   // The numeric field has a button beside it.
   expect(stops).toEqual(['level', 'speed', 'dose', 'dose', 'after'])
 })
+
+test('a long label ends with its field, beside which another one may stand', async () => {
+  const label = 'Chlorine concentration in the store'
+  const types = ['numericInput', 'textInput', 'combo', 'setpoint', 'slider', 'toggle']
+  const controls = types.map((type) => [type, control(type, 'Dose', { label })] as const)
+  const { page } = await openControls(Object.fromEntries(controls), [memoryTag('Dose')])
+  const isWithin = await page.getByText(label, { exact: true }).evaluateAll((labels) =>
+    labels.map((label) => {
+      const field = label.closest('[data-el]')!
+      return label.getBoundingClientRect().right <= field.getBoundingClientRect().right
+    }),
+  )
+  expect(isWithin).toEqual(types.map(() => true))
+})
