@@ -238,6 +238,68 @@ test('nobody is blamed for a change of their own whose answer was lost, and nobo
   expect(audit.query()).toHaveLength(6)
 })
 
+test('nobody is blamed for what another did to a recipe after their own change was lost', async () => {
+  plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9), ('b', 9, 9), ('c', 2.5, 9)`)
+  const told = () => audit.query().map(({ action, user, target }) => `${user} ${action} ${target}`)
+  // The deletion never reached the database, and what another did is all that has happened.
+  let comeBack = loseAnswer(false)
+  await expect(recipes.delete('mix', 'a', 'ann')).rejects.toThrow('terminated')
+  comeBack()
+  await recipes.rename('mix', 'a', 'new', 'bob')
+  await recipes.settleChanges()
+  expect(told()).toEqual(['bob recipe.rename mix/new'])
+
+  // The same where the answer to the other one is lost, too.
+  comeBack = loseAnswer(false)
+  await expect(recipes.delete('mix', 'b', 'ann')).rejects.toThrow('terminated')
+  comeBack()
+  comeBack = loseAnswer()
+  await expect(recipes.rename('mix', 'b', 'newer', 'bob')).rejects.toThrow('terminated')
+  comeBack()
+  await recipes.settleChanges()
+  expect(told().slice(0, -1)).toEqual(['bob recipe.rename mix/newer'])
+
+  // Another program saves a whole number near the one that was lost.
+  comeBack = loseAnswer(false)
+  await expect(recipes.save('mix', 'c', { water: 5.4, salt: 9 }, 'ann')).rejects.toThrow('terminated')
+  comeBack()
+  plant.exec(`UPDATE recipes SET w = 5 WHERE "select" = 'c'`)
+  await recipes.settleChanges()
+  expect(told()).toHaveLength(2)
+
+  // A new project keeps these recipes in another database, which is still empty.
+  comeBack = loseAnswer(false)
+  await expect(recipes.delete('mix', 'c', 'ann')).rejects.toThrow('terminated')
+  comeBack()
+  databases!.database = (id) => ({ id, kind: 'sqlite', access }) as ProjectDatabase
+  station.configure([{ ...mix, store: { ...mix.store!, databaseId: 'new' } }])
+  plant.exec('DELETE FROM recipes')
+  await recipes.settleChanges()
+  expect(told()).toHaveLength(2)
+})
+
+test('a save whose answer was lost is recorded also where its column has single precision', async () => {
+  const comeBack = loseAnswer()
+  await expect(recipes.save('mix', 'a', { water: 1, salt: 1234567.8 }, 'ann')).rejects.toThrow('terminated')
+  comeBack()
+  plant.exec('UPDATE recipes SET s = 1234567.75')
+  await recipes.settleChanges()
+  expect(actions()).toEqual(['recipe.save'])
+})
+
+test('a save whose answer was lost is recorded also where the recipe gets another name right after it', async () => {
+  plant.exec(`INSERT INTO recipes VALUES ('a', 9, 9)`)
+  const comeBack = loseAnswer()
+  await expect(recipes.save('mix', 'a', { water: 1, salt: 2 }, 'ann')).rejects.toThrow('terminated')
+  comeBack()
+  await recipes.rename('mix', 'a', 'b', 'bob')
+  await recipes.settleChanges()
+  expect(audit.query().map(({ action, user }) => `${user} ${action}`)).toEqual([
+    'bob recipe.rename',
+    'ann recipe.save',
+  ])
+})
+
 test('cells without a number leave their field out, and such a record does not load', async () => {
   plant.exec(`INSERT INTO recipes VALUES ('a', ' 12.50 ', NULL), ('b', '', 'n/a')`)
   expect((await recipes.list('mix')).map(({ values }) => values)).toEqual([{ water: 12.5 }, {}])

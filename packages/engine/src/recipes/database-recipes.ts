@@ -6,12 +6,10 @@ import {
   existingRow,
   type RecipeDatabases,
   type RecipeTable,
-  readCells,
   readChanged,
   readRow,
   readRows,
   recipeSql,
-  requireApart,
 } from './recipe-table.ts'
 import {
   acceptedValues,
@@ -116,7 +114,6 @@ export class DatabaseRecipes {
     const source = await existingRow(table, name)
     requireName(newName, 'New recipe name')
     if (newName === name) return source
-    requireApart(table, await readCells(table, name), name)
     await this.#changes.make(table, {
       name: newName,
       user,
@@ -231,7 +228,7 @@ export class DatabaseRecipes {
       upsert: true,
       expected,
       judge: (stored) => {
-        if (this.#changes.isOwn(type.id, name, user, expected)) return
+        if (this.#changes.isOwn(table, name, user, expected)) return
         requireExpected(type, name, stored, expected)
       },
       wanted: values,

@@ -63,19 +63,24 @@ export class RecipeChanges {
 
   /** Others write to the table, too: where one of them was faster, the change is judged again by what is there now. */
   async #make(table: RecipeTable, change: Change): Promise<void> {
-    const { name } = change
+    const { name, renamed } = change
+    if (renamed !== undefined) {
+      const rows = await readCells(table, renamed)
+      this.#settle(table, renamed, rows)
+      requireApart(table, rows, renamed)
+    }
     let rows = await readCells(table, name)
     let refusals = 0
     for (;;) {
       this.#settle(table, name, rows)
       change.judge(recordNamed(name, table, rows))
-      requireApart(table, rows, name, change.renamed)
+      requireApart(table, rows, name, renamed)
       const sent = this.#sentChange(table, change, rows)
       this.#unanswered.add(sent)
       try {
         await this.#send(table, change, rows)
         this.#record(sent)
-        this.#unanswered.remove(...this.#unanswered.of(sent.typeId, name))
+        this.#unanswered.remove(sent, ...this.#unanswered.replacedBy(table, sent))
         return
       } catch (error) {
         if (!isAnswerLost(error)) this.#unanswered.remove(sent)
@@ -106,11 +111,11 @@ export class RecipeChanges {
   }
 
   #sentChange({ databaseId, type }: RecipeTable, change: Change, before: DbCell[][]): SentChange {
-    const { name, user, expected, wanted, says } = change
+    const { name, renamed, user, expected, wanted, says } = change
     const common = { user, target: recipeTarget(type.id, name), meta: auditMeta(databaseId) }
     const entries = says.map((own) => ({ ...own, ...common }))
     const sentAt = Date.now()
-    return { typeId: type.id, databaseId, name, user, sentAt, before, wanted, entries, expected }
+    return { typeId: type.id, databaseId, name, renamed, user, sentAt, before, wanted, entries, expected }
   }
 
   /** The table is changed already, whatever the station's own disk can take. */
@@ -120,7 +125,7 @@ export class RecipeChanges {
 
   /** Records what was done to a recipe without an answer, if these rows of its name show it. */
   #settle(table: RecipeTable, name: string, rows: DbCell[][]): void {
-    const made = this.#unanswered.settle(table.type.id, name, rows, recordNamed(name, table, rows))
+    const made = this.#unanswered.settle(table, name, rows)
     if (made) this.#record(made, made.sentAt)
   }
 
@@ -129,10 +134,11 @@ export class RecipeChanges {
     this.#unanswered.writeWaiting()
     if (this.#isSettling) return
     this.#isSettling = true
-    for (const { databaseId, name, typeId } of this.#unanswered.open()) {
+    // The latest first: a recipe that has got another name was not deleted by whoever had tried that before.
+    for (const { databaseId, name, typeId } of this.#unanswered.open().reverse()) {
       const settled = this.#inTurn(databaseId, async () => {
         const table = this.#tableOf(typeId)
-        this.#settle(table, name, await readCells(table, name))
+        if (table.databaseId === databaseId) this.#settle(table, name, await readCells(table, name))
       })
       // The database does not answer yet, or the present project lacks it.
       await settled.catch(() => {})
@@ -144,10 +150,10 @@ export class RecipeChanges {
    * Whether the recipe is as this user left it, who was told that the change had failed, and still expects the same. Who
    * teaches in or imports expects nothing.
    */
-  isOwn(typeId: string, name: string, user: string, expected: ExpectedValues): boolean {
+  isOwn(table: RecipeTable, name: string, user: string, expected: ExpectedValues): boolean {
     const isSame = (own: ExpectedValues) => own === undefined || isDeepStrictEqual(own, expected)
     return this.#unanswered
-      .of(typeId, name)
+      .of(table, name)
       .some((change) => change.isMade && change.user === user && isSame(change.expected))
   }
 }

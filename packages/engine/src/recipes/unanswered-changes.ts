@@ -1,8 +1,9 @@
-import type { DbCell, RecipeRecord } from '@zelmora/plugin-api'
+import type { DbCell } from '@zelmora/plugin-api'
 import { ownValue } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
+import { type RecipeTable, recordNamed } from './recipe-table.ts'
 import type { ExpectedValues } from './recipe-values.ts'
 
 const KEY = 'unanswered recipe changes'
@@ -16,6 +17,8 @@ export interface SentChange {
   databaseId: string
   /** Of the recipe that it writes or deletes. */
   name: string
+  /** The name that the recipe has until then, where it gets another. */
+  renamed?: string | undefined
   user: string
   /** Milliseconds since 1970. */
   sentAt: number
@@ -51,8 +54,10 @@ export class UnansweredChanges {
     return [...this.#changes].filter(({ isMade }) => !isMade)
   }
 
-  of(typeId: string, name: string): SentChange[] {
-    return [...this.#changes].filter((change) => change.typeId === typeId && change.name === name)
+  of({ databaseId, type }: RecipeTable, name: string): SentChange[] {
+    return [...this.#changes].filter(
+      (change) => change.databaseId === databaseId && change.typeId === type.id && change.name === name,
+    )
   }
 
   add(change: SentChange): void {
@@ -65,23 +70,31 @@ export class UnansweredChanges {
     this.#keep()
   }
 
+  /** What was sent for a recipe before a change that is made, under either name: it rests on rows that are no more. */
+  replacedBy(table: RecipeTable, change: SentChange): SentChange[] {
+    const { name, renamed = name } = change
+    const ofRecipe = new Set([...this.of(table, name), ...this.of(table, renamed)])
+    const sent = [...this.#changes]
+    return sent.slice(0, sent.indexOf(change)).filter((earlier) => ofRecipe.has(earlier))
+  }
+
   /**
    * Compares what the table holds of a name now with the changes that were sent. Answers the one that turns out to be
    * made, once.
    */
-  settle(typeId: string, name: string, rows: DbCell[][], stored?: RecipeRecord): SentChange | undefined {
+  settle(table: RecipeTable, name: string, rows: DbCell[][]): SentChange | undefined {
     const present = JSON.stringify(rows)
     let made: SentChange | undefined
-    for (const change of this.of(typeId, name).reverse()) {
+    for (const change of this.of(table, name).reverse()) {
       const mayArrive = !change.isMade && Date.now() - change.sentAt < LATEST_ARRIVAL_MS
       if (mayArrive && JSON.stringify(change.before) === present) continue
       // Of several that rest on the same rows, the database takes one.
-      if (made || !isAsWanted(stored, change.wanted)) this.remove(change)
+      if (made || !isAsWanted(table, rows, change)) this.remove(change)
       else made = change
     }
     if (!made || made.isMade) return undefined
     made.isMade = true
-    this.#keep()
+    this.remove(...this.replacedBy(table, made))
     return made
   }
 
@@ -100,13 +113,23 @@ export class UnansweredChanges {
   }
 }
 
-function isAsWanted(stored: RecipeRecord | undefined, wanted: SentChange['wanted']): boolean {
+/** Whether the recipe is as the change would have left it. */
+function isAsWanted(table: RecipeTable, rows: DbCell[][], { name, before, wanted }: SentChange): boolean {
+  const stored = recordNamed(name, table, rows)
   if (!stored || !wanted) return !stored && !wanted
-  return Object.entries(wanted).every(([id, value]) => isRounded(value, ownValue(stored.values, id)))
+  return table.type.fields.every(({ id }, index) => {
+    const value = ownValue(wanted, id)
+    if (value === undefined) return true
+    const decimals = Math.max(...before.concat(rows).map((row) => decimalsOf(row[index + 1])))
+    return isRounded(value, ownValue(stored.values, id), decimals)
+  })
 }
 
-/** Columns may have fewer digits than a value. */
-function isRounded(value: number, stored = Number.NaN): boolean {
-  const decimals = String(stored).split('.')[1]?.length ?? 0
-  return Math.abs(stored - value) * 10 ** decimals < 0.500001
+/** Columns may have fewer digits than a value, or hold it in single precision. */
+function isRounded(value: number, stored = Number.NaN, decimals: number): boolean {
+  return Math.fround(value) === Math.fround(stored) || Math.abs(stored - value) * 10 ** decimals < 0.500001
+}
+
+function decimalsOf(cell: DbCell | undefined): number {
+  return String(cell ?? '').split('.')[1]?.length ?? 0
 }
