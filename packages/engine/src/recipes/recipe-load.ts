@@ -23,6 +23,9 @@ import { type ExpectedValues, type RecipeIo, recipeReading, recipeTarget } from 
 /** The key under which the disk has the list of interrupted recipes: the next start needs it, too. */
 const INTERRUPTED = 'interrupted recipes'
 
+/** As long as a database has for an answer where the project gives it no more: whoever waits longer may turn away. */
+const LONGEST_SHOWN_MS = 10_000
+
 interface RecipeLoadsParts {
   options: Pick<EngineOptions, 'restored'>
   stores: {
@@ -47,6 +50,8 @@ interface RecipeLoadRequest {
   correlationId: string
   /** When an operator asked for it, by the monotonic clock. */
   givenAt?: number | undefined
+  /** Until when the operator's panel, which shows that the recipe is loading, is known to have heard the engine. */
+  shownUntil?: (() => number | undefined) | undefined
   expected?: ExpectedValues
   /** Ms from the last write to the check of the values. */
   readbackDelayMs?: number | undefined
@@ -106,7 +111,7 @@ export class RecipeLoads {
 
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */
   async load(request: RecipeLoadRequest): Promise<RecipeLoadResult> {
-    const { typeId, name, actor, scriptId, correlationId, givenAt, expected, readbackDelayMs } = request
+    const { typeId, name, actor, scriptId, correlationId, expected, readbackDelayMs } = request
     const { clock, stores, tags, writes, log } = this.#parts
     const source: WriteSource = { kind: 'recipe', recipe: recipeTarget(typeId, name), scriptId }
     const io: RecipeIo = {
@@ -125,7 +130,8 @@ export class RecipeLoads {
       station: actor.station,
       log: log.log,
       note: this.#underWay.begin(),
-      lateRefusal: () => lateCommandRefusal(clock, { givenAt, tag: `Recipe ${clip(name)}` }),
+      lateRefusal: () =>
+        lateCommandRefusal(clock, { givenAt: lastShownAt(request), tag: `Recipe ${clip(name)}` }),
     })
     if (result.ok && this.#interrupted.size > 0) {
       for (const recipe of this.#interrupted) if (isOfType(recipe, typeId)) this.#interrupted.delete(recipe)
@@ -160,6 +166,15 @@ export class RecipeLoads {
       throw new RpcError(error.code, engineer ? error.message : recipeDbText(error.code))
     }
   }
+}
+
+/**
+ * A slow database may need longer for a recipe than a command may wait. The operator is shown meanwhile that it is
+ * loading, so only the time counts since the panel was last in touch.
+ */
+function lastShownAt({ givenAt, shownUntil }: RecipeLoadRequest): number | undefined {
+  if (givenAt === undefined) return undefined
+  return Math.max(givenAt, Math.min(shownUntil?.() ?? givenAt, givenAt + LONGEST_SHOWN_MS))
 }
 
 function isOfType(recipe: string, typeId: string): boolean {

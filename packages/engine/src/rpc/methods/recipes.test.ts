@@ -79,15 +79,25 @@ test('values that the caller has not seen are not loaded', async () => {
   expect(station.tags.get('North')?.v).toBe(0)
 })
 
-test('a recipe that took too long to read or to note is not loaded', async () => {
+test.each([
+  ['is not loaded for a panel that confirms nothing', 5001, undefined, false],
+  ['is loaded while the panel shows that', 14_000, 13_000, true],
+  ['is not loaded once the panel is out of touch', 9000, 3000, false],
+  ['is not loaded a quarter of a minute later', 15_001, 15_000, false],
+])('a recipe that took long to read or to note %s', async (_what, readAt, takenAt, isLoaded) => {
   const ann = session(['*'])
-  const now = vi.spyOn(station.clock, 'monotonic').mockReturnValue(5001).mockReturnValueOnce(0)
+  if (takenAt !== undefined) ann.takenAt = takenAt
+  const now = vi.spyOn(station.clock, 'monotonic').mockReturnValue(readAt).mockReturnValueOnce(0)
   onTestFinished(() => now.mockRestore())
-  await expect(call('recipes.load', ann, { typeId: 'mix', name: 'A' })).rejects.toMatchObject({
-    code: 'too_late',
-    message: 'Recipe A: the command is more than 5 s old and was not carried out',
-  })
-  expect(station.tags.get('North')?.v).toBe(0)
+  const load = call('recipes.load', ann, { typeId: 'mix', name: 'A', readbackDelayMs: 0 })
+  if (isLoaded) await load
+  else {
+    await expect(load).rejects.toMatchObject({
+      code: 'too_late',
+      message: 'Recipe A: the command is more than 5 s old and was not carried out',
+    })
+  }
+  expect(station.tags.get('North')?.v).toBe(isLoaded ? 2 : 0)
 })
 
 test('a switch is 0 or 1 in a recipe, when it is taught in, loaded and compared', async () => {

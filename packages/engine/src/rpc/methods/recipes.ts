@@ -138,6 +138,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
             actor: { ...sessions.sessionActor(session), onBehalfOf: user },
             correlationId: newCorrelationId(),
             givenAt,
+            shownUntil: () => session.takenAt,
             expected: expectedValues(params),
             readbackDelayMs: numberIf(params.readbackDelayMs),
           }),
