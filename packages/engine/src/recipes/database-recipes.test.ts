@@ -1,7 +1,7 @@
 import type { DbCell } from '@zelmora/plugin-api'
 import { type Database as ProjectDatabase, RecipeType } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { DbCallError } from '../base/errors.ts'
@@ -201,7 +201,11 @@ test.each([
     comeBack()
     for (let second = 0; second < 3; second++) await recipes.settleChanges()
     expect(actions()).toEqual(done.map((action) => `recipe.${action}`))
-    expect(audit.query()[0]).toMatchObject({ user: 'ann', meta: { store: 'database', databaseId: 'plant' } })
+    expect(audit.query()[0]).toMatchObject({
+      user: 'ann',
+      comment: 'the database did not answer, but shows it as done',
+      meta: { store: 'database', databaseId: 'plant' },
+    })
     expect(rows()).not.toEqual(before)
   },
 )
@@ -264,6 +268,17 @@ test('nobody is blamed for what another did to a recipe after their own change w
   await expect(recipes.save('mix', 'c', { water: 5.4, salt: 9 }, 'ann')).rejects.toThrow('terminated')
   comeBack()
   plant.exec(`UPDATE recipes SET w = 5 WHERE "select" = 'c'`)
+  await recipes.settleChanges()
+  expect(told()).toHaveLength(2)
+
+  // What was sent cannot arrive any more, though the clock is far behind the one of that time.
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
+  comeBack = loseAnswer(false)
+  await expect(recipes.delete('mix', 'new', 'ann')).rejects.toThrow('terminated')
+  now.mockRestore()
+  comeBack()
+  await recipes.settleChanges()
+  plant.exec(`DELETE FROM recipes WHERE "select" = 'new'`)
   await recipes.settleChanges()
   expect(told()).toHaveLength(2)
 

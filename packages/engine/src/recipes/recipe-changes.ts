@@ -119,14 +119,16 @@ export class RecipeChanges {
   }
 
   /** The table is changed already, whatever the station's own disk can take. */
-  #record({ entries }: SentChange, ts?: number): void {
-    for (const entry of entries) recordAfterwards(this.#trail, { ...entry, ts })
+  #record({ entries }: SentChange, later: Pick<AuditEntry, 'comment' | 'ts'> = {}): void {
+    for (const entry of entries) recordAfterwards(this.#trail, { ...entry, ...later })
   }
 
   /** Records what was done to a recipe without an answer, if these rows of its name show it. */
   #settle(table: RecipeTable, name: string, rows: DbCell[][]): void {
     const made = this.#unanswered.settle(table, name, rows)
-    if (made) this.#record(made, made.sentAt)
+    // Somebody at another panel may have done the same.
+    if (made)
+      this.#record(made, { comment: 'the database did not answer, but shows it as done', ts: made.sentAt })
   }
 
   /** Looks what became of the changes without an answer. To be called every second. */

@@ -86,7 +86,8 @@ export class UnansweredChanges {
     const present = JSON.stringify(rows)
     let made: SentChange | undefined
     for (const change of this.of(table, name).reverse()) {
-      const mayArrive = !change.isMade && Date.now() - change.sentAt < LATEST_ARRIVAL_MS
+      // The clock may have been set back since.
+      const mayArrive = !change.isMade && Math.abs(Date.now() - change.sentAt) < LATEST_ARRIVAL_MS
       if (mayArrive && JSON.stringify(change.before) === present) continue
       // Of several that rest on the same rows, the database takes one.
       if (made || !isAsWanted(table, rows, change)) this.remove(change)
