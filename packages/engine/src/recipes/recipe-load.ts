@@ -15,7 +15,7 @@ import { RECIPE_INTERRUPTED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf } from '../writes/audit-meta.ts'
 import { lateCommandRefusal } from '../writes/command-age.ts'
-import type { WriteRequest, WriteResult, WriteSource } from '../writes/write-request.ts'
+import type { WriteRefusal, WriteRequest, WriteResult, WriteSource } from '../writes/write-request.ts'
 import { LoadsUnderWay } from './loads-under-way.ts'
 import type { RecipeService } from './recipe-service.ts'
 import { type ExpectedValues, type RecipeIo, recipeReading, recipeTarget } from './recipe-values.ts'
@@ -63,6 +63,8 @@ export class RecipeLoads {
   readonly #underWay: LoadsUnderWay
   /** The recipes of which only a part may be in the process, since the engine ended meanwhile. */
   readonly #interrupted: Set<string>
+  /** By recipe type: what was asked for last. */
+  readonly #latest = new Map<string, RecipeLoadRequest>()
   /** Whether the disk has the list of interrupted recipes as it is now. */
   #isKept = true
 
@@ -112,7 +114,8 @@ export class RecipeLoads {
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */
   async load(request: RecipeLoadRequest): Promise<RecipeLoadResult> {
     const { typeId, name, actor, scriptId, correlationId, expected, readbackDelayMs } = request
-    const { clock, stores, tags, writes, log } = this.#parts
+    const { stores, tags, writes, log } = this.#parts
+    this.#latest.set(typeId, request)
     const source: WriteSource = { kind: 'recipe', recipe: recipeTarget(typeId, name), scriptId }
     const io: RecipeIo = {
       read: (tag) => recipeReading(tags.get(tag)?.v),
@@ -130,8 +133,7 @@ export class RecipeLoads {
       station: actor.station,
       log: log.log,
       note: this.#underWay.begin(),
-      lateRefusal: () =>
-        lateCommandRefusal(clock, { givenAt: lastShownAt(request), tag: `Recipe ${clip(name)}` }),
+      lateRefusal: () => this.#lateRefusal(request),
     })
     if (result.ok && this.#interrupted.size > 0) {
       for (const recipe of this.#interrupted) if (isOfType(recipe, typeId)) this.#interrupted.delete(recipe)
@@ -139,6 +141,15 @@ export class RecipeLoads {
       this.reportInterrupted()
     }
     return result
+  }
+
+  /** A recipe that was slow to read must not replace one that was asked for after it. */
+  #lateRefusal(request: RecipeLoadRequest): WriteRefusal | undefined {
+    const recipe = `Recipe ${clip(request.name)}`
+    if (this.#latest.get(request.typeId) !== request) {
+      return { code: 'too_late', error: `${recipe} was not loaded: another load was asked for meanwhile` }
+    }
+    return lateCommandRefusal(this.#parts.clock, { givenAt: lastShownAt(request), tag: recipe })
   }
 
   /** Why these rights do not reach a recipe type: they must cover the tags of all its fields. */

@@ -100,6 +100,26 @@ test.each([
   expect(station.tags.get('North')?.v).toBe(isLoaded ? 2 : 0)
 })
 
+test('of two recipes that a slow database reads, the one that was asked for last is loaded', async () => {
+  placeProject(station, { tags: [memoryTag('Open')], recipeTypes: document.recipeTypes })
+  const answers: (() => void)[] = []
+  station.databases.query = (_id, _text, [name]) =>
+    new Promise((resolve) => {
+      answers.push(() =>
+        resolve({ columns: [], rows: [[name as string, name === 'A' ? 1 : 2]], truncated: false, ms: 0 }),
+      )
+    })
+  const load = (name: string) =>
+    call('recipes.load', session(['*']), { typeId: 'plant', name, readbackDelayMs: 0 })
+  const first = load('A')
+  const second = load('B')
+  answers[1]!()
+  expect(await second).toMatchObject({ ok: true })
+  answers[0]!()
+  await expect(first).rejects.toMatchObject({ code: 'too_late' })
+  expect(station.tags.get('Open')?.v).toBe(2)
+})
+
 test('a switch is 0 or 1 in a recipe, when it is taught in, loaded and compared', async () => {
   const heat = { id: 'h', tag: 'Heat', label: 'Heat' }
   placeProject(station, {
