@@ -180,6 +180,7 @@ export class Historian {
 
   /** Ends the flush that is under way, if one is, and writes what has come since it began. */
   *#flush(): Steps<void> {
+    this.#endStandstill(this.#now())
     yield* this.#goOnWriting()
     this.#writing ??= this.#writeBuffer()
     yield* this.#goOnWriting()
@@ -280,8 +281,10 @@ export class Historian {
 
   /** What is lost may be the sample of a value that still stands. */
   #repeatLast(): void {
+    const now = this.#now()
+    this.#endStandstill(now)
     for (const tag of this.#tags.values()) {
-      if (tag.settings && tag.last) this.#add(tag, { ...tag.last, ts: this.#now() })
+      if (tag.settings && tag.last) this.#add(tag, { ...tag.last, ts: now })
     }
   }
 

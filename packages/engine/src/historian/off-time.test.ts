@@ -1,4 +1,4 @@
-import { cpSync, rmSync } from 'node:fs'
+import { cpSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -157,6 +157,32 @@ test.each(Object.entries(stops))(
     expect(await gaps('lively')).toEqual([[180, 8 * 60 + 151]])
   },
 )
+
+test('nor while the machine slept and was stopped as soon as it woke', async () => {
+  record(1)
+  run(HOUR)
+  now += 8 * HOUR
+  historian.close()
+  start()
+  record(1)
+  run(MINUTE)
+  expect(await gaps('quiet')).toEqual([[60, 9 * 60]])
+})
+
+test('nor while the machine slept as a damaged file was read back', async () => {
+  historian.close()
+  writeFileSync(join(folder, 'hist-2025-04.damaged-2025-04-30T00-00-00-000Z.db'), 'damaged')
+  start()
+  const readBack = new Promise((resolve) => {
+    historian.onReadBack = resolve
+  })
+  record(1)
+  run(HOUR)
+  now += 8 * HOUR
+  await readBack
+  run(MINUTE)
+  expect(await gaps('quiet')).toEqual([[60, 9 * 60]])
+})
 
 test('what was lost before the station stopped stays one gap, and a new tag has none', async () => {
   record(1)
