@@ -18,7 +18,7 @@ export interface AlarmBadge {
   value: TagValue
 }
 
-/** What the operator may enter. */
+/** The limits of what the operator may enter. */
 export interface KeypadLimits {
   min?: number | undefined
   max?: number | undefined
@@ -28,7 +28,7 @@ export interface KeypadLimits {
 export interface WidgetCtx {
   /** "design": the canvas of the project editor, without an engine; samples are shown and nothing can be operated. */
   mode: 'live' | 'design'
-  /** With the size to draw in: where the content is scaled, the size before scaling. */
+  /** The element with the size to draw in. Where the content is scaled, that is the size before scaling. */
   el: ResolvedElement
   /** Present only where the content is scaled. */
   contentScale?: number | undefined
@@ -40,12 +40,12 @@ export interface WidgetCtx {
   alarm?: AlarmBadge | undefined
   /** The mark of the element: the worst of all that it shows. */
   quality?: MarkedQuality | undefined
-  /** Without actions: those that a click on the element runs. */
+  /** Runs the given actions, or else those of a click on the element. */
   run(actions?: Action[]): void
   /**
-   * True when the engine accepted the write. Refusals are shown, confirmations asked for, in the words of the choices.
-   * Refused where the tag is no longer as it was in this context: an entry that takes its time is written by the one in
-   * which it began.
+   * Writes a value; answers whether the engine has accepted it. Refusals are shown, and confirmations asked for, in the
+   * words of the choices. The write is refused when the tag is no longer as it was in this context. So an entry that
+   * takes its time is written by the context in which it began.
    */
   write(tag: string, value: TagValue, choices?: readonly Choice[]): Promise<boolean>
   canOperate: boolean

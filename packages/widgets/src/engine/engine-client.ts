@@ -34,7 +34,7 @@ export interface EngineTransport {
 }
 
 export interface ClientEvents extends EngineEvents {
-  /** No answer will come any more, nor any event. */
+  /** The connection is closed: no answer and no event will come any more. */
   disconnected: undefined
 }
 
@@ -62,18 +62,20 @@ const SIGN_OF_LIFE_MS = 1000
 const SILENT_SIGNS = 5
 const SEEN_ACTIONS = 256
 
-/** These change what scripts may have changed on the screens. */
+/** After these calls, other overrides of scripts may hold on the screens, so that they are asked for anew. */
 const UI_RESNAPSHOT: ReadonlySet<MethodName> = new Set(['project.get', 'project.loadDirect'])
 
-/** The window's one connection to the engine: its requests, and the latest of what the engine tells. */
+/**
+ * The window's one connection to the engine: sends its requests, and keeps the latest state that the engine has told.
+ */
 export class EngineClient {
   alarms: readonly ActiveAlarm[] = []
   /** `null` until the engine has told its alarms. */
   unknownAlarms: readonly UnknownAlarm[] | null = null
   connections: readonly ConnectionState[] = []
-  /** `null` until it is known. */
+  /** `null` until the engine has told it. */
   session: SessionInfo | null = null
-  /** How often the engine has fallen silent: what was begun before is not to be gone on with. */
+  /** How often the engine has fallen silent. Work that was begun before a silence must not go on after it. */
   silences = 0
   readonly ui = new UiStore()
   /** The present value of every watched tag that has one. */
@@ -109,7 +111,7 @@ export class EngineClient {
     this.#watchForSilence()
   }
 
-  /** False while the engine is silent or gone. Told by "connections". */
+  /** Whether the engine can be heard: false while it is silent or gone. Changes are told by the event "connections". */
   get isHeard(): boolean {
     return this.#state === 'alive'
   }
@@ -118,7 +120,10 @@ export class EngineClient {
   readonly call = ((method, params, options) =>
     this.#request(method, params as Record<string, unknown>, options)) as EngineCall
 
-  /** `listener` runs after the client has stored what the event tells. Answers what ends it. */
+  /**
+   * Calls `listener` for each such event, after the client has stored what it tells. Answers a function that ends the
+   * subscription.
+   */
   on<Name extends keyof ClientEvents>(event: Name, listener: Listener<Name>): () => void {
     const listeners = this.#listeners.get(event) ?? new Set()
     this.#listeners.set(event, listeners.add(listener))
@@ -127,7 +132,9 @@ export class EngineClient {
     }
   }
 
-  /** Keeps the tag's value in `values`; `changed` runs at every new one. Answers what ends the watch. */
+  /**
+   * Keeps the tag's value in `values`, and calls `changed` at every new one. Answers a function that ends the watch.
+   */
   watch(tag: string, changed: () => void): () => void {
     return this.#tags.watch(tag, changed)
   }
@@ -143,14 +150,14 @@ export class EngineClient {
   }
 
   /**
-   * The latest points of a watched tag, the oldest first. They are kept from the first call on for as long as the tag
-   * is watched. The same list until there is a new point.
+   * The latest points of a watched tag, the oldest first. They are kept from the first call on, for as long as the tag
+   * is watched. Answers the same list until there is a new point.
    */
   history(tag: string): readonly HistoryPoint[] {
     return this.#tags.history(tag)
   }
 
-  /** For a new project, which may have other tags under the watched names. */
+  /** Called for a new project, which may have other tags under the watched names. */
   resubscribe(): void {
     void this.#tags.subscribeAgain()
   }
@@ -168,7 +175,7 @@ export class EngineClient {
     return this.#snapshot
   }
 
-  /** True the first time: a panel carries out each action of a script once. */
+  /** Answers `true` only the first time for an id: a panel carries out each action of a script once. */
   claimUiAction(id: string): boolean {
     if (this.#seenActions.has(id)) return false
     this.#seenActions.add(id)
@@ -179,7 +186,7 @@ export class EngineClient {
     return true
   }
 
-  /** For good: another client has taken over. */
+  /** Closes this client for good, since another one has taken over. */
   close(): void {
     if (this.#state === 'closed') return
     this.#disconnect()
@@ -276,7 +283,7 @@ export class EngineClient {
     this.#tell('disconnected', undefined)
   }
 
-  /** Nothing that the engine told last is known to hold any more. */
+  /** Marks all values as doubtful, since they may have changed while the engine is silent. */
   #distrustValues(): void {
     this.#tags.distrust()
     this.connections = this.connections.map((connection) => ({
@@ -293,7 +300,10 @@ export class EngineClient {
     this.resubscribe()
   }
 
-  /** Counts ticks, not time: a window that was itself held up must not take that for the engine's silence. */
+  /**
+   * Watches for signs of life from the engine. Counts ticks and not time: a window that was itself held up must not
+   * take that for the engine's silence.
+   */
   #watchForSilence(): void {
     this.#clock.after(SIGN_OF_LIFE_MS, () => {
       if (this.#state === 'closed') return

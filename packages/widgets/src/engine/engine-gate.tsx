@@ -6,11 +6,11 @@ import { NOTHING_KNOWN, recoveryStep, showsRecovery } from './recovery-state.ts'
 const ENGINE_BOOT_TIMEOUT_MS = 10_000
 const POLL_MS = 500
 
-/** What the host offers for its engine process. */
+/** The functions of the host for its engine process. */
 export interface EngineHostApi {
   status(): Promise<EngineHealth>
   recover(action: RecoveryAction): Promise<RecoveryResult>
-  /** Answers what ends it. */
+  /** Answers a function that ends the subscription. */
   onFatal(failed: (health: EngineHealth) => void): () => void
 }
 
@@ -20,7 +20,7 @@ interface EngineGateProps {
   connected: boolean
   appName: string
   note?: string | undefined
-  /** With it, the screen can be dismissed. */
+  /** The text of a button that dismisses the screen. Without it, the screen cannot be dismissed. */
   dismissLabel?: string | undefined
   timeoutMs?: number | undefined
   children?: ReactNode

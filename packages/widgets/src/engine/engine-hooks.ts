@@ -29,7 +29,7 @@ export function useTagsVersion(names: readonly string[]): number {
   return version
 }
 
-/** What `read` takes from the client; drawn again after each such event. */
+/** The value that `read` takes from the client. The component is drawn again after each such event. */
 export function useEvent<Value>(
   event: keyof ClientEvents,
   read: (client: EngineClient) => Value,
@@ -38,7 +38,7 @@ export function useEvent<Value>(
   const client = useEngine()
   const redraw = useRedraw()
   useEffect(() => {
-    // For an event that came between the drawing and now.
+    // Draws once more, since an event may have come between the first drawing and this subscription.
     redraw()
     return client?.on(event, redraw)
   }, [client, event, redraw])
@@ -58,7 +58,7 @@ export const useUnknownAlarms = () =>
   useEvent<readonly UnknownAlarm[] | null>('alarms', (client) => client.unknownAlarms, NO_UNKNOWN_ALARMS)
 export const useConnections = () => useEvent('connections', (client) => client.connections, NO_CONNECTIONS)
 
-/** False while what the window shows may no longer be so, such as that there are no alarms. */
+/** False while the window may show an outdated state, such as that there are no alarms. */
 export const useEngineHeard = () => useEvent('connections', (client) => client.isHeard, true)
 
 /** Whether the engine lets the user acknowledge and shelve the alarm, given the permission for it. */
@@ -67,7 +67,10 @@ export function useOwnAlarms(): (alarm: Pick<ActiveAlarm, 'area'>) => boolean {
   return ({ area }) => coversArea(areas, area)
 }
 
-/** The setter is for the answers of sign-in and sign-out, which the engine does not repeat as events. */
+/**
+ * The session, and a function that sets it to the answer of a sign-in or sign-out, which the engine does not repeat as
+ * an event.
+ */
 export function useSession(): [SessionInfo | null, (session: SessionInfo | null) => void] {
   const client = useEngine()
   const redraw = useRedraw()
@@ -85,7 +88,7 @@ export function useSession(): [SessionInfo | null, (session: SessionInfo | null)
   return [session, setSession]
 }
 
-/** Milliseconds since 1970. */
+/** The present time in milliseconds since 1970, renewed every `ms`. */
 export function useNow(ms = 1000): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {

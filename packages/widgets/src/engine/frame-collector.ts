@@ -1,6 +1,8 @@
 import { type WindowClock, windowClock } from './window-clock.ts'
 
-/** Collects what has to be done before the next drawing, and does it in one go, so that React draws once. */
+/**
+ * Collects work that has to be done before the next drawing, and does it all at once, so that React draws only once.
+ */
 class FrameCollector {
   readonly #clock: WindowClock
   readonly #jobs = new Set<() => void>()
@@ -9,7 +11,7 @@ class FrameCollector {
     this.#clock = clock
   }
 
-  /** Once, however often it is asked for before the frame. */
+  /** Does the job before the next drawing: once, however often it is requested until then. */
   request(job: () => void): void {
     if (this.#jobs.size === 0) this.#clock.nextFrame(() => this.#run())
     this.#jobs.add(job)
@@ -26,5 +28,5 @@ class FrameCollector {
   }
 }
 
-/** The window's own: every view that follows live values redraws through it. */
+/** The collector of the window, through which every view that follows live values redraws. */
 export const windowFrames = new FrameCollector(windowClock)

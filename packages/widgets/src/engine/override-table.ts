@@ -1,6 +1,9 @@
 import type { UiList, UiListRow, UiPatch, UiValue } from '@zelmora/plugin-api'
 
-/** By element id, what scripts gave its properties. The keys come from scripts: read them as own properties. */
+/**
+ * The values that scripts gave to properties, by element id. The keys come from scripts: read them only as own
+ * properties.
+ */
 export type ScreenOverrides = ReadonlyMap<string, Readonly<Record<string, UiValue>>>
 
 const NO_OVERRIDES: ScreenOverrides = new Map()
@@ -14,7 +17,7 @@ export class UiStore {
   readonly #built = new Map<string, { version: number; overrides: ScreenOverrides }>()
   readonly #subscribers = new Map<string, Set<() => void>>()
 
-  /** Another number after each change of the screen's overrides; 0 when it never had any. */
+  /** A number that differs after each change of the screen's overrides; 0 for a screen that never had any. */
   version(screenId: string): number {
     return this.#versions.get(screenId) ?? 0
   }
@@ -34,7 +37,7 @@ export class UiStore {
     return [...this.#screens.keys()]
   }
 
-  /** The same map until the screen's version changes. */
+  /** The overrides of a screen. Answers the same map until the screen's version changes. */
   overrides(screenId: string): ScreenOverrides {
     const elements = this.#screens.get(screenId)
     if (!elements) return NO_OVERRIDES
@@ -46,7 +49,7 @@ export class UiStore {
     return overrides
   }
 
-  /** "gap": patches before this one are missing, so the whole table must be asked for. */
+  /** Takes over a patch. "gap": patches before this one are missing, so that the whole table must be asked for. */
   apply({ rev, full, set, clear }: UiPatch): 'ok' | 'stale' | 'gap' {
     const last = this.#revision
     const touched = new Set<string>()
@@ -69,7 +72,7 @@ export class UiStore {
     return full || rev - 1 === last ? 'ok' : 'gap'
   }
 
-  /** For a new connection, whose patches count anew. What is shown stays until its first patch. */
+  /** Called for a new connection, whose patches are counted anew. The overrides stay until its first patch. */
   forget(): void {
     this.#revision = undefined
   }
@@ -112,7 +115,7 @@ function entry<Key, Value>(map: Map<Key, Value>, key: Key, make: () => Value): V
 /** One override in the list for engineers. */
 export interface UiOverrideRow {
   scope: 'global' | 'session'
-  /** The engine's number of the session. */
+  /** The engine's number of the session that has the override. */
   session?: number
   sessionUser?: string
   screenId: string

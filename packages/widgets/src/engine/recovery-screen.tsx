@@ -27,16 +27,16 @@ const TEXTS = {
   },
 }
 
-/** Always light: whoever stands before it may never have chosen a theme. */
+/** The recovery screen. It is always light, since whoever stands before it may never have chosen a theme. */
 export function RecoveryScreen(props: RecoveryScreenProps) {
   const { appName, note, health, busy, message, run, onDismiss, dismissLabel } = props
   const screen = useRef<HTMLDialogElement>(null)
   const title = useId()
   const [armed, setArmed] = useState<RecoveryAction>()
-  // As a modal of the browser it is above every layer, and nothing below it can be operated.
+  // A modal dialog of the browser lies above every layer, and nothing below it can be operated.
   useLayoutEffect(() => {
     screen.current?.showModal()
-    // Not its first button, which a key that is still held would press.
+    // The focus must not go to the first button, which a key that is still held down would press.
     screen.current?.focus()
   }, [])
   const display = busy ? 'working' : health?.state === 'fatal' ? 'fatal' : 'waiting'
@@ -89,14 +89,14 @@ export function RecoveryScreen(props: RecoveryScreenProps) {
 }
 
 interface RecoveryChoicesProps extends Pick<RecoveryScreenProps, 'health' | 'run'> {
-  /** The action that runs at the next press of its button. */
+  /** The action whose button was pressed once. It runs when the button is pressed again. */
   armed: RecoveryAction | undefined
   arm(action: RecoveryAction): void
 }
 
 function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
   const backup = health?.backups[0]
-  // A confirmation has a key, and so a button of its own: a double press does not confirm.
+  // The button that confirms has a key of its own, and so is another button: a double press does not confirm.
   return (
     <div className="choices">
       {armed === 'restoreBackup' && backup && !backup.project ? (

@@ -3,7 +3,7 @@ import type { EngineHealth, RecoveryAction, RecoveryResult } from '@zelmora/plug
 /** What the window knows of an engine that does not answer. */
 export interface RecoveryState {
   health?: EngineHealth | undefined
-  /** The engine has not been reached in time. */
+  /** Whether the engine could not be reached in time. */
   slow: boolean
   busy?: { action: RecoveryAction; answered: boolean } | undefined
   message?: { ok: boolean; text: string } | undefined
@@ -15,7 +15,7 @@ export type RecoveryEvent =
   | { type: 'connected' | 'overdue' }
   /** The host's answer when it is asked. */
   | { type: 'status'; health: EngineHealth; connected: boolean }
-  /** The host says by itself that the engine has failed. */
+  /** The host tells by itself that the engine has failed. */
   | { type: 'failed'; health: EngineHealth }
   | { type: 'started'; action: RecoveryAction }
   | { type: 'answered'; action: RecoveryAction; result: RecoveryResult }
@@ -47,7 +47,10 @@ export function recoveryStep(state: RecoveryState, event: RecoveryEvent): Recove
   }
 }
 
-/** While an action waits for the failed engine to end, the host still tells of that failure. */
+/**
+ * The engine has failed. While an action waits for the failed engine to end, the host may tell of that old failure
+ * again.
+ */
 function failed(state: RecoveryState, health: EngineHealth): RecoveryState {
   return { ...state, health, busy: state.busy?.answered ? undefined : state.busy }
 }
@@ -72,7 +75,9 @@ function answered(
   }
 }
 
-/** A dismissal holds until a failure that began after it, or until an action runs. */
+/**
+ * Whether the recovery screen is shown. A dismissal holds until a failure that began after it, or until an action runs.
+ */
 export function showsRecovery(state: RecoveryState, connected: boolean): boolean {
   const { busy, dismissedAt, health, slow } = state
   if (busy) return true

@@ -5,7 +5,7 @@ export interface HistoryPoint {
   ts: number
   /** true is 1, false 0. */
   v: number
-  /** The value could not be trusted: `v` is the last one known before. */
+  /** The value could not be trusted: `v` is the last value that was known before. */
   bad?: true
 }
 
@@ -16,7 +16,7 @@ export class TagHistory {
   readonly #times: number[] = []
   readonly #numbers: number[] = []
   readonly #bad: boolean[] = []
-  /** Where the next point goes once all places are taken: the oldest point. */
+  /** The place of the oldest point, which the next one replaces once all places are taken. */
   #next = 0
   #list: readonly HistoryPoint[] | undefined
 
@@ -29,7 +29,7 @@ export class TagHistory {
     this.#list = undefined
   }
 
-  /** The oldest first; the same list until a point is added. */
+  /** The points, the oldest first. Answers the same list until a point is added. */
   points(): readonly HistoryPoint[] {
     this.#list ??= this.#build()
     return this.#list

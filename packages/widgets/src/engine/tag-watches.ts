@@ -2,9 +2,12 @@ import type { Vqt } from '@zelmora/plugin-api'
 import { type HistoryPoint, TagHistory } from './tag-history.ts'
 import type { WindowClock } from './window-clock.ts'
 
-/** Requests for tags are collected this long and sent as one. */
+/** Requests for tags are collected for so long, and sent as one. */
 const BATCH_MS = 16
-/** A view that is rebuilt within this time, as at a change of screens, keeps its subscription. */
+/**
+ * A tag stays subscribed for so long after its last watch, so that a view that is rebuilt, as at a change of screens,
+ * keeps its subscription.
+ */
 const LINGER_MS = 2000
 
 /** Of each tag, for whoever presses a switch that has just changed. */
@@ -14,7 +17,7 @@ const NO_POINTS: readonly HistoryPoint[] = []
 
 interface SubscribedTag {
   watches: Set<{ changed: () => void }>
-  /** The engine has told what it knows of the tag, or refused to. */
+  /** Whether the engine has told what it knows of the tag, or has refused to. */
   answered: boolean
   history?: TagHistory
   /** Its last changes between on and off, the earliest first: what was shown, and until when. */
@@ -22,20 +25,20 @@ interface SubscribedTag {
 }
 
 interface TagRequests {
-  /** `byItself`: no view has asked for them. */
+  /** `byItself`: the request repeats an earlier one, and no view has asked for it. */
   subscribe(names: string[], byItself: boolean): Promise<Record<string, Vqt>>
   unsubscribe(names: string[]): void
 }
 
-/** The tags that some view watches: each is subscribed once, and known only as long as it is. */
+/** The tags that some view watches. Each is subscribed once, and its value is known only while it is. */
 export class TagWatches {
-  /** Only of subscribed tags, so every value here is the present one. */
+  /** The present values. Holds only subscribed tags, so that none is out of date. */
   readonly values = new Map<string, Vqt>()
   readonly #tags = new Map<string, SubscribedTag>()
   readonly #requests: TagRequests
   readonly #clock: WindowClock
   readonly #queue = new Set<string>()
-  /** When each tag lost its last watch, the earliest first. */
+  /** When each tag has lost its last watch, the earliest first. */
   readonly #released = new Map<string, number>()
   #unsubscribing = false
 
@@ -89,7 +92,7 @@ export class TagWatches {
     if (names.length > 0) await this.#subscribe(names, true)
   }
 
-  /** The engine is silent: what it told last may no longer be true. */
+  /** Called when the engine is silent: the values may be out of date. */
   distrust(): void {
     const ts = Date.now()
     for (const [name, tag] of this.#tags) {
@@ -127,7 +130,7 @@ export class TagWatches {
   }
 
   async #subscribe(names: string[], byItself = false): Promise<void> {
-    // Refused, as without the right to view, or cut off: what was known before stays.
+    // The request was refused, as without the right to view, or was cut off. The values that were known before stay.
     const known = await this.#requests.subscribe(names, byItself).catch(() => undefined)
     for (const name of names) {
       const tag = this.#tags.get(name)
@@ -149,7 +152,7 @@ export class TagWatches {
     this.#unsubscribeAfter(LINGER_MS)
   }
 
-  /** Names released shortly after one another go out as one request. */
+  /** Ends subscriptions after a while. Tags that were released shortly after one another are sent as one request. */
   #unsubscribeAfter(ms: number): void {
     if (this.#unsubscribing) return
     this.#unsubscribing = true

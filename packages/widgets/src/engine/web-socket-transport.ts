@@ -1,7 +1,7 @@
 import type { RpcRequest } from '@zelmora/plugin-api'
 import type { EngineTransport } from './engine-client.ts'
 
-/** For a window in a plain browser: a headless engine answers at the address that it prints. */
+/** Connects a window in a plain browser to a headless engine, at the address that the engine prints at its start. */
 export function webSocketTransport(address: string): EngineTransport {
   const socket = new WebSocket(address)
   const early: RpcRequest[] = []

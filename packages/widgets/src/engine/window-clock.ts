@@ -1,12 +1,12 @@
-/** Ends what was asked for; without effect once it has run. */
+/** Ends a timer. It has no effect once the timer has run. */
 export type Cancel = () => void
 
 /** The timers of the window. Tests hand in one that they move. */
 export interface WindowClock {
-  /** Milliseconds, never set back. */
+  /** Time in milliseconds that is never set back. */
   now(): number
   after(ms: number, run: () => void): Cancel
-  /** Runs before the next drawing; in a window that draws nothing, within a quarter of a second. */
+  /** Runs before the next drawing. In a window that draws nothing, runs within a quarter of a second. */
   nextFrame(run: () => void): Cancel
 }
 

@@ -1,7 +1,7 @@
 import { EngineClient, type EngineTransport } from './engine-client.ts'
 
 interface EngineBridge {
-  /** Answered by a window message that carries the port. */
+  /** The answer is a window message that carries the port. */
   requestEnginePort?(): void
 }
 
@@ -11,8 +11,8 @@ let waiting: Promise<EngineClient> | undefined
 let latest: EngineClient | undefined
 
 /**
- * The client of this window's engine, once the host hands over a port to it. Asked again after every start of the
- * engine; the client before is closed then.
+ * The client of this window's engine, once the host hands over a port to it. To be called after every start of the
+ * engine; the previous client is closed then.
  */
 export function connectWindowPort(): Promise<EngineClient> {
   waiting ??= receivePort().then((port) => {

@@ -1,8 +1,8 @@
 /** The screens visited in one area of the window. */
 export interface NavState {
-  /** Oldest first; what lies after `index` is the way forward. */
+  /** The screens, the oldest first. Those after `index` are the way forward. */
   readonly stack: readonly string[]
-  /** The current screen's place; -1 without any. */
+  /** The place of the current screen; -1 where there is none. */
   readonly index: number
 }
 
@@ -13,7 +13,9 @@ export const MAIN_SLOT = 'main'
 const MAX_ENTRIES = 50
 const EMPTY: NavState = { stack: [], index: -1 }
 
-/** Every operation answers the history that it was given when nothing changes. */
+/**
+ * The history with its first screen. Like all functions here, it answers the very same history when nothing changes.
+ */
 export function navInit(screenId?: string): NavState {
   return screenId ? { stack: [screenId], index: 0 } : EMPTY
 }

@@ -26,7 +26,7 @@ export function parseHotkey(text: string): Hotkey | undefined {
 
 type KeyPress = Pick<KeyboardEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'key'>
 
-/** With exactly the modifiers that it names. */
+/** Whether the key was pressed with exactly the modifiers that the hotkey names. */
 export function hotkeyMatches(hotkey: Hotkey | undefined, press: KeyPress): boolean {
   return (
     hotkey !== undefined &&
@@ -43,7 +43,7 @@ const CONSOLE_GESTURE_TAPS = 5
 const CONSOLE_GESTURE_MS = 3000
 const CONSOLE_GESTURE_CORNER_PX = 80
 
-/** Takes taps, with their time in ms, and answers true for the one that completes the gesture. */
+/** Answers a function that takes taps with their time in ms, and tells for which one the gesture is complete. */
 export function cornerTapDetector(
   taps = CONSOLE_GESTURE_TAPS,
   windowMs = CONSOLE_GESTURE_MS,

@@ -4,7 +4,7 @@ type NavDecision =
   | { ok: true; screen: Screen }
   | {
       ok: false
-      /** "login": a sign-in could lift it. */
+      /** "login": the screen may be seen after a sign-in. */
       reason: 'unknown' | 'popup' | 'layout' | 'forbidden' | 'login'
     }
 
@@ -14,7 +14,7 @@ export function navDecide(
   screenId: string,
   permissions: readonly Permission[],
   signedIn: boolean,
-  /** Absent: every area. */
+  /** Absent for every area. */
   areas?: readonly string[],
 ): NavDecision {
   const screen = project.screens.find(({ id }) => id === screenId)
@@ -30,7 +30,7 @@ export function navDecide(
 type NavButtonTarget =
   { clickable: true; screenId: string } | { clickable: false; reason: 'empty' | 'layout' }
 
-/** Where a navigation button leads. One to a screen that does not exist is a button: pressing it tells so. */
+/** Where a navigation button leads. A button to a screen that does not exist can be pressed, and then tells so. */
 export function navButtonTarget(
   screens: readonly Pick<Screen, 'id' | 'kind'>[],
   target: unknown,
@@ -41,5 +41,5 @@ export function navButtonTarget(
   return isLayout ? { clickable: false, reason: 'layout' } : { clickable: true, screenId }
 }
 
-/** The project editor calls it. Navigation buttons ask `navButtonTarget` by themselves. */
+/** Does nothing: the project editor calls it, while navigation buttons use `navButtonTarget` by themselves. */
 export function installNavButton(): void {}

@@ -13,15 +13,15 @@ import type { Css } from './css.ts'
 import { effectsCss, fillsCss, type PaintEnv, radiusCss } from './fills-and-effects.ts'
 import { type StrokeLayer, strokeLayers } from './strokes.ts'
 
-/** The look of an element's box, the properties of older projects folded in. */
+/** The look of an element's box, with the paint properties of older projects taken into account. */
 
 interface BoxStyle {
-  /** Of the element's own box. */
+  /** Styles of the element's own box. */
   outer: Css
   /** The layer behind the content, when there is anything to paint. */
   bg?: Css
   strokes: StrokeLayer[]
-  /** Around the content, when it is cut to the box. */
+  /** Styles of the layer around the content, when that is cut to the box. */
   clip?: Css
   radius?: string | undefined
 }
@@ -59,7 +59,7 @@ export function boxStyle(
   return box
 }
 
-/** Turned by some degrees, then mirrored; `undefined` when it is neither. */
+/** The CSS transform of a box that is turned by some degrees and then mirrored; `undefined` when it is neither. */
 export function boxTransform({ flip }: Pick<Element, 'flip'>, rotation: number): string | undefined {
   const parts: string[] = []
   if (rotation) parts.push(`rotate(${rotation}deg)`)
@@ -153,7 +153,7 @@ export function effectiveStyle(element: PaintedElement): ElementStyle | undefine
   return painted
 }
 
-/** Of a type that paints its own outline. */
+/** The look of an element whose type paints its own outline. */
 export function shapeStyle(
   { props, style }: Pick<PaintedElement, 'props' | 'style'>,
   defaults: ShapeDefaults,

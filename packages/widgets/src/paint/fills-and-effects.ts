@@ -40,7 +40,7 @@ export function isVisible({ visible }: { visible?: boolean | undefined }): boole
   return visible !== false
 }
 
-/** As a background image; empty for an image whose asset has no address. */
+/** A paint as a background image; empty for an image whose asset has no address. */
 export function paintImage(paint: Paint, { assetUrl }: PaintEnv = {}): string {
   const { opacity = 1 } = paint
   switch (paint.type) {
@@ -69,7 +69,7 @@ function gradient({ type, stops, angle = 90, center: [x, y] = [0.5, 0.5] }: Grad
     : `conic-gradient(from ${angle}deg ${at}, ${colors})`
 }
 
-/** The first fill lies at the bottom. */
+/** The background for some fills, of which the first lies at the bottom. */
 export function fillsCss(fills: readonly Paint[] | undefined, env: PaintEnv = {}): Css {
   const visible = fills?.filter(isVisible) ?? []
   const bottom = visible[0]
@@ -119,7 +119,7 @@ export function effectsCss(effects: readonly Effect[] | undefined): EffectValues
     const inset = effect.type === 'innerShadow' ? 'inset ' : ''
     shadows.push(`${inset}${x}px ${y}px ${blur}px ${spread}px ${cssColor(color)}`)
   }
-  // Of the style sheet's shadows the first lies on top.
+  // Style sheets have the topmost shadow first.
   if (shadows.length > 0) values.boxShadow = shadows.reverse().join(', ')
   return values
 }
@@ -128,7 +128,7 @@ function isBlur(effect: Effect): effect is BlurEffect {
   return effect.type === 'layerBlur' || effect.type === 'backgroundBlur'
 }
 
-/** `grow` widens the corners of a box that lies around the element's own. */
+/** The corner radii. `grow` widens them for a box that lies around the element's own. */
 export function radiusCss(radius: number | Sides4 | undefined, grow = 0): string | undefined {
   const corners = sides4(radius)
   if (corners.every((corner) => corner === 0)) return undefined

@@ -24,7 +24,7 @@ interface StrokeOutline {
   w: number
   h: number
   rx: number
-  /** In place of the rectangle, where its corners differ. */
+  /** The path of the outline, used in place of the rectangle where the corners differ. */
   d?: string
   width: number
   dash: readonly number[]
@@ -76,7 +76,7 @@ export function strokeLayers(style: ElementStyle, box: Size, env: PaintEnv = {})
   )
 }
 
-/** Keeps what lies between a box's edge and its content. */
+/** A mask that leaves only the ring between a box's edge and its content. */
 const RING: Css = {
   maskImage: 'linear-gradient(#000, #000), linear-gradient(#000, #000)',
   maskClip: 'content-box, border-box',
@@ -115,7 +115,7 @@ function dashedOutline(style: ElementStyle, box: Size, width: number, grow: numb
   }
 }
 
-/** A dashed line has one colour: of a gradient the first. */
+/** The colour of a dashed line, which can have only one: of a gradient the first. */
 function lineColor(paint: Paint): string {
   const { opacity = 1 } = paint
   if (paint.type === 'solid') return withAlpha(paint.color, opacity)
@@ -127,7 +127,7 @@ function px(pixels: number): string {
   return `${pixels + 0}px`
 }
 
-/** Corners that would overlap shrink together. */
+/** A rectangle with rounded corners as a path. Corners that would overlap shrink together. */
 export function roundedRectPath(x: number, y: number, w: number, h: number, radii: Sides4): string {
   const corners = radii.map((radius) => Math.max(0, radius)) as Sides4
   const [topLeft, topRight, bottomRight, bottomLeft] = corners

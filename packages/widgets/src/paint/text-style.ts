@@ -15,7 +15,7 @@ const DEFAULT_WEIGHT = 500
 
 export const SANS_STACK =
   '"Inter Variable", Inter, -apple-system, BlinkMacSystemFont, "Segoe UI", system-ui, sans-serif'
-/** The window brings the variable font, under a name of its own. */
+/** The window has its own copy of the variable font, under a name of its own. */
 const MONO_STACK =
   '"JetBrains Mono Variable", "JetBrains Mono", ui-monospace, SFMono-Regular, Menlo, Consolas, monospace'
 
@@ -57,7 +57,7 @@ function familyName(name: string): string {
   return `"${name.replace(/^["']|["']$/g, '').replaceAll('"', '\\"')}"`
 }
 
-/** Large text is set a little tighter; pixels. */
+/** The letter spacing in pixels for text that sets none: large text is set a little tighter. */
 export function autoTracking(size: number): number {
   if (size > 18) return -0.022 * size
   return size >= 14 ? -0.15 : 0
@@ -143,14 +143,17 @@ function textScaleOf(context: Partial<Pick<WidgetCtx, 'textScale'>>): number {
   return context.textScale ?? 1
 }
 
-/** A size in pixels as the widget has to draw it: every text and every gap that belongs to a text. */
+/**
+ * A size in pixels, multiplied by the widget's text scale. To be used for every text and every gap that belongs to a
+ * text.
+ */
 export function fs(context: Partial<Pick<WidgetCtx, 'textScale'>>, pixels: number): number {
   return scaledPx(pixels, textScaleOf(context))
 }
 
 /**
- * Whether the element is narrower than so many times the size of its text. The style sheet could ask that as well, but the
- * browser may keep the answer ("@container" in "em") when only the text has grown.
+ * Whether the element is narrower than so many times the size of its text. The style sheet could ask that as well
+ * ("@container" in "em"), but the browser may keep an old answer when only the text has grown.
  */
 export function isNarrow(
   context: Pick<WidgetCtx, 'el' | 'textScale'>,

@@ -2,14 +2,20 @@ import type { Paint } from '@zelmora/project-schema'
 import type { Css } from './css.ts'
 import { cssColor, isVisible } from './fills-and-effects.ts'
 
-/** From here on, the dark texts of the light theme are read more easily. White on the alarm red is what people know. */
+/**
+ * On fills that are lighter than this, the dark texts of the light theme are read more easily. White on the alarm red
+ * is what people know.
+ */
 const LIGHT_FROM = 0.25
-/** Through a thinner fill the screen decides. */
+/** A fill that is less opaque than this does not count: the screen behind it decides. */
 const LEAST_OPACITY = 0.5
 
 let canvas: CanvasRenderingContext2D | null | undefined
 
-/** The theme whose texts, lines and fields can be seen on these fills; nothing where they have no colour of their own. */
+/**
+ * The theme whose texts, lines and fields can be seen on these fills; `undefined` where the fills have no colour of
+ * their own.
+ */
 export function themeOn(fills: readonly Paint[] = [], variables: Css): 'light' | 'dark' | undefined {
   const top = fills.findLast(isVisible)
   if (top?.type !== 'solid') return undefined
@@ -21,11 +27,11 @@ export function themeOn(fills: readonly Paint[] = [], variables: Css): 'light' |
   return luminance < LIGHT_FROM ? 'dark' : 'light'
 }
 
-/** From 0 to 255, and the opacity. Empty for what is no colour. */
+/** The red, green and blue of a colour from 0 to 255, and its opacity. Empty for a text that is no colour. */
 function components(color: string): number[] {
   canvas ??= typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d')
   if (!canvas) return []
-  // What is no colour leaves it so.
+  // A text that is no colour leaves the fill style transparent.
   canvas.fillStyle = 'transparent'
   canvas.fillStyle = color
   const text = canvas.fillStyle

@@ -2,10 +2,10 @@ import type { ActiveAlarm } from '@zelmora/plugin-api'
 import { type AlarmClass, isInService } from '@zelmora/project-schema'
 import type { AlarmBadge } from '../widget-context.ts'
 
-/** By tag. */
+/** The alarm badges, by tag. */
 export type AlarmBadges = ReadonlyMap<string, AlarmBadge>
 
-/** Of each tag its worst alarm, of equally bad ones the first in the list. */
+/** The worst alarm of each tag. Of equally bad ones, the first in the list. */
 export function alarmBadges(alarms: readonly ActiveAlarm[], classes: readonly AlarmClass[]): AlarmBadges {
   const byId = new Map(classes.map((alarmClass) => [alarmClass.id, alarmClass]))
   const badges = new Map<string, AlarmBadge>()
@@ -22,7 +22,7 @@ export function alarmBadges(alarms: readonly ActiveAlarm[], classes: readonly Al
 
 const PRIMARY = ['value', 'level', 'running', 'fault']
 
-/** That of the tag bound as fault, else that of the tag which the element is mainly about. */
+/** The badge of an element: that of the tag bound as fault, or else of the tag which the element is mainly about. */
 export function badgeOf(
   bTag: Readonly<Record<string, string | undefined>>,
   badges: AlarmBadges,

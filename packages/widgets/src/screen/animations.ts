@@ -16,7 +16,7 @@ import type { WidgetCtx } from '../widget-context.ts'
 
 /** How process values change an element's look. */
 
-/** What the animations of an element make of it now; a property without a result is absent. */
+/** The values that the animations of an element give to its properties now. A property without a result is absent. */
 export interface DynamicRecord {
   blink?: boolean
   visible?: boolean
@@ -41,7 +41,7 @@ const NO_RESULT: Result = { ok: false }
 const BOOLEANS: readonly AnimationKind[] = ['blink', 'visibility']
 const GEOMETRY: readonly AnimationKind[] = ['x', 'y', 'w', 'h', 'rotation', 'opacity']
 
-/** The kinds that a binding of an older project can drive, with the binding's key. */
+/** The kinds of animation that a binding of an older project can take the place of, each with the binding's key. */
 const LEGACY = [
   ['blink', 'blink'],
   ['visibility', 'visible'],
@@ -75,7 +75,10 @@ function readInput(input: Animation['input'], read: ReadTag) {
   }
 }
 
-/** Not-a-number equals itself, and both zeros are equal: rounding turns -0.4 into -0. */
+/**
+ * Whether two values are the same. Not-a-number equals itself, and both zeros are equal, since rounding turns -0.4 into
+ * -0.
+ */
 export function sameValue(a: unknown, b: unknown): boolean {
   return a === b || Object.is(a, b)
 }
@@ -88,7 +91,7 @@ function stateMatches({ match }: AnimationState, value: ExpressionValue): boolea
   return typeof match === 'number' && typeof value === 'boolean' && match === Number(value)
 }
 
-/** As in a state, a switch counts as 0 or 1. */
+/** Whether a value lies in a range. A switch counts as 0 or 1, as it does in states. */
 function rangeHolds({ min, max }: AnimationRange, value: ExpressionValue): boolean {
   const number = typeof value === 'boolean' ? Number(value) : value
   if (typeof number !== 'number' || !Number.isFinite(number)) return false
@@ -111,7 +114,7 @@ function coerced(kind: AnimationKind, value: unknown): Result {
   return value === undefined || value === null ? NO_RESULT : { ok: true, value: String(value) }
 }
 
-/** Of several animations of one kind only the last counts, even when it yields nothing. */
+/** Works out the animations of an element. Of several of one kind only the last counts, even when it has no result. */
 export function applyAnimations(element: AnimatedElement, read: ReadTag): DynamicRecord {
   const record: DynamicRecord = {}
   for (const animation of element.animations) {
@@ -140,7 +143,7 @@ function fieldOf(kind: AnimationKind): keyof DynamicRecord {
   return kind === 'visibility' ? 'visible' : kind
 }
 
-/** An animation without a result leaves its property as it last was; a binding does not. */
+/** Keeps the last results of animations that have none now. A binding without a result keeps nothing. */
 export function retainDyn(
   last: DynamicRecord | undefined,
   fresh: DynamicRecord,
@@ -155,7 +158,7 @@ export function retainDyn(
   return kept
 }
 
-/** What the animations of the enclosing component instances make of an element. */
+/** The results of the enclosing component instances' animations for an element. */
 export function inheritedDyn(
   animations: readonly Animation[] | undefined,
   read: ReadTag,
@@ -197,7 +200,7 @@ export function dynTransform(
   return boxTransform(element, element.rotation + rotation)
 }
 
-/** For the widgets, whose drawings take these colours before their own. */
+/** Passes the animated colours to the widget, whose drawing uses them before its own. */
 export function dynVars({ fill, stroke, color }: DynamicRecord): Css {
   const vars: Css = {}
   if (fill) vars['--zm-dyn-fill'] = cssColor(fill)
@@ -206,7 +209,7 @@ export function dynVars({ fill, stroke, color }: DynamicRecord): Css {
   return vars
 }
 
-/** With the animated colour, where the layer has a single one. */
+/** The layer with the animated colour, if it has only one colour. */
 export function strokeLayer(layer: StrokeLayer, color: string | undefined): StrokeLayer {
   if (!color || layer.kind === 'mask') return layer
   if (layer.svg) return { ...layer, svg: { ...layer.svg, color: cssColor(color) } }
@@ -223,7 +226,7 @@ export function readTags({ bindings, animations }: AnimatedElement): string[] {
 
 export type ValueSamples = ReadonlyMap<string, ExpressionValue>
 
-/** The elements whose watched values differ from the samples, and the samples for the next time. */
+/** The elements whose watched values have changed since the last samples, and the new samples. */
 export function valueChangeTargets(
   elements: readonly WatchedElement[],
   samples: ValueSamples | undefined,

@@ -3,7 +3,7 @@ import { type ExpressionValue, evalExpr, exprTags } from '../values/expression.t
 
 /** What the canvas of the project editor shows in place of live values. */
 
-/** The element whose animations are tried out, and what all their inputs read. */
+/** The element whose animations are tried out, and the value that all their inputs read. */
 interface MotionPreview {
   id: string
   value: ExpressionValue
@@ -28,7 +28,7 @@ export function subscribeMotionPreview(changed: () => void): () => void {
   }
 }
 
-/** Hidden whatever the tags say: by an expression that reads none and is false. */
+/** Whether the element is always hidden, whatever the tags say: its condition reads no tag and is false. */
 export function isDesignHidden({ bindings, when = [] }: ResolvedElement, vars: VarValues): boolean {
   const { visible } = bindings
   return [...when, ...(visible ? [visible] : [])].some((condition) => isNever(condition, vars))

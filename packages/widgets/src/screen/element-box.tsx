@@ -18,7 +18,7 @@ import type { PlannedElement } from './screen-plan.ts'
 import type { ShownScreen } from './shown-screen.ts'
 import { WidgetContent } from './widget-content.tsx'
 
-/** What all elements of a view are drawn with. A new record draws them all again. */
+/** The parts of a view that all its elements are drawn with. A new record draws all of them again. */
 export interface ScreenScene extends Pick<WidgetCtx, 'project' | 'locale' | 'vars'> {
   shown: ShownScreen
   showHints: boolean
@@ -27,18 +27,18 @@ export interface ScreenScene extends Pick<WidgetCtx, 'project' | 'locale' | 'var
 interface ElementBoxProps {
   scene: ScreenScene
   planned: PlannedElement
-  /** The browser must not take a finger away to scroll: it may hold an output. */
+  /** The element may hold an output, so the browser must not take over a touch to scroll. */
   keepsTouch: boolean
-  /** The boxes inside this one, which are drawn again by themselves. */
+  /** The boxes of child elements, which are drawn again by themselves. */
   children?: ReactNode
 }
 
-/** One element: drawn again only when its own state changes. */
+/** Draws one element, and draws it again only when its own state changes. */
 export const ElementBox = memo(function ElementBox(props: ElementBoxProps) {
   return drawBox(props, useElementState(props), false)
 })
 
-/** One that can hold or pulse an output, and shows it. */
+/** Draws an element that can hold or pulse an output, and shows when it does. */
 export const HoldingElementBox = memo(function HoldingElementBox(props: ElementBoxProps) {
   const { shown } = props.scene
   const { holds } = shown.screen
@@ -58,7 +58,7 @@ export function canHold({ events }: Pick<ResolvedElement, 'events'>): boolean {
   return EVENT_NAMES.some((name) => events[name]?.some(isHolding))
 }
 
-/** What an inner shadow alone is drawn on is the widget's own face. */
+/** Whether something is painted behind the content. With only an inner shadow, the widget keeps its own surface. */
 function isFilled({ background = {} }: ElementPaint): boolean {
   const { backgroundColor, backgroundImage, backdropFilter } = background
   return (backgroundColor ?? backgroundImage ?? backdropFilter) !== undefined
@@ -77,11 +77,11 @@ function drawBox(
 ) {
   if (!state.shown) return null
   const { box, blocked, enabled, alarm, quality } = state
-  // A widget with controls of its own takes clicks and the focus with those.
+  // A widget with controls of its own takes clicks and the focus through these.
   const isButton = state.clickable && (planned.acts || elementType(planned.el.type).writesOnClick)
-  // The readings of a panel stay readable when none of its controls can be used.
+  // A panel is not faded when its controls cannot be used, so that its readings stay readable.
   const isRefused = blocked && (isButton || !planned.isPanel)
-  // What stands in a frame keeps the screen's colours, which a project may have chosen.
+  // The elements in a frame keep the screen's colours, which the project may have chosen for them.
   const theme = children || box.theme === scene.project.settings.theme ? undefined : box.theme
   const className = classes(
     'hmi-el',
@@ -92,7 +92,7 @@ function drawBox(
     isHeld && 'held',
     isFilled(box) && 'filled',
     keepsTouch && 'keeps-touch',
-    // A stacking context of its own would cut a blended box off from what it blends with.
+    // A stacking context of its own would cut a blended box off from the elements that it blends with.
     !children && !box.css.mixBlendMode && 'alone',
   )
   const content = (
@@ -137,7 +137,7 @@ function drawBox(
   )
 }
 
-/** The widget itself stays as drawn while only its box changes. */
+/** Draws the widget, which stays as it is while only its box changes. */
 function Content({
   scene,
   planned,
@@ -171,7 +171,7 @@ function Content({
   )
 }
 
-/** What a widget is given that does not change with the values. */
+/** The members of the widget's context that do not change with the values. */
 function lastingContext(
   { shown, project, locale, vars }: ScreenScene,
   { el, bTag, textScale }: PlannedElement,

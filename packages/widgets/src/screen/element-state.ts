@@ -41,24 +41,24 @@ export type ElementState = ShownElement | HiddenElement
 export interface ShownElement {
   shown: true
   planned: PlannedElement
-  /** With its live box, relative to its parent's: for actions. */
+  /** The element with its live box, relative to that of its parent. Actions use it. */
   el: ResolvedElement
-  /** What the widget is given: animated text and colours put in, and the size before content scaling. */
+  /** The element as the widget gets it: with animated text and colours, and with the size before content scaling. */
   content: ResolvedElement
   contentScale: number | undefined
   /** The present value of each binding. */
   b: Readonly<Record<string, Vqt | undefined>>
-  /** Of a trend the present values of its pens, so that it is drawn again with each new one. */
+  /** The present values of a trend's pens, so that the trend is drawn again with each new one. */
   pens: readonly (Vqt | undefined)[]
   alarm: AlarmBadge | undefined
   enabled: boolean
   canOperate: boolean
-  /** A button for the operator. */
+  /** Whether the operator can click the element. */
   clickable: boolean
-  /** Clickable, but the operator would be refused: drawn disabled. */
+  /** Whether a click would be refused: the element is then drawn disabled. */
   blocked: boolean
   blink: boolean
-  /** The outline flashes. */
+  /** Whether the outline flashes. */
   flash: boolean
   quality: MarkedQuality | undefined
   box: ElementPaint
@@ -73,21 +73,21 @@ interface HiddenElement {
 }
 
 export interface ElementPaint {
-  /** Of the element's own box. */
+  /** Styles of the element's own box. */
   css: Css
   /** `data-…` attributes that hand the text style down to the widget. */
   attributes: Readonly<Record<string, string>>
-  /** Behind the content. */
+  /** Styles of the layer behind the content. */
   background: Css | undefined
-  /** In which the content can be seen there. */
+  /** The theme in which the content can be seen on that background. */
   theme: 'light' | 'dark' | undefined
-  /** Around the content and the child elements, when they are cut to the box. */
+  /** Styles of the layer around the content and the child elements, when they are cut to the box. */
   clip: Css | undefined
-  /** Over the content. */
+  /** The layers over the content. */
   strokes: readonly StrokeLayer[]
 }
 
-/** What the states of all elements are worked out from, besides the plan. */
+/** All that the states of elements are made from, besides the plan. */
 export interface LiveInputs extends TagReader {
   overrides: ScreenOverrides
   alarms: AlarmBadges
@@ -102,7 +102,7 @@ export interface LiveInputs extends TagReader {
 const NOT_ANIMATED: DynamicRecord = {}
 const NO_PENS: readonly never[] = []
 
-/** The same inputs give an equal state, and one that is equal to `before` is `before` itself. */
+/** Works out the state of an element. When it equals `before`, that very record is answered. */
 export function elementState(
   plan: ScreenPlan,
   planned: PlannedElement,
@@ -113,7 +113,7 @@ export function elementState(
   return before && before.shown === state.shown ? settled(before, state) : state
 }
 
-/** Parts that hold the same stay the same records, too. */
+/** Keeps those parts of the state before that have not changed. */
 function settled<State extends object>(before: State, state: State): State {
   let isSame = true
   for (const key of Object.keys(state) as (keyof State)[]) {
@@ -154,7 +154,7 @@ function liveState(
   const last = before?.shown ? before : undefined
   const box = liveBox(base, dyn, uiBox(plan.places.get(id)!, plan.places, overrides))
   const el = kept(last?.el, placed(base, box))
-  // Most values change a text at most, and painting is the dear part.
+  // Most new values change only a text, and working out the paints takes longest.
   const looksAsBefore =
     last?.planned === planned && last.el === el && last.dyn === dyn && last.b.color === b.color
   const enabled = !flags.disabled && isEnabled(planned.el, b, read)
@@ -186,7 +186,7 @@ function liveState(
   }
 }
 
-/** On the editor's canvas nothing is read from an engine and nothing can be operated. */
+/** The state on the editor's canvas, where no engine is read and nothing can be operated. */
 function designState(plan: ScreenPlan, planned: PlannedElement): ElementState {
   const preview = getMotionPreview()
   const dyn = preview?.id === planned.id ? applyAnimations(planned.el, () => preview.value) : NOT_ANIMATED
@@ -235,7 +235,7 @@ function boundValues(
     const v = result.ok ? (result.value ?? null) : null
     const q = result.ok ? qualityOfInputs(binding, inputs) : 'bad'
     const last = before?.shown ? before.b[key] : undefined
-    // The time is that of the result: the same one again is nothing new to draw.
+    // `ts` tells when the result has changed: the same result again is nothing new to draw.
     b[key] = last && Object.is(last.v, v) && last.q === q ? last : { v, q, ts: inputs.now() }
   }
   return b
@@ -296,10 +296,13 @@ function contentOf(el: ResolvedElement, dyn: DynamicRecord): Pick<ShownElement, 
   }
 }
 
-/** Of the marks of alarms and bad values, which stand on the upper edge of an element. */
+/** The height of the marks for alarms and bad values, which stand on the upper edge of an element. */
 const MARK_HEIGHT = 12
 
-/** A drawing that takes the colour itself would vanish in a box of the same strength. */
+/**
+ * The paint of a box with an animated fill. A widget that draws in that colour itself would vanish in a box of the same
+ * strength.
+ */
 function animatedFill(type: string, color: string): Paint {
   return { ...solidPaint(color), opacity: elementType(type).drawsFill ? 0.35 : 1 }
 }
@@ -314,7 +317,7 @@ function paintOf(
   const { type } = el
   const isSelfPainted = isSelfPaintedShape(type, el.props)
   let style = effectiveStyle(withShapeDynamics(el, dyn))
-  // In place of the box's own fills, which would cover it, and with its corners.
+  // The animated fill takes the place of the box's own fills, which would cover it, and has the same corners.
   if (dyn.fill) style = { ...style, fills: [animatedFill(type, dyn.fill)] }
   if (clipsContent(el)) style = { ...style, clip: true }
   const { outer, bg, clip, strokes } = boxStyle(style, el, plan)

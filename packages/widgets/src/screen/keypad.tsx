@@ -15,11 +15,15 @@ const KEY_NAMES: Partial<Record<KeypadKey, string>> = { '⌫': 'Delete', C: 'Cle
 
 interface KeypadProps {
   request: KeypadRequest
-  /** Of all numbers, also the one being typed: "1.500" beside "1.234,5" would be taken for 1500. */
+  /**
+   * The language of all numbers on the keypad, the typed one included: "1.500" beside "1.234,5" would be read as 1500.
+   */
   locale: string
-  /** Whoever types on a real keyboard may still be typing for the keypad that stood there. */
+  /**
+   * Whether this keypad has taken the place of another one, for which somebody may still be typing on a real keyboard.
+   */
   isReplacement: boolean
-  /** Without a number the operator has left. */
+  /** Called without a number when the operator has cancelled. */
   onAnswer(value?: number): void
 }
 
@@ -31,7 +35,10 @@ export function Keypad({
   onAnswer,
 }: KeypadProps) {
   const [entry, setEntry] = useState('')
-  /** A key was pressed that may not have been meant: without it, what follows would be another number. */
+  /**
+   * A key was pressed that may not have been meant for this keypad. Without it, the following digits would be another
+   * number, so that the entry is void.
+   */
   const [isBroken, setBroken] = useState(false)
   const { current, mark } = useCurrent(tag.name)
   const shownCurrent =
@@ -42,7 +49,7 @@ export function Keypad({
   const error = isBroken ? 'Press C and enter the number again' : entryError(entry, limits, locale)
   const canSubmit = value !== undefined && !error
   const display = useRef<HTMLDivElement>(null)
-  // On the display, so that the keys of a real keyboard press none on the screen.
+  // The focus goes to the display, so that the keys of a real keyboard press nothing on the screen.
   useEffect(() => display.current?.focus(), [])
 
   const keys = useRef<HTMLDivElement>(null)
@@ -148,7 +155,7 @@ function rangeText({ min, max }: KeypadLimits, units: string, locale: string): s
   return ` · Range ${ungrouped(min ?? '−∞', locale)} … ${ungrouped(max ?? '∞', locale)} ${units}`
 }
 
-/** Watched while the keypad is open: it may stand on no screen. */
+/** The present value of the tag. The keypad watches the tag itself, since it may stand on no screen. */
 function useCurrent(tag: string) {
   useTagsVersion([tag])
   const value = useEngine()?.values.get(tag)

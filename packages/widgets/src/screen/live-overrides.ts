@@ -19,13 +19,13 @@ type OverrideRecord = NonNullable<ReturnType<ScreenOverrides['get']>>
 interface OverrideFlags {
   hidden: boolean
   disabled: boolean
-  /** Absent: scripts leave it alone. */
+  /** Absent where no script has set it. */
   blink?: boolean
 }
 
 const NO_FLAGS: OverrideFlags = { hidden: false, disabled: false }
 
-/** These act on the drawn box and leave the element as it is. */
+/** These keys change the drawn box, and leave the element as it is. */
 const UI_RENDER_KEYS: readonly string[] = ['visible', 'enabled', 'blink', 'x', 'y', 'w', 'h']
 
 /** The properties of older projects that would be painted over a style or text that a script sets. */
@@ -72,7 +72,10 @@ function enclosingIds(id: string): string[] {
   return names.slice(1).map((_, index) => names.slice(0, index + 1).join('/'))
 }
 
-/** What hides a container hides all that is in it; enabling and blinking are each element's own. */
+/**
+ * The flags that scripts have set for an element. A hidden container hides all elements in it. Enabling and blinking
+ * hold only for the element itself.
+ */
 export function uiFlags(id: string, overrides: ScreenOverrides): OverrideFlags {
   if (overrides.size === 0) return NO_FLAGS
   const own = overrides.get(id)
@@ -111,7 +114,10 @@ export function uiBox(
   return box
 }
 
-/** How far the moves of what is around a click area take it along: it is drawn outside of all containers. */
+/**
+ * How far a click area moves with the elements around it. It is drawn outside of all containers, and so does not follow
+ * them by itself.
+ */
 export function carried(id: string, places: Places, overrides: ScreenOverrides): Pick<Box, 'x' | 'y'> {
   const offset = { x: 0, y: 0 }
   for (const outer of enclosingIds(id)) {
@@ -126,7 +132,7 @@ export function carried(id: string, places: Places, overrides: ScreenOverrides):
   return offset
 }
 
-/** Animations win over scripts. */
+/** The box of an element. Where both have set something, animations count more than scripts. */
 export function liveBox(element: Box, animated: DynamicRecord, set: Partial<Box>): Box {
   return {
     x: animated.x ?? set.x ?? element.x,
@@ -136,7 +142,10 @@ export function liveBox(element: Box, animated: DynamicRecord, set: Partial<Box>
   }
 }
 
-/** Whether an element may look different: by its own record, or by one around it. */
+/**
+ * Answers whether an element may look different, because its own overrides or those of an element around it have
+ * changed.
+ */
 export function overrideChanges(before: ScreenOverrides, now: ScreenOverrides): (id: string) => boolean {
   const changed = new Set<string>()
   for (const id of new Set([...before.keys(), ...now.keys()])) {

@@ -32,7 +32,7 @@ export class LiveScreen {
     return this.#states.get(id) ?? GONE
   }
 
-  /** Answers what ends the subscription. */
+  /** Answers a function that ends the subscription. */
   subscribe(id: string, changed: () => void): () => void {
     const subscribers = this.#subscribers.get(id) ?? new Set()
     this.#subscribers.set(id, subscribers.add(changed))
@@ -46,7 +46,9 @@ export class LiveScreen {
     for (const planned of this.#plan.readers.get(tag) ?? []) this.#marked.add(planned)
   }
 
-  /** Marks what new overrides or alarms can change; for other inputs, every element. */
+  /**
+   * Takes new inputs. Marks the elements that new overrides or alarms can change, or for other inputs every element.
+   */
   change(changes: Partial<LiveInputs>): void {
     const before = this.#inputs
     const now = { ...before, ...changes }
@@ -61,15 +63,15 @@ export class LiveScreen {
     }
   }
 
-  /** For a new plan of the same screen: animations that stay keep their last good values. */
+  /** Takes over a new plan of the same screen. Animations that are still there keep their last good values. */
   replan(plan: ScreenPlan): void {
     const before = this.#states
     for (const { id, el } of plan.elements) {
       const known = this.#plan.byId.get(id)
-      // With other parameters it stands for another machine, of which nothing is known yet.
+      // With other parameters, the element stands for another machine, whose last values are not known.
       if (known && !sameContent(known.el.animations, el.animations)) before.set(id, GONE)
     }
-    // Pictures stand in what was painted already.
+    // The addresses of pictures are part of the paints, which have to be made anew.
     if (plan.assetUrl !== this.#plan.assetUrl) {
       for (const [id, { dyn }] of before) before.set(id, { shown: false, dyn })
     }
@@ -83,7 +85,7 @@ export class LiveScreen {
     )
   }
 
-  /** Answers the elements whose state has changed. */
+  /** Works out the marked elements; answers those whose state has changed. */
   update(): PlannedElement[] {
     const changed: PlannedElement[] = []
     for (const planned of this.#marked) {
@@ -98,21 +100,21 @@ export class LiveScreen {
     return changed
   }
 
-  /** Drawn, with all that is around it. */
+  /** Whether the element and everything around it is drawn. */
   isDrawn(id: string): boolean {
     const parent = this.#plan.byId.get(id)?.parent
     return this.stateOf(id).shown && (parent === undefined || this.isDrawn(parent))
   }
 
-  /** Drawn, clickable and not blocked. */
+  /** Whether the element is drawn, clickable and not blocked. */
   isOperable(id: string): boolean {
     const state = this.stateOf(id)
     return state.shown && state.clickable && !state.blocked && this.isDrawn(id)
   }
 
   /**
-   * The elements for hit tests of click areas, in screen coordinates: of the click areas only those that are drawn and
-   * enabled, where they are drawn now.
+   * The elements for hit tests of click areas, in screen coordinates. Of the click areas themselves, only those that
+   * are drawn and enabled, at their present places.
    */
   liveHotspots(): ResolvedElement[] {
     return [...this.#plan.places.values()].flatMap((element) => {

@@ -4,7 +4,7 @@ import { createContext, useContext } from 'react'
 /** The popups of the stage around a screen. */
 export interface PopupApi {
   open(screenId: string, params?: ParamValues): void
-  /** Closes the popup that asks; on the stage's own screen the topmost one. */
+  /** Closes the popup that calls this. Called on the stage's own screen, it closes the topmost popup. */
   close(): void
   closeAll(): void
 }

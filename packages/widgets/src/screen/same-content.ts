@@ -13,7 +13,7 @@ export function sameContent(a: unknown, b: unknown): boolean {
   )
 }
 
-/** The old value while it holds the same. */
+/** The value before, if the new one has the same content. */
 export function kept<Value>(before: Value | undefined, now: Value): Value {
   return before !== undefined && sameContent(before, now) ? before : now
 }

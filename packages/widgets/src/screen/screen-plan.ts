@@ -43,38 +43,38 @@ export interface ScreenPlan {
   screenId: string
   mode: 'live' | 'design'
   vars: VarValues
-  /** In drawing order, a container before what it holds. */
+  /** The elements in drawing order, a container before the elements in it. */
   elements: readonly PlannedElement[]
   byId: ReadonlyMap<string, PlannedElement>
   tree: readonly PlannedNode[]
-  /** By element id, in screen coordinates. */
+  /** The elements by id, in screen coordinates. */
   places: ReadonlyMap<string, ResolvedElement>
   /** The tags to watch: none in design mode. */
   tags: readonly string[]
-  /** Which elements a changed tag can change. */
+  /** By tag, the elements that a change of it can change. */
   readers: ReadonlyMap<string, readonly PlannedElement[]>
   /** The project's colour tokens in its theme. */
   colors: ReadonlyMap<string, string>
   assetUrl: (assetId: string) => string | undefined
   /** The project's text scale. */
   textScale: number
-  /** Of the screen box: size, background and the project's custom properties. */
+  /** Styles of the screen box: its size, its background and the project's custom properties. */
   css: Css
   tag(name: string | undefined): Tag | undefined
-  /** What people read in place of a text that names one of the project's strings. */
+  /** The text that people read, where a text names one of the project's strings. */
   textFor(text: string): string
 }
 
 export interface PlannedElement {
   id: string
-  /** With its place relative to the box of its parent. */
+  /** The element with its place relative to the box of its parent. */
   el: ResolvedElement
   /** The id of the element in whose box this one is drawn. */
   parent?: string | undefined
-  /** How far above it something can be seen: most frames, and every screen, cut off what lies outside. */
+  /** So many pixels above the element can be seen. Most frames, and every screen, cut off what lies outside. */
   seenAbove: number
   textScale: number
-  /** Where the text scale differs from that of the enclosing box: the element's own, for `--zm-ts`. */
+  /** The element's own text scale, for `--zm-ts`. Absent where it is the same as that of the enclosing box. */
   changedTextScale?: number | undefined
   /** What decides whether the element shows. */
   visibility: 'animation' | 'binding' | 'none'
@@ -82,34 +82,37 @@ export interface PlannedElement {
   bTag: Readonly<Record<string, string | undefined>>
   /** The tags that can change how the element looks. */
   reads: readonly string[]
-  /** Those that a trend draws. */
+  /** The tags that a trend draws. */
   pens: readonly string[]
   /** The bound tags that the widget itself writes and an operator may write, in the order of the definition. */
   writes: readonly string[]
-  /** Has several controls beside its readings, each of which shows by itself whether it can be used. */
+  /**
+   * Whether the widget has several controls beside its readings. Each control then shows by itself whether it can be
+   * used.
+   */
   isPanel: boolean
-  /** Has something to do when clicked, pressed or let go. */
+  /** Whether something happens when the element is clicked, pressed or let go. */
   acts: boolean
-  /** Holds an output while pressed. */
+  /** Whether the element holds an output while it is pressed. */
   holds: boolean
 }
 
-/** An element with what is drawn inside its box. */
+/** An element with the elements that are drawn inside its box. */
 export interface PlannedNode {
   planned: PlannedElement
   children: readonly PlannedNode[]
 }
 
 interface PlanInputs {
-  /** As shown: in the current theme and language. */
+  /** The project as it is shown: in the current theme and language. */
   project: Project
   screen: Screen
   mode: 'live' | 'design'
   params?: VarValues | undefined
-  /** Absent: the defaults of the project's variables. */
+  /** Absent for the defaults of the project's variables. */
   vars?: VarValues | undefined
   measureText?: MeasureText | undefined
-  /** Absent: the project's own assets. */
+  /** Absent for the project's own assets. */
   assetUrl?: ((assetId: string) => string | undefined) | undefined
   definitionOf: (type: string) => Pick<WidgetDef, 'binds'> | undefined
 }
@@ -117,11 +120,14 @@ interface PlanInputs {
 /** What the window knows of a tag now. Without a watcher a tag has no current value. */
 export interface TagReader {
   value(tag: string): Vqt | undefined
-  /** False until the engine has answered the subscription: no value is no sign of a fault yet. */
+  /** False until the engine has answered for the tag: that it has no value is then no sign of a fault. */
   answered(tag: string): boolean
 }
 
-/** With the plan that it replaces, every element that stays equal keeps its record, and so is not drawn again. */
+/**
+ * Makes the plan of a screen. Elements that are the same in the plan `before` keep their records, and so are not drawn
+ * again.
+ */
 export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan {
   const { project, screen, mode, params, measureText, definitionOf } = inputs
   const vars = inputs.vars ?? projectVarDefaults(project)
@@ -138,7 +144,8 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
     const { id } = resolved
     const element = kept(before?.places.get(id), withTokens(resolved, project.styles, colors))
     places.set(id, element)
-    // A container comes before what it holds; without one an element stands on the screen itself.
+    // A container comes before the elements in it, so that it is known here. Elements without a container stand on the
+    // screen itself.
     const outer = element.parent === undefined ? undefined : nodes.get(element.parent)
     const el = relativeTo(outer && places.get(outer.planned.id), element)
     const planned: PlannedElement = {
@@ -183,7 +190,7 @@ export function clipsContent({ type, style }: ResolvedElement): boolean {
   return style?.clip ?? type === 'core.frame'
 }
 
-/** The element with the project's style tokens in place; without any, the very same record. */
+/** The element with the values of the project's style tokens; the very same record when it uses none. */
 function withTokens(
   element: ResolvedElement,
   styles: StyleTokens | undefined,
@@ -216,7 +223,7 @@ function tagsOf(
   for (const [key, binding] of Object.entries(element.bindings)) if ('tag' in binding) bTag[key] = binding.tag
   const pens = element.type === 'core.trend' ? trendPens(element.props) : []
   const writes: string[] = []
-  // Most lamps only show their tag, which must not fade for those who may not write it.
+  // Most lamps only show their tag, and must not fade for users who may not write it.
   const isOperated = element.type !== 'core.multistate' || element.props.mode === 'button'
   const written = isOperated ? (definition?.binds.filter((bind) => bind.writes) ?? []) : []
   for (const { key } of written) {
@@ -231,7 +238,7 @@ function operationOf(
   { type, props, events: { click, press, release } }: ResolvedElement,
   { screens }: Pick<Project, 'screens'>,
 ) {
-  // It is drawn as a mere label, so it must not act either.
+  // Such a button is drawn as a mere label, so that it must not act either.
   const isDead = type === 'core.navButton' && !navButtonTarget(screens, props.screenId).clickable
   if (isDead) return { acts: false, holds: false }
   return {
@@ -240,7 +247,7 @@ function operationOf(
   }
 }
 
-/** All that decides on an element's look. */
+/** The bindings that can change the look of an element. */
 function inputsOf({ bindings, when = [], animations, inherited = [], drivers }: ResolvedElement): Binding[] {
   const enabled = drivers?.enabled?.kind === 'list' ? [drivers.enabled.input] : []
   const animated = [...animations, ...inherited].map(({ input }) => input)

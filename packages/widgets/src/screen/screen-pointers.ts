@@ -23,7 +23,8 @@ export class ScreenPointers {
   }
 
   /**
-   * Follows pointers and keys wherever they go up, whatever stops their events on the way. Answers what ends it.
+   * Follows pointers and keys until they go up anywhere in the window, whatever stops their events on the way. Answers
+   * a function that ends this.
    */
   listen(): () => void {
     const end = new AbortController()
@@ -59,7 +60,7 @@ export class ScreenPointers {
     const { pointerId } = event
     const box = target.box ?? this.#root
     this.#boxes.set(pointerId, box)
-    // Its moves and its end then come to the box from anywhere, and nothing else answers them.
+    // After this, the box gets the pointer's moves and its end from anywhere, and nothing else reacts to them.
     if (target.box && isHeldDown(this.#shown.live.plan.byId.get(target.id)!.el)) {
       box.setPointerCapture(pointerId)
     }
@@ -67,7 +68,7 @@ export class ScreenPointers {
   }
 
   readonly onClick = (event: MouseEvent): void => {
-    // React types clicks as mouse events; the browser says which pointer they come from, and -1 for none.
+    // React types clicks as mouse events. The browser also tells the pointer, which is -1 for a click without one.
     const { pointerId } = event.nativeEvent as unknown as { pointerId: number }
     const pressed = this.#shown.operator.gestures.clickableBy(pointerId)
     const isArea =
@@ -99,7 +100,7 @@ export class ScreenPointers {
     }
   }
 
-  /** A long touch must not open a menu, nor a drag begin, while it holds an output. */
+  /** While a touch holds an output, a long press must not open a menu, and no drag may begin. */
   readonly onContextMenu = (event: SyntheticEvent): void => {
     if (this.#targetOf(event as PointerEvent)) event.preventDefault()
   }
@@ -125,7 +126,7 @@ export class ScreenPointers {
     if (type === 'cancel') this.#boxes.delete(pointerId)
   }
 
-  /** Whether the pointer is still on what it pressed, where that is drawn now. */
+  /** Whether the pointer is still on the element that it has pressed, at that element's present place. */
   #isInside({ pointerId, clientX, clientY }: globalThis.PointerEvent): boolean {
     const target = this.#shown.operator.gestures.targetOf(pointerId)
     const box = this.#boxes.get(pointerId)
@@ -145,7 +146,10 @@ export class ScreenPointers {
     return this.#shown.live.plan.byId.get(id)?.el.hotspot ?? false
   }
 
-  /** The nearest button around what was hit, else the click area there; nothing for what lies outside this screen. */
+  /**
+   * The nearest button around the pressed place, or else the click area there; `undefined` for a place outside this
+   * screen.
+   */
   #targetOf(event: MouseEvent | PointerEvent): { id: string; box?: HTMLElement } | undefined {
     const { live, screen } = this.#shown
     const hit = event.target as Element
@@ -155,7 +159,7 @@ export class ScreenPointers {
       const id = box.dataset.el!
       const state = live.stateOf(id)
       if (state.shown && state.clickable) return { id, box }
-      // Disabled: what stands around it must not act in its place.
+      // The control is disabled. The elements around it must not act in its place.
       if (isInnerControl(live.plan.byId.get(id)!.el)) return undefined
     }
     const point = this.#screenPoint(event.clientX, event.clientY)
@@ -163,7 +167,7 @@ export class ScreenPointers {
     return area && { id: area.id }
   }
 
-  /** The nearest element box of this screen; the boxes of a screen inside it are not its own. */
+  /** The nearest element box of this screen. Boxes of a screen that is embedded in it do not count. */
   #ownBox(from: Element | null): HTMLElement | undefined {
     let box = from?.closest<HTMLElement>('[data-el]')
     while (box && this.#root.contains(box)) {
@@ -174,7 +178,7 @@ export class ScreenPointers {
     return undefined
   }
 
-  /** In the screen's own pixels: the stage scales it. */
+  /** A place in the screen's own pixels, since the stage scales the screen. */
   #screenPoint(clientX: number, clientY: number): { x: number; y: number } | undefined {
     const { left, top, width, height } = this.#root.getBoundingClientRect()
     if (width === 0 || height === 0) return undefined

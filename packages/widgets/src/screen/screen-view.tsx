@@ -41,14 +41,14 @@ interface ScreenViewProps {
   mode: 'live' | 'design'
   /** Carries out a navigation in the main slot. */
   onNavigate?: ((screenId: string) => void) | undefined
-  /** Carries out navigation in other slots, and what concerns the session, the console, the theme and the language. */
+  /** Carries out navigation in other slots, and actions for the session, the console, the theme and the language. */
   onSystemAction?: ((action: Action) => void) | undefined
   assetUrl?: ((assetId: string) => string | undefined) | undefined
-  /** In design mode: tells the sources of each element's bindings. */
+  /** Whether each element shows the sources of its bindings, in design mode. */
   showHints?: boolean | undefined
   className?: string | undefined
   style?: CSSProperties | undefined
-  /** Of a popup or a faceplate. */
+  /** The parameters of a popup or a faceplate. */
   params?: VarValues | undefined
   vars?: VarValues | undefined
 }
@@ -140,7 +140,7 @@ screenEmbed.View = ScreenView
 
 function drawPlan(scene: ScreenScene, { tree, elements }: ScreenPlan): ReactNode {
   const held = new Set(elements.filter(({ el }) => isHeldDown(el)))
-  // A click area gets its touches through what is drawn in its instance.
+  // A click area gets its touches through the elements that are drawn in its instance.
   const areas = [...held].filter(({ el }) => el.hotspot).map(({ id }) => id.replace('#hit', '/'))
   const draw = ({ planned, children }: PlannedNode): ReactNode => {
     const { id, el } = planned
@@ -155,7 +155,10 @@ function drawPlan(scene: ScreenScene, { tree, elements }: ScreenPlan): ReactNode
   return tree.map(draw)
 }
 
-/** Made again only for a new project, size or parameters; elements that stay equal keep their records. */
+/**
+ * The plan of the screen. It is made again only for a new project, size or parameters; elements that stay the same keep
+ * their records.
+ */
 function usePlan({ project, screen, mode, assetUrl, ...inputs }: ScreenViewProps, fonts: number): ScreenPlan {
   const last = useRef<ScreenPlan>(undefined)
   const params = useKept(inputs.params)

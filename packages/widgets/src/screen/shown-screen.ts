@@ -22,7 +22,7 @@ export class ShownScreen {
   readonly #events: ScreenEvents
   readonly #watches = new Map<string, () => void>()
   readonly #subscriptions: (() => void)[] = []
-  /** The pressed elements that could be operated when last looked at. */
+  /** The pressed elements that could be operated at the last look. */
   readonly #operable = new Set<string>()
   #isOpen = false
   #drawn: { plan: ScreenPlan; session: SessionInfo | null | undefined }
@@ -46,7 +46,7 @@ export class ShownScreen {
     this.#watch()
     const alarms = () => {
       this.live.change({ alarms: this.#inputs().alarms })
-      // The value that raised an alarm came first, so the frame's own update may be over.
+      // The value that raised the alarm came first, so that the update of this frame may be over.
       this.#update()
     }
     this.#subscriptions.push(
@@ -60,7 +60,7 @@ export class ShownScreen {
     this.#open()
   }
 
-  /** Not before it is known who is signed in: the screen's own writes would be refused. */
+  /** Runs the actions of an opened screen, but not before it is known who is signed in: its writes would be refused. */
   #open(): void {
     const { client } = this.screen
     if (this.#isOpen || !client?.session) return
@@ -68,7 +68,7 @@ export class ShownScreen {
     this.#events.open([...this.live.plan.places.values()])
   }
 
-  /** With "client" the engine has gone, not the screen. */
+  /** Ends the view. The reason "client" means that the engine has gone, not the screen. */
   stop(reason: EndReason | 'client'): void {
     this.screen.isShown = false
     this.#isOpen = false
@@ -80,7 +80,7 @@ export class ShownScreen {
     windowFrames.cancel(this.#update)
   }
 
-  /** After a new plan of the same screen, or a change of the session: brings every element up to date. */
+  /** Brings every element up to date after a new plan of the same screen, or a change of the session. */
   refresh(): void {
     const { client } = this.screen
     if (this.#drawn.plan === this.live.plan && this.#drawn.session === client?.session) return
@@ -116,7 +116,7 @@ export class ShownScreen {
     }
   }
 
-  /** A tag that stays keeps its watch. */
+  /** Watches the tags of the plan. Tags that were watched before keep their watch. */
   #watch(): void {
     const { client } = this.screen
     const { plan } = this.live
@@ -134,13 +134,13 @@ export class ShownScreen {
         windowFrames.request(this.#update)
       })
       this.#watches.set(tag, end)
-      // Another view may have known it before.
+      // The value may be known already, since another view watches the tag.
       this.live.tagChanged(tag)
     }
     windowFrames.request(this.#update)
   }
 
-  /** Once a frame, after anything that elements depend on has changed. */
+  /** Called once a frame, after a change of anything that elements depend on. */
   readonly #update = (): void => {
     this.live.update()
     for (const target of this.operator.gestures.pressed) {

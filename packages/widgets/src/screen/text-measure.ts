@@ -3,10 +3,10 @@ import { fontStack, SANS_STACK } from '../paint/text-style.ts'
 
 let canvas: CanvasRenderingContext2D | null | undefined
 
-/** Of the project whose screens the window shows, where it has a font of its own. */
+/** The font of the shown project, where it has one of its own. */
 let projectFont: string | undefined
 
-/** Measures with the fonts of the page; where nothing can be drawn, by estimate. */
+/** Measures with the fonts of the page. Where nothing can be drawn, the size is estimated. */
 export const canvasMeasureText: MeasureText = (text, font) => {
   if (canvas === undefined) canvas = typeof document === 'undefined' ? null : canvasOfPage()
   if (!canvas) return estimateText(text, font)
@@ -16,7 +16,7 @@ export const canvasMeasureText: MeasureText = (text, font) => {
   return { w: canvas.measureText(inCase(text, font.case)).width, h: size * AUTO_LINE_HEIGHT }
 }
 
-/** As the style sheet writes it. */
+/** The text in the letter case that the style sheet gives it. */
 export function inCase(text: string, style: TextStyle['case']): string {
   if (style === 'upper') return text.toUpperCase()
   if (style === 'lower') return text.toLowerCase()
@@ -24,7 +24,10 @@ export function inCase(text: string, style: TextStyle['case']): string {
   return text.replace(/(?<![\p{L}\p{N}_'’])\p{L}/gu, (first) => first.toUpperCase())
 }
 
-/** Only a canvas on the page draws digits and hyphens as the page does, all of one width. */
+/**
+ * A canvas to measure on. It has to be in the page: only there are digits and hyphens drawn as in the page, all of one
+ * width.
+ */
 function canvasOfPage(): CanvasRenderingContext2D | null {
   const canvas = document.createElement('canvas')
   canvas.hidden = true
@@ -37,16 +40,19 @@ function pageFont(): string {
   return family || 'sans-serif'
 }
 
-/** Bold, in parts of the font size. */
+/** The widths of characters and parts in bold, as a fraction of the font size. */
 const widths = new Map<string, number>()
-/** Texts that keep changing must not fill the memory. */
+/** So many widths are remembered: texts that keep changing must not fill the memory. */
 const MOST_WIDTHS = 10_000
-/** Small letters stand the furthest apart. */
+/** Widths are measured at this size, since the letters of small text stand the furthest apart. */
 const MEASURED = { size: 14, weight: 600 }
-/** What Western languages are written with, by character, and the rest between: its letters may join. */
+/**
+ * Takes a text apart: the characters of Western languages one by one, and anything between them as a whole, since its
+ * letters may join.
+ */
 const PARTS = /[ -ÿ]|[^ -ÿ]+/g
 
-/** Texts without a font of their own are measured in the project's from now on. */
+/** From now on, texts without a font of their own are measured in the project's. */
 export function measureInFont(family: string | undefined): void {
   const stack = fontStack(family)
   projectFont = stack === SANS_STACK ? undefined : stack

@@ -4,7 +4,7 @@ import { WIDGET_MAP } from '../widgets/registry.ts'
 import { renderEllipse } from '../widgets/shapes.tsx'
 
 interface ErrorBoundaryProps {
-  /** A change of any of them draws the content again. */
+  /** When one of these changes, the content is drawn again. */
   resetKeys: readonly unknown[]
   fallback(error: Error): ReactNode
   children: ReactNode
@@ -56,13 +56,14 @@ export const WidgetContent = memo(function WidgetContent({ ctx }: { ctx: WidgetC
       resetKeys={[el, project, vars, locale, mode, ...values]}
       fallback={(error) => <WidgetFault type={type} mode={mode} error={error} />}
     >
-      {/* With other tags it begins anew: what was typed for one machine must not be written to the next. */}
+      {/* With other tags the widget begins anew: a value that was typed for one machine must not be written to the
+          next. */}
       <Widget key={[type, ...Object.values(ctx.bTag)].join(' ')} ctx={ctx} render={render} />
     </ErrorBoundary>
   )
 })
 
-/** A component of its own, so that the drawing of a widget may keep state. */
+/** This is a component of its own, so that the drawing of a widget may keep state. */
 function Widget({ ctx, render }: { ctx: WidgetCtx; render: Render }) {
   return render(ctx)
 }

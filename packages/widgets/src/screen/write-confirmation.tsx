@@ -13,9 +13,10 @@ export function Confirm({ request, onAnswer }: ConfirmProps) {
   const canConfirm = !isPending && !lines.some(({ error }) => error)
   const content = useRef<HTMLDivElement>(null)
   const confirm = useRef<HTMLButtonElement>(null)
-  // Nothing that a key is still held for has the focus.
+  // The focus goes to the dialog and not to a button, which a key that is still held down would press.
   useEffect(() => content.current?.focus(), [])
-  // Nor does a key confirm that was meant for what stood there before: quick presses all belong to the first.
+  // A key that was meant for an earlier question must not confirm this one: presses in quick succession all belong to
+  // the first question.
   useEffect(() => {
     if (!canConfirm) return
     let settled: ReturnType<typeof setTimeout> | undefined
@@ -85,7 +86,7 @@ export function Confirm({ request, onAnswer }: ConfirmProps) {
   )
 }
 
-/** The key that opened the dialog may still be down. */
+/** Ignores repeats, since the key that has opened the dialog may still be held down. */
 function refuseRepeats(event: KeyboardEvent): void {
   if (event.repeat && (event.key === 'Enter' || event.key === ' ')) event.preventDefault()
 }

@@ -4,7 +4,7 @@ import { DisplaySettings, type Project, Screen } from '@zelmora/project-schema'
 
 const WIDTH = 1600
 const HEIGHT = 900
-/** Header and alarm banner. */
+/** The height of the header and the alarm banner. */
 const SLOT_TOP = 100
 /** Up to this width the parts of the header stand closer, to leave room for the menu. */
 const SMALL_PANEL = { width: 800, height: 480, upTo: 1000 }
@@ -73,7 +73,7 @@ function applyClassic(project: Project): Project {
   }
 }
 
-/** The name, or the first free one with a number behind it. */
+/** The name, or the first free one with a number after it. */
 function freeId(taken: Set<string>, name: string): string {
   let id = name
   for (let number = 2; taken.has(id); number++) id = `${name}-${number}`

@@ -9,12 +9,12 @@ import { type NavigatedScreen, navigateBy } from '../screen/input/action-runner.
 import type { PopupStack } from './popup-stack.ts'
 
 /**
- * The stages that the window shows beside and within each other. Scripts stand on none: what one asks of the window
- * happens in the main slot, wherever its button was pressed; only a popup that it closes may stand anywhere.
+ * The stages that the window shows beside and within each other. A script belongs to none of them: its navigation
+ * happens in the main slot, wherever its button was pressed. Only a popup that it closes may stand anywhere.
  */
 
 interface OpenStage {
-  /** None for the stage that fills the window. */
+  /** Absent for the stage that fills the window. */
   slot: string | undefined
   screen: NavigatedScreen
   popups: PopupStack
@@ -35,7 +35,8 @@ export function useOpenStage(stage: OpenStage): void {
       stages.delete(latest)
     }
   }, [])
-  // The client hands each action to one listener only. Each is done before the next: a script may ask for several.
+  // The client hands each action to only one listener. Each action is complete before the next one, since a script may
+  // ask for several.
   useLayoutEffect(() => client?.on('uiAction', (action) => flushSync(() => carryOut(action))), [client])
 }
 

@@ -1,19 +1,19 @@
 import { clamp, type ParamValues, placePopup, popupParams, type Screen } from '@zelmora/project-schema'
 
 export interface Popup {
-  /** Tells apart all popups of the window. */
+  /** A number that is unique among all popups of the window. */
   key: number
-  /** The higher, the later it was opened or pressed, among all popups of the window. */
+  /** Rises with each popup that is opened or pressed, among all popups of the window. The highest lies on top. */
   turn: number
   screenId: string
   modal: boolean
   params: ParamValues
-  /** In the coordinates of the stage's screen. */
+  /** The place of the popup in the coordinates of the stage's screen. */
   x: number
   y: number
 }
 
-/** From bottom to top. */
+/** The popups from bottom to top. */
 export type PopupStack = readonly Popup[]
 
 type StageSize = Pick<Screen, 'width' | 'height'>
@@ -23,7 +23,7 @@ export type Sight = StageSize & Place
 
 let turns = 0
 
-/** The piece of a title bar that a finger can hold, beside "Close". */
+/** The piece of a title bar that must stay in view, so that a finger can hold it beside "Close". */
 const HELD = { width: 96, height: 40 }
 
 export function openPopup(stack: PopupStack, sight: Sight, screen: Screen, given?: ParamValues): PopupStack {
@@ -55,7 +55,7 @@ export function raisePopup(stack: PopupStack, key: number): PopupStack {
   return [...closePopup(stack, key), { ...raised, turn: turns }]
 }
 
-/** As far as a finger can still drag the popup, of the given width, back from there. */
+/** Moves a popup, but only so far that a finger can still drag it back. `width` is that of the popup. */
 export function movePopup(
   stack: PopupStack,
   stage: StageSize,
@@ -71,7 +71,7 @@ function place(stack: PopupStack, key: number, place: Place): PopupStack {
   return stack.map((open) => (open.key === key ? { ...open, ...place } : open))
 }
 
-/** Where the popups stand once the stage's screen has another size: none is lost beyond its edges. */
+/** The popups' places after the stage's screen has changed its size, so that none is lost beyond its edges. */
 export function followStage(stack: PopupStack, from: StageSize, to: StageSize): PopupStack {
   const follow = (at: number, before: number, now: number, held: number) =>
     clamp(Math.round(at + (now - before) / 2), 0, Math.max(0, now - held))
@@ -82,7 +82,7 @@ export function followStage(stack: PopupStack, from: StageSize, to: StageSize): 
   }))
 }
 
-/** The popup that everything below has to wait for. */
+/** The topmost modal popup. Everything below it has to wait until it is closed. */
 export function topmostModal(stack: PopupStack): Popup | undefined {
   return stack.findLast(({ modal }) => modal)
 }

@@ -24,17 +24,17 @@ interface PopupWindowProps {
   /** Its `close` closes this popup. */
   api: PopupApi
   onMove(place: Pick<Popup, 'x' | 'y'>): void
-  /** Higher ones cover lower ones. */
+  /** Popups on higher layers cover those on lower ones. */
   layer: number
-  /** A popup above it has to be closed first. */
+  /** Whether a popup above has to be closed first. */
   inert: boolean
-  /** Something in it is pressed. */
+  /** Called when something in the popup is pressed. */
   onFocus(): void
 }
 
 interface Drag {
   pointer: number
-  /** What to add to the pointer's place, in the coordinates of the stage's screen. */
+  /** The distance from the pointer to the popup's place, in the coordinates of the stage's screen. */
   dx: number
   dy: number
   scaleX: number
@@ -48,14 +48,14 @@ export function PopupWindow(props: PopupWindowProps) {
   useFocusReturn()
   const titleId = useId()
   const fill = (text: string) => fillTemplate(text, { vars, params })
-  // Both may hold inputs: the name of a translated text, and the text itself.
+  // Inputs may stand in the name of a translated text, and in the text itself.
   const title = fill(localize(project, fill(screen.popup?.title ?? screen.name)))
   const chrome = popupChrome(screen.popup)
   const drag = useRef<Drag>(undefined)
 
   const begin = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0 || (event.target as Element).closest('button')) return
-    // Measured: the stage may itself stand in a scaled screen.
+    // The scale is measured, since the stage may itself stand in a scaled screen.
     const bar = event.currentTarget
     const drawn = bar.getBoundingClientRect()
     const [scaleX, scaleY] = [drawn.width / bar.offsetWidth, drawn.height / bar.offsetHeight]

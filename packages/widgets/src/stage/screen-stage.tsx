@@ -36,7 +36,7 @@ interface ScreenStageProps {
   screen: Screen
   onNavigate?: ((screenId: string) => void) | undefined
   onSystemAction?: ((action: Action) => void) | undefined
-  /** Absent: the defaults of the project's variables. */
+  /** Absent for the defaults of the project's variables. */
   vars?: VarValues | undefined
   /** Pixels kept free around the screen. */
   padding?: number | undefined
@@ -44,7 +44,7 @@ interface ScreenStageProps {
   /** "auto", "base", or the id of one of the screen's layout variants. */
   layout?: string | undefined
   onLayout?: ((report: LayoutReport) => void) | undefined
-  /** The rest is for a stage without an operator shell around it. */
+  /** The following members are for a stage without an operator shell around it. */
   session?: SessionInfo | null | undefined
   renderPage?: SystemApi['renderPage']
   saveFile?: SystemApi['saveFile']
@@ -73,7 +73,7 @@ function StageArea(props: ScreenStageProps & { handlers: StageHandlers }) {
   const isScrolled = report.mode === 'scroll'
   const staged = (
     <StagedScreen
-      // Another screen starts fresh, without popups.
+      // A new key for each screen, so that another one starts without popups.
       key={screen.id}
       project={project}
       screen={layout.screen}
@@ -98,7 +98,7 @@ function StageArea(props: ScreenStageProps & { handlers: StageHandlers }) {
           width: frame.w,
           height: frame.h,
           background: letterbox,
-          // Elsewhere the stage clips what popups lay beside the screen.
+          // In other modes, the stage cuts off popups that lay beside the screen.
           ...(scroll && {
             overflowX: scroll.x ? 'auto' : 'hidden',
             overflowY: scroll.y ? 'auto' : 'hidden',
@@ -183,7 +183,7 @@ function StagedScreen({ project, screen, vars, handlers, spare, transform }: Sta
       toast('warn', 'Not permitted', 'Your role cannot open this screen.')
       return
     }
-    // In a slot that is narrower it would be cut, and its "Close" out of reach.
+    // In a narrower slot the popup would be cut, and its "Close" button out of reach.
     if (slot !== undefined && slot !== MAIN_SLOT && popup.width > screen.width) {
       mainStage()?.popups?.open(screenId, params)
       return
@@ -230,7 +230,8 @@ function StagedScreen({ project, screen, vars, handlers, spare, transform }: Sta
           close={close}
         />
       )}
-      {/* In the order of opening: a node that moves in the document loses the press that raised it. */}
+      {/* Drawn in the order of opening: an element that changes its place in the document loses the press that has
+          raised the popup. */}
       {popups
         .toSorted((a, b) => a.key - b.key)
         .map((popup) => {
@@ -259,7 +260,7 @@ function StagedScreen({ project, screen, vars, handlers, spare, transform }: Sta
   )
 }
 
-/** What the window, and the frames of all stages around a screen, leave to see of it. */
+/** The part of a screen that can be seen, within the window and the frames of all stages around it. */
 function sightOf(box: HTMLElement): Sight {
   const drawn = box.getBoundingClientRect()
   const edges = [drawn, new DOMRect(0, 0, innerWidth, innerHeight)]
@@ -289,7 +290,10 @@ interface BackdropProps {
   close(key: number): void
 }
 
-/** Covers the whole stage. Closes on a whole click: after a mere press, the rest of it would reach the button behind. */
+/**
+ * Covers the whole stage behind a popup. Closes it only on a whole click: if it closed on the press, the rest of the
+ * click would reach the button behind.
+ */
 function Backdrop({ popup, screen, layer, spare, close }: BackdropProps) {
   const onClick = screen?.popup?.closeOnBackdrop === false ? undefined : () => close(popup.key)
   const { top, right, bottom, left } = spare
@@ -298,7 +302,7 @@ function Backdrop({ popup, screen, layer, spare, close }: BackdropProps) {
   return <div className="hmi-backdrop" style={style} onClick={onClick} />
 }
 
-/** Unless a dialog or a field has used the key. */
+/** Closes by Escape, unless a dialog or a field has used the key. */
 function useEscape(isActive: boolean, close: () => void): void {
   const latest = useRef(close)
   useEffect(() => {

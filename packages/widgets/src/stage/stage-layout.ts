@@ -12,7 +12,7 @@ import {
   tokenMap,
 } from '@zelmora/project-schema'
 
-/** What a stage tells of how it shows its screen. */
+/** How a stage shows its screen at present. */
 export interface LayoutReport {
   /** "base" is the screen's own layout. */
   layout: string
@@ -27,18 +27,21 @@ export interface StageLayout {
   screen: Screen
   report: LayoutReport
   anchor: Anchor
-  /** Of the box around the screen, in window pixels. */
+  /** The size of the box around the screen, in window pixels. */
   frame: Size
   letterbox?: string | undefined
   scale: { x: number; y: number }
-  /** The screen's corner in the frame. */
+  /** The place of the screen's corner in the frame. */
   offset: { x: number; y: number }
-  /** The stage's space beside the screen, in the screen's pixels, and a little more: what covers it leaves no line. */
+  /**
+   * The space of the stage beside the screen, in the screen's pixels. It is a little larger, so that a layer over it
+   * leaves no line uncovered.
+   */
   spare: { top: number; right: number; bottom: number; left: number }
   scroll?: { x: boolean; y: boolean } | undefined
 }
 
-/** "auto", "base", or the id of a layout variant. */
+/** Lays out a screen in a stage. `choice` is "auto", "base", or the id of a layout variant. */
 export function layoutStage(project: Project, screen: Screen, choice: string, available: Size): StageLayout {
   const { display } = project.settings
   const variant = variantOf(screen, choice, available)
@@ -52,7 +55,7 @@ export function layoutStage(project: Project, screen: Screen, choice: string, av
   const { scaleX, scaleY, scroll } = fit
   const isFull =
     mode === 'fill' || mode === 'scroll' || (mode === 'fit' && (anchor !== 'c' || letterbox !== undefined))
-  // Where a screen covers its frame, whole pixels would leave a gap at one side.
+  // Where a screen covers its frame, rounding to whole pixels would leave a gap at one side.
   const snap = mode === 'fill' ? (offset: number) => offset : Math.round
   const size = { w: laidOut.width * scaleX, h: laidOut.height * scaleY }
   return {
@@ -72,7 +75,7 @@ export function layoutStage(project: Project, screen: Screen, choice: string, av
         ? applyTokens(letterbox, tokenMap(project.styles, project.settings.theme))
         : undefined,
     scale: { x: scaleX, y: scaleY },
-    // Otherwise the stage centres the frame.
+    // Otherwise the stage itself centres the frame.
     offset: isFull ? { x: snap(fit.offsetX), y: snap(fit.offsetY) } : { x: 0, y: 0 },
     spare: {
       top: beside(fit.offsetY, scaleY),

@@ -15,7 +15,7 @@ export function previewPrefs(project: Project): StagePrefs {
   return { theme: theme ?? 'dark', locale: locale ?? projectLanguages(project)[0] ?? 'en' }
 }
 
-/** `undefined` for an action that concerns neither theme nor language. */
+/** The theme and language after an action; `undefined` for an action that changes neither. */
 export function prefStep(project: Project, prefs: StagePrefs, action: Action): StagePrefs | undefined {
   if (action.type === 'setTheme') {
     const other = prefs.theme === 'dark' ? 'light' : 'dark'
@@ -33,7 +33,7 @@ interface NavStep {
   show?: string
 }
 
-/** `undefined` for an action that does not navigate. */
+/** The history after an action; `undefined` for an action that does not navigate. */
 export function liveNavStep(
   project: Project,
   nav: NavState,

@@ -19,11 +19,13 @@ interface LiveSystemProps {
   session?: SessionInfo | null | undefined
   renderPage?: SystemApi['renderPage']
   saveFile?: SystemApi['saveFile']
-  /** Gets the project as it is to be drawn. */
+  /** Draws the stage. The project is the one to be drawn, with the present theme and language. */
   children(project: Project, handlers: StageHandlers): ReactNode
 }
 
-/** Inside an operator shell, the shell's system interface; else one of the stage's own. */
+/**
+ * Gives the screens a system interface: that of the operator shell where there is one, or else one of the stage's own.
+ */
 export function LiveSystem(props: LiveSystemProps) {
   const { project, onNavigate, onSystemAction, children } = props
   const host = useSystem()
@@ -90,7 +92,7 @@ function OwnSystem(props: LiveSystemProps) {
   )
 }
 
-/** The operator's choice, until the project itself changes its theme or language. */
+/** The operator's choice of theme and language. It holds until the project itself changes them. */
 function useStagePrefs(project: Project): [StagePrefs, (prefs: StagePrefs) => void] {
   const { theme, locale } = project.settings
   const [prefs, setPrefs] = useState(() => previewPrefs(project))

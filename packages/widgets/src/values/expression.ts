@@ -6,7 +6,7 @@ import { type Binding, messageOf } from '@zelmora/project-schema'
  * at every change and its content policy forbids generated code.
  */
 
-/** `undefined`: there is no value for the tag. */
+/** `undefined` where the tag has no value. */
 export type ExpressionValue = number | string | boolean | null | undefined
 export type ReadTag = (tag: string) => ExpressionValue
 type CompiledExpression = (read: ReadTag) => ExpressionValue
@@ -32,11 +32,14 @@ const LITERALS: ReadonlyMap<string, ExpressionValue> = new Map([
   ['null', null],
 ])
 
-/** Faceplates write tag values into their texts, so there is no end of new ones. */
+/**
+ * So many compiled expressions are remembered. Faceplates write tag values into their texts, so that new ones keep
+ * coming.
+ */
 const CACHE_MAX = 10_000
 const cache = new Map<string, CompiledExpression | string>()
 
-/** Never fails: every fault of the text or the reader is the result's error. */
+/** Evaluates an expression. Never fails: any fault of the text or the reader is the result's error. */
 export function evalExpr(source: string, read: ReadTag): ExpressionResult {
   try {
     const compiled = compiledOnce(source)
@@ -46,7 +49,7 @@ export function evalExpr(source: string, read: ReadTag): ExpressionResult {
   }
 }
 
-/** Or the error message of a text that cannot be compiled. */
+/** The compiled expression, or the error message of a text that cannot be compiled. */
 function compiledOnce(source: string): CompiledExpression | string {
   let compiled = cache.get(source)
   if (compiled === undefined) {
@@ -112,8 +115,8 @@ function unexpected(text: string): Error {
 type Combine = (left: CompiledExpression, right: CompiledExpression) => CompiledExpression
 
 /**
- * From the loosest binding to the tightest. JavaScript's own operators convert their operands just as this language
- * says; the casts only keep the type checker out of it.
+ * The operators with two operands, from the loosest binding to the tightest. JavaScript's own operators convert their
+ * operands just as this language does. The casts only silence the type checker.
  */
 const BINARY: readonly Readonly<Record<string, Combine>>[] = [
   { '||': (left, right) => (read) => left(read) || right(read) },

@@ -10,20 +10,20 @@ import {
 } from '@zelmora/project-schema'
 
 /**
- * How process values are shown, read back from typed text, and marked when they cannot be trusted. Whatever shows a
- * number on a screen does so in that screen's language, by the functions here: "1.234" beside "1,234" would be one value
- * apart by a factor of a thousand.
+ * How process values are shown, read back from typed text, and marked when they cannot be trusted. Everything that
+ * shows a number on a screen uses these functions, and so the screen's language: the same value as "1.234" and as
+ * "1,234" would look a thousand times as large in one of the two places.
  */
 
 export const MAX_DECIMALS = 20
 export const NO_VALUE = '– – –'
 
 const FORMATS_MAX = 256
-/** By "<locale>|<decimals>": making one takes far longer than using it. */
+/** By "<locale>|<decimals>". They are remembered, since making one takes far longer than using it. */
 const numberFormats = new Map<string, Intl.NumberFormat>()
 
 interface FormatOptions {
-  /** Replaces the tag's units, also by none. */
+  /** Used in place of the tag's units. An empty text shows none. */
   units?: unknown
   onText?: string | undefined
   offText?: string | undefined
@@ -64,7 +64,10 @@ export function stateName(
   return tagStates(tag).find((state) => state.value === value)?.label
 }
 
-/** By a format such as "%.2f", "0.00" or "000"; `undefined` when it says nothing about numbers. */
+/**
+ * Writes a number by a format such as "%.2f", "0.00" or "000"; `undefined` for a format that says nothing about
+ * numbers.
+ */
 function formattedBy(
   format: string | undefined,
   value: number,
@@ -77,7 +80,7 @@ function formattedBy(
   return /^0+$/.test(format) ? String(roundHalfUp(value)) : undefined
 }
 
-/** Without decimals: as many as the number needs, up to three. */
+/** A number in the locale's notation. Without `digits` it has as many decimals as it needs, up to three. */
 export function formatNumber(
   locale: string | undefined,
   value: number,
@@ -85,12 +88,13 @@ export function formatNumber(
 ): string {
   const digits = clampDecimals(decimals)
   const format = numberFormat(safeLocale(locale), digits)
-  // As a text the exact binary value is rounded: 1.005 lies just below the half and becomes 1.00, never 1.01.
+  // The number is rounded as text by its exact binary value: 1.005 is stored as slightly less, and becomes 1.00, never
+  // 1.01.
   const isPlain = digits !== undefined && Math.abs(value) < 1e21
   return format.format(isPlain ? exactDecimals(value, digits) : value)
 }
 
-/** As many decimals as the number has, but at least so many: for what must not be rounded. */
+/** The number of decimals that a value has, but at least `least`. For values that must not be rounded. */
 export function decimalsOf(value: number, least: number): number {
   let decimals = least
   while (decimals < MAX_DECIMALS && Number(value.toFixed(decimals)) !== value) decimals += 1
@@ -98,14 +102,14 @@ export function decimalsOf(value: number, least: number): number {
 }
 
 /**
- * A number that is written with a point, in the language's notation but without groups of thousands: beside a field, the
- * point of "1.500" would be typed as a decimal one, and a batch or a year has no thousands.
+ * A number that is written with a point, in the language's notation but without groups of thousands. Beside a field,
+ * somebody would copy "1.500" with a decimal point; and the number of a batch or a year has no thousands.
  */
 export function ungrouped(plain: string | number, locale: string | undefined): string {
   return String(plain).replace('.', separator(safeLocale(locale), 'decimal', 1.1))
 }
 
-/** The message in the window's language, the number in it too. */
+/** An alarm's message in the window's language, in which its number is written, too. */
 export function shownAlarmMessage(
   project: Parameters<typeof alarmMessage>[0],
   alarm: Parameters<typeof alarmMessage>[1],
@@ -126,7 +130,7 @@ function exactDecimals(value: number, digits: number): Intl.StringNumericLiteral
   return Object.is(value, -0) ? (`-${text}` as Intl.StringNumericLiteral) : text
 }
 
-/** `locale` is canonical. */
+/** A number format; `locale` has to be canonical. */
 function numberFormat(locale: string, decimals: number | undefined): Intl.NumberFormat {
   const key = `${locale}|${decimals ?? ''}`
   let format = numberFormats.get(key)
@@ -168,7 +172,8 @@ function canonicalLocale(tag: string): string | undefined {
 export function withUnits(text: string, units: string): string {
   if (units === '' || text.endsWith(` ${units}`)) return text
   const value = `${text} ${units}`
-  // Else a minus sign may change the side of its number, and two such values their places: "5 → 7" would read "7 → 5".
+  // Without these marks, a minus sign may change the side of its number, and two such values their places: "5 → 7"
+  // would read "7 → 5".
   return FROM_THE_RIGHT.test(units) ? `\u2066${value}\u2069` : value
 }
 
@@ -181,7 +186,7 @@ export function parseFormattedNumber(raw: string, locale = 'en-US'): number | un
   if (text === '') return undefined
   const known = canonicalLocale(locale.trim())
   if (!known) return finite(text)
-  // Some languages group from 10,000 on only, so a small number would not show the separator.
+  // The separator is taken from a large number, since some languages group only from 10,000 on.
   const group = separator(known, 'group', 1_000_000)
   const decimal = separator(known, 'decimal', 1.1)
 
@@ -204,12 +209,15 @@ function separator(locale: string, type: 'group' | 'decimal', sample: number): s
 }
 
 function finite(text: string): number | undefined {
-  // `Number` takes an empty text for 0, which is what a lone separator leaves.
+  // `Number` reads an empty text as 0, and a lone separator leaves an empty text.
   const value = text === '' ? Number.NaN : Number(text)
   return Number.isFinite(value) ? value : undefined
 }
 
-/** One to three digits, then groups of exactly three. No language groups "0.500", which is a half and not 500. */
+/**
+ * Whether the text has one to three digits, followed by groups of exactly three. No language groups "0.500", which is a
+ * half and not 500.
+ */
 function groupedInteger(text: string, group: string): boolean {
   if (group === '' || !text.includes(group)) return false
   const [first, ...others] = text.replace(/^[+-]/, '').split(group)
@@ -218,7 +226,10 @@ function groupedInteger(text: string, group: string): boolean {
 
 type Judged = Pick<Vqt, 'q' | 'sub'> & Partial<Pick<Vqt, 'v'>>
 
-/** What has no value, such as 0/0, is unknown, however good that is which it was worked out from. */
+/**
+ * The quality of a value. A result such as 0/0 is no number and so unknown, however good the values are from which it
+ * was calculated.
+ */
 export function qualityOf(vqt: Judged | undefined): Quality {
   if (!vqt) return 'uncertain'
   const isNone = vqt.v === null || Number.isNaN(vqt.v)
@@ -247,7 +258,7 @@ export type QualityMark = '?' | 'BAD' | 'COMM'
 
 export interface MarkedQuality {
   mark: QualityMark
-  /** The status detail. */
+  /** The status detail of the value. */
   title?: string | undefined
 }
 
@@ -260,7 +271,7 @@ export function qualityMark(vqt: Judged | undefined): QualityMark | undefined {
   return vqt.sub === 'CommFailure' ? 'COMM' : 'BAD'
 }
 
-/** The first of equally bad ones. */
+/** The mark of the worst value. Of equally bad ones, the first. */
 export function worstMark(values: Iterable<Judged | undefined>): MarkedQuality | undefined {
   let worst: MarkedQuality | undefined
   for (const vqt of values) {

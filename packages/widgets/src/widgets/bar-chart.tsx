@@ -47,10 +47,10 @@ export const barChart: WidgetDef = {
   render: BarChart,
 }
 
-/** The bindings that say how the chart looks, not what it shows. */
+/** Bindings that decide how the chart looks, and do not show in it as values. */
 const SKIP = ['visible', 'enabled', 'blink', 'color']
 
-/** The bound tags, then the listed ones; each once. */
+/** The tags of the bars: the bound ones, then the listed ones, each once. */
 export function barTags({ el, bTag }: Pick<WidgetCtx, 'el' | 'bTag'>): string[] {
   const bound = Object.keys(el.bindings).flatMap((key) => (SKIP.includes(key) ? [] : (bTag[key] ?? [])))
   return [...new Set([...bound, ...parseTagList(el.props.tags)])]
@@ -75,7 +75,7 @@ function BarChart(ctx: WidgetCtx) {
   const bars = names.map((name, index) => {
     const vqt = isLive ? client?.values.get(name) : undefined
     const value = isLive ? num(vqt) : sampleOf(ctx, name, { min, max })
-    // Until the engine has answered, a missing value is no fault.
+    // Until the engine has answered, a missing value is no sign of a fault.
     const doubt = isLive && client?.answered(name) ? (vqt ?? UNKNOWN) : undefined
     const mark = qualityMark(value === undefined && doubt?.q === 'good' ? UNKNOWN : doubt)
     const share = value === undefined ? 0 : barFraction(value, min, max)

@@ -16,7 +16,7 @@ import { fitScale, fitWords, READABLE_SIZE } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './basics.css'
 
-/** The screen itself runs what a click on an element does; the buttons here are only faces. */
+/** Simple widgets. The screen itself runs the actions of a click: the buttons here are only drawn. */
 
 export const button: WidgetDef = {
   type: 'core.button',
@@ -45,7 +45,7 @@ export const button: WidgetDef = {
   render: ButtonFace,
 }
 
-/** Beside the text of a button: its padding and frame. */
+/** The width of a button's padding and frame, beside its text. */
 const BUTTON_FRAME = 18
 const ARROW = 24
 
@@ -58,17 +58,17 @@ function ButtonFace(ctx: WidgetCtx) {
   )
 }
 
-/** What a line could end in: the name "P-101". */
+/** A part with a character after which a line could end, as in the name "P-101". */
 const JOINED = /(\S+[^\s\p{L}\p{M}\p{N}]\S+)/u
 
 interface ButtonTextProps {
   ctx: WidgetCtx
   text: string
-  /** The width of what else the button holds. */
+  /** The width of everything else in the button. */
   besides?: number
 }
 
-/** A word breaks only where it alone is too wide. */
+/** The text of a button. A word is broken only where it is too wide by itself. */
 export function ButtonText({ ctx, text, besides = 0 }: ButtonTextProps) {
   const { w, h } = ctx.el
   const room = w - BUTTON_FRAME - besides
@@ -170,7 +170,7 @@ function PanelCard(ctx: WidgetCtx) {
   )
 }
 
-/** An instance never comes to the screen: the elements of its component take its place. */
+/** This widget is never drawn: the elements of its component take its place. */
 export const component: WidgetDef = {
   type: 'core.component',
   name: 'Component',

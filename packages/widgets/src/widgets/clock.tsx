@@ -64,7 +64,7 @@ export const clock: WidgetDef = {
   render: Clock,
 }
 
-/** 1 January 2026, 15:34: the editor's canvas stands still. */
+/** 1 January 2026, 15:34. The clock on the editor's canvas stands still. */
 const DESIGN_TIME = new Date(2026, 0, 1, 15, 34)
 
 function Clock(ctx: WidgetCtx) {
@@ -97,14 +97,14 @@ function Clock(ctx: WidgetCtx) {
 }
 
 export interface ClockOptions {
-  /** "time", "date"; anything else shows both. */
+  /** "time" or "date"; any other value shows both. */
   format: unknown
-  /** Instead of the format, when it is not blank. */
+  /** Used in place of the format, when it is not blank. */
   pattern: string
   hours: '24' | '12'
   seconds: boolean
   locale: string
-  /** Absent: the station's. */
+  /** Absent for the station's time zone. */
   timeZone?: string | undefined
 }
 
@@ -124,7 +124,7 @@ export function formatClock(now: Date, options: ClockOptions): ClockFace {
   }
 }
 
-/** `undefined` for a name that the platform does not know. */
+/** The time zone of that name; `undefined` when the platform does not know it. */
 export function clockZone(name: unknown): string | undefined {
   const timeZone = typeof name === 'string' ? name.trim() : ''
   try {
@@ -134,7 +134,10 @@ export function clockZone(name: unknown): string | undefined {
   }
 }
 
-/** The station's own time reads the same in every language; that of another zone as its locale words it. */
+/**
+ * The time as text. The station's own time looks the same in every language, that of another zone as its locale writes
+ * it.
+ */
 function timeText(now: Date, { hours, seconds, locale, timeZone }: ClockOptions): string {
   if (timeZone) {
     return now.toLocaleTimeString(locale, {
@@ -180,7 +183,7 @@ function clockParts(now: Date, timeZone?: string) {
   }
 }
 
-/** In the order in which they are tried, so that "yyyy" is not twice "yy". */
+/** The tokens in the order in which they are tried, so that "yyyy" is not read as "yy" twice. */
 const CLOCK_TOKENS = ['yyyy', 'yy', 'MMM', 'MM', 'dd', 'HH', 'hh', 'mm', 'ss', 'EEE', 'a'] as const
 type ClockToken = (typeof CLOCK_TOKENS)[number]
 
@@ -220,7 +223,7 @@ function patternText(now: Date, options: ClockOptions): string {
   return text.replace(/\s{2,}/g, ' ').trim()
 }
 
-/** `undefined` for letters that are a word, not tokens. */
+/** The tokens in a run of letters; `undefined` for letters that are a word. */
 function clockTokenRun(letters: string): ClockToken[] | undefined {
   const tokens: ClockToken[] = []
   for (let rest = letters; rest !== ''; ) {

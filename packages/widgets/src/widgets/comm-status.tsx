@@ -50,7 +50,7 @@ type Health = 'ok' | 'pending' | 'bad'
 interface CommFace {
   state: Health
   text: string
-  /** In place of the text. */
+  /** Shown in place of the text. */
   rows: { state: Health; text: string }[]
 }
 
@@ -91,13 +91,16 @@ function CommStatus(ctx: WidgetCtx) {
 const NO_CONNECTIONS = 'No connections'
 
 interface WatchedConnections {
-  /** The element names some, but none that exists: nothing is watched, which must not look like health. */
+  /**
+   * Whether the element names connections of which none exists. It then watches nothing, which must not look like a
+   * good state.
+   */
   isLost: boolean
   connections: Pick<Connection, 'id' | 'name' | 'enabled'>[]
   states: Pick<ConnectionState, 'id' | 'name' | 'diag'>[]
 }
 
-/** Without any names in the property, all. */
+/** The connections that an element watches: those named in its property, or all where it names none. */
 export function watchedConnections(
   rows: unknown,
   project: Pick<Project, 'connections'>,
@@ -107,7 +110,7 @@ export function watchedConnections(
   const isWatched = ({ id, name }: { id: string; name: string }) =>
     listed.length === 0 || listed.includes(id) || listed.includes(name)
   const connections = project.connections.filter(isWatched)
-  // The engine names them in the project's own language, not in that of the window.
+  // The engine names connections in the project's own language, and not in that of the window.
   const names = new Map(project.connections.map(({ id, name }) => [id, name]))
   const states = known
     .map((state) => ({ ...state, name: names.get(state.id) ?? state.name }))
@@ -134,7 +137,7 @@ function commSummary(
   const faults = running.filter((status) => FAULTS.includes(status)).length
   if (faults > 0) return { state: 'bad', text: `${faults} comm fault` }
   const expected = connections.filter(({ enabled }) => enabled).length
-  // Without connections, nothing else tells that the engine has fallen silent.
+  // Where there are no connections, nothing else would tell that the engine has fallen silent.
   const isPending = !isHeard || expected > running.length || running.some((status) => status !== 'connected')
   return isPending ? { state: 'pending', text: 'Connecting…' } : { state: 'ok', text: 'Comms OK' }
 }

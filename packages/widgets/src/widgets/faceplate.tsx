@@ -41,10 +41,13 @@ export const faceplate: WidgetDef = {
   render: Faceplate,
 }
 
-/** The screens around a faceplate, the outermost first. */
+/** The ids of the screens around a faceplate, the outermost first. */
 const FaceplateStack = createContext<readonly string[]>([])
 
-/** Ten faceplates of a screen with ten of another would draw millions of elements within a few more levels. */
+/**
+ * Faceplates nest no deeper than this: a screen with ten of them, each with ten others, would soon draw millions of
+ * elements.
+ */
 const MAX_DEPTH = 6
 
 function Faceplate(ctx: WidgetCtx) {
@@ -65,7 +68,7 @@ function Faceplate(ctx: WidgetCtx) {
   if (seen.includes(screenId) || seen.length > MAX_DEPTH) return <Vacant>cannot embed this screen</Vacant>
 
   const { scale, x, y } = faceplateFit(el, { w: screen.width, h: screen.height })
-  // Without the value of a tag, the parameter's default may name another machine than the one that is meant.
+  // While the value of a tag is not known, the parameter's default may name another machine than the one that is meant.
   const isKnown = params.every((param) => 'value' in param || isParamValue(read(param.tag)))
   return (
     <FaceplateStack value={[...seen, screenId]}>
@@ -105,7 +108,10 @@ function isParamValue(value: unknown): value is ParamValue {
   return ['number', 'boolean', 'string'].includes(typeof value)
 }
 
-/** A tag without a value leaves the parameter to an earlier row of its name, else to its default. */
+/**
+ * The values of the parameters. Where a tag has no value, an earlier row of the same name counts, or else the
+ * parameter's default.
+ */
 export function faceplateParamValues(
   params: readonly FaceplateParam[],
   read: (tag: string) => unknown,
@@ -114,7 +120,7 @@ export function faceplateParamValues(
   return Object.fromEntries(values.filter(([, value]) => isParamValue(value))) as ParamValues
 }
 
-/** As large as the box allows, in its middle. */
+/** The scale and the place at which a screen is as large as the box allows, in its middle. */
 export function faceplateFit(box: Size, screen: Size): { scale: number; x: number; y: number } {
   const scale = Math.min(box.w / screen.w, box.h / screen.h)
   return { scale, x: (box.w - screen.w * scale) / 2, y: (box.h - screen.h * scale) / 2 }

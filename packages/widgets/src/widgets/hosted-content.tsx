@@ -22,7 +22,7 @@ export const screenSlot: WidgetDef = {
   render: Slot,
 }
 
-/** The slot around a screen; none around the one that fills the window. */
+/** The slot in which a screen is shown; `undefined` for the screen that fills the window. */
 export const AroundSlot = createContext<string | undefined>(undefined)
 
 function Slot(ctx: WidgetCtx) {
@@ -43,7 +43,7 @@ function Slot(ctx: WidgetCtx) {
   )
 }
 
-/** Fills the element in place of what it cannot show. */
+/** Fills an element that cannot show its content. */
 export function Vacant({ children }: { children: ReactNode }) {
   return <div className="hmi-vacant">{children}</div>
 }
@@ -159,7 +159,10 @@ const STAND: Readonly<Record<SystemPageId, PageSample>> = {
 
 const SAMPLE_NOTICE = 'Sample rows, not live data. The real page runs on the Runtime.'
 
-/** A page on the editor's canvas, or with a host that has no pages; `sample` tells operators that it is none. */
+/**
+ * Stands in for a page on the editor's canvas, or with a host that has no pages. `sample` tells operators that it is
+ * not the real page.
+ */
 function PageStandIn({ page: id, sample }: { page: unknown; sample?: boolean }) {
   if (!isSystemPage(id)) {
     return (

@@ -15,17 +15,17 @@ const LAYOUTS = {
 } as const
 type Layout = keyof typeof LAYOUTS
 const NUMBERS = ['789', '456', '123', '0.-']
-/** Beside the numbers in a field that takes any text: passwords hold them, and addresses do. */
+/** Signs beside the numbers, for fields that take any text: passwords and addresses hold them. */
 const SIGNS = ['!?@#$%&*', '/\\|_~^`+', '()[]{}<>', ':;,\'"=']
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
-/** Types of inputs that take no text. */
+/** Types of input fields that take no text. */
 const NO_TEXT = ['checkbox', 'radio', 'range', 'button', 'submit', 'file', 'color', 'hidden']
 
 /**
- * The field, when the keyboard types into it. A field may be marked: `data-osk="off"` keeps the keyboard away, "numeric"
- * gives it digits.
+ * The element if it is a field that the keyboard types into. Two marks change that: `data-osk="off"` keeps the keyboard
+ * away, and "numeric" gives it digits.
  */
 function textField(element: EventTarget | null): TextField | undefined {
   if (element instanceof HTMLTextAreaElement) return element
@@ -50,7 +50,7 @@ function useFocusedField(): TextField | undefined {
     const end = new AbortController()
     document.addEventListener('focusin', ({ target }) => follow(target), end)
     document.addEventListener('focusout', ({ relatedTarget }) => follow(relatedTarget), end)
-    // Dialogs move with the keyboard. In mid-press, a button would move away from under the finger.
+    // Dialogs move when the keyboard opens or closes. During a press, a button would move away from under the finger.
     const options = { capture: true, signal: end.signal }
     const press = () => {
       isPressed = true
@@ -60,7 +60,7 @@ function useFocusedField(): TextField | undefined {
       follow(document.activeElement)
     }
     document.addEventListener('mousedown', press, options)
-    // The click follows first.
+    // The click comes after this event, and has to be over first.
     document.addEventListener('mouseup', () => setTimeout(release), options)
     return () => end.abort()
   }, [])
@@ -101,7 +101,7 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
     const keys = panel.current
     if (!isOpen || !keys) return
     const { style } = document.documentElement
-    // Dialogs make room for it, and only then it shows whether their field would be covered.
+    // Dialogs make room for the keyboard. Only then can be seen whether it would cover their field.
     style.setProperty('--keyboard-height', `${keys.offsetHeight}px`)
     field.scrollIntoView({ block: 'nearest' })
     const side = freeSide(field, keys)
@@ -113,9 +113,12 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
   }, [isOpen, field, showsNumbers])
   if (!isOpen) return null
 
-  /** A press elsewhere has ended the typing, though a slow panel still shows the keys: the rest is another text. */
+  /**
+   * Whether a press elsewhere has ended the typing. A slow panel may still show the keys, whose text would go to
+   * another field.
+   */
   const hasLeft = () => document.activeElement !== field && !panel.current?.contains(document.activeElement)
-  /** As if typed on a real keyboard, with all that the field makes of it. */
+  /** Changes the text as if it were typed on a real keyboard, so that the field treats it in the same way. */
   const edit = (command: 'insertText' | 'delete', text?: string) => {
     if (hasLeft()) return
     field.focus()
@@ -156,7 +159,8 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
           })}
         </div>
       ))}
-      {/* These change or close the keyboard, and so wait for the whole click: its rest would hit what appears there. */}
+      {/* These keys change or close the keyboard, and so act only after the whole click: the rest of it would hit
+          whatever appears there. */}
       <div className="row controls">
         {(Object.keys(LAYOUTS) as Layout[]).map((name) => (
           <Button key={name} tabIndex={-1} aria-pressed={name === layout} onClick={() => setLayout(name)}>
@@ -195,7 +199,10 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
   )
 }
 
-/** What a key of a real keyboard does: the field's own way to take a text, a new line, or the form's answer. */
+/**
+ * Does the same as Enter on a real keyboard: depending on the field, takes over its text, begins a new line, or submits
+ * the form.
+ */
 function pressEnter(field: TextField): void {
   field.focus()
   const key = new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true })
@@ -204,7 +211,7 @@ function pressEnter(field: TextField): void {
   else defaultButton(field.form)?.click()
 }
 
-/** While it is disabled, Enter does not answer the form. */
+/** The button that Enter presses in a form. While it is disabled, Enter does not submit the form. */
 function defaultButton(form: HTMLFormElement | null): HTMLButtonElement | undefined {
   return [...(form?.elements ?? [])].find(
     (control): control is HTMLButtonElement =>
@@ -212,14 +219,14 @@ function defaultButton(form: HTMLFormElement | null): HTMLButtonElement | undefi
   )
 }
 
-/** Where the keyboard begins at the top: below the alarm banner, as far as the field leaves room for both. */
+/** The upper edge of a keyboard at the top: below the alarm banner, as far as the field leaves room for both. */
 function belowAlarms(field: Element, panel: HTMLElement): number {
   const banner = document.querySelector('.hmi-alarm-banner')?.getBoundingClientRect()
   const hasRoom = banner && banner.bottom + panel.offsetHeight <= field.getBoundingClientRect().top
   return hasRoom ? banner.bottom : 0
 }
 
-/** At the bottom, unless the keyboard would cover there what is typed. */
+/** The side for the keyboard: the bottom, unless it would cover the field there. */
 function freeSide(field: Element, panel: HTMLElement): 'top' | 'bottom' {
   const { top, bottom } = field.getBoundingClientRect()
   const coveredBelow = bottom - (innerHeight - panel.offsetHeight)

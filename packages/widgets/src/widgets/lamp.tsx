@@ -78,7 +78,7 @@ export const multistate: WidgetDef = {
 interface LampState {
   value: string
   label: string
-  /** Empty: none of its own. */
+  /** Empty where the state has no colour of its own. */
   color: string
   svg: string
 }
@@ -104,7 +104,7 @@ interface Look {
   svg: string
 }
 
-/** What a lamp shows of a value. `fallback` is the label for a value without a state. */
+/** How a lamp shows a value. `fallback` is the label for a value without a state. */
 export function lampLook(
   states: readonly LampState[],
   value: TagValue | undefined,
@@ -121,7 +121,10 @@ export function lampLook(
   }
 }
 
-/** What a press writes: the state after the present one. `undefined` when no state can be written into the tag. */
+/**
+ * The value that a press writes: that of the state after the present one. `undefined` when no state can be written into
+ * the tag.
+ */
 export function nextStateValue(
   states: readonly LampState[],
   current: TagValue | undefined,
@@ -204,12 +207,12 @@ function LampButton({ ctx, states, label, color }: LampButtonProps) {
   )
 }
 
-/** A browser presses a button again and again while Enter is held down. */
+/** Ignores repeats: a browser presses a button again and again while Enter is held down. */
 function ignoreRepeats(event: KeyboardEvent): void {
   if (event.repeat && event.key === 'Enter') event.preventDefault()
 }
 
-/** A closed path is a body, an open one a line. */
+/** Draws the symbol of a state. A closed path is filled, an open one is a line. */
 function SymbolState({ path }: { path: string }) {
   if (path === '') return null
   return (

@@ -58,16 +58,16 @@ function LoginForm(ctx: WidgetCtx) {
 }
 
 interface LoginFormViewProps {
-  /** An empty one draws no heading. */
+  /** An empty title draws no heading. */
   title?: string | undefined
   subtitle?: string | undefined
-  /** The name of the screen that opens after the sign-in. Absent: the one that the project names. */
+  /** The name of the screen that opens after the sign-in. Absent for the one that the project names. */
   policy?: string | undefined
-  /** Stands above the heading. */
+  /** Drawn above the heading. */
   brand?: ReactNode
-  /** Offers the PIN even before the host does. */
+  /** Offers a sign-in by PIN even before the host does. */
   pin?: boolean | undefined
-  /** Only to be looked at. */
+  /** Whether the form is only shown, as on the editor's canvas. */
   design?: boolean | undefined
   onDone?: (() => void) | undefined
   onCancel?: (() => void) | undefined
@@ -75,7 +75,7 @@ interface LoginFormViewProps {
 
 interface LoginError {
   text: string
-  /** Nobody gets in with this account for now, whatever is typed. */
+  /** The account is locked for now, whatever is typed. */
   locked: boolean
 }
 
@@ -141,7 +141,7 @@ export function LoginFormView(props: LoginFormViewProps) {
       <div className="secret">
         <Field label={isPin ? 'PIN' : 'Password'}>
           <Input
-            // A new field, so that no password manager takes a PIN for a password.
+            // A new field for each kind, so that no password manager takes a PIN for a password.
             key={isPin ? 'pin' : 'password'}
             type="password"
             value={secret}
@@ -181,7 +181,7 @@ export function LoginFormView(props: LoginFormViewProps) {
   )
 }
 
-/** Aborted once the component is no longer shown. */
+/** Answers a signal that is aborted once the component is no longer shown. */
 function useGone(): () => AbortSignal | undefined {
   const life = useRef<AbortController>(undefined)
   useEffect(() => {
@@ -198,7 +198,7 @@ function pinDigits(text: string): string {
   return text.replace(/\D/g, '').slice(0, PIN_DIGITS)
 }
 
-/** Which screen opens after a sign-in, as operators know it. */
+/** The name of the screen that opens after a sign-in. */
 export function policyLabel(project: Project | undefined): string {
   const id = project?.settings.login?.afterLogin?.trim()
   return (id && project?.screens.find((screen) => screen.id === id)?.name) || id || ''
@@ -206,7 +206,7 @@ export function policyLabel(project: Project | undefined): string {
 
 const UTC_TIME = /\d{4}-\d\d-\d\dT[\d:.]+Z/
 
-/** The engine tells times in UTC, people read them on the clock beside the form. */
+/** The text for a failed sign-in. The engine tells times in UTC, but people read them on the clock beside the form. */
 export function loginError(failure: unknown, now = Date.now()): LoginError {
   const { code, message } = (failure ?? {}) as { code?: unknown; message?: unknown }
   const text = String(message ?? failure).replace(UTC_TIME, (time) => fmtLocalMoment(Date.parse(time), now))

@@ -120,7 +120,7 @@ function navLevelList(raw: unknown): number[] {
 
 /** How many of the items stand in the menu when the others go into its "More" menu. */
 export function navFit(widths: readonly number[], available: number, gap: number, moreWidth: number): number {
-  // The measured widths are rounded.
+  // The measured widths are rounded, so that half a pixel may be missing.
   const room = available + 0.5
   const total = widths.reduce((sum, width) => sum + gap + width, -gap)
   if (total <= room) return widths.length
@@ -219,7 +219,7 @@ function NavMenu(ctx: WidgetCtx) {
 interface ItemProps extends ComponentProps<'button'> {
   label: string
   isCurrent: boolean
-  /** Of unacknowledged alarms. */
+  /** The number of unacknowledged alarms. */
   count: number
   icon?: ReactNode
 }
@@ -241,7 +241,7 @@ function Item({ label, isCurrent, count, icon, className, ...button }: ItemProps
   )
 }
 
-/** How many items there is room for. All of them, and "More" behind them, are in the row to be measured. */
+/** How many items there is room for. To be measured, all of them and the "More" button are in the row. */
 function useFit(menu: RefObject<HTMLElement | null>, items: readonly NavItem[], isLimited: boolean): number {
   const [fitting, setFitting] = useState(Number.POSITIVE_INFINITY)
   const measure = () => {
@@ -255,7 +255,7 @@ function useFit(menu: RefObject<HTMLElement | null>, items: readonly NavItem[], 
   useLayoutEffect(() => {
     if (!isLimited) return
     measure()
-    // Labels, counts of alarms and fonts change the widths too.
+    // Labels, counts of alarms and fonts change the widths, too.
     const observer = new ResizeObserver(measure)
     for (const box of [menu.current!, ...menu.current!.children]) observer.observe(box)
     return () => observer.disconnect()

@@ -38,13 +38,13 @@ export const pipeRun: WidgetDef = {
   render: PipeRun,
 }
 
-/** A pipe is never thicker than its box. */
+/** The thickness of a pipe, which is never more than its box allows. */
 export function pipeDrawnThickness(w: number, h: number, thickness: number): number {
   const wanted = Math.max(2, thickness)
   return Math.min(wanted, Math.max(1, w), Math.max(1, h))
 }
 
-/** So far from the edges that the whole stroke lies in the box. */
+/** The points moved away from the edges, so that the whole stroke lies in the box. */
 export function insetPipePoints(points: readonly Point[], w: number, h: number, thickness: number): Point[] {
   const r = thickness / 2
   return points.map(({ x, y }) => ({
@@ -53,7 +53,7 @@ export function insetPipePoints(points: readonly Point[], w: number, h: number, 
   }))
 }
 
-/** Empty when there is nothing to connect. */
+/** The path through the points; empty when there are fewer than two. */
 export function pipeRunPath(points: readonly Point[]): string {
   if (points.length < 2) return ''
   return points.map(({ x, y }, index) => `${index ? ' L' : 'M'}${coord(x)},${coord(y)}`).join('')

@@ -15,7 +15,8 @@ export function withShapeDynamics(
 ): ResolvedElement {
   const isShape = element.type === 'core.shape' || SELF_PAINTED_SHAPES.includes(element.type)
   if (!isShape || (!fill && !stroke)) return element
-  // The paint properties of older projects are in the effective style already, and would win over it.
+  // The effective style already contains the paint properties of older projects, which would otherwise count more than
+  // the animated colours.
   const { fill: _, stroke: __, strokeWidth: ___, ...props } = element.props
   const style = {
     ...effectiveStyle(element),

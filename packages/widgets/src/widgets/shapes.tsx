@@ -27,7 +27,7 @@ export const shape: WidgetDef = {
     },
   ],
   binds: [VISIBLE],
-  // A rectangle is the element's own box.
+  // Nothing is drawn for a rectangle, which is the element's own box.
   render: (ctx) => (ctx.el.props.kind === 'ellipse' ? renderEllipse(ctx) : null),
 }
 
@@ -79,7 +79,7 @@ export function shapePaint(
   }
 }
 
-/** The one colour that stands for a list of layers, of which the last lies on top. */
+/** One colour for a list of paints, of which the last lies on top. */
 export function paintColor(paints: readonly Paint[] | undefined, fallback: string): string {
   const visible = paints?.filter(isVisible).reverse() ?? []
   if (visible.length === 0) return 'transparent'
@@ -94,7 +94,7 @@ export function paintColor(paints: readonly Paint[] | undefined, fallback: strin
 
 export function renderEllipse({ el }: WidgetCtx) {
   const { w, h, type, props, style } = el
-  // A shape has no paint properties; an ellipse of an older project may.
+  // A shape has no paint properties, but an ellipse of an older project may have some.
   const own = type === 'core.shape' ? {} : props
   const paint = shapePaint({ props: own, style }, SHAPE_PAINT['core.ellipse'])
   const inset = paint.strokeWidth / 2
@@ -134,7 +134,7 @@ function renderPolygon(ctx: WidgetCtx) {
   )
 }
 
-/** Clockwise from the middle of the box's top, stretched to the box. */
+/** The corners of a regular polygon, clockwise from the middle of the box's top, stretched to the box. */
 export function regularPolygonPoints(w: number, h: number, sides: unknown, strokeWidth: number): Point[] {
   const count = clamp(roundHalfUp(finiteNumber(sides) || 6), 3, 24)
   const rx = Math.max(0, (w - strokeWidth) / 2)

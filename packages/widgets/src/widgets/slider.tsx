@@ -68,7 +68,7 @@ const ARROWS = new Map([
   ['ArrowLeft', -1],
 ])
 
-/** The value one step on; nothing for a key that is no arrow. */
+/** The value after one step; `undefined` for a key that is no arrow. */
 export function sliderStep(current: number, key: string, { min, max, step }: SliderLimits) {
   const direction = ARROWS.get(key)
   if (direction === undefined) return undefined
@@ -77,14 +77,19 @@ export function sliderStep(current: number, key: string, { min, max, step }: Sli
   return clamp(decimals > 0 ? Number(next.toFixed(decimals)) : next, min, max)
 }
 
-/** The finger scrolls the screen: of a swipe that was over before a busy window took notice, no "pointercancel" tells. */
+/**
+ * Whether the finger has scrolled the screen. A swipe that was over before a busy window noticed it is not told by
+ * "pointercancel".
+ */
 function isSwipe(from: Pick<PointerEvent, 'clientX' | 'clientY'> | undefined, to: PointerEvent): boolean {
   if (!from || to.pointerType !== 'touch') return false
   const below = Math.abs(to.clientY - from.clientY)
   return below > SWIPE_PX && below > Math.abs(to.clientX - from.clientX)
 }
 
-/** So that the thumb does not jump back before the engine tells the new value. */
+/**
+ * The thumb stays at a written value for so long, so that it does not jump back before the engine tells the new value.
+ */
 const ECHO_MS = 600
 
 function Slider(ctx: WidgetCtx) {
@@ -94,12 +99,12 @@ function Slider(ctx: WidgetCtx) {
   const limits = sliderLimits(el.props, tag)
   const { min, max } = limits
   const canWrite = mayWrite(ctx, tagName)
-  /** What the operator has chosen, in place of the tag's value. Each choice is a record of its own. */
+  /** The value that the operator has chosen, shown in place of the tag's. Each choice is a new record. */
   const [choice, setChoice] = useState<{ value: number }>()
   const isDragged = useRef(false)
   const pressedAt = useRef<PointerEvent>(undefined)
   const pressedKey = useRef<string>(undefined)
-  /** When the press began. */
+  /** The context when the press began. */
   const pressed = useRef(ctx)
 
   const endDrag = () => {
@@ -140,18 +145,18 @@ function Slider(ctx: WidgetCtx) {
     pressedKey.current = event.key
     pressed.current = ctx
   }
-  /** Once for each press, however long the key is held. */
+  /** Acts once for each press, however long the key is held down. */
   const releaseKey = (event: KeyboardEvent) => {
     const isOwn = pressedKey.current === event.key
     if (isOwn) pressedKey.current = undefined
-    // From an unknown value a step leads anywhere.
+    // A step from an unknown value could lead anywhere.
     const next = shown === undefined ? undefined : sliderStep(shown, event.key, limits)
     if (isOwn && canWrite && next !== undefined) void write(next)
   }
 
   const label = L(ctx, el.props.label)
   const size = fs(ctx, 15)
-  // Beside a long number, the label keeps enough to be known by.
+  // Beside a long number, the label keeps enough room to be recognised.
   const beside = label ? Math.min(textWidth(label, fs(ctx, 13)), 0.4 * el.w) + 12 : 0
   const known = shown === undefined ? undefined : { v: shown }
   const caption = fmtValue(known, tag, undefined, undefined, ctx.locale, { units: '' })
@@ -197,7 +202,7 @@ function Slider(ctx: WidgetCtx) {
             pressedAt.current = event
             setChoice(undefined)
           }}
-          // Only a drag moves the thumb: the keys of the browser's own would write nothing.
+          // Only a drag moves the thumb. The browser's own keys would move it, too, but write nothing.
           onChange={({ currentTarget }) => {
             if (isDragged.current) setChoice({ value: currentTarget.valueAsNumber })
           }}

@@ -83,7 +83,7 @@ function TextRender(ctx: WidgetCtx) {
   const { shown, scale } = isNumber
     ? numberWithin(ctx, written)
     : { shown: written, scale: scaleWithin(ctx, written, wrap) }
-  // At the edge of a screen or frame the mark of the element is cut off: the text itself tells as well.
+  // At the edge of a screen or frame, the mark of a bad value is cut off. So the text itself shows it, too.
   const isBad = ctx.quality !== undefined && ctx.quality.mark !== '?'
   const style = scaleTextStyle(isBad ? { ...text, fill: solidPaint('var(--bad-quality)') } : text, scale)
   const box: CSSProperties = {
@@ -104,7 +104,10 @@ function TextRender(ctx: WidgetCtx) {
   )
 }
 
-/** A larger text scale enlarges a text as far as its box has room: it cuts nothing that is whole without it. */
+/**
+ * The scale for a text. A larger text scale enlarges it only as far as its box has room: it must not cut a text that is
+ * whole at scale 1.
+ */
 function scaleWithin({ el, textScale }: WidgetCtx, shown: string, wrap: boolean): number {
   if (textScale <= 1) return textScale
   const font = textFont(el)
@@ -117,18 +120,22 @@ function scaleWithin({ el, textScale }: WidgetCtx, shown: string, wrap: boolean)
   return clamp(Math.min(el.w / width, el.h / height), 1, textScale)
 }
 
-/** One that is cut off or broken would be another number: it shrinks as far as it can be read. */
+/**
+ * Fits a number, which must not be cut or broken, since it would be another number. It shrinks as far as it can be
+ * read.
+ */
 function numberWithin(ctx: WidgetCtx, written: string): { shown: string; scale: number } {
   const scale = scaleWithin(ctx, written, false)
   const font = textFont(ctx.el)
   const { size, letterSpacingPx = autoTracking(size) } = font
-  // Measured by character where that is enough: to measure every new value takes longer than all the rest.
+  // Measured character by character where that is exact enough: measuring the text of every new value takes longer than
+  // everything else.
   const width = font.family
     ? canvasMeasureText(written, { ...font, letterSpacingPx }).w
     : textWidth(written, size) + letterSpacingPx * written.length
   const room = ctx.el.w / width
   if (scale <= room) return { shown: written, scale }
-  // Small letters stand further apart.
+  // The letters of smaller text stand further apart.
   const smaller = 0.96 * room
   const isReadable = smaller * size >= Math.min(scale * size, READABLE_SIZE)
   return isReadable ? { shown: written, scale: smaller } : { shown: UNREADABLE, scale }

@@ -54,7 +54,7 @@ function nextShownTheme(choice: ThemeChoice, shown: Theme): Theme {
 
 function ThemeToggle(ctx: WidgetCtx) {
   const system = useSystem()
-  /** On the editor's canvas the button changes itself alone. */
+  /** The theme that the button shows on the editor's canvas, where it changes nothing else. */
   const [previewed, setPreviewed] = useState<Theme>()
   const choice = themeChoice(ctx.el.props.mode)
   const current = (system?.theme ?? ctx.project.settings.theme) === 'light' ? 'light' : 'dark'

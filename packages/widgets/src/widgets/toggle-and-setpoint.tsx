@@ -35,7 +35,7 @@ export const toggle: WidgetDef = {
   render: Toggle,
 }
 
-/** From left to right. */
+/** The names of the two positions, from left to right. */
 function toggleNames(ctx: Pick<WidgetCtx, 'el' | 'project' | 'locale'>): Choice[] {
   const { offText, onText } = ctx.el.props
   return [
@@ -68,7 +68,10 @@ function Toggle(ctx: WidgetCtx) {
   )
 }
 
-/** A bad value cannot be switched, and its mark already says why; actions of the element's own still run. */
+/**
+ * Whether a click does nothing. A bad value cannot be switched, and its mark already tells why. Actions of the
+ * element's own still run.
+ */
 function isClickBlocked({ mode, b, el }: WidgetCtx): boolean {
   const hasActions = el.events.click.some(({ type }) => type !== 'momentary')
   return mode === 'live' && qualityOf(b.value) === 'bad' && !hasActions

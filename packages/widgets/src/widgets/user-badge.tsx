@@ -81,7 +81,7 @@ function UserBadge(ctx: WidgetCtx) {
   const show = P<unknown>(ctx, 'show', 'both')
   const name = show !== 'role' && (session.displayName || session.user)
   const roles = show !== 'name' && session.roles.map((id) => roleName(ctx.project, id)).join(', ')
-  // Inside the focus ring.
+  // The texts stay inside the focus ring.
   const scale = scaleOfLines([name ? 13 : 0, roles ? 11 : 0], ctx.textScale, ctx.el.h - 4)
   return (
     <ControlBox className="hmi-user">

@@ -56,13 +56,13 @@ function ValueDisplay(ctx: WidgetCtx) {
   const label = L(ctx, el.props.label ?? (tag?.description || undefined), 'Value')
   const height = room.h - (label ? fs(ctx, 2) : 0) - (hasLine ? 18 : 0)
   const size = Math.max(14, Math.min(el.h * share, el.w / 5.2, (height - (label ? 13 * 1.25 : 0)) / 1.1))
-  // The number fills its box whatever the text scale is; its units follow the scale.
+  // The number fills its box whatever the text scale is, while its units follow the scale.
   const unitsSize = Math.max(READABLE_SIZE, 0.5 * textScale * size)
   const reading =
     typeof shown?.v === 'string'
       ? { caption: text, units: unitsText, size, unitsSize }
       : fitNumber({ caption: text, units: unitsText, size, unitsSize }, room.w)
-  // The label takes no room from the number, which is what people come for.
+  // The label takes no room from the number, which is what people look for.
   const labelSize = Math.min(fs(ctx, 13), Math.max(13, (height - 1.1 * size) / 1.25))
   const className = `hmi-value${isCompact ? ' compact' : ''}${hasLine ? ' lined' : ''}`
   return (
@@ -90,7 +90,7 @@ function ValueDisplay(ctx: WidgetCtx) {
   )
 }
 
-/** The latest values, evenly spaced. A time without a good value is a gap. */
+/** A small curve of the latest values, evenly spaced. Without a good value there is a gap. */
 function Spark({ data }: { data: readonly HistoryPoint[] }) {
   const good = data.filter(({ bad }) => !bad).map(({ v }) => v)
   if (good.length < 2) return null

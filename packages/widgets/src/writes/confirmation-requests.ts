@@ -23,7 +23,7 @@ export interface ConfirmLine extends ConfirmedIntent {
   label: string
   mode: ConfirmMode
   old: TagValue | undefined
-  /** The old and the new value as shown. */
+  /** The old and the new value as they are shown. */
   from: string
   to: string
   /** Why the line cannot be written. */
@@ -77,7 +77,7 @@ export function linesOf(
   })
 }
 
-/** By its name where it has one, first by that which the operator has just chosen. */
+/** A value as text: by its name where it has one, and first by the name that the operator has just chosen. */
 function shownValue(
   value: TagValue | undefined,
   tag: Tag | undefined,
@@ -91,7 +91,7 @@ function shownValue(
   return fmtValue(value === undefined ? undefined : { v: value }, tag, decimals, undefined, locale)
 }
 
-/** What is written is never rounded: the operator confirms the very number. */
+/** A value as text without any rounding, since the operator confirms the very number that is written. */
 function shownInFull(
   value: TagValue | undefined,
   tag: Tag | undefined,
@@ -116,7 +116,7 @@ export function requestTokens(
     lines.map((line) =>
       requestToken(call, line, origin, tagOf(line.tag), locale).catch((failure: unknown) => {
         const { code, message } = failureOf(failure)
-        // Such an engine takes the write without a token.
+        // An engine that does not know this method takes the write without a token.
         return code === 'unknown_method' ? line : { ...line, error: message || 'Refused' }
       }),
     ),
@@ -136,7 +136,7 @@ async function requestToken(
   const reply = await call('confirm.request', { name: line.tag, value, meaning, ...origin })
   const old = reply.mode === 'none' ? reply.old : reply.expectedOld
 
-  // The engine converts the value to the tag's type, so it may write another one than was entered.
+  // The engine converts the value to the tag's type, and so may write another one than was entered.
   const checked = { ...line, to: shownInFull(reply.value, tag, line, locale) }
   if (!Object.is(old, line.old)) Object.assign(checked, { old, from: shownValue(old, tag, line, locale) })
   if (line.toggle) {

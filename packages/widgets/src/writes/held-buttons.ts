@@ -4,19 +4,19 @@ import { type Cancel, type WindowClock, windowClock } from '../engine/window-clo
 import { type EntryOrigin, failureOf, wantsConfirmation } from './write-intents.ts'
 
 /**
- * The outputs that buttons of this window hold or pulse. The engine writes the values and ends what it must end; this
- * asks it to, keeps the session alive meanwhile, and knows which buttons to draw as held.
+ * The outputs that buttons of this window hold or pulse. The engine writes the values, and ends each hold when it must.
+ * This class sends the requests, keeps the session alive meanwhile, and knows which buttons are drawn as held.
  */
 
 interface Entry {
   key: string
   tag: string
   kind: 'hold' | 'pulse'
-  /** The engine's name for it, once it has answered. */
+  /** The engine's id of the hold, once it has answered. */
   holdId?: string
-  /** Ends a pulse whose end the engine never told. */
+  /** Ends a pulse when the engine has never told its end. */
   fallback?: Cancel
-  /** Let go before the engine had answered. */
+  /** Whether the button was let go before the engine had answered. */
   isLetGo?: boolean
 }
 
@@ -25,7 +25,7 @@ type PulseOutcome = { ok: true } | { ok: false; code: string; error: string }
 
 interface PulseOptions {
   confirm?: { token: string; expectedOld: TagValue } | undefined
-  /** An alarm's Loop-In, which no element stands behind. */
+  /** Set for an alarm's Loop-In, which belongs to no element. */
   source?: 'alarm' | undefined
 }
 
@@ -52,7 +52,10 @@ const NOTICE = new Map<string, string>([
 const ASKS_CONFIRMATION =
   'This tag asks for a confirmation, which a held button cannot do. Set its risk class to Maintained or the widget to "Never ask".'
 
-/** A screen can be shown several times at once, as faceplates or popups: each copy has buttons of its own. */
+/**
+ * The key of an element. A screen can be shown several times at once, as faceplates or popups, and each copy has
+ * buttons of its own.
+ */
 export function elementKey(view: number, screenId: string, elementId: string): string {
   return `${view}:${screenId}/${elementId}`
 }
@@ -63,12 +66,12 @@ export class ClientHolds {
   readonly #clock: WindowClock
   readonly #entries = new Set<Entry>()
   readonly #subscribers = new Set<() => void>()
-  /** Ends that the engine told before the answer that names the hold. */
+  /** Ids of holds whose end the engine has told before the answer to their start. */
   readonly #endedEarly = new Set<string>()
   #unanswered = 0
   #beatMs = DEFAULT_HEARTBEAT_MS
   #nextPing: Cancel | undefined
-  /** When the last output that was held has had its shortest on-time, also if its button was let go before. */
+  /** When the last held output has had its shortest on-time, even if its button was let go before. */
   #lastsUntil = 0
 
   constructor(client: Pick<EngineClient, 'call' | 'on'>, clock: WindowClock = windowClock) {
@@ -87,7 +90,7 @@ export class ClientHolds {
     return [...this.#entries].some((entry) => entry.key === key)
   }
 
-  /** Answers what ends the subscription. */
+  /** Answers a function that ends the subscription. */
   subscribe(changed: () => void): () => void {
     this.#subscribers.add(changed)
     return () => {
@@ -95,13 +98,13 @@ export class ClientHolds {
     }
   }
 
-  /** True when the engine holds the tag. */
+  /** Begins a hold; answers whether the engine holds the tag. */
   async hold(key: string, tag: string, origin: EntryOrigin): Promise<boolean> {
     const entry: Entry = { key, tag, kind: 'hold' }
     try {
       const answer = await this.#start(entry, () => this.#client.call('tags.hold', { name: tag, ...origin }))
       this.#setHeartbeat(answer.heartbeatMs)
-      // Everything was released while the engine was answering.
+      // All holds were released while the engine was answering.
       if (!this.#entries.has(entry)) {
         this.#releaseInEngine({ holdId: answer.holdId })
         return false
@@ -117,7 +120,7 @@ export class ClientHolds {
     }
   }
 
-  /** Ends the holds of an element; its pulses end by themselves. Without a reason the operator has let go. */
+  /** Ends the holds of an element; its pulses end by themselves. Without `reason`, the operator has let go. */
   release(key: string, reason?: 'screen' | 'unmount'): void {
     for (const entry of [...this.#entries]) {
       if (entry.key === key && entry.kind === 'hold') this.#letGo(entry, reason)
@@ -145,7 +148,7 @@ export class ClientHolds {
     }
   }
 
-  /** Ends every hold and pulse of this window; false when there was none. */
+  /** Ends every hold and pulse of this window; answers whether there were any. */
   releaseAll(reason: 'hidden' | 'blur'): boolean {
     if (this.#entries.size === 0) return false
     this.#clear()
@@ -153,7 +156,7 @@ export class ClientHolds {
     return true
   }
 
-  /** The button looks held at once, before the engine answers. */
+  /** Starts a hold or a pulse. The button looks held at once, before the engine answers. */
   async #start<Answer extends { holdId: string }>(entry: Entry, ask: () => Promise<Answer>): Promise<Answer> {
     this.#entries.add(entry)
     this.#changed()
@@ -177,7 +180,8 @@ export class ClientHolds {
     if (holdId === undefined) {
       if (entry.isLetGo) return
       entry.isLetGo = true
-      // A slow device answers long after: what is written meanwhile must not end with this hold.
+      // A slow device answers long after. The release must not wait for that, since it would then end what is written
+      // meanwhile.
       this.#releaseInEngine({ name: tag, reason })
       return
     }
@@ -185,7 +189,10 @@ export class ClientHolds {
     this.#releaseInEngine({ holdId, reason })
   }
 
-  /** Failures need no answer: without signs of life the engine returns the output to its safe value. */
+  /**
+   * Asks the engine to end a hold. A failure can be ignored: without signs of life, the engine returns the output to
+   * its safe value.
+   */
   #releaseInEngine(which: EngineMethods['tags.release']['params']): void {
     this.#client.call('tags.release', which).catch(() => {})
   }
@@ -213,7 +220,7 @@ export class ClientHolds {
     this.#changed()
   }
 
-  /** Without signs of life the engine returns every output to its safe value. */
+  /** Whether the engine needs signs of life: without them, it returns every output to its safe value. */
   get #needsHeartbeat(): boolean {
     return this.#entries.size > 0 || this.#clock.now() < this.#lastsUntil
   }

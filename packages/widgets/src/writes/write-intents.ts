@@ -5,19 +5,19 @@ import type { EngineClient } from '../engine/engine-client.ts'
 
 /** One write that an operator has asked for. */
 export interface WriteIntent {
-  /** The place of its action in the list; -1 for a single write. */
+  /** The place of the action in its list; -1 for a single write. */
   i: number
   tag: string
-  /** Absent: a toggle that cannot tell which way to switch. */
+  /** Absent for a toggle that cannot tell which way to switch. */
   value?: TagValue | undefined
   toggle?: true
-  /** What the tag meant when the operator began. */
+  /** What the tag meant when the operator began the entry. */
   meaning?: TagMeaning | undefined
-  /** What the operator has chosen from. */
+  /** The values from which the operator has chosen. */
   choices?: readonly Choice[] | undefined
 }
 
-/** One of the values that an element offers, as text, and what it calls it. */
+/** One of the values that an element offers, as text, with the element's name for it. */
 export interface Choice {
   value: string
   label: string
@@ -35,7 +35,7 @@ export interface WriteOrigin {
   elementId?: string
 }
 
-/** What comes from there, for a tag that meant this then. */
+/** Where an entry comes from, and what its tag meant when it began. */
 export interface EntryOrigin extends Partial<WriteOrigin> {
   meaning?: TagMeaning | undefined
 }
@@ -80,8 +80,8 @@ export function intentsOf(actions: readonly Action[], current: CurrentValue): Wr
 }
 
 /**
- * What the engine holds now: a toggle must not go by what the window was told last. A tag without a value is left out,
- * and so is every tag when the engine does not answer.
+ * Reads the present values from the engine, since a toggle must not rely on what the window was told last. A tag
+ * without a value is left out, and so are all tags when the engine does not answer.
  */
 export async function readCurrent(
   call: EngineCall,
@@ -94,7 +94,7 @@ export async function readCurrent(
 
 export type WriteOutcome =
   | { ok: true }
-  /** `askAgain`: the engine wants a fresh confirmation. */
+  /** `askAgain`: the engine wants a new confirmation. */
   | { ok: false; askAgain: boolean; error: string }
 
 export async function writeIntent(

@@ -18,7 +18,7 @@ import type { WidgetCtx } from '../widget-context.ts'
  */
 export interface WriteRefusal {
   code: 'not_found' | 'read_only' | 'not_permitted' | 'bad_quality'
-  /** Heads the message. */
+  /** The heading of the message. */
   title: string
   error: string
 }
@@ -28,7 +28,7 @@ export const OPERATOR_LOGIN = 'Log in with an operator account to control equipm
 
 type RefusedElement = Pick<Element, 'permission'>
 
-/** Without a value only the tag and the rights are checked. */
+/** Why the operator may not write the tag. Without a value, only the tag and the rights are checked. */
 export function tagWriteRefusal(
   name: string,
   tag: Tag | undefined,
@@ -72,12 +72,15 @@ export function sessionRights(session: SessionInfo | null | undefined): Operator
   return session?.areas ? { perms, areas: new Set(session.areas) } : { perms }
 }
 
-/** `project` is as shown, in one language: of what was read in another, the engine decides alone. */
+/**
+ * Why an entry is refused because its tag has changed. `project` is the one that is shown, in one language. For an
+ * entry that was begun in another language, only the engine can tell.
+ */
 export function changedMeaning(project: Project, name: string, then: TagMeaning): string | undefined {
   return then.language === project.settings.locale ? meaningProblem(project, name, then) : undefined
 }
 
-/** For a write that a widget itself makes. */
+/** Why a write by a widget itself would be refused. */
 export function ctxWriteRefusal(context: WidgetCtx, name: string | undefined): WriteRefusal | undefined {
   const { mode, canOperate, client, bTag, b, el } = context
   if (mode !== 'live' || !name || !canOperate) return operatorLoginRefusal()

@@ -19,7 +19,7 @@ const INTERRUPTED = 'The engine did not answer in time. Check the present values
 
 interface ActionEffects {
   enterSetpoint(element: ResolvedElement, tag: string): void
-  /** Under which an element holds and pulses outputs. */
+  /** The key under which an element holds and pulses outputs. */
   keyOf(elementId: string): string
 }
 
@@ -36,8 +36,8 @@ export class ActionRunner {
   }
 
   /**
-   * Ends when the last action has, when the operator cancels, or when the engine has been silent since it was asked to:
-   * what is left would then come as a surprise. `evenLate` is for what ends an output.
+   * Completes after the last action, or when the operator cancels. Also stops when the engine has been silent since the
+   * start: whatever is left would then come as a surprise. `evenLate` is for actions that end an output.
    */
   async run(element: ResolvedElement, actions: readonly Action[], options?: RequestOptions): Promise<void> {
     const { mode, client, project } = this.#screen
@@ -64,7 +64,10 @@ export class ActionRunner {
     }
   }
 
-  /** What the actions from `from` on will write, confirmed where it must be; nothing when the operator cancels. */
+  /**
+   * The values that the actions from `from` on will write, confirmed where that is needed; `undefined` when the
+   * operator cancels.
+   */
   async #ask(
     element: ResolvedElement,
     actions: readonly Action[],
@@ -165,12 +168,16 @@ export type NavigatedScreen = Pick<
   'project' | 'popups' | 'system' | 'navigate' | 'runSystemAction'
 >
 
-/** Navigation, popups, sign-in, theme and language: what writes nothing. Scripts ask for some of it, too. */
+/**
+ * Carries out an action that writes nothing: navigation, popups, sign-in, theme and language. Scripts ask for some of
+ * these, too.
+ */
 export function navigateBy(screen: NavigatedScreen, action: Action, options?: RequestOptions): void {
   const { project, popups, system, navigate, runSystemAction } = screen
   if (options?.background && 'screenId' in action) {
     const target = project.screens.find(({ id }) => id === action.screenId)
-    // Else somebody who has asked for nothing would be told why not, or asked to sign in.
+    // Without this, somebody who has asked for nothing would be told why the screen does not open, or be asked to sign
+    // in.
     if (!target || !maySee(system, target)) return
   }
   switch (action.type) {

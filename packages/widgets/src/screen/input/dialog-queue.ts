@@ -1,13 +1,13 @@
 /** The one open dialog of a kind on a screen. */
 interface OpenDialog<Request> {
   request: Request
-  /** Counts the dialogs: what an operator has entered belongs to one of them. */
+  /** The number of the dialog. Whatever an operator has entered belongs to one of them. */
   number: number
-  /** Whoever types may still be typing for the dialog that stood there. */
+  /** Whether the dialog has taken the place of another one, for which somebody may still be typing. */
   isReplacement: boolean
 }
 
-/** A newer request takes the place of an open dialog, whose asker then gets no answer. */
+/** Shows one dialog at a time. A newer request takes the place of the open dialog, whose caller then gets no answer. */
 export class DialogQueue<Request extends object, Answer> {
   #open: OpenDialog<Request> | undefined
   #resolve: (answer: Answer | undefined) => void = () => {}
@@ -16,7 +16,10 @@ export class DialogQueue<Request extends object, Answer> {
 
   readonly shown = (): OpenDialog<Request> | undefined => this.#open
 
-  /** Nothing when the operator cancels. `rest` completes the request while its dialog is open. */
+  /**
+   * Opens a dialog; answers `undefined` when the operator cancels. `rest` completes the request while its dialog is
+   * open.
+   */
   ask(request: Request, rest?: Promise<Partial<Request>>): Promise<Answer | undefined> {
     const isReplacement = this.#open !== undefined
     this.answer()
@@ -39,7 +42,7 @@ export class DialogQueue<Request extends object, Answer> {
     this.#resolve(answer)
   }
 
-  /** Once nothing is asked. */
+  /** Completes once no dialog is open. */
   async closed(): Promise<void> {
     while (this.#open) {
       await new Promise<void>((resolve) => {

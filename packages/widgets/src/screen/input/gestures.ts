@@ -6,7 +6,7 @@
  * machine stops then. A click counts only where the same pointer went down and came up.
  */
 export type GestureInput =
-  /** Anywhere in the window. */
+  /** A pointer has gone down anywhere in the window. */
   | { type: 'down'; pointer: number }
   /** The pointer that has just gone down stands on a target. */
   | { type: 'press'; pointer: number; target: string }
@@ -19,25 +19,25 @@ export type GestureInput =
   /** After "up"; without a pointer it comes from assistive technology. */
   | { type: 'click'; pointer?: number | undefined; target: string }
   | { type: 'keyDown'; key: string; target: string }
-  /** With any modifier: only the key itself decides. */
+  /** The key was released, with any modifiers: only the key itself counts. */
   | { type: 'keyUp'; key: string }
   | { type: 'focusLost'; target: string }
   /** The target was disabled, blocked, hidden or removed. */
   | { type: 'inoperable'; target: string }
   | { type: 'end'; reason: EndReason }
 
-/** What ends everything at once. */
+/** The events that end everything at once. */
 export type EndReason = 'blur' | 'hidden' | 'screen' | 'unmount'
 
 export type GestureEffect =
   | { type: 'press' | 'release' | 'click'; target: string }
-  /** Always reported, since a pulse may run without anything pressed. */
+  /** Reported even without any pressed targets, since a pulse may be running. */
   | { type: 'releaseAll'; reason: EndReason; targets: string[] }
 
 interface Touch {
-  /** Absent beside all targets. */
+  /** Absent where the pointer went down beside all targets. */
   target?: string
-  /** Came up on its target; its click may follow. */
+  /** The pointer came up on its target, so that a click may follow. */
   finished: boolean
 }
 
@@ -56,7 +56,7 @@ export class Gestures {
     return touch?.finished ? undefined : touch?.target
   }
 
-  /** The target that a click of this pointer would count for. */
+  /** The target for which a click of this pointer would count. */
   clickableBy(pointer: number): string | undefined {
     const touch = this.#touches.get(pointer)
     return touch?.finished ? touch.target : undefined
@@ -139,7 +139,7 @@ export class Gestures {
     return [{ type: 'press', target }]
   }
 
-  /** Ends what the pointer or key holds. */
+  /** Ends the presses that the pointer or key has begun. */
   #letGo(by: number | string): GestureEffect[] {
     const held = [...this.#pressed].filter(([, holder]) => holder === by)
     return held.flatMap(([target]) => this.#release(target))

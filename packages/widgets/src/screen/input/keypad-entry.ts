@@ -3,8 +3,8 @@ import { ungrouped } from '../../values/value-format.ts'
 import type { KeypadLimits } from '../../widget-context.ts'
 
 /**
- * What the operator types on the keypad, as a text: "1." and "-" are on their way to a number. Its point is the
- * language's own decimal sign, and its comma what a real keyboard has typed in place of that.
+ * The text that the operator types on the keypad. Texts such as "1." and "-" are on their way to a number. A point
+ * stands for the language's own decimal sign, and a comma for the other sign, when a real keyboard has typed that.
  */
 
 export type KeypadKey =
@@ -28,7 +28,7 @@ export function typeKey(entry: string, key: KeypadKey): string {
   }
 }
 
-/** The number that the entry stands for: nothing while it is empty, not-a-number while it is unfinished. */
+/** The number that the entry stands for: `undefined` while it is empty, not-a-number while it is unfinished. */
 export function entryNumber(entry: string): number | undefined {
   if (entry === '') return undefined
   if (!/^-?(\d+[.,]?\d*|[.,]\d+)$/.test(entry)) return Number.NaN

@@ -4,8 +4,8 @@ import { FINGER_PX, pressedPlace } from '@zelmora/ui'
 const MARGIN = 8
 
 /**
- * Keeps the digits of a keypad from under the finger that has opened it: there, the first one could not be told from the
- * rest of a double tap. The keypad stays where a small window has no other room for it.
+ * Moves the digits of a keypad away from the finger that has opened it, where the rest of a double tap would type a
+ * digit. The keypad stays where it is when a small window has no other room for it.
  */
 export function moveBesideFinger(keys: HTMLElement): void {
   const finger = pressedPlace()
@@ -17,7 +17,7 @@ export function moveBesideFinger(keys: HTMLElement): void {
     return way !== undefined
   }
   if (move()) return
-  // On a low panel they stand beside the display, and can change places with it.
+  // On a low panel the keys stand beside the display, and can change places with it.
   dialog.dataset.keys = 'left'
   if (!move()) delete dialog.dataset.keys
 }

@@ -13,16 +13,16 @@ export interface OperatedScreen {
   client: EngineClient | null
   holds: ClientHolds | null
   rights: OperatorRights
-  /** For the numbers of a confirmation. */
+  /** The language of the numbers in a confirmation. */
   locale?: string | undefined
   popups: PopupApi | null
   system: SystemApi | null
-  /** False once the view has gone. Lists of actions that it began run on. */
+  /** False once the view has gone. Lists of actions that it has begun still run on. */
   isShown: boolean
   tag(name: string | undefined): Tag | undefined
   notify: Notify
   navigate?: ((screenId: string) => void) | undefined
-  /** Navigation in other slots, sign-in, theme, language. */
+  /** Carries out navigation in other slots, sign-in, theme and language. */
   runSystemAction?: ((action: Action) => void) | undefined
 }
 

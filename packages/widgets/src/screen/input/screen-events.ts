@@ -4,15 +4,15 @@ import { readTags, type ValueSamples, valueChangeTargets } from '../animations.t
 import type { OperatedScreen } from './operated-screen.ts'
 import type { ScreenOperator } from './screen-operator.ts'
 
-/** No press begins it. */
+/** For requests that no press has caused. */
 const BY_ITSELF: RequestOptions = { background: true }
 
-/** What a screen does by itself: on opening, on closing, and when a value changes. */
+/** Runs the actions that a screen starts by itself: when it opens, when it closes, and when a value changes. */
 export class ScreenEvents {
   readonly #screen: OperatedScreen
   readonly #operator: ScreenOperator
   #closing: readonly ResolvedElement[] = []
-  /** Those that could write something when the screen opened. */
+  /** The elements whose actions could write something when the screen opened. */
   #begun = new Set<ResolvedElement>()
   #samples: ValueSamples | undefined
 
@@ -34,7 +34,7 @@ export class ScreenEvents {
 
   close(): void {
     for (const element of this.#closing) {
-      // It may switch off what the screen switched on when it opened.
+      // These actions may switch off what the screen has switched on when it opened.
       const evenLate = this.#begun.has(element)
       this.#operator.run(element, element.events.screenClose!, { ...BY_ITSELF, evenLate })
     }
@@ -42,7 +42,10 @@ export class ScreenEvents {
     this.#begun.clear()
   }
 
-  /** After each change of values, for the elements that watch some. The values on opening are only noted. */
+  /**
+   * Called after each change of values, for the elements that watch some. The values when the screen opens are only
+   * noted.
+   */
   valuesChanged(watching: readonly ResolvedElement[]): void {
     const { client } = this.#screen
     if (!client || watching.length === 0) return

@@ -22,9 +22,12 @@ export interface KeypadRequest {
 }
 
 interface Press {
-  /** As it was pressed: what it has switched on is switched off the same way, whatever became of the element. */
+  /**
+   * The element as it was when pressed. An output that it has switched on is switched off in the same way, whatever has
+   * become of the element.
+   */
   element: ResolvedElement
-  /** Ends when the press actions have. */
+  /** Completes when the press actions have ended. */
   started: Promise<void>
 }
 
@@ -39,7 +42,7 @@ export class ScreenOperator {
   readonly #runner: ActionRunner
   readonly #plan: () => ScreenPlan
   readonly #presses = new Map<string, Press>()
-  /** What each element did when it was last pressed. */
+  /** The plan of each element when it was last pressed. */
   readonly #pressedAs = new Map<string, PlannedElement>()
 
   constructor(view: number, screen: OperatedScreen, plan: () => ScreenPlan) {
@@ -83,7 +86,7 @@ export class ScreenOperator {
     })
   }
 
-  /** What the operator was asked on this screen, nobody answers any more. */
+  /** Closes the dialogs of this screen without an answer, since nobody is there to give one. */
   cancelDialogs(): void {
     this.confirmations.answer()
     this.keypads.answer()
@@ -102,7 +105,10 @@ export class ScreenOperator {
     } else if (planned && this.#isAsPressed(planned)) this.#click(planned)
   }
 
-  /** A faceplate may have gone on to another machine before the finger went up. */
+  /**
+   * Whether a click still does what it did when the press began. A faceplate may have changed to another machine before
+   * the finger went up.
+   */
   #isAsPressed(planned: PlannedElement): boolean {
     const pressed = this.#pressedAs.get(planned.id)
     this.#pressedAs.delete(planned.id)
@@ -140,7 +146,8 @@ export class ScreenOperator {
     ids: readonly string[],
   ): void {
     const { holds } = this.screen
-    // Whoever leaves a screen only lets go of its buttons: a machine may need the whole length of a pulse to see it.
+    // Leaving a screen ends only the holds of its buttons, not their pulses: a machine may need the whole length of a
+    // pulse to notice it.
     if (reason === 'screen' || reason === 'unmount') {
       for (const id of ids) holds?.release(this.keyOf(id), reason)
     } else {
@@ -150,15 +157,16 @@ export class ScreenOperator {
   }
 
   /**
-   * After the press actions, which may still be waiting for a device: "off" must not overtake "on". A fault in
-   * one of them must not leave "on" standing.
+   * Runs the release actions after the press actions, which may still be waiting for a device: "off" must not overtake
+   * "on". A failure of a press action must not leave "on" standing.
    */
   #runReleaseActions(id: string): void {
     const press = this.#presses.get(id)
     this.#presses.delete(id)
     if (!press?.element.events.release?.length) return
     const { element, started } = press
-    // They end what the press began. Where it began nothing they are commands like any other.
+    // With press actions, these end what the press has begun. Without any, they are commands like others, and must not
+    // come late.
     const evenLate = Boolean(element.events.press?.length)
     void started
       .catch(console.error)
@@ -195,7 +203,7 @@ export class ScreenOperator {
   }
 }
 
-/** What a click on the element does, beside what it has held since it was pressed. */
+/** What a click on the element does, apart from outputs that it has held since it was pressed. */
 function deedOf({ el, bTag }: PlannedElement): unknown {
   const { click } = el.events
   if (click.length > 0) return click.filter(({ type }) => type !== 'momentary')

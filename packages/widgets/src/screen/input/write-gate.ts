@@ -31,25 +31,25 @@ import { type OperatedScreen, originOf } from './operated-screen.ts'
 
 export interface ConfirmRequest {
   title: string
-  /** Notes, one a line. */
+  /** Notes, each on a line of its own. */
   body?: string | undefined
   lines: readonly ConfirmLine[]
   /** Why the operator is asked again. */
   notice?: string | undefined
   danger: boolean
-  /** The engine has not yet answered what would be written. */
+  /** Whether the engine has yet to answer what would be written. */
   isPending: boolean
 }
 
 export const RETRY = 'The value changed or the confirmation expired. Check the new value and confirm again.'
 export const FIRST_CONFIRMATION = 'This change needs a confirmation.'
 
-/** How often one entry is asked for again. */
+/** One entry is confirmed so many times at most. */
 const MAX_CONFIRMATIONS = 5
 
 export interface EntryOptions {
   choices?: readonly Choice[] | undefined
-  /** In which the operator began to enter the value; absent: the present one. */
+  /** The project as it was when the operator began to enter the value. Absent for the present one. */
   project?: Project | undefined
 }
 
@@ -58,7 +58,10 @@ export interface ConfirmOptions {
   notice?: string | undefined
 }
 
-/** The one way from an operator to a tag: says at once why something cannot be written, and asks where it must. */
+/**
+ * The one way from an operator to a tag. It tells at once why something cannot be written, and asks for a confirmation
+ * where that is needed.
+ */
 export class WriteGate {
   readonly #screen: OperatedScreen
   readonly #confirmations: DialogQueue<ConfirmRequest, readonly ConfirmLine[]>
@@ -83,7 +86,10 @@ export class WriteGate {
     )
   }
 
-  /** Leaves the present values aside: an action may write what makes a bad value good. */
+  /**
+   * Why the actions would be refused. The present values do not count, since an action may write the very value that
+   * makes a bad one good.
+   */
   actionsRefusal(element: ResolvedElement, actions: readonly Action[]): WriteRefusal | undefined {
     const { rights } = this.#screen
     const refusal = this.elementRefusal(element)
@@ -111,8 +117,8 @@ export class WriteGate {
   }
 
   /**
-   * Shows the refusal, if there is one. What nobody has asked for is refused without a word, unless it would have ended
-   * an output, which now stays on.
+   * Shows the refusal, if there is one. An action that nobody has asked for is refused silently, unless it would have
+   * ended an output, which now stays on.
    */
   isRefused(refusal: WriteRefusal | undefined, options?: RequestOptions): boolean {
     const isSilent = options?.background && !options.evenLate
@@ -120,7 +126,7 @@ export class WriteGate {
     return refusal !== undefined
   }
 
-  /** True when the engine accepted the write. */
+  /** Writes a value; answers whether the engine has accepted it. */
   async write(
     element: ResolvedElement | undefined,
     tag: string,
@@ -136,8 +142,8 @@ export class WriteGate {
       if (outcome.ok || !outcome.askAgain) return outcome.ok
       notice = FIRST_CONFIRMATION
     }
-    // A press takes the focus from a typed value: the question about that must take neither the press nor the place of
-    // what the pressed button asks.
+    // When a press takes the focus from a typed value, that value is written. A question about it must take neither the
+    // press itself nor the place of a question that the pressed button asks.
     await new Promise<void>(afterPress)
     await this.#confirmations.closed()
     for (let count = 0; count < MAX_CONFIRMATIONS; count++) {
@@ -163,7 +169,7 @@ export class WriteGate {
     return outcome
   }
 
-  /** Answers the confirmed lines, or nothing when the operator cancels. */
+  /** Asks for a confirmation. Answers the confirmed lines, or `undefined` when the operator cancels. */
   async confirm(
     element: ResolvedElement | undefined,
     intents: readonly WriteIntent[],

@@ -18,7 +18,7 @@ export const RUN_AND_FAULT: BindSpec[] = [
   { key: 'fault', label: 'Fault', types: ['bool'] },
 ]
 
-/** A machine can still run with a fault. */
+/** Both can be true: a machine can still run with a fault. */
 interface EquipmentState {
   active: boolean
   fault: boolean
@@ -32,12 +32,12 @@ export function equipRunFault(ctx: WidgetCtx): EquipmentState {
   return { active: previewOn(value), fault }
 }
 
-/** Fill and outline are named as the drawing needs them. */
+/** The colours of a symbol. Fill and outline have the names of the drawing's properties. */
 export interface EquipmentColors {
   fill: string
   stroke: string
   strokeWidth: number
-  /** Only with a fault. */
+  /** Present only with a fault. */
   faultColor: string | undefined
   runningColor: string
 }
@@ -126,10 +126,12 @@ export function Equipment({ ctx, input = 'running', status, faultColor, children
   )
 }
 
-/** What the drawing of a machine is made from. Only plain values, so that it stays as drawn while they do. */
+/**
+ * The properties of a machine's drawing. They are plain values, so that it is not drawn again while they stay the same.
+ */
 export interface MachineProps extends Omit<EquipmentColors, 'runningColor'> {
   w: number
-  /** Down to the texts. */
+  /** The height without the texts below. */
   h: number
   isRunning: boolean
   textScale: number
@@ -158,11 +160,11 @@ interface FaultBadgeProps {
   y: number
   color: string | undefined
   textScale: number
-  /** For the small symbols. */
+  /** For small symbols. */
   small?: boolean
 }
 
-/** Tells a fault without its colour, too. */
+/** A mark by which a fault can be seen without its colour, too. */
 export function FaultBadge({ x, y, color, textScale, small = false }: FaultBadgeProps) {
   if (!color) return null
   const [width, height, base, size, rx] = small ? [16, 14, 11, 10, 3] : [20, 16, 12, 10.5, 4]

@@ -101,7 +101,7 @@ function Vfd(ctx: WidgetCtx) {
 
 interface DriveProps extends MachineProps {
   pad: number
-  /** Empty when it is not shown. */
+  /** The speed as text; empty when it is not shown. */
   speed: string
   units: string
   fraction: number
@@ -207,14 +207,14 @@ export const conveyor: WidgetDef = {
 }
 
 interface ConveyorProps extends MachineProps {
-  /** Keeps the belt's colour in every state. */
+  /** A fill of the element's own, which the belt keeps in every state. */
   ownFill: string | undefined
   isLeft: boolean
 }
 
 /** A dash and its gap on the belt, in pixels. */
 const BELT_PERIOD = 18
-/** Pixels per millisecond. */
+/** The speed of the belt in pixels per millisecond. */
 const BELT_SPEED = 20 / 1200
 
 const Conveyor = memo(function Conveyor({ w, h, isRunning, isLeft, ownFill, ...look }: ConveyorProps) {

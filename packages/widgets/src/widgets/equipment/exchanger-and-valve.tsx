@@ -64,7 +64,7 @@ function HeatExchanger(ctx: WidgetCtx) {
   const ends = levelEnds(props, tag)
   const duty = levelReading(mode, num(b.duty), dnum(ctx, 'duty', ends), ends)
   const fault = mode === 'live' ? valueOn(b.fault) : designPreview(ctx, 'duty').fault
-  // The outline and the tubes do not tell whether it works; the duty does.
+  // The outline and the tubes look the same when the exchanger works: only the duty tells that.
   const { faultColor, stroke, strokeWidth } = equipColors(ctx, { active: false, fault })
   const tones = levelColors(ctx, 'var(--hmi-liquid)')
   tones.normal = ownColor(ctx, 'runningColor') ?? tones.normal
@@ -72,7 +72,7 @@ function HeatExchanger(ctx: WidgetCtx) {
   const shown = mode === 'live' ? b.duty : { v: duty ?? null }
   const caption = fmtValue(shown, tag, undefined, undefined, locale, { units: '' })
   const size = fs({ textScale }, 11)
-  // The blank before the units is wider than a gap in some fonts.
+  // In some fonts, the blank before the units is wider than the gap.
   const room = w - UNITS_GAP
   const reading = fitNumber({ caption, units: tag?.units?.trim() ?? '', size, unitsSize: size }, room)
   const status = fault
@@ -99,14 +99,14 @@ function HeatExchanger(ctx: WidgetCtx) {
 
 interface ExchangerProps {
   w: number
-  /** Of the shell. */
+  /** The lower edge of the shell. */
   bottom: number
   stroke: string
   strokeWidth: number
   tubeColor: string
   fraction: number
   fill: string
-  /** Empty when it is not shown. */
+  /** Empty when the reading is not shown. */
   reading: string
   readingSize: number
 }
@@ -136,7 +136,7 @@ const Exchanger = memo(function Exchanger(props: ExchangerProps) {
   )
 })
 
-/** Keeps the lower part of a shape. */
+/** A clip that keeps the lower part of a shape. */
 function filledTo(fraction: number): string {
   return `inset(${100 * (1 - fraction)}% 0 0 0)`
 }
@@ -214,7 +214,7 @@ function Valve(ctx: WidgetCtx) {
 
 interface ValveBodyProps extends Omit<EquipmentColors, 'runningColor'> {
   w: number
-  /** Down to the label. */
+  /** The height without the label. */
   h: number
   position: number
   openFill: string

@@ -42,7 +42,7 @@ export const pidFaceplate: WidgetDef = {
   render: PidFaceplate,
 }
 
-/** What the loop does now. */
+/** The present state of the control loop. */
 interface Loop {
   pv: number | undefined
   sp: number | undefined
@@ -55,7 +55,7 @@ interface Range {
   max: number
 }
 
-/** What the head calls the values of the mode's tag. */
+/** The names in the head for the values of the mode's tag. */
 const MODES = [
   { value: 'true', label: 'AUTO' },
   { value: 'false', label: 'MAN' },
@@ -84,7 +84,7 @@ function PidFaceplate(ctx: WidgetCtx) {
   const outUnits = P<unknown>(ctx, 'outUnits', '%')
   const columns = pidColumns(el.w, ctx.textScale, hasValues)
 
-  // A bound mode that is not known yet must neither be switched nor taken for manual.
+  // While a bound mode is not known, it must neither be switched nor taken for manual.
   const isModeKnown = !el.bindings.auto || num(b.auto) !== undefined
   const { auto, sp: spTag, out: outTag } = bTag
   const label = labelOf(ctx)
@@ -93,7 +93,7 @@ function PidFaceplate(ctx: WidgetCtx) {
     const shown = value === undefined ? undefined : { v: value }
     const caption = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units: '' })
     const size = fs(ctx, 12)
-    // Small figures stand a little wider than estimated, and would lose an edge.
+    // Small digits are a little wider than estimated, and would be cut at the edge.
     const room = 0.98 * columns.value
     const fitted = fitNumber({ caption, units: String(units).trim(), size, unitsSize: size }, room)
     return (
@@ -157,7 +157,7 @@ function PidFaceplate(ctx: WidgetCtx) {
   )
 }
 
-/** The narrowest bar of a row. */
+/** The bar of a row is never narrower than this. */
 const PID_BAR_MIN = 24
 
 /** The widths of the names and values, which shrink where the bar would become too short. */
@@ -178,7 +178,7 @@ export function pidColumns(
 
 interface PressProps {
   className: string
-  /** Absent: a press does nothing, neither here nor on the element around it. */
+  /** Absent where a press does nothing, neither here nor on the element around it. */
   press: (() => void) | undefined
   children: ReactNode
 }

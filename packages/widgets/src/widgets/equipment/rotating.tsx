@@ -84,7 +84,7 @@ export const motor: WidgetDef = {
   render: (ctx) => drawMachine(ctx, (machine) => <Motor {...machine} shaft={ctx.el.props.orientation} />),
 }
 
-/** Of the motor's height its width is the whole. */
+/** The height of the motor, as a part of its width. */
 const MOTOR_HEIGHT = 0.72
 const FINS = [-0.55, -0.25, 0.05, 0.35]
 

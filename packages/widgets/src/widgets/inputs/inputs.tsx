@@ -137,7 +137,9 @@ export const combo: WidgetDef = {
 
 export const INPUT_WIDGETS: readonly WidgetDef[] = [textInput, numericInput, checkbox, radio, combo]
 
-/** No key pressed in an input does anything further out: Escape would close the popup around it. */
+/**
+ * A field with its label. Keys that are pressed in it have no effect outside: Escape would close the popup around it.
+ */
 function InputField({
   ctx,
   className,
@@ -195,7 +197,7 @@ function useTypedEntry(
     disabled: tag === undefined,
     onChange: (event: { currentTarget: HTMLInputElement }) => entry.type(event.currentTarget.value),
     onKeyDown(event: KeyboardEvent) {
-      // The keys that end a composed character belong to the text.
+      // Enter and Escape that end a composed character belong to the text.
       if (event.nativeEvent.isComposing) return
       if (event.key === 'Escape') entry.drop()
       if (event.key !== 'Enter') return
@@ -203,7 +205,7 @@ function useTypedEntry(
       entry.commit()
     },
     onBlur(event: FocusEvent) {
-      // Still the page's own: the whole window has lost the focus, and the operator is not done.
+      // The element still has the page's focus: the whole window has lost it, and the operator is not done.
       if (document.activeElement !== event.currentTarget) entry.commit()
     },
   }
@@ -233,7 +235,10 @@ function TextInput(ctx: WidgetCtx) {
   )
 }
 
-/** A text field: the browser's own number fields lose what they cannot read, and change under the mouse wheel. */
+/**
+ * A field for numbers. It is a text field, since the browser's own number fields lose text that they cannot read, and
+ * change under the mouse wheel.
+ */
 function NumericInput(ctx: WidgetCtx) {
   const { el, bTag, locale } = ctx
   const limits = setpointLimits(el.props, ctx.tag(bTag.value))
@@ -299,7 +304,7 @@ function NumericInput(ctx: WidgetCtx) {
           className="field keypad"
           aria-label="Keypad"
           disabled={tag === undefined}
-          // The field keeps the focus, so that what stands in it half typed is not written.
+          // The field keeps the focus, so that a half-typed text in it is not written.
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => {
             entry.drop()
@@ -378,7 +383,10 @@ function Radio(ctx: WidgetCtx) {
 const NEXT = ['ArrowDown', 'ArrowRight']
 const PREVIOUS = ['ArrowUp', 'ArrowLeft']
 
-/** By itself the browser chooses, and so would write, every row that the arrow keys pass. Here Space chooses. */
+/**
+ * Moves only the focus: by itself the browser would choose, and so write, every row that the arrow keys pass. Space
+ * then chooses a row.
+ */
 function moveFocus(event: KeyboardEvent<HTMLFieldSetElement>): void {
   const step = Number(NEXT.includes(event.key)) - Number(PREVIOUS.includes(event.key))
   if (step === 0) return
@@ -403,10 +411,10 @@ function comboOptions(ctx: WidgetCtx): Option[] {
   return tag && typeof listed === 'string' ? splitPipe(listed) : optionRows(ctx.el.props.options)
 }
 
-/** Stands for a value that is none of the choices. */
+/** Shown for a value that is none of the choices. */
 const MISSING_OPTION: Option = { value: '', label: '—' }
 
-/** Of a combo's width, its frame, margins and arrow take so much, with a pixel to spare. */
+/** The frame, margins and arrow of a combo take so many pixels of its width, with one to spare. */
 const BESIDE_CHOICE = 41
 
 function Combo(ctx: WidgetCtx) {

@@ -5,35 +5,35 @@ import type { KeypadLimits } from '../../widget-context.ts'
 
 /** The tag behind a field. */
 export interface EntryTarget {
-  /** Its present value as text. */
+  /** The present value of the tag as text. */
   shown: string
   canWrite: boolean
-  /** What a text writes; nothing for one that must not be written. */
+  /** The value that a text writes; `undefined` for a text that must not be written. */
   valueOf(text: string): TagValue | undefined
   /** Whether the typed text stands for the value that is shown. */
   isSame(typed: string, shown: string): boolean
-  /** True when the engine accepted the value. */
+  /** Writes a value; answers whether the engine has accepted it. */
   write(value: TagValue): Promise<boolean>
 }
 
-/** How long a written text may stand without any new value of the tag: the device may have ignored it. */
+/** A written text stands for so long without any new value of the tag, which the device may have ignored. */
 const ECHO_MS = 10_000
 
 /**
- * What an operator types into a field that writes a tag. The field shows the typed text until it is written and the tag
- * has a new value. Texts are written one after the other, each only once the operator has committed it as it stands.
+ * The text that an operator types into a field that writes a tag. The field shows it until it is written and the tag
+ * has a new value. Texts are written one after the other, and each only once the operator has committed it.
  */
 export class TypedEntry {
   readonly #changed: () => void
   readonly #clock: WindowClock
   #target: EntryTarget | undefined
-  /** As it was when the operator began to type. */
+  /** The tag as it was when the operator began to type. */
   #typedFor: EntryTarget | undefined
   #draft: string | undefined
-  /** typed: not committed yet; written: by the engine's account. */
+  /** "typed": not committed yet. "written": the engine has accepted it. */
   #state: 'typed' | 'committed' | 'written' = 'typed'
   #isWriting = false
-  /** The tag's shown value is older than the last one written. */
+  /** Whether the shown value of the tag is older than the last one that was written. */
   #awaitsEcho = false
   #cancelWait = () => {}
 
@@ -50,7 +50,7 @@ export class TypedEntry {
     return this.#draft !== undefined
   }
 
-  /** Before each drawing. */
+  /** Called before each drawing. */
   follow(target: EntryTarget): void {
     const isNew = this.#target?.shown !== target.shown
     this.#target = target
@@ -89,7 +89,7 @@ export class TypedEntry {
     const isWritten = await this.#typedFor!.write(value)
     this.#isWriting = false
     if (isWritten && this.#target!.shown === target.shown) this.#waitForEcho()
-    // What the operator has typed since is not touched.
+    // The operator has typed something else since, which stays as it is.
     if (this.#state !== 'committed' || this.#draft === undefined) return
     if (this.#draft !== text) await this.#write(this.#draft)
     else if (isWritten && this.#awaitsEcho) this.#state = 'written'

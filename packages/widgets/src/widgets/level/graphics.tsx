@@ -6,10 +6,10 @@ import { type LevelScale, levelFraction } from './scale.ts'
 import './level.css'
 
 export type Look = 'bar' | 'vessel' | 'arc'
-/** Towards which side the middle of an arc lies; its gap lies opposite. */
+/** The side towards which the middle of an arc lies. Its gap is opposite. */
 export type Opening = 'up' | 'right' | 'down' | 'left'
 
-/** All that a level is drawn from. Sizes are pixels of the box. */
+/** Everything that a level is drawn from. Sizes are pixels of the box. */
 interface LevelFace extends LevelScale {
   look: Look
   w: number
@@ -17,11 +17,11 @@ interface LevelFace extends LevelScale {
   textScale: number
   isVertical: boolean
   isReverse: boolean
-  /** A marker in place of a fill that grows. */
+  /** Whether a marker shows the value, and not a fill that grows. */
   isPointer: boolean
   opening: Opening
   hasTicks: boolean
-  /** Empty when it is not shown, as is the caption: the value as text. */
+  /** The label, and the value as text. Each is empty when it is not shown. */
   label: string
   caption: string
   units: string
@@ -53,7 +53,7 @@ interface Box {
   height: number
 }
 
-/** A place on the scale, from the left or from the bottom. */
+/** The place of a part of the scale, from the left or from the bottom. */
 const placed = ({ isReverse }: Pick<LevelFace, 'isReverse'>, fraction: number) =>
   isReverse ? 1 - fraction : fraction
 
@@ -67,7 +67,7 @@ function BarGraphic(face: LevelFace) {
   const track = { x, y, width: Math.max(8, w - x - 8), height: Math.max(8, h - y - 8) }
   const place = placed(face, fraction)
   const texts = w - (isVertical ? 8 : 16)
-  // Beside a long number, a label keeps enough to be known by.
+  // Beside a long number, a label keeps enough room to be recognised.
   const beside = isVertical || !label ? 0 : Math.min(labelWidth(face), 0.4 * texts) + 8
   const value = fittedValue(face, size, texts - beside)
   return (
@@ -130,7 +130,7 @@ function VesselGraphic(face: LevelFace) {
   const body = { x, y, width, height, rx: px(rx) }
   return (
     <>
-      {/* Pipes end inside its wall. */}
+      {/* The wall covers the ends of pipes. */}
       <rect {...body} fill="var(--hmi-bg)" />
       <rect className="track outline" {...body} stroke={stroke} strokeWidth={1.5} />
       {fraction > 0 && <rect {...body} fill={fill} style={{ clipPath: emptyPart(face) }} />}
@@ -162,14 +162,14 @@ function VesselGraphic(face: LevelFace) {
   )
 }
 
-/** The liquid has the shape of the whole body, of which the empty part is cut off. */
+/** The clip for the empty part. The liquid has the shape of the whole body, of which this part is cut off. */
 function emptyPart({ isVertical, isReverse, fraction }: LevelFace): string {
   const empty = `${px(100 * (1 - fraction))}%`
   if (isVertical) return isReverse ? `inset(0 0 ${empty} 0)` : `inset(${empty} 0 0 0)`
   return isReverse ? `inset(0 0 0 ${empty})` : `inset(0 ${empty} 0 0)`
 }
 
-/** Degrees, as everywhere here clockwise from the right. */
+/** Angles in this file are degrees, clockwise from the right. */
 const ARC_SPAN = 240
 const ARC_CENTER: Readonly<Record<Opening, number>> = { up: -90, right: 0, down: 90, left: 180 }
 
@@ -190,7 +190,7 @@ function ArcGraphic(face: LevelFace) {
     2 * radius - lineWidth - 4,
   )
   const needleEnd = radius - 0.2 * lineWidth
-  // Around the value, which it would otherwise cross, but never so short that it cannot be seen.
+  // The needle begins beside the value, which it would otherwise cross, but is never too short to be seen.
   const needleStart = Math.min(textEdge(value, angle), 0.75 * needleEnd)
   const needle = { from: polar(cx, cy, needleStart, angle), to: polar(cx, cy, needleEnd, angle) }
   return (
@@ -234,12 +234,12 @@ function ArcGraphic(face: LevelFace) {
   )
 }
 
-/** How far from the middle of an arc its value reaches in a direction. */
+/** How far the value in the middle of an arc reaches in a direction. */
 function textEdge({ caption, size, width }: FittedNumber, degrees: number): number {
   if (!caption) return 0
   const angle = (degrees * Math.PI) / 180
   const side = (width / 2 + 6) / Math.abs(Math.cos(angle))
-  // The digits stand on a line 4 below the middle.
+  // The digits stand on a line 4 pixels below the middle.
   const height = Math.sin(angle) < 0 ? 0.73 * size : 10
   return Math.min(side, height / Math.abs(Math.sin(angle)))
 }
@@ -249,7 +249,7 @@ function polar(cx: number, cy: number, radius: number, degrees: number): { x: nu
   return { x: px(cx + radius * Math.cos(angle)), y: px(cy + radius * Math.sin(angle)) }
 }
 
-/** Clockwise from the first angle to the second. */
+/** The path of an arc, clockwise from the first angle to the second. */
 function arcPath(cx: number, cy: number, radius: number, from: number, to: number): string {
   const sweep = (((to - from) % 360) + 360) % 360
   if (sweep < 0.05) return ''
@@ -291,7 +291,7 @@ function fittedValue({ caption, units, textScale }: LevelFace, size: number, roo
 }
 
 interface ValueTextProps extends TextPlace, FittedNumber {
-  /** It lies on the liquid, and must stay readable. */
+  /** Whether the text lies on the liquid, where it must stay readable. */
   isOverFill?: boolean
 }
 
@@ -329,7 +329,7 @@ function ValueText({ x, y, anchor, isOverFill, caption, units, size, unitsSize, 
   )
 }
 
-/** Those that keep their place first: "H" beside "HH" without a gap would read as a third limit. */
+/** The limits, those first that keep their place: where "H" stood close to "HH", it would read as a third limit. */
 const LIMITS = [
   { key: 'hh', label: 'HH' },
   { key: 'll', label: 'LL' },
@@ -337,7 +337,7 @@ const LIMITS = [
   { key: 'lo', label: 'L' },
 ] as const
 
-/** `at` places the middle of a label by its place on the scale. */
+/** Labels of the limits. `at` gives the middle of a label for its place on the scale. */
 function LimitLabels({ at, ...face }: LevelFace & { at(fraction: number): [x: number, y: number] }) {
   if (!face.hasTicks) return null
   const size = scaledPx(10, face.textScale)

@@ -2,7 +2,7 @@ import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { ownColor } from '../shared/colors.ts'
 
-/** A number on its scale: where it stands, and which colour it has. */
+/** Where a number stands on its scale, and which colour it has. */
 
 type Props = Readonly<Record<string, unknown>>
 
@@ -11,7 +11,7 @@ interface LevelEnds {
   max: number
 }
 
-/** `lo` and `hi` bound the normal values, `ll` and `hh` those that are no alarm. */
+/** Values between `lo` and `hi` are normal. Values below `ll` and above `hh` are alarms. */
 export interface LevelScale extends LevelEnds {
   lo: number | undefined
   hi: number | undefined
@@ -22,7 +22,7 @@ export interface LevelScale extends LevelEnds {
 export type Tone = 'normal' | 'warn' | 'alarm'
 type ToneColors = Record<Tone, string>
 
-/** Only where a property says nothing the tag's own range holds. */
+/** The ends of the scale. The tag's own range holds only where the properties say nothing. */
 export function levelEnds(props: Props, tag: Pick<Tag, 'min' | 'max'> | undefined): LevelEnds {
   return {
     min: finiteNumber(props.min ?? tag?.min) ?? 0,
@@ -40,7 +40,7 @@ export function levelScale(props: Props, ends: LevelEnds): LevelScale {
   }
 }
 
-/** The number that is drawn: on the editor's canvas the sample, else the middle of the scale. */
+/** The number that is drawn. On the editor's canvas that is the sample, or else the middle of the scale. */
 export function levelReading(
   mode: WidgetCtx['mode'],
   live: number | undefined,
@@ -50,7 +50,7 @@ export function levelReading(
   return finiteNumber(mode === 'live' ? live : (finiteNumber(designed) ?? (min + max) / 2))
 }
 
-/** From 0 at `min` to 1 at `max`, which may be the smaller one. */
+/** The place of a value from 0 at `min` to 1 at `max`, which may be the smaller one. */
 export function levelFraction(value: number | undefined, { min, max }: LevelEnds): number {
   const span = max - min
   if (value === undefined || span === 0 || !Number.isFinite(span)) return 0

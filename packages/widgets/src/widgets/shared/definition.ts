@@ -12,16 +12,16 @@ export interface WidgetDef {
   icon: LucideIcon
   /** Width and height of a new element. */
   size: [width: number, height: number]
-  /** The content is laid out at a reference size and grows with its box. */
+  /** Whether the content is laid out at a reference size, and grows with its box. */
   scaleWithBox?: true
   clickable?: true
   accent?: 'outline'
   description: string
   props: PropSpec[]
   binds: BindSpec[]
-  /** What the widget calls the values of its tag; a question about a change does so, too. */
+  /** The widget's names for the values of its tag. Questions about a change use them, too. */
   valueNames?(ctx: Pick<WidgetCtx, 'el' | 'project' | 'locale'>): readonly Choice[]
-  /** Draws over the whole box, in its own pixels. */
+  /** Draws the widget, which fills the whole box in its own pixels. */
   render(ctx: WidgetCtx): ReactNode
 }
 
@@ -33,7 +33,7 @@ export interface Option {
 interface ColumnSpec {
   key: string
   label: string
-  /** Absent: text. */
+  /** Absent for text. */
   kind?: 'tag' | 'screen' | 'number' | 'color' | 'svg-id'
 }
 
@@ -61,7 +61,7 @@ export interface PropSpec {
   key: string
   label: string
   kind: PropKind
-  /** What the editor gives a new element. A drawing has its own fallback for an absent property. */
+  /** The value that the editor gives to a new element. For an absent property, a drawing has a fallback of its own. */
   default?: unknown
   options?: Option[]
   help?: string
@@ -77,13 +77,13 @@ export interface PropSpec {
 export interface BindSpec {
   key: string
   label: string
-  /** Absent: any. */
+  /** Absent for tags of any type. */
   types?: ('bool' | 'number' | 'string')[]
-  /** The widget itself writes the bound tag. */
+  /** Whether the widget itself writes the bound tag. */
   writes?: true
 }
 
-/** The screen itself applies both to every element. */
+/** These two are applied to every element by the screen itself. */
 export const VISIBLE: BindSpec = { key: 'visible', label: 'Visible when', types: ['bool'] }
 export const COND: BindSpec[] = [VISIBLE, { key: 'enabled', label: 'Enabled when', types: ['bool'] }]
 

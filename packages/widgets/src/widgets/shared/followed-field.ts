@@ -1,10 +1,10 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 
 /**
- * For the `ref` of a field that shows a tag until somebody types. A new value in a field that has the focus would leave
- * the cursor behind it, and "80" typed into 50.2 would write 50.28. So the new text is selected: what is typed takes its
- * place. With `isEntered`, as numbers want it, the same goes for the text that stands there when the focus comes, and
- * after each press into it.
+ * For the `ref` of a field that shows a tag until somebody types. In a field with the focus, a new value would leave
+ * the cursor at its end, and "80" typed into 50.2 would write 50.280. So a new text is selected, and typing replaces
+ * it. With `isEntered`, which number fields set, the text is also selected when the field gets the focus, and after
+ * each press into it.
  */
 export function useFollowedField(
   text: string,
@@ -19,7 +19,7 @@ export function useFollowedField(
   useEffect(() => {
     const box = field.current
     if (!box || !isEntered || isTyped) return
-    // In a selected text the browser places the cursor only after the click.
+    // The browser places the cursor in a selected text only after the click.
     const deselect = () => box.setSelectionRange(0, 0)
     const select = () => box.selectionStart === box.selectionEnd && box.select()
     box.addEventListener('mousedown', deselect)

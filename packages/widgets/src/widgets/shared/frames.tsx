@@ -14,7 +14,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { designPreview } from './preview.ts'
 import './frames.css'
 
-/** What widgets share with the screen that draws them, without depending on its code. */
+/** Parts that widgets share with the screen that draws them, without depending on the screen's code. */
 
 interface EmbeddedScreen {
   project: Project
@@ -24,7 +24,7 @@ interface EmbeddedScreen {
   vars?: Readonly<Record<string, ParamValue>> | undefined
 }
 
-/** The screen view puts itself in when it loads, so that a widget can draw a whole screen. */
+/** The view of a whole screen, for widgets that draw one. The screen's module enters itself here when it loads. */
 export const screenEmbed: { View: ComponentType<EmbeddedScreen> | undefined } = { View: undefined }
 
 /** The layer above the elements of the screen around a widget. */
@@ -47,8 +47,9 @@ export function QualityBox({ ctx, input = 'value', className, ...box }: QualityB
 }
 
 /**
- * Fills the element around controls that act by themselves: neither the element nor a clickable instance around it
- * takes a press, click or key that they use. What ends a press passes, for it may have begun elsewhere.
+ * Fills the element around controls that act by themselves. Presses, clicks and keys that they use reach neither the
+ * element nor a clickable instance around it. The end of a press passes through, since the press may have begun
+ * elsewhere.
  */
 export function ControlBox({ className, ...box }: HTMLAttributes<HTMLDivElement>) {
   return (

@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useRef } from 'react'
 
 /**
- * Rotors, belts and flow dashes. Hundreds of them move on one timer, which sets an attribute: style animations would
- * keep the window busy all the time.
+ * Moves rotors, belts and the dashes of flows. Hundreds of them share one timer, which sets an attribute: style
+ * animations would keep the window busy all the time.
  */
 
 const STEP_MS = 100
@@ -24,7 +24,7 @@ function moveWhileSeen(element: Element, move: (ms: number) => void): () => void
     clearInterval(timer)
     timer = undefined
   }
-  // Only a whole drawing has a box of its own to look at.
+  // Only a whole drawing has a box that can be observed.
   const box = (element as Partial<SVGElement>).ownerSVGElement ?? element
   const observer = new IntersectionObserver((entries) => {
     if (!entries.at(-1)!.isIntersecting) return stop()

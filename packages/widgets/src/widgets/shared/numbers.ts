@@ -4,7 +4,7 @@ import { clampDecimals } from '../../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
 
-/** For a field that nobody is typing into: no more decimals than the tag has. */
+/** A number for a field into which nobody is typing: with no more decimals than the tag has. */
 export function roundedNumber(value: number, tag: Pick<Tag, 'decimals'> | undefined): string {
   return String(Number(value.toFixed(clampDecimals(tag?.decimals) ?? 1)))
 }

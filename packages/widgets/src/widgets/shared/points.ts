@@ -5,7 +5,7 @@ export interface Point {
   y: number
 }
 
-/** The corners in a property: pixels of the box, whatever its size is now. */
+/** The corners in a property, as pixels of the box. They do not change with the size of the box. */
 export function parsePoints(points: unknown): Point[] {
   if (!Array.isArray(points)) return []
   return points.flatMap((point: unknown) => {

@@ -12,7 +12,7 @@ export interface DesignPreview {
   fault: boolean
   quality: Quality
   valueSet: boolean
-  /** The engineer has chosen the value. */
+  /** Whether the engineer has chosen the value. */
   explicit: boolean
 }
 
@@ -72,7 +72,7 @@ export function previewOn(value: unknown): boolean {
   return Boolean(value)
 }
 
-/** The preview as the widget would get it live; `undefined` when there is nothing to show. */
+/** The preview in the form of a live value; `undefined` when there is nothing to show. */
 export function dv(ctx: PreviewCtx, bindKey: string, range?: KeypadLimits): Vqt | undefined {
   const { value, quality } = designPreview(ctx, bindKey, range)
   return value === undefined ? undefined : { v: value, q: quality, ts: 0 }

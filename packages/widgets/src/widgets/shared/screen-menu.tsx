@@ -9,7 +9,7 @@ import './screen-menu.css'
 
 const GAP = 4
 
-/** The side of the button at which the menu's own side stands. */
+/** Whether the menu begins where its button begins, or ends where the button ends. */
 type Align = 'start' | 'end'
 
 interface ScreenMenuProps {
@@ -17,7 +17,7 @@ interface ScreenMenuProps {
   /** The button that the menu belongs to. */
   opener: RefObject<HTMLElement | null>
   align: Align
-  /** A press elsewhere, or Escape. */
+  /** Called after a press elsewhere, and after Escape. */
   onClose(): void
   className?: string
   children: ReactNode
@@ -59,7 +59,8 @@ export function ScreenMenu({ ctx, opener, align, onClose, className, children }:
       ref={menu}
       className={classes('hmi-menu', className)}
       style={{ ...place, '--zm-ts': contentScale * textScale } as Css}
-      // Before an item closes the menu: what it opens gives the focus back to the button.
+      // Gives the focus back before an item closes the menu: whatever the item opens later returns the focus to the
+      // button.
       onClickCapture={() => opener.current?.focus()}
     >
       {children}
@@ -73,7 +74,9 @@ interface Box extends Size {
   y: number
 }
 
-/** Measured, for frames, layouts and scaling may lie between the two. */
+/**
+ * The place of an element over the screen. It is measured, since frames, layouts and scaling may lie between the two.
+ */
 function boxIn(overlay: HTMLElement, element: HTMLElement): Box {
   const screen = overlay.getBoundingClientRect()
   const { left, top, width, height } = element.getBoundingClientRect()
@@ -87,7 +90,7 @@ function boxIn(overlay: HTMLElement, element: HTMLElement): Box {
   }
 }
 
-/** Below the button if there is room, and always on the screen. */
+/** The place of a menu: below its button if there is room, and always on the screen. */
 export function menuPlace(opener: Box, menu: Size, screen: Size, align: Align) {
   const above = opener.y - GAP
   const below = screen.h - opener.y - opener.h - GAP

@@ -2,7 +2,7 @@ import type { Tag } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { setpointLimits, setpointUnits } from './numbers.ts'
 
-/** What a setpoint on a screen tells of its tag. */
+/** The units and limits that a setpoint on a screen shows for its tag. */
 interface SetpointFace extends KeypadLimits {
   units: string
 }
@@ -14,7 +14,7 @@ export function setpointFaceOf(
   return { ...setpointLimits(props, tag), units: setpointUnits(props.units, tag?.units) }
 }
 
-/** Of all setpoints that this window shows, by the name that each drawn one has, in the order of their appearance. */
+/** The setpoints that this window shows, each by a name of its own, in the order in which they appeared. */
 const faces = new Map<string, SetpointFace & { tagName: string }>()
 
 export function publishSetpointFace(view: string, tagName: string, face: SetpointFace): void {
@@ -25,7 +25,10 @@ export function clearSetpointFace(view: string): void {
   faces.delete(view)
 }
 
-/** For a keypad that no setpoint has opened: what the first one for the tag allows, else what the tag does. */
+/**
+ * The limits and units for a keypad that no setpoint has opened: those of the first setpoint for the tag, or else the
+ * tag's own.
+ */
 export function keypadBounds(tag: Pick<Tag, 'name' | 'min' | 'max' | 'units'>): SetpointFace {
   return [...faces.values()].find(({ tagName }) => tagName === tag.name) ?? setpointFaceOf({}, tag)
 }

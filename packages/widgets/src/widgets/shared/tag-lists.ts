@@ -18,7 +18,7 @@ export function trendPens({ tags, ...props }: Readonly<Record<string, unknown>>)
   return [...pens, ...y2TagNames(props).filter((name) => !pens.includes(name))]
 }
 
-/** A list, or one text with the names separated by commas or line breaks; repeats are kept. */
+/** The names in a list, or in one text with commas or line breaks between them. Repeats are kept. */
 export function parseTagList(raw: unknown): string[] {
   const items = typeof raw === 'string' ? raw.split(/[,\r\n]/) : Array.isArray(raw) ? raw.map(String) : []
   return items.map((item) => item.trim()).filter((item) => item !== '')

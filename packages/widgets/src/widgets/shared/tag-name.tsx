@@ -1,9 +1,11 @@
 import './tag-name.css'
 
-/** What tells one name from another is in whole words and numbers: of "P1" and "P12", both. */
+/** Names are compared by whole words and numbers: what tells "P1" from "P12" is the whole number. */
 const WORDS = /[\p{L}\p{M}]+|\d+|./gsu
 
-/** Each name in three parts: how those with the same first word begin, what tells it from them, and how they end. */
+/**
+ * Takes each name apart: how the names with the same first word begin, what tells this one from them, and how they end.
+ */
 export function tellingParts(names: readonly string[]): [string, string, string][] {
   const all = names.map((name) => name.match(WORDS) ?? [])
   return all.map((words) => {
@@ -19,7 +21,7 @@ function sharedCount([first = [], ...others]: readonly string[][]): number {
   return count < 0 ? first.length : count
 }
 
-/** The name of a tag beside others: without enough room, what it has in common with them is cut. */
+/** The name of a tag beside others. Without enough room, the parts are cut that it has in common with them. */
 export function TagName({ parts: [start, telling, end] }: { parts: [string, string, string] }) {
   return (
     <span className="hmi-tag-name">

@@ -1,8 +1,8 @@
 import { textWidth } from '../../screen/text-measure.ts'
 
-/** How texts keep within their boxes. */
+/** How texts are fitted into their boxes. */
 
-/** Shortened with "…" where needed; empty when not even one character fits. */
+/** The text, shortened with "…" where needed; empty when not even one character fits. */
 export function fitLabel(text: string, maxWidth: number, size: number): string {
   if (textWidth(text, size) <= maxWidth) return text
   const characters = Array.from(text)
@@ -14,12 +14,12 @@ export function fitLabel(text: string, maxWidth: number, size: number): string {
   return ''
 }
 
-/** By how much a text has to shrink. */
+/** The factor by which a text has to shrink to fit. */
 export function fitScale(width: number, room: number): number {
   return width > room ? Math.max(0, room) / width : 1
 }
 
-/** No text shrinks further, in pixels. */
+/** Texts do not shrink below this size, in pixels. */
 export const READABLE_SIZE = 10
 
 /** The font size with which a text stays in one line, as far as it can be read. */
@@ -27,13 +27,13 @@ export function fitLine(text: string, size: number, room: number, least = READAB
   return Math.max(Math.min(size, least), size * fitScale(textWidth(text, size), room))
 }
 
-/** Between a value and its units. */
+/** The gap between a value and its units, in pixels. */
 export const UNITS_GAP = 3
 
 interface NumberText {
   caption: string
   units: string
-  /** Font sizes. */
+  /** The font sizes of the number and of its units. */
   size: number
   unitsSize: number
 }
@@ -45,8 +45,8 @@ export interface FittedNumber extends NumberText {
 export const UNREADABLE = '###'
 
 /**
- * A number that was cut off would be another number. It shrinks as long as it can be read, then does without its units,
- * and at last says that it has no room.
+ * Fits a number, which must never be cut: it would be another number. It shrinks as long as it can be read, then leaves
+ * out its units, and at last says that it has no room.
  */
 export function fitNumber(number: NumberText, room: number): FittedNumber {
   const fitted = shrunk(number, room)
@@ -57,7 +57,7 @@ export function fitNumber(number: NumberText, room: number): FittedNumber {
 
 function shrunk(number: NumberText, room: number): FittedNumber {
   const { caption, units, size, unitsSize } = number
-  // Beside digits of one width, a minus sign is as wide as they are.
+  // All digits have one width, and beside them a minus sign has the same.
   const digits = textWidth(caption.replace(/^-(?=\d)/, '0'), size)
   const besides = (unitsSize: number) => (units ? UNITS_GAP + textWidth(units, unitsSize) : 0)
   const scaled = unitsSize * fitScale(digits + besides(unitsSize), room)
@@ -66,12 +66,12 @@ function shrunk(number: NumberText, room: number): FittedNumber {
   return { ...number, size: size * scale, unitsSize: readable, width: digits * scale + besides(readable) }
 }
 
-/** What is drawn smaller from the start stays as it is. */
+/** Whether the text can still be read. A text that was meant to be small from the start may stay so. */
 function isReadable(fitted: NumberText, { size }: NumberText): boolean {
   return fitted.size >= Math.min(size, READABLE_SIZE)
 }
 
-/** Pixels. */
+/** In pixels. */
 interface Box {
   w: number
   h: number
@@ -79,16 +79,16 @@ interface Box {
 
 const LINE_HEIGHT = 1.2
 
-/** A text scale with which lines of these font sizes stay in their height, as far as they do without it. */
+/** The text scale with which lines of these font sizes fit into a height, as far as they do at scale 1. */
 export function scaleOfLines(sizes: readonly number[], textScale: number, height: number): number {
   const lines = sizes.reduce((sum, size) => sum + LINE_HEIGHT * size, 0)
   return Math.min(textScale, Math.max(1, height / lines))
 }
 
-/** One line that is so much smaller reads better than two. */
+/** One line that is no smaller than this reads better than two lines. */
 const SLIGHTLY_SMALLER = 0.85
 
-/** Written without blanks: a line may end after any character. */
+/** Scripts that are written without blanks: a line may end after any character. */
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]/u
 
 /** The font size with which a text stays in a box without breaking its words, as far as it can be read. */
@@ -123,8 +123,8 @@ function linesOf(widths: readonly number[], room: number, space: number): number
 }
 
 /**
- * The lines in which short texts stand in columns as large as they can, and their font size. `beside` is what each column
- * holds beside its texts, in pixels.
+ * The number of lines in which short texts stand in columns as large as possible, and their font size. `beside` is the
+ * width of everything else in a column, in pixels.
  */
 export function fitColumns(texts: readonly string[], wanted: number, { w, h }: Box, beside: number) {
   const most = Math.min(texts.length, Math.floor(h / (LINE_HEIGHT * READABLE_SIZE)))

@@ -1,8 +1,9 @@
 import type { MouseEvent, PointerEvent } from 'react'
 
 /**
- * For the keys of a drawn keyboard. They act on the way down: of two fingers that type quickly, the browser sends no
- * clicks. A click without a pointer comes from the keyboard or from assistive technology.
+ * Properties for the keys of a drawn keyboard. They act when they are pressed and not when they are clicked: when two
+ * fingers type quickly, the browser sends no clicks. A click without a pointer comes from the keyboard or from
+ * assistive technology.
  */
 export function typing(press: () => void) {
   return {

@@ -12,7 +12,7 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   ADD_TAGS: ['use', 'animate', 'set'],
   ADD_ATTR: ['from', 'to', 'calcmode'],
   FORBID_TAGS: ['a'],
-  // The picture gets a tree of its own, where no id can stand for a property of the document.
+  // The picture gets a document tree of its own, in which no id can take the place of a property of the page.
   SANITIZE_DOM: false,
   RETURN_DOM_FRAGMENT: true,
 }
@@ -27,7 +27,8 @@ function sanitize(markup: string): DocumentFragment {
     })
     purifier.addHook('uponSanitizeElement', (node, { tagName }) => {
       if (tagName !== 'style') return
-      // The browser reads only the text that is the style's own: what elements hold could split a word in two.
+      // The browser reads only the text directly in the style. Elements within it could split a word, so that the check
+      // would miss it.
       const hasElements = node instanceof Element && node.firstElementChild !== null
       if (hasElements || loadsFromElsewhere(node.textContent ?? '')) node.textContent = ''
     })
@@ -35,7 +36,10 @@ function sanitize(markup: string): DocumentFragment {
   return purifier.sanitize(markup, ALLOWED)!
 }
 
-/** Links lead to parts of the picture or hold an image, and no animation makes others of them. */
+/**
+ * Whether an attribute stays within the picture: links must lead to parts of it or hold an image, and no animation may
+ * change them.
+ */
 function isLocal(name: string, value: string): boolean {
   if (/(^|:)href$/i.test(name) && !/^\s*(#|data:image\/)/i.test(value)) return false
   return !(name === 'attributename' && /href/i.test(value)) && !loadsFromElsewhere(value)
@@ -46,11 +50,11 @@ export function loadsFromElsewhere(css: string): boolean {
   return /@import|image-set|\\|url\((?!\s*["']?(#|data:))/i.test(css)
 }
 
-/** Plants show one picture many times, and cleaning takes long. */
+/** Cleaned pictures are remembered, since plants show one picture many times, and cleaning takes long. */
 const cleaned = new Map<string, SVGSVGElement | undefined>()
 const CLEANED_MAX = 100
 
-/** The picture as nodes that fill their box; `undefined` when there is none in the markup, or none that can be drawn. */
+/** The picture as nodes that fill their box; `undefined` when the markup holds no picture that can be drawn. */
 export function safePicture(markup: string): SVGSVGElement | undefined {
   if (!cleaned.has(markup)) {
     if (cleaned.size >= CLEANED_MAX) cleaned.clear()
@@ -82,7 +86,7 @@ function cssPx(length: string | null): number | undefined {
   return Number(number) || undefined
 }
 
-/** What a text holds: markup, or the address of some. `undefined`: neither. */
+/** The picture in a text, as markup or as an address; `undefined` for any other text. */
 export function inlineSvg(source: unknown): { text: string } | { url: string } | undefined {
   const text = typeof source === 'string' ? source.trim() : ''
   if (text.startsWith('<')) return { text }
@@ -91,7 +95,7 @@ export function inlineSvg(source: unknown): { text: string } | { url: string } |
   return markup?.trim().startsWith('<') ? { text: markup } : undefined
 }
 
-/** From base64. */
+/** The text in base64 data. */
 export function decoded(data: string): string {
   return new TextDecoder().decode(base64ToBytes(data))
 }

@@ -79,7 +79,8 @@ function SvgSymbol(ctx: WidgetCtx) {
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (!picture) return
-    // A tree of its own: drawing programs give the same names to the classes and gradients of every picture.
+    // The picture gets a document tree of its own, since drawing programs use the same names for the classes and
+    // gradients of every picture.
     const tree = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: 'open' })
     tree.replaceChildren(picture)
   }, [picture])
@@ -113,7 +114,7 @@ function designValue(ctx: WidgetCtx, name: string): TagValue | undefined {
   return (chosen ?? (hasSample ? designSample(tag) : undefined)) as TagValue | undefined
 }
 
-/** The asset's, else that of the property "svg", which older projects have. Empty while there is none. */
+/** The markup of the asset, or of the property "svg", which older projects have. Empty while there is none. */
 function useSymbolMarkup(ctx: WidgetCtx): string {
   const { assets } = ctx.project
   const { assetId, svg } = ctx.el.props

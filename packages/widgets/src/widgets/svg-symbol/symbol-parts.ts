@@ -7,7 +7,7 @@ import { loadsFromElsewhere } from './safe-picture.ts'
 
 /** The parts of a picture that follow tags. */
 
-/** `id` is that of an element in the picture; each other field names a tag or is empty. */
+/** `id` names an element in the picture. Each other field names a tag, or is empty. */
 interface PartLine {
   id: string
   fill: string
@@ -21,7 +21,7 @@ interface ValueColor {
   color: string
 }
 
-/** What a part looks like now. A field that is absent leaves it as drawn. */
+/** The present look of a part. Where a field is absent, the part stays as it was drawn. */
 interface ResolvedPart {
   id: string
   fill?: string | undefined
@@ -60,13 +60,13 @@ export function parseValueColors(rows: unknown): ValueColor[] {
   })
 }
 
-/** A text counts when it is a plain decimal number. */
+/** The number that decides on a fill. A text counts only when it is a plain decimal number. */
 function numericFill(value: unknown): number | undefined {
   if (typeof value === 'string') return /^\s*-?(\d+|\d*\.\d+)\s*$/.test(value) ? Number(value) : undefined
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
-/** The colours of a switch are those of 0 and 1. */
+/** The colour for a value. A switch has the colours of 0 and 1. */
 export function fillColor(value: unknown, colors: readonly ValueColor[]): string | undefined {
   const number = typeof value === 'boolean' ? Number(value) : numericFill(value)
   const color =
@@ -76,7 +76,7 @@ export function fillColor(value: unknown, colors: readonly ValueColor[]): string
   return color ? cssColor(color) : undefined
 }
 
-/** `undefined` leaves the part as drawn. */
+/** Whether a part shows; `undefined` leaves it as it was drawn. */
 function partVisible(value: unknown): boolean | undefined {
   if (typeof value === 'boolean') return value
   if (typeof value === 'number') return Number.isFinite(value) ? value !== 0 : undefined
@@ -86,7 +86,7 @@ function partVisible(value: unknown): boolean | undefined {
 
 export type ReadTag = (name: string) => TagValue | undefined
 
-/** On the editor's canvas, parts only take their colours. */
+/** The present look of the parts. On the editor's canvas, only their colours change. */
 export function resolveSymbolParts(
   lines: readonly PartLine[],
   read: ReadTag,
@@ -108,7 +108,10 @@ export function resolveSymbolParts(
   })
 }
 
-/** Draws parts of a picture and answers what undoes it. Of several for one id, the last holds. */
+/**
+ * Changes the look of parts in a picture; answers a function that undoes this. Of several entries for one id, the last
+ * holds.
+ */
 export function applySymbolParts(picture: ParentNode, parts: readonly ResolvedPart[]): () => void {
   const undo: (() => void)[] = []
   for (const part of new Map(parts.map((part) => [part.id, part])).values()) {
@@ -126,11 +129,11 @@ function drawPart(element: SVGElement, { fill, visible, text, rotate }: Resolved
   const { cssText } = style
   const transform = element.getAttribute('transform')
   const content = [...element.childNodes]
-  // As styles, for most drawing programs write colours as such, which win over attributes.
+  // Set as styles, since most drawing programs write colours as styles, which count more than attributes.
   if (fill && !loadsFromElsewhere(fill)) style.fill = fill
   if (visible !== undefined) style.visibility = visible ? 'visible' : 'hidden'
   if (rotate !== undefined) {
-    // About the origin of the part's surroundings, after its own transform.
+    // The part is turned about the origin of the coordinates around it, after its own transform.
     element.setAttribute('transform', `rotate(${roundDecimals(rotate, 3)}) ${transform ?? ''}`.trim())
   }
   const isText = text !== undefined && ['text', 'tspan'].includes(element.localName)

@@ -3,10 +3,10 @@ import { toast } from '@zelmora/ui'
 import type { SystemApi } from '../../system-api.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 
-/** Without it spreadsheets take UTF-8 for another encoding. */
+/** Without this mark, spreadsheets take UTF-8 for another encoding. */
 const BYTE_ORDER_MARK = '\uFEFF'
 
-/** With the separators of any language. */
+/** A negative number with the separators of any language. */
 const NEGATIVE_NUMBER = /^-\d[\d.,'’\u00a0\u202f]*(e[+-]?\d+)?$/i
 
 export function csvCell(text: string): string {
@@ -33,7 +33,10 @@ export function csvFileName(screenId: string, elementId: string, at: Date): stri
   return name.replace(/[^A-Za-z0-9._-]/g, '_')
 }
 
-/** Says how it went; an operator who cancels hears nothing. `content` fails when the rows cannot be had. */
+/**
+ * Saves a table, and tells how it went; an operator who cancels is told nothing. `content` fails when the rows cannot
+ * be read.
+ */
 export async function saveCsv(
   save: NonNullable<SystemApi['saveFile']>,
   name: string,

@@ -14,13 +14,13 @@ type TableEntered = { value: TagValue } | EntryRefusal
 
 interface EntryRefusal {
   title: string
-  /** Absent: nothing needs to be said. */
+  /** Absent where nothing needs to be said. */
   error?: string
 }
 
 const ON_TEXTS = ['true', '1', 'on', 'ON', 'On']
 
-/** `exact`: the value that is meant, where the text is only how it is shown. */
+/** The value of an entry. `exact` is the value itself where the text is only its display. */
 export function enteredValue(
   ctx: WidgetCtx,
   edit: TableEdit,
@@ -90,9 +90,9 @@ export function rangeText(
   return max === undefined ? '' : `Enter a value of at most ${shown(max)}.`
 }
 
-/** What stands in the fields of one table and is not written yet, and what its controls do. */
+/** The texts in the fields of a table that are not written yet, and the functions of its controls. */
 export class TableEditing {
-  /** By tag name, so that rows keep theirs wherever they are drawn. */
+  /** By tag name, so that each row keeps its text wherever it is drawn. */
   readonly drafts = new Map<string, { text: string; begun: WidgetCtx }>()
   #ctx: WidgetCtx
   #edit: TableEdit
@@ -119,12 +119,15 @@ export class TableEditing {
     if (this.drafts.delete(entry.name)) this.#changed()
   }
 
-  /** `shown` is the text of the present value: unchanged, it means that value itself and not its rounded text. */
+  /**
+   * Writes the text of a field. `shown` is the text of the present value: when the field still holds it, that value
+   * itself is meant, and not its rounded text.
+   */
   async commit(entry: TableEntry, text: string, shown: string): Promise<void> {
     const current = this.#ctx.client?.values.get(entry.name)?.v
     const begun = this.drafts.get(entry.name)?.begun
     await this.#write(entry, text, text === shown ? current : undefined, begun)
-    // What was typed meanwhile stays.
+    // A text that was typed meanwhile stays.
     if (this.drafts.get(entry.name)?.text === text) this.drop(entry)
   }
 

@@ -9,7 +9,7 @@ import { ControlBox } from '../shared/frames.tsx'
 import { saveCsv } from './csv.ts'
 import { pageOfRows, type TableSort, toggleSort } from './order.ts'
 
-/** What every table has around its rows: search, sorting, pages and export. */
+/** The parts that every table has around its rows: search, sorting, pages and export. */
 
 const ROW_HEIGHT = 28
 const DEFAULT_PAGE_SIZE = 10
@@ -21,7 +21,7 @@ export function pageSizeOf({ pageSize }: Readonly<Record<string, unknown>>): num
 }
 
 interface TableWindow {
-  /** The drawn rows, without the last. */
+  /** The first drawn row, and the one after the last. */
   start: number
   end: number
   /** The height of the rows that are not drawn. */
@@ -31,7 +31,7 @@ interface TableWindow {
 }
 
 interface TableControls<Key> {
-  /** As applied to the rows. */
+  /** The search text that is applied to the rows; `typed` is the one in the field. */
   search: string
   typed: string
   type(text: string): void
@@ -100,13 +100,13 @@ export function useTableControls<Key>(ctx: WidgetCtx): TableControls<Key> {
 interface TableFrameProps<Key> {
   ctx: WidgetCtx
   controls: TableControls<Key>
-  /** What is searched for. */
+  /** The word for the rows in the search field. */
   rowsName: 'tags' | 'rows'
-  /** After the search. */
+  /** The number of rows that the search has found. */
   count: number
   window: TableWindow
   note: string | undefined
-  /** The content of the exported file. */
+  /** Makes the content of the exported file. */
   exported(at: Date): string | Promise<string>
   fileName(at: Date): string
   children: ReactNode
@@ -216,7 +216,7 @@ function ExportButton({ exported, fileName }: Pick<TableFrameProps<unknown>, 'ex
 interface SortHeaderProps<Key> {
   label: string
   column: Key
-  /** Its header stands over the ends of the numbers. */
+  /** Whether the column holds numbers: its header then stands over their ends. */
   isNumber?: boolean
   sort: TableSort<Key> | undefined
   onSort(key: Key): void
@@ -241,7 +241,7 @@ export function SortHeader<Key extends string | number>({
   )
 }
 
-/** Stands for the rows that are not drawn. */
+/** Takes the place of the rows that are not drawn. */
 export function SpacerRow({ height, columns }: { height: number; columns: number }) {
   if (height <= 0) return null
   return (

@@ -13,7 +13,9 @@ export function toggleSort<Key>(before: TableSort<Key> | undefined, key: Key): T
 
 export type SortValue = number | boolean | string | null | undefined
 
-/** Making one takes far longer than comparing with it. Runs of digits compare as numbers. */
+/**
+ * Compares texts, and runs of digits in them as numbers. Made only once, since that takes far longer than comparing.
+ */
 const collator = new Intl.Collator(undefined, { numeric: true })
 
 function compareValues(a: number | boolean | string, b: number | boolean | string): number {
@@ -22,7 +24,7 @@ function compareValues(a: number | boolean | string, b: number | boolean | strin
 }
 
 /**
- * The positions of the values in their order. What is missing or empty stands last in both directions, and equal values
+ * The positions of the values in sorted order. Missing and empty values are last in both directions, and equal values
  * keep their order.
  */
 export function sortedPositions(values: readonly SortValue[], descending: boolean): number[] {
@@ -35,7 +37,7 @@ export function sortedPositions(values: readonly SortValue[], descending: boolea
   ]
 }
 
-/** `page` is counted from 0. */
+/** The rows of a page. `page` is counted from 0. */
 export function pageOfRows(count: number, page: number, pageSize: number) {
   const pages = Math.max(1, Math.ceil(count / pageSize))
   const shown = clamp(page, 0, pages - 1)

@@ -14,7 +14,7 @@ export type QueryState =
   | { kind: 'loading' }
   | { kind: 'ok'; result: TableRowsResult }
   | { kind: 'error'; error: string }
-  /** The engine is older than query tables. */
+  /** The engine is too old for query tables. */
   | { kind: 'unsupported' }
   | { kind: 'preview_unavailable' }
 
@@ -27,11 +27,11 @@ export function tableQueryOf(
 
 interface QueryColumn {
   column: string
-  /** The header. */
+  /** The text in the header. */
   label: string
 }
 
-/** None: every column of the result. */
+/** The columns that the table names. Without any, it shows every column of the result. */
 export function queryColumnsOf({ queryColumns }: Readonly<Record<string, unknown>>): QueryColumn[] {
   const items: unknown[] =
     typeof queryColumns === 'string'
@@ -49,9 +49,9 @@ export function queryColumnsOf({ queryColumns }: Readonly<Record<string, unknown
 
 interface QueryGrid {
   headers: string[]
-  /** What the cells show. */
+  /** The texts that the cells show. */
   cells: string[][]
-  /** What they are sorted by. */
+  /** The values by which the rows are sorted. */
   raw: DbCell[][]
 }
 
@@ -73,17 +73,20 @@ function queryGrid(
       }),
     ),
     raw: found.map((row) =>
-      // PostgreSQL's also hold "NaN".
+      // Decimal columns of PostgreSQL may also hold "NaN".
       row.map((cell, column) => (isDecimal[column] ? (finiteNumber(cell) ?? cell) : cell)),
     ),
   }
 }
 
 const WIDEST_COLUMN = 320
-/** So that a value with one more digit seldom moves the columns. */
+/** Column widths grow in steps of this size, so that a value with one more digit seldom moves the columns. */
 const WIDTH_STEP = 40
 
-/** Pixels, by all rows: by those in view the columns would move while somebody scrolls. */
+/**
+ * The width of a column in pixels. It follows from all rows: if it followed from those in view, the columns would move
+ * while somebody scrolls.
+ */
 export function queryColumnWidth(
   header: string,
   cells: readonly (readonly string[])[],
@@ -102,7 +105,7 @@ export function holdsNumbers(raw: QueryGrid['raw'], column: number): boolean {
   return typeof known?.[column] === 'number'
 }
 
-/** The positions of the rows of which some cell holds the text. */
+/** The positions of the rows that hold the text in some cell. */
 export function filterQueryRows(cells: readonly (readonly string[])[], search: string): number[] {
   const text = searchable(search.trim())
   return cells.flatMap((row, position) =>
@@ -117,7 +120,7 @@ const DB_NAMES: Readonly<Record<Database['kind'], string>> = {
   sqlite: 'SQLite',
 }
 
-/** The grid with the line under it. */
+/** The table with the line of text under it. */
 export function queryTableView(
   { mode, project, el, locale }: Pick<WidgetCtx, 'mode' | 'project' | 'el' | 'locale'>,
   state: QueryState,
@@ -173,11 +176,14 @@ interface QueryPoll {
   call: EngineCall
   screenId: string
   elementId: string
-  /** Of the project's query; an answer may bring another one. */
+  /** The interval in the project's query. An answer may bring another one. */
   refreshMs: number | undefined
 }
 
-/** Asks for the rows again and again, each time after the answer to the last question. Answers what ends it. */
+/**
+ * Asks for the rows again and again, each time after the answer to the last question. Answers a function that ends
+ * this.
+ */
 export function startQueryPoll(
   { call, screenId, elementId, refreshMs: ownMs }: QueryPoll,
   onState: (state: QueryState) => void,
@@ -185,7 +191,7 @@ export function startQueryPoll(
 ): () => void {
   let isEnded = false
   let cancel = () => {}
-  // Only the first question is somebody's activity: a screen left open must not keep its user signed in.
+  // Only the first question counts as somebody's activity: a screen that is left open must not keep its user signed in.
   let background = false
   const ask = async () => {
     let state: QueryState

@@ -29,7 +29,7 @@ import { parseTagList } from '../shared/tag-lists.ts'
 import type { SortValue, TableSort } from './order.ts'
 import { searchable } from './search.ts'
 
-/** What the rows of a tag table are, and what their cells say. */
+/** Which rows a tag table has, and what their cells show. */
 
 type Props = Readonly<Record<string, unknown>>
 
@@ -70,16 +70,16 @@ export function tableEditOf({ edit }: Props): TableEdit {
   return edit === 'none' || edit === 'writable' ? edit : 'setpoints'
 }
 
-/** One row, whatever its tag's value. */
+/** A row of the table, without the value of its tag. */
 export interface TableEntry {
   name: string
-  /** Absent when the project does not have it. */
+  /** Absent when the project does not have the tag. */
   tag: Tag | undefined
   description: string
   units: string
   /** Whether the row has an editor, which may still be disabled. */
   isEditable: boolean
-  /** What may be entered. */
+  /** The limits for entries. */
   min: number | undefined
   max: number | undefined
 }
@@ -87,7 +87,7 @@ export interface TableEntry {
 interface TableEntries {
   source: RowSource
   entries: readonly TableEntry[]
-  /** Before the cap. */
+  /** The number of tags before the table is cut to its longest length. */
   total: number
 }
 
@@ -122,7 +122,7 @@ export function tableEntries(props: Props, project: Project, tag: WidgetCtx['tag
   return { source, entries, total: names.length }
 }
 
-/** What the rows of a hand-made list say of themselves; of a tag that is listed twice the first one counts. */
+/** The settings in a hand-made list of rows. When a tag is listed twice, the first row counts. */
 function rowSettings(tags: unknown): Map<string, Readonly<Record<string, unknown>>> {
   const rows = Array.isArray(tags) ? tags : []
   const settings = new Map<string, Readonly<Record<string, unknown>>>()
@@ -186,10 +186,10 @@ export function entrySample({ mode, client }: WidgetCtx, { name, tag }: TableEnt
   return v === undefined ? undefined : { v, q: 'good', ts: 0 }
 }
 
-/** What the cells of a row show and the file of its table holds. */
+/** The texts of a row, for its cells and for the exported file. */
 export interface TableRowView {
   value: Vqt['v'] | undefined
-  /** Empty until something is known. */
+  /** Empty until the value is known. */
   display: string
   quality: Vqt['q']
   mark: QualityMark | undefined
@@ -232,7 +232,7 @@ export function tableRowView(
   }
 }
 
-/** Where a value can be entered its limits are those of the entry. */
+/** The limits that a row shows. Where a value can be entered, these are the limits for entries. */
 function shownLimits({ isEditable, min, max, tag }: TableEntry): {
   low: number | undefined
   high: number | undefined
@@ -240,7 +240,7 @@ function shownLimits({ isEditable, min, max, tag }: TableEntry): {
   return isEditable ? { low: min, high: max } : { low: finiteNumber(tag?.min), high: finiteNumber(tag?.max) }
 }
 
-/** What the cells call the values of a bool. */
+/** The names for the values of a bool. */
 export const ON_OFF = [
   { value: 'true', label: 'On' },
   { value: 'false', label: 'Off' },
@@ -255,7 +255,7 @@ function tableTimeText(ts: number | undefined, now: number): string {
   return !ts || !Number.isFinite(ts) || ts < 0 ? '' : fmtLocalMoment(ts, now)
 }
 
-/** What the project's author has to mend in the patterns. */
+/** The faults in the patterns, which the project's author has to mend. */
 export function patternProblems(props: Props): string[] {
   const source = tableRowSourceOf(props)
   const problemsOf = (label: string, patterns: unknown) => {
@@ -280,7 +280,7 @@ const EMPTY_NOTES: Readonly<Record<RowSource, string | undefined>> = {
   query: undefined,
 }
 
-/** The line under a tag table. `shown`: the rows that the search leaves. */
+/** The line of text under a tag table. `shown` is the number of rows that the search has found. */
 export function tableNote(
   { source, entries, total }: TableEntries,
   shown: number,
@@ -296,7 +296,7 @@ export function tableNote(
   return search.trim() && `No row matches “${search.trim()}”.`
 }
 
-/** These change while the table is shown. */
+/** The columns whose content changes while the table is shown. */
 const LIVE_KEYS: readonly TableColumn[] = ['value', 'quality', 'timestamp', 'alarm']
 
 export function isLiveSort(sort: TableSort<TableColumn> | undefined): boolean {

@@ -22,21 +22,21 @@ interface TagRowProps {
   presses: RowRef
   entry: TableEntry
   sample: Vqt | undefined
-  /** False until the engine has answered: a missing value is no fault yet. */
+  /** False until the engine has answered: a missing value is then no sign of a fault. */
   isKnown: boolean
   alarm: TableAlarm | undefined
   columns: readonly TableColumn[]
   editing: TableEditing
-  /** What stands in the row's field and is not written yet. */
+  /** The text in the row's field that is not written yet. */
   draft: string | undefined
   mayWrite: boolean
   locale: string | undefined
-  /** The present day: the times of another one carry their date. */
+  /** The present day. Times of another day are shown with their date. */
   today: string
   symbolSize: number
 }
 
-/** Drawn again only when something of it changes. */
+/** One row of a tag table. It is drawn again only when something in it changes. */
 export const TagRow = memo(function TagRow(props: TagRowProps) {
   const { presses, entry, sample, isKnown, alarm, columns, locale, symbolSize } = props
   const view = tableRowView(entry, sample, alarm, { locale })
@@ -144,7 +144,7 @@ function ValueControl({
           data-osk="numeric"
           onPointerDown={(event) => {
             if (event.pointerType !== 'touch' || !mayWrite) return
-            // The keypad takes the place of the field and of the keyboard.
+            // The keypad opens in place of the field and the on-screen keyboard.
             event.preventDefault()
             editing.openKeypad(entry)
           }}

@@ -30,7 +30,7 @@ import {
 } from './rows.ts'
 import { TagRow } from './tag-row.tsx'
 
-/** Pixels. Fixed, so that no new value moves the columns. */
+/** The widths of columns in pixels. They are fixed, so that no new value moves the columns. */
 const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
   unit: 64,
   quality: 116,
@@ -42,17 +42,20 @@ const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
 const LEAST_TEXT_WIDTH = 120
 const LEAST_VALUE_WIDTH = 124
 
-/** Pixels. */
+/** The width of a scroll bar in pixels. */
 const SCROLL_BAR = 16
-/** Pixels that a list of states needs beside its text. */
+/** A list of states needs so many pixels beside its text. */
 const LIST_FRAME = 54
 
-/** Pixels. All names are whole, also those of other pages: their ends tell which value somebody changes. */
+/**
+ * The width in pixels at which every name is whole, also those on other pages: the end of a name tells which value
+ * somebody changes.
+ */
 function nameWidth(entries: readonly TableEntry[]): number {
   return entries.reduce((widest, { name }) => Math.max(widest, textWidth(name, 13) + 24), LEAST_TEXT_WIDTH)
 }
 
-/** Pixels. A state is the value: those that begin alike would look the same when they are cut. */
+/** The width in pixels at which every state is whole: states that begin alike would look the same when they are cut. */
 function valueWidth(entries: readonly TableEntry[]): number {
   const labels = new Set(entries.flatMap(({ tag }) => tagStates(tag).map(({ label }) => label)))
   return [...labels].reduce(
@@ -61,13 +64,16 @@ function valueWidth(entries: readonly TableEntry[]): number {
   )
 }
 
-/** A name takes a second line, and then a state is cut, before the values and their units leave the view. */
+/**
+ * The columns that give way in a narrow table. A name takes a second line, and then a state is cut, before values and
+ * units leave the view.
+ */
 const GIVING_WAY = [
   ['name', LEAST_TEXT_WIDTH],
   ['value', LEAST_VALUE_WIDTH],
 ] as const
 
-/** Tags as rows. */
+/** A table with a row for each tag. */
 export function TagTable({ ctx }: { ctx: WidgetCtx }) {
   const { mode, client, el, project, tag, screenId, locale } = ctx
   const { props } = el
@@ -97,7 +103,7 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
 
   const exported = async (at: Date) => {
     const names = ordered.map(({ name }) => name)
-    // Rows of other pages were last told about when they were last drawn.
+    // The values of rows on other pages are as old as their last drawing, so that all are read anew.
     const answers = isLive && client ? await client.call('tags.read', { names }) : undefined
     const fresh = new Map(
       answers?.map(({ name, v = null, q, ts = 0, sub }) => [name, q && { v, q, ts, sub }]),
@@ -189,7 +195,7 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
 
 const NO_ALARMS: ReadonlyMap<string, TableAlarm> = new Map()
 
-/** Between two orders by values that change. */
+/** The least time between two new orders of the rows, when they are sorted by values that change. */
 const REORDER_MS = 1000
 /** Until all values have come. */
 const FIRST_ORDERS_MS = 200

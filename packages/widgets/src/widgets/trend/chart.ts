@@ -10,7 +10,7 @@ export interface AxisBounds {
   max?: number | undefined
 }
 
-/** The scale of a value axis; what is not fixed follows the data. */
+/** The scale of a value axis. An end that is not fixed follows the data. */
 export function valueScale({ min, max }: AxisBounds): uPlot.Scale {
   if (min === undefined && max === undefined) return {}
   if (min !== undefined && max !== undefined && min < max) return { auto: false, range: [min, max] }
@@ -35,7 +35,7 @@ export function oneSidedRange(
   return [from < fixed ? from : fixed - least, fixed]
 }
 
-/** A colour as a canvas takes it: it knows neither the theme nor its variables. */
+/** A colour in the form that a canvas takes, which knows neither the theme nor its variables. */
 export function canvasColor({ root }: uPlot, color: string): string {
   root.style.color = color
   const resolved = getComputedStyle(root).color
@@ -46,9 +46,9 @@ export function canvasColor({ root }: uPlot, color: string): string {
 export interface AxisLook {
   textColor: string
   lineColor: string
-  /** By which all measures in pixels grow. */
+  /** The factor by which all measures in pixels grow. */
   scale: number
-  /** Of the numbers. */
+  /** The language of the numbers. */
   locale: string | undefined
 }
 
@@ -72,8 +72,9 @@ export function timeAxis(look: AxisLook, height: number): uPlot.Axis {
 }
 
 /**
- * As wide as its longest number needs: one that is cut off would read as another. Steps are at most twice as high as the
- * space that is asked for, so a quarter of the height leaves a low axis two numbers, without which it has no scale.
+ * A value axis that is as wide as its longest number, since a number that is cut off would look like another one. The
+ * steps are at most twice as high as the space that is asked for. So with a quarter of the height, even a low axis has
+ * two numbers, without which it would be no scale.
  */
 export function valueAxis(look: AxisLook, width: number, axis: uPlot.Axis): uPlot.Axis {
   return {
@@ -95,14 +96,17 @@ type AxisFont = [text: string, deviceSize: number, size: number]
 
 const fontOf = (axis: uPlot.Axis) => axis.font as unknown as AxisFont
 
-/** Before the first drawing. As an option the chart reads whole pixels only: "10.5px" would become 5. */
+/**
+ * Sets the font size of the axes, before the first drawing. As an option, the chart would read whole pixels only:
+ * "10.5px" would become 5.
+ */
 export function setAxisFonts({ axes, root }: uPlot, size: number): void {
   const { fontFamily } = getComputedStyle(root)
   const deviceSize = Math.round(size * devicePixelRatio * 100) / 100
   for (const axis of axes) fontOf(axis).splice(0, 3, `${deviceSize}px ${fontFamily}`, deviceSize, size)
 }
 
-/** The chart itself knows the mouse alone. */
+/** Lets fingers zoom a chart, which by itself follows only the mouse. */
 export function zoomByTouch(chart: uPlot): void {
   const { over } = chart
   const play = (event: PointerEvent, ...types: string[]) => {
@@ -114,7 +118,7 @@ export function zoomByTouch(chart: uPlot): void {
   }
   over.style.touchAction = 'none'
   over.addEventListener('pointerdown', (event) => {
-    // Else the browser plays the mouse itself, after the finger has gone.
+    // Otherwise the browser sends mouse events of its own, after the finger has gone.
     if (event.pointerType !== 'mouse') event.preventDefault()
     play(event, 'mouseenter', 'mousemove', 'mousedown')
   })
@@ -127,8 +131,9 @@ export function zoomByTouch(chart: uPlot): void {
 }
 
 /**
- * How much larger than laid out an element is seen. A canvas that is only stretched blurs, and the chart would look for
- * the pointer in the wrong place, so it is drawn at the seen size. By area: the element may be turned.
+ * How much larger an element is seen than it is laid out. The chart is drawn at the seen size: a canvas that is only
+ * stretched blurs, and the chart would look for the pointer in the wrong place. The factor comes from the areas, since
+ * the element may be turned.
  */
 export function seenScale(element: HTMLElement): number {
   const { width, height } = element.getBoundingClientRect()

@@ -14,7 +14,7 @@ const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit', h
 const minutesFormat = new Intl.DateTimeFormat(undefined, TIME)
 const secondsFormat = new Intl.DateTimeFormat(undefined, { ...TIME, second: '2-digit' })
 
-/** The local time of day; empty where there is none. `seconds` since 1970. */
+/** The local time of day for `seconds` since 1970; empty where there is no time. */
 export function formatTrendTime(seconds: number, { withSeconds = true } = {}): string {
   const date = new Date(seconds * 1000)
   if (Number.isNaN(date.getTime())) return ''
@@ -23,14 +23,20 @@ export function formatTrendTime(seconds: number, { withSeconds = true } = {}): s
 
 const dayFormat = new Intl.DateTimeFormat(undefined, { day: 'numeric', month: 'short' })
 
-/** Midnight by its day, since a week has seven of them. `step`: seconds between two ticks. */
+/**
+ * The label of a tick on the time axis, with `step` seconds between two ticks. Midnight is named by its day, since a
+ * week has seven of them.
+ */
 export function formatTrendTick(seconds: number, step: number): string {
   const date = new Date(seconds * 1000)
   const isMidnight = date.getHours() + date.getMinutes() + date.getSeconds() === 0
   return isMidnight ? dayFormat.format(date) : formatTrendTime(seconds, { withSeconds: step < 60 })
 }
 
-/** The last of the rising times that is not after `time`: what was known then held on. -1 before the first one. */
+/**
+ * The index of the last of the rising times that is not after `time`, since its value still held then. -1 before the
+ * first one.
+ */
 export function heldIndex(times: ArrayLike<number>, time: number): number {
   let index = times.length - 1
   while (index >= 0 && !(times[index]! <= time)) index -= 1
@@ -42,7 +48,10 @@ export interface ReadoutPen {
   color: string
 }
 
-/** Writes a time, in seconds since 1970, and the values there into an element; without a time it is hidden. */
+/**
+ * Writes a time, in seconds since 1970, and the values at that time into an element. Without a time, the element is
+ * hidden.
+ */
 export function fillReadout(
   element: HTMLElement,
   pens: readonly ReadoutPen[],

@@ -10,12 +10,15 @@ interface Course {
   readonly values: readonly number[]
 }
 
-/** Times in seconds since 1970, then one list of values for each course; null is a gap, and undefined is none. */
+/**
+ * Times in seconds since 1970, then a list of values for each course. `null` is a gap; `undefined` means that the
+ * course has no point at that time.
+ */
 type AlignedCourses = [times: Float64Array, ...values: (number | null | undefined)[][]]
 
 /**
- * Brings courses to the times of all of them. Between its own times a course repeats its last value, where that is
- * asked for; else it has none there, and its line goes on. A gap lasts until the next value in any case.
+ * Gives all courses the same times. Between its own times, a course repeats its last value where `repeats` asks for
+ * that. Otherwise it has no point there, and its line goes on. A gap lasts until the next value in any case.
  */
 export function alignCourses(courses: readonly Course[], repeats: boolean): AlignedCourses {
   const length = courses.reduce((sum, { times }) => sum + times.length, 0)
@@ -45,11 +48,17 @@ export function alignCourses(courses: readonly Course[], repeats: boolean): Alig
   return [times.subarray(0, count), ...lines]
 }
 
-/** A tag that tells no value for this long has kept it: a slanted line to the next one would show a false course. */
+/**
+ * A tag that has told no value for so long has kept the last one: a slanted line from there to the next value would be
+ * wrong.
+ */
 const HELD_MS = 2000
-/** A value whose own time is further from when it came stands there until the historian is asked. */
+/**
+ * When a value's own time differs by more than this from the time at which it arrived, the value stands at the latter
+ * until the historian is asked.
+ */
 const CLOCK_TOLERANCE_MS = 1000
-/** Two points for each pixel: within this many pixels the first, lowest, highest and last one are kept. */
+/** Within so many pixels, only the first, lowest, highest and last point are kept: two points for each pixel. */
 const PIXELS_PER_BUCKET = 2
 const POINTS_PER_PIXEL = 4
 
@@ -60,7 +69,10 @@ class TagCourse implements Course {
   #latest: HistoryPoint | undefined
   #followedAt = 0
 
-  /** What the historian knows is more than the window was told; before its first and after its last sample it is not. */
+  /**
+   * Takes over a recorded series. The historian knows more than the window was told, but nothing before the first and
+   * after the last sample of the series.
+   */
   record({ ts, v }: Series, heldMs: number): void {
     if (ts.length === 0) return
     const { times, values } = this
@@ -76,14 +88,14 @@ class TagCourse implements Course {
     }
   }
 
-  /** Answers false when points must have been missed in between. */
+  /** Takes over new live points. Answers `false` when points must have been missed in between. */
   follow(points: readonly HistoryPoint[], now: number, heldMs: number): boolean {
     const latest = this.#latest
     const known = points.findLastIndex(
       ({ ts, v, bad }) => ts === latest?.ts && v === latest.v && bad === latest.bad,
     )
     points.slice(known + 1).forEach((point, index, { length }) => {
-      // All but the first have come since this looked last.
+      // All points but the first have come since the last look.
       const isPlausible =
         latest === undefined ||
         (point.ts >= this.#followedAt - CLOCK_TOLERANCE_MS && point.ts <= now + CLOCK_TOLERANCE_MS)
@@ -95,7 +107,7 @@ class TagCourse implements Course {
     return !hasReturned && (latest === undefined || known >= 0 || points.length === 0)
   }
 
-  /** A value that is good again may carry the time of before its outage: known to hold is it from now on. */
+  /** A value that is good again may carry a time from before its outage. It is known to hold only from now on. */
   endOutage(now: number, current: Pick<Vqt, 'v' | 'q'> | undefined, heldMs: number): void {
     const value = current?.q === 'bad' ? undefined : num(current)
     if (value !== undefined && Number.isNaN(this.values.at(-1))) {
@@ -103,7 +115,7 @@ class TagCourse implements Course {
     }
   }
 
-  /** The last earlier point stays: its value still held at that time. */
+  /** Drops old points, except the last one before `from`: its value still held at that time. */
   forgetBefore(from: number): void {
     const first = this.times.findIndex((time) => time >= from)
     const dropped = (first < 0 ? this.times.length : first) - 1
@@ -149,14 +161,17 @@ class TagCourse implements Course {
       times.push(time)
       values.push(value)
     } else {
-      // A device whose clock was set back.
+      // The point is older than the last one, as from a device whose clock was set back.
       times.splice(at, 0, time)
       values.splice(at, 0, value)
     }
   }
 }
 
-/** Of the points from `first` to `last`: those two, the extremes and the beginning of a gap, in their order. */
+/**
+ * The points from `first` to `last` that must be drawn: these two, the extremes and the beginning of a gap, in their
+ * order.
+ */
 function decisivePoints(values: readonly number[], first: number, last: number): Iterable<number> {
   let lowest = first
   let highest = first
@@ -174,8 +189,8 @@ function decisivePoints(values: readonly number[], first: number, last: number):
 }
 
 /**
- * What the historian recorded of a tag, each value held up to the gap or the sudden change behind it. `bucketMs`: so much
- * time the extremes of a decimated series stand for.
+ * The recorded values of a tag, each held until the next gap or sudden change. In a decimated series, two extremes
+ * stand for `bucketMs`.
  */
 export function recordedCourse(series: Series, bucketMs: number): Course {
   const course = new TagCourse()
@@ -183,20 +198,20 @@ export function recordedCourse(series: Series, bucketMs: number): Course {
   return course
 }
 
-/** What the trend reads of the engine's client. */
+/** The parts of the engine's client that a trend reads. */
 interface LiveValues {
   history(tag: string): readonly HistoryPoint[]
   values: Pick<ReadonlyMap<string, Vqt>, 'get'>
 }
 
-/** The courses of a trend's pens. They outlast changes of its size and span. */
+/** The courses of a trend's pens. They are kept when its size or its span changes. */
 export class TrendData {
   readonly #courses = new Map<string, TagCourse>()
   #pens: readonly string[] = []
   #spanMs = 0
   #width = 1
 
-  /** `width` in pixels. */
+  /** `width` is in pixels. */
   show(pens: readonly string[], spanMs: number, width: number): void {
     this.#pens = pens
     this.#spanMs = spanMs
@@ -210,7 +225,10 @@ export class TrendData {
     for (const series of recorded) this.#courses.get(series.tag)?.record(series, this.#heldMs)
   }
 
-  /** Takes over what the client has received since. Answers false when the historian knows more of that time. */
+  /**
+   * Takes over the points that the client has received since. Answers `false` when the historian knows more of that
+   * time.
+   */
   follow(live: LiveValues, now: number): boolean {
     let isComplete = true
     for (const [tag, course] of this.#courses) {
@@ -224,7 +242,7 @@ export class TrendData {
     return isComplete
   }
 
-  /** Every course up to now, where a value that is bad or gone ends its line. */
+  /** Every course up to now. The line of a course ends where its value is bad or missing. */
   aligned({ values }: Pick<LiveValues, 'values'>, now: number): AlignedCourses {
     const courses = this.#pens.map((tag) => this.#courses.get(tag)!)
     const end = courses.reduce((latest, { times }) => Math.max(latest, times.at(-1) ?? 0), now)
@@ -240,7 +258,7 @@ export class TrendData {
   }
 
   get #heldMs(): number {
-    // Recorded points that were thinned stand further apart.
+    // Recorded points stand further apart when they were thinned.
     return Math.max(HELD_MS, (4 * this.#spanMs) / this.#width)
   }
 }

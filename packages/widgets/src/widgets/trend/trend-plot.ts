@@ -14,7 +14,7 @@ import { fillReadout, heldIndex, type ReadoutPen } from './readout.ts'
 import type { TrendData } from './trend-data.ts'
 
 interface TrendPen extends ReadoutPen {
-  /** Drawn against the right axis. */
+  /** Whether the pen is drawn against the right axis. */
   isRight: boolean
 }
 
@@ -24,7 +24,7 @@ export interface TrendView {
   spanMs: number
   left: AxisBounds
   right: AxisBounds
-  /** Of the chart with its axes, in pixels. */
+  /** The size of the chart with its axes, in pixels. */
   width: number
   height: number
   textScale: number
@@ -32,18 +32,18 @@ export interface TrendView {
 }
 
 export interface TrendPlot {
-  /** Shows the values up to now, and again every second. Answers what ends it. */
+  /** Shows the values up to now, and again every second. Answers a function that ends this. */
   follow(client: EngineClient, data: TrendData): () => void
-  /** What the project editor shows, which has no engine. */
+  /** Shows sample curves, for the project editor, which has no engine. */
   showSample(): void
-  /** Back from a zoomed time to the present one. */
+  /** Returns from a zoomed time to the present. */
   reset(): void
   destroy(): void
 }
 
 const TICK_MS = 1000
 const FONT_SIZE = 10.5
-/** Between two questions to the historian. */
+/** The historian is asked again after so long. */
 const ASK_AGAIN_MS = 10_000
 const LEAST_POINTS = 200
 
@@ -62,7 +62,7 @@ function trendOptions(
   return {
     width: Math.round(width * seen),
     height: Math.round(height * seen),
-    // The others as the labels need it.
+    // `null` leaves a side to the chart, which makes room for the labels.
     padding: [6 * look.scale, null, null, null],
     legend: { show: false },
     scales: { x: { time: true }, y: valueScale(left), ...(hasRight && { y2: valueScale(right) }) },
@@ -88,7 +88,7 @@ function trendOptions(
       y: false,
       drag: { x: true, y: false, setScale: true },
       points: { size: 5 * seen },
-      // In a gap there is no value to point at.
+      // Points at nothing in a gap, where there is no value.
       dataIdx({ data }, pen, nearest, time) {
         const held = heldIndex(data[0], time)
         return data[pen]![held] === null ? held : nearest
@@ -116,7 +116,7 @@ interface TrendBoxes {
   paused: HTMLElement
 }
 
-/** `seen`: how much larger than laid out the trend is seen. */
+/** Draws a trend's chart. `seen` is how much larger the trend is seen than it is laid out. */
 export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView, seen: number): TrendPlot {
   const { pens, spanMs, locale } = view
   let refresh = () => {}
@@ -165,7 +165,7 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
             data.record(recorded)
             refresh()
           })
-          // Until it answers the trend begins with the window's own values.
+          // Until the historian answers, the trend shows the window's own values.
           .catch(() => {
             isIncomplete = true
           })
@@ -175,7 +175,7 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
         const now = Date.now()
         if (!data.follow(client, now)) isIncomplete = true
         if (isIncomplete && tags.length > 0 && performance.now() - asked > ASK_AGAIN_MS) askHistorian()
-        // What a zoomed view shows may be older than what is kept.
+        // A zoomed view stays as it is, since it may show older values than are kept.
         const isHeld = !paused.hidden || chart.select.width > 0
         if (!isHeld) showUntil(data.aligned(client, now) as uPlot.AlignedData, now)
       }
@@ -208,7 +208,7 @@ function cursorTime(chart: uPlot): number | undefined {
 const SAMPLES = 120
 const SAMPLE_S = 5
 
-/** Gentle waves, of every pen another one. */
+/** Gentle waves, which differ from pen to pen. */
 function sampleData(pens: number, now: number): uPlot.AlignedData {
   const samples = Array.from({ length: SAMPLES }, (_, index) => index)
   return [

@@ -52,7 +52,10 @@ export const trend: WidgetDef = {
 }
 
 const DEFAULT_MINUTES = 10
-/** A stage may fit its screen to the window at any time, of which its elements hear nothing. */
+/**
+ * The size is measured at this interval: a stage may fit its screen to the window at any time, without its elements
+ * being told.
+ */
 const MEASURE_MS = 250
 const HEADER = 36
 const FOOTER = 24
@@ -140,7 +143,8 @@ function Trend(ctx: WidgetCtx) {
           ))}
         </div>
       </header>
-      {/* A press begins a selection and must not hold an output of an instance around the trend; a click may act. */}
+      {/* A press here begins a selection, and must not hold an output of an instance around the trend. A click may
+          still act. */}
       <div
         ref={plotBox}
         className="plot"
