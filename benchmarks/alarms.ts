@@ -25,7 +25,7 @@ try {
   let now = Date.UTC(2025, 2, 1)
   const alarms = new AlarmEngine(db, { clock: { now: () => now, monotonic: () => now } })
   alarms.configure(tags, classes)
-  // What the engine does at every announcement.
+  // The engine does this at every announcement, too.
   let horn = false
   let notified = 0
   alarms.on('changed', () => {

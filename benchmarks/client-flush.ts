@@ -4,7 +4,7 @@ import type { Vqt } from '@zelmora/plugin-api'
 import { WebSocket } from 'ws'
 import { compareTimes } from './measure.ts'
 
-/** What a flush to the clients costs: the changes should be written as text once, not once for each client. */
+/** What a flush to the clients costs. The changes should be written as text only once, and not once for each client. */
 const CHANGED = 5000
 const CLIENTS = 20
 
@@ -50,7 +50,7 @@ const writeOnce = () => JSON.stringify(Object.fromEntries(values))
 for (const subscribed of [1000, CHANGED]) {
   for (const [index, session] of sessions.entries()) {
     events.unsubscribe(session, names)
-    // Clients watch different screens that overlap.
+    // The clients watch different screens, which share some tags.
     const first = (index * 211) % CHANGED
     events.subscribe(session, [...names, ...names].slice(first, first + subscribed))
   }

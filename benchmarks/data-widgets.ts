@@ -22,7 +22,7 @@ compareTimes(
   () => [...numbers].sort((a, b) => a - b),
 )
 
-/** Of every pen other times. */
+/** Each pen has values at other times. */
 const courses = Array.from({ length: PENS }, (_, pen) => ({
   times: Array.from({ length: TIMES / PENS }, (_, point) => 1e12 + (point * PENS + pen) * 100),
   values: Array.from({ length: TIMES / PENS }, (_, point) => Math.sin(point / 50 + pen)),

@@ -9,7 +9,7 @@ import { amount, printFigure } from './measure.ts'
 
 /**
  * Rows on their way through the queue and the database's process, against the bare driver on the same server. Only the
- * ratios say anything: the server does not wait for its disk.
+ * ratios mean anything, since the server does not wait for its disk.
  */
 const COLUMNS = ['at', 'a', 'b', 'c', 'd', 'name']
 const ROWS = amount(100_000, 1000)
@@ -17,7 +17,7 @@ const BATCH = 500
 
 const folder = mkdtempSync(join(tmpdir(), 'databases-benchmark-'))
 
-/** Best times of both, in turn. */
+/** Runs both in turn, and compares their best times. */
 async function compare(
   name: string,
   run: () => Promise<unknown>,
@@ -29,7 +29,7 @@ async function compare(
     for (const [index, work] of [bare, run].entries()) {
       const start = performance.now()
       await work()
-      // The first round warms up.
+      // The first round only warms up.
       if (round > 0) best[index] = Math.min(best[index]!, performance.now() - start)
     }
   }

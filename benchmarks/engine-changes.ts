@@ -48,7 +48,9 @@ async function busyStation(tagCount: number, tagsPerAlarm: number) {
   return { change: () => play(steady), changeAndFlip: () => play(flipping), steady, stop }
 }
 
-/** Each value differs from the one that the same tag has in the message before and in the next set. */
+/**
+ * Messages with new values. Each value differs from that of the same tag in the message before, and in the next set.
+ */
 function messages(names: readonly string[], offset: number, flips: number): Message[] {
   return Array.from({ length: CHANGES / MESSAGE }, (_, message) =>
     Array.from({ length: MESSAGE }, (_, position) => {
@@ -60,7 +62,7 @@ function messages(names: readonly string[], offset: number, flips: number): Mess
   )
 }
 
-/** The least that a change takes: look the tag up, compare, store, and mark it as changed. */
+/** The least that a change can cost: to look the tag up, compare, store, and mark the tag as changed. */
 function bareChanges(rounds: Message[][]): () => void {
   const values = new Map<string, Vqt>()
   const changed = new Set<string>()

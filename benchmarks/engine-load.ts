@@ -8,7 +8,7 @@ import { compareAsyncTimes, longestHold, printFigure, timeOf } from './measure.t
 /** Deploying a project of 50,000 tags, from the package's bytes to the moment when its clients hear of it. */
 const document = makeProject({ tags: 50_000, screens: 200, instances: 50 })
 const text = JSON.stringify(document)
-// Has the form of a hash, but no password belongs to it.
+// This text has the form of a hash, but is the hash of no password.
 const password = `$argon2id$v=19$m=19456,t=2,p=1$${'a'.repeat(22)}$${'b'.repeat(43)}`
 const engineer = { username: 'eve', roles: ['admin'], password }
 const packageBytes = packProject(Project.parse(document), [engineer], newSigner())

@@ -23,7 +23,7 @@ async function measureWrites(): Promise<void> {
   await engine.call(session, 'project.loadDirect', { project })
   const server = await startWsServer(engine)
   const address = `ws://127.0.0.1:${server.port}/?token=${server.token}`
-  // In a thread of its own, as a client is elsewhere.
+  // The client runs in a thread of its own, as real clients run elsewhere.
   const client = new Worker(new URL(import.meta.url), { workerData: address })
   await once(client, 'message')
 

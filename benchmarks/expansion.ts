@@ -2,7 +2,7 @@ import { Project, resolveScreen } from '@zelmora/project-schema'
 import { ELEMENTS_PER_INSTANCE, makeProject } from './make-project.ts'
 import { compareTimes } from './measure.ts'
 
-/** Expands a screen to that many elements: each instance stands beside one element of the screen's own. */
+/** Expands a screen to so many elements. For each instance, it has one element of its own. */
 function expansionOf(elements: number) {
   const instances = Math.round(elements / (ELEMENTS_PER_INSTANCE + 1))
   const project = Project.parse(makeProject({ tags: 5000, screens: 1, instances }))
@@ -20,7 +20,7 @@ compareTimes(
   50,
 )
 
-// Near 1 while twice the elements cost twice the time.
+// The ratio is near 1 as long as twice the elements take twice the time.
 compareTimes(
   'expanding a screen of 4,000 elements against two of 2,000',
   expansionOf(4000),

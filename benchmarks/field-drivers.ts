@@ -28,9 +28,9 @@ const REGISTERS = 5000
 const BLOCK = 100
 const NODES = amount(5000, 100)
 const INTERVAL_MS = 250
-/** Between two polls; it does not count. */
+/** The pause between two polls, which does not count. */
 const POLL_PAUSE_MS = 1
-/** So many blocks the driver reads before its code is as fast as it gets. */
+/** The driver has to read so many blocks until its code is as fast as it gets. */
 const WARM_READS = amount(20_000, 100)
 const MEASURED_MS = amount(5000, 100)
 
@@ -42,7 +42,7 @@ if (role) {
   process.on('disconnect', () => process.exit())
   await role()
 } else {
-  // Built beside the benchmarks.
+  // The script was built beside the benchmarks.
   const script = join(import.meta.dirname, 'driver-host.cjs')
   await measureModbus(script)
   await measureOpcUa(script)
@@ -91,7 +91,8 @@ async function measureModbus(script: string): Promise<void> {
   const perSecond = (1000 * REGISTERS * polls) / polledMs
   print('Modbus registers a second (aim: 0.67)', perSecond, bareRegisters)
 
-  // In turns, so that both meet the same machine. The bare ones go to a device that has nothing else to do.
+  // Both are measured in turns, so that they meet the same state of the machine. The bare reads go to a device that has
+  // nothing else to do.
   const idle = await start('serveModbus')
   const master = new ModbusRTU()
   await master.connectTCP('127.0.0.1', { port: idle.port })
@@ -119,7 +120,7 @@ async function measureModbus(script: string): Promise<void> {
   child.disconnect()
 }
 
-/** Answers the registers a second. */
+/** How many registers are read in a second by the bare library. */
 async function readBare(port: number): Promise<number> {
   const master = new ModbusRTU()
   await master.connectTCP('127.0.0.1', { port })
@@ -138,7 +139,7 @@ async function readBare(port: number): Promise<number> {
   return (polls * REGISTERS) / seconds
 }
 
-/** Blocks that the driver has read. */
+/** How many blocks the driver has read. */
 async function readsOf(driver: DriverProc): Promise<number> {
   const { diag } = driver
   driver.refreshDiag()
@@ -186,7 +187,7 @@ async function measureOpcUa(script: string): Promise<void> {
   child.disconnect()
 }
 
-/** Linux counts it in hundredths of a second. */
+/** The processor time of a process. Linux counts it in hundredths of a second. */
 function cpuSeconds(pid: number): number {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
   return (Number(fields[11]) + Number(fields[12])) / 100
@@ -242,7 +243,7 @@ async function serveOpcUa(): Promise<void> {
   process.send?.(port)
 }
 
-/** Counts changes with nothing around the library. */
+/** Counts changes that the bare library receives. */
 async function listenToOpcUa(): Promise<void> {
   setWarningLogger(() => {})
   const client = OPCUAClient.create({

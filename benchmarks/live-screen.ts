@@ -59,7 +59,7 @@ const live = new LiveScreen(plan(), {
 })
 
 let round = 0
-/** One update of every n-th tag. */
+/** Changes every n-th tag, and updates the screen once. */
 function change(every: number): void {
   round += 1
   for (let index = 0; index < ELEMENTS; index += every) {
@@ -71,7 +71,7 @@ function change(every: number): void {
   if (changed !== ELEMENTS / every) throw new Error(`${changed} elements have changed`)
 }
 
-/** The least that any update has to do: read the value, decide on the colour and write the text. */
+/** The least that any update has to do: to read the value, decide on the colour and write the text. */
 function bareChange(): void {
   round += 1
   for (let index = 0; index < ELEMENTS; index += 1) {

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { Engine, type EngineOptions } from '@zelmora/engine'
 import type { Vqt } from '@zelmora/plugin-api'
 
-/** A field device that says what the benchmark lets it say. */
+/** Takes the place of a field device, and delivers what the benchmark tells it to. */
 class PlayedDevice extends EventEmitter {
   readonly status = 'connected'
   readonly diag = { status: 'connected', reads: 0, writes: 0, errors: 0 } as const
@@ -44,7 +44,7 @@ export async function startStation(options: Partial<EngineOptions> = {}) {
   await engine.start()
   return {
     engine,
-    /** One for every connection that was ever started, the newest last. */
+    /** One for each connection that was ever started, the newest last. */
     devices,
     async stop(): Promise<void> {
       await engine.stop()

@@ -1,7 +1,7 @@
 /** A trial shows that the benchmarks still run. Its figures say nothing. */
 const isTrial = process.env.BENCHMARKS === 'tried'
 
-/** How often or how much of something: as it takes for a figure, or for a trial. */
+/** How often to do something, or how much of it: so much for a figure, or less for a trial. */
 export function amount(measured: number, tried = 1): number {
   return isTrial ? tried : measured
 }
@@ -35,7 +35,7 @@ export function compareTimes(
   return printFigure(name, best, baselineBest)
 }
 
-/** The same for work that gives way to the event loop. */
+/** Like `compareTimes`, for work that waits for the event loop. */
 export async function compareAsyncTimes(
   name: string,
   run: () => Promise<unknown>,
@@ -56,7 +56,10 @@ export async function compareAsyncTimes(
   return printFigure(name, best, baselineBest)
 }
 
-/** A collection that is under way makes every write to old objects slower, on whichever side it happens to fall. */
+/**
+ * Collects garbage before a measurement. A collection that is under way makes every write to old objects slower, on
+ * whichever side it happens to fall.
+ */
 function collectGarbage(): void {
   globalThis.gc?.()
 }

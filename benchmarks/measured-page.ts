@@ -1,7 +1,7 @@
 import { launchBrowser } from '@zelmora/ui/test-support/installed-browser'
 import { servePage } from '@zelmora/ui/test-support/page-server'
 
-/** Opens a page of `pages/` and tells what it has used. */
+/** Opens a page of `pages/`, and tells what it uses. */
 export async function openMeasuredPage(file: string) {
   const server = await servePage(new URL(`../../../benchmarks/pages/${file}`, import.meta.url))
   const browser = await launchBrowser()

@@ -8,7 +8,7 @@ const SECONDS = amount(2, 0.1)
 
 const { page, metric, close } = await openMeasuredPage('turning-fans.tsx')
 
-/** Milliseconds that the main thread works in a second. */
+/** For how many milliseconds the main thread works in a second. */
 async function workPerSecond(): Promise<number> {
   await page.waitForTimeout(200)
   const before = await metric('TaskDuration')

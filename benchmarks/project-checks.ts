@@ -14,7 +14,7 @@ compareTimes(
   () => Project.parse(JSON.parse(text)),
 )
 
-// Near 1 while twice the project costs twice the time.
+// The ratio is near 1 as long as a project of twice the size takes twice the time.
 compareTimes(
   'all checks of the project against two of half its size',
   () => checkProject(project),

@@ -8,7 +8,7 @@ const UPDATES = amount(25)
 
 const { page, tools, metric, close } = await openMeasuredPage('many-elements.tsx')
 
-/** In milliseconds. */
+/** The work of the page so far, in milliseconds. */
 async function used(): Promise<{ total: number; script: number }> {
   return { total: 1000 * (await metric('TaskDuration')), script: 1000 * (await metric('ScriptDuration')) }
 }
@@ -34,7 +34,7 @@ async function measure(side: keyof typeof costs, name: string, work: () => Promi
   known.script.push(script)
 }
 
-/** By the quicker half of the runs, since a busy machine slows single ones. */
+/** Prints a figure from the quicker half of the runs, since a busy machine slows single ones. */
 function print(name: string): void {
   const [ours, bare] = [costs.ours.get(name)!, costs.bare.get(name)!]
   const [milliseconds, baselineMilliseconds] = [quartile(ours.total), quartile(bare.total)]
@@ -78,7 +78,10 @@ for (let round = 0; round < ROUNDS; round++) {
 }
 for (const name of [DRAWING, ...SHARES.map(updateOf)]) print(name)
 
-/** The heap after as many changes of a parameter as a faceplate that follows a value sees in some minutes. */
+/**
+ * The size of the heap after many changes of a parameter: as many as a faceplate that follows a value has in some
+ * minutes.
+ */
 async function heapAfterChanges(): Promise<number> {
   await page.evaluate(async (changes) => {
     for (let change = 0; change < changes; change++) {

@@ -12,9 +12,9 @@ openParentPort().on('message', ({ ports: [port] }) => {
   port.start()
 })`
 const ROUNDS = 100
-/** The page's clock is too coarse for a single one. */
+/** So many requests are timed together, since the page's clock is too coarse for a single one. */
 const TRIPS_PER_ROUND = 20
-/** Runs in the page; `port` is the one to measure. */
+/** This script runs in the page; `port` is the port to measure. */
 const MEASURE = `
 const times = []
 for (let round = 0; round < ${ROUNDS}; round += 1) {

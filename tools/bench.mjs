@@ -49,6 +49,6 @@ async function runNext() {
   }
   await runNext()
 }
-// One at a time where they are measured.
+// Benchmarks that are measured run one at a time, those that are only tried side by side.
 await Promise.all(Array.from({ length: isTrial ? availableParallelism() : 1 }, runNext))
 process.exit(failed ? 1 : 0)

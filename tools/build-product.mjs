@@ -13,14 +13,16 @@ folder=$(dirname "$(readlink -f "$0")")
 exec "$folder/node" "$folder/main/main.js" "$@"
 `
 
-/** A station runs on the Node that it was built and tested with, whatever its system has. */
+/**
+ * Builds everything, with the Node that the product was tested with: a station runs on that, whatever its system has.
+ */
 export function buildProduct(dist) {
   buildPrograms(dist)
   replaceFile(join(dist, 'node'), readFileSync(process.execPath), 0o755)
   replaceFile(join(dist, 'zelmora-runtime'), Buffer.from(LAUNCHER), 0o755)
 }
 
-/** All that runs on a Node that is already there. */
+/** Builds all programs that run on a Node which is already there. */
 export function buildPrograms(dist) {
   buildEngine(join(dist, 'engine'))
   buildApplication(dist)
@@ -44,7 +46,7 @@ function buildEngine(folder) {
   replaceFile(join(folder, 'emscripten-module.wasm'), readFileSync(scriptEngine))
 }
 
-/** Its main process, the bridge between that and the page, and the page. */
+/** Builds the application: its main process, the bridge between that and the page, and the page. */
 function buildApplication(dist) {
   const source = join(root, 'app', 'src')
   bundle({

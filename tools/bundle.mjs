@@ -19,7 +19,7 @@ export function bundle(options) {
       'esbuild',
       'playwright-core',
     ],
-    // CommonJS packages in the bundle ask for Node's own modules with it.
+    // CommonJS packages in the bundle load Node's own modules by this function.
     banner: {
       js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
     },
@@ -34,8 +34,8 @@ export function write(options) {
 }
 
 /**
- * Another start, or a station that runs, may be reading the earlier file or running it: a new one takes its place at
- * once, and only where it differs.
+ * Replaces a file in one step, and only where it differs: another start, or a running station, may be reading or
+ * running the earlier one.
  */
 export function replaceFile(path, contents, mode = 0o644) {
   if (existsSync(path) && readFileSync(path).equals(contents)) return
@@ -45,7 +45,7 @@ export function replaceFile(path, contents, mode = 0o644) {
   renameSync(fresh, path)
 }
 
-/** The script of a host process, which the engine starts for each device or database. */
+/** Bundles the script of a host process, which the engine starts for each device or database. */
 export function bundleHost(packageName, outfile) {
   const packages = join(dirname(fileURLToPath(import.meta.url)), '..', 'packages')
   bundle({
@@ -56,7 +56,7 @@ export function bundleHost(packageName, outfile) {
   })
 }
 
-/** The process in which the engine opens files from outside. It lies beside the engine's own. */
+/** Bundles the process in which the engine opens files from outside. It has to lie beside the engine's own script. */
 export function bundleOpener(outdir) {
   const packages = join(dirname(fileURLToPath(import.meta.url)), '..', 'packages')
   bundle({

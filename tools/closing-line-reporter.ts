@@ -11,7 +11,7 @@ export default class ClosingLineReporter implements Reporter {
         const state = test.result().state
         count[state === 'pending' ? 'skipped' : state] += 1
       }
-      // A file that cannot be loaded holds no test, and is a failure all the same.
+      // A test file that cannot be loaded has no tests, but counts as a failure.
       if (tests === 0 && module.state() === 'failed') count.failed += 1
     }
     process.once('exit', () => {

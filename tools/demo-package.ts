@@ -5,7 +5,7 @@ import { demoProject } from '@zelmora/project-schema/demo'
 import { hashUsers, newSigner, packProject } from '@zelmora/project-schema/test-support'
 import type { PlantPorts } from './demo/plant-ports.ts'
 
-/** Without characters that are easily taken for others. */
+/** Leaves out characters that are easily taken for others. */
 const PASSWORD_CHARACTERS = 'abcdefghjkmnpqrstuvwxyz23456789'
 
 /** The demo as a signed package with one account for each role that signs in. Only hashes enter the package. */

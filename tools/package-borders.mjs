@@ -1,4 +1,4 @@
-// No file reaches into another package by path: whatever has a package.json is imported by its name.
+// Checks that no file reaches into another package by a path: each package is imported by its name.
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'

@@ -12,7 +12,9 @@ const stampFile = join(root, 'node_modules', '.installed-lock')
 const NPM_VERSION = '11.19.1'
 const WAITING = 'Waiting for another installation to end ...'
 
-/** What the tests need of the system: the Debian package, how to tell that it is there, and what is amiss without it. */
+/**
+ * The system packages that the tests need, each with a check whether it is there, and with what is missing without it.
+ */
 const SYSTEM_PACKAGES = [
   {
     name: 'postgresql',
@@ -51,7 +53,7 @@ const SYSTEM_PACKAGES = [
   { name: 'zbar-tools', present: () => onPath('zbarimg'), without: 'no foreign reader tries the QR codes' },
 ]
 
-/** What the window needs where there is a screen. */
+/** The system packages that the window needs, where there is a screen. */
 const WINDOW_PACKAGES = [
   { name: 'chromium', present: hasBrowser, without: 'the station runs without a window' },
   {
@@ -75,18 +77,18 @@ function installPackages() {
   if (isInstalled(lock)) return
   console.log('Installing the npm packages (about 20 seconds) ...')
   rmSync(stampFile, { force: true })
-  // One npm starts another here; the outer one's settings must not steer the inner one.
+  // This starts an npm within an npm. The settings of the outer one must not reach the inner one.
   const env = Object.fromEntries(
     Object.entries(process.env).filter(([name]) => !/^npm_(command|lifecycle|package)/.test(name)),
   )
-  // Always the same, so that what an interrupted installation leaves goes with the next one.
+  // The folder is always the same one, so that the next installation removes what an interrupted one has left.
   const folder = join(root, 'dist', 'npm')
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
-  // Errors only: an older Node, which does no more than install, would be warned of every package.
+  // Only errors are shown: an older Node, which is only used to install, would print a warning for every package.
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error']
-  // The machine's own npm only fetches the one that installs: older ones fail on this lock file or leave out the Node
-  // for this machine. Not by npx, which falls back to the machine's for good once it was interrupted.
+  // The machine's own npm only fetches the npm that installs: older versions fail on this lock file, or leave out the
+  // Node for this machine. It is not fetched by npx, which always uses the machine's npm after it was interrupted once.
   const fetched = spawnSync('npm', ['install', `npm@${NPM_VERSION}`, '--prefix=.', ...quiet], {
     cwd: folder,
     stdio: [turn, 'ignore', 'inherit'],
@@ -106,8 +108,9 @@ function installPackages() {
 }
 
 /**
- * An interrupted npm goes on for a while, emptying node_modules. The lock lies on an open file that every npm gets as
- * its input, so that the system keeps it until the last of them has ended, however that happens.
+ * Waits until no other installation runs. An interrupted npm goes on for a while, and empties node_modules. So the lock
+ * is on an open file that every npm gets as its input: the system keeps the lock until the last npm has ended, in
+ * whatever way.
  */
 function waitForTurn() {
   const turn = openSync(root, 'r')
@@ -127,14 +130,14 @@ function isInstalled(lock) {
 }
 
 /**
- * The packages bring the Node that everything here runs on: npm puts it in front of the system's for the script that
- * follows. Where none fits the machine, the system's own serves.
+ * Makes sure of a Node that is new enough. The packages bring their own: npm uses it in place of the system's for the
+ * script that follows. Where none of them fits the machine, the system's own Node is used.
  */
 function checkNode() {
   const own = join(root, 'node_modules', '.bin', 'node')
   if (spawnSync(own, ['--version'], { shell: process.platform === 'win32' }).status === 0) return
   rmSync(own, { force: true })
-  // SQLite's ready-made build crashes on older ones.
+  // The ready-made build of SQLite crashes on older versions.
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major > 22 || (major === 22 && minor >= 14)) return
   fail(`Node 22.14 or newer is needed on this machine; this is ${process.versions.node}.`)
@@ -159,7 +162,10 @@ function installSystemPackages(packages) {
     fail('In CI every test must run.')
 }
 
-/** A machine often updates itself for some minutes after its start. Only one of apt-get's three locks can be waited for. */
+/**
+ * Runs apt-get, and waits for other installations: a machine often updates itself for some minutes after its start. By
+ * itself, apt-get can wait for only one of its three locks.
+ */
 function aptGet(prefix, ...args) {
   const settings = ['LC_ALL=C', 'DEBIAN_FRONTEND=noninteractive']
   const [command, ...rest] = [...prefix, 'env', ...settings, 'apt-get', ...args]

@@ -1,4 +1,4 @@
-// The window of `npm start`.
+// Starts the window of `npm start`.
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { dirname, join } from 'node:path'
@@ -9,7 +9,7 @@ import { fileURLToPath } from 'node:url'
 const dist = join(dirname(fileURLToPath(import.meta.url)), '..', 'dist')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP']
-/** A station that was told to end first switches off its outputs. */
+/** A station that was told to end has so long to switch off its outputs. */
 const ENDING_MS = 3000
 
 export const hasScreen = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
@@ -24,7 +24,7 @@ export function reasonForNoWindow() {
   return hasBrowser() ? undefined : 'no browser is installed (Chromium, Chrome or Edge)'
 }
 
-/** Leaves the project in the data folder, for the window's own engine. */
+/** Deploys the project into the data folder, where the window's own engine finds it. */
 export async function deployOnce(args) {
   const engine = spawn(process.execPath, [join(dist, 'engine', 'headless.js'), ...args, '--port', '0'], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -37,7 +37,7 @@ export async function deployOnce(args) {
   }
   for (const signal of END_SIGNALS) process.once(signal, giveUp)
   createInterface(engine.stdout).on('line', (line) => {
-    // It listens once the project runs.
+    // The engine listens only once the project runs.
     if (line.includes(' listening ')) engine.kill()
     else if (!line.startsWith('[engine:info]')) console.log(line)
   })
@@ -48,7 +48,7 @@ export async function deployOnce(args) {
 
 const userData = (dataFolder) => process.env.ZM_USER_DATA || join(dataFolder, 'desktop')
 
-/** Whether the station has a window already. If so, that comes to the front. */
+/** Whether the station already has a window. If so, that window comes to the front. */
 export async function showRunningWindow(dataFolder, importTypeScript) {
   const { SingleInstance } = await importTypeScript(
     join('packages', 'desktop', 'src', 'system', 'single-instance.ts'),
@@ -57,7 +57,7 @@ export async function showRunningWindow(dataFolder, importTypeScript) {
   const isAlone = () => instance.lock(() => {})
   let runs = !isAlone()
   if (runs) await instance.handOver({ argv: [], cwd: process.cwd() })
-  // One that is about to end answers too.
+  // A window that is about to end answers, too.
   const end = performance.now() + ENDING_MS
   while (runs && performance.now() < end) {
     await pause(100)
@@ -70,7 +70,7 @@ export async function showRunningWindow(dataFolder, importTypeScript) {
 export async function startWindow(dataFolder) {
   process.env.ZM_DATA_DIR = dataFolder
   process.env.ZM_USER_DATA = userData(dataFolder)
-  // The options were for the engine that deployed the project.
+  // The options were meant for the engine that has deployed the project.
   process.argv.splice(1, Number.POSITIVE_INFINITY, join(dist, 'main', 'main.js'))
   await import('../dist/main/main.js')
 }

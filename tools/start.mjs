@@ -13,7 +13,7 @@ const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const { argv, env } = process
 const noWindow = argv.length > 2 ? 'the options are those of an engine without one' : reasonForNoWindow()
 await checkOptions()
-// In front, so that they do not become the value of a last option that lacks one.
+// Added in front of the others, so that they cannot become the value of a last option that lacks one.
 const add = (...args) => argv.splice(2, 0, ...args)
 const optionValue = (option) => (argv.includes(option) ? argv[argv.indexOf(option) + 1] : undefined)
 if (!argv.includes('--data')) add('--data', resolve(env.ZM_DATA_DIR || join(root, 'station-data')))
@@ -22,7 +22,7 @@ const isStation = Boolean(dataFolder) && !argv.includes('--export-demo')
 stopWithNpm()
 let isNewDemo = false
 if (isStation) await prepareStation()
-// Not before: a station that already runs keeps the files that it was built with.
+// Built only now: a station that already runs keeps the files that it was built with.
 buildPrograms(join(root, 'dist'))
 if (noWindow) {
   if (isStation) tell(`The station runs without a window: ${noWindow}.`)
@@ -35,7 +35,7 @@ if (noWindow) {
   tell(`The station runs in its window. Its data lies in ${dataFolder}.`)
 }
 
-/** Before the start changes anything. */
+/** Checks the options before the start changes anything. */
 async function checkOptions() {
   const { CommandLine } = await importTypeScript(join('packages', 'engine', 'src', 'host', 'command-line.ts'))
   try {
@@ -52,7 +52,7 @@ function tell(whatRuns) {
   console.log('Ctrl+C stops it.')
 }
 
-/** A signal to npm reaches the shell between the two, and no further. */
+/** Ends this process with npm: a signal to npm reaches the shell between the two, and goes no further. */
 function stopWithNpm() {
   if (process.env.npm_lifecycle_event !== 'start') return
   const shell = process.ppid
@@ -64,13 +64,14 @@ function stopWithNpm() {
   look.unref()
 }
 
-/** Whatever has to be there before any engine runs. */
+/** Makes everything that has to be there before an engine runs. */
 async function prepareStation() {
   if (!noWindow && (await showRunningWindow(dataFolder, importTypeScript))) {
     console.log('The station already runs. Its window comes to the front.')
     process.exit(0)
   }
-  // Held to the end: two first starts at once would each make a demo. Naming it here keeps it from being collected.
+  // This lock is held until the end, since two first starts at once would each make a demo. The listener also keeps it
+  // from being collected as garbage.
   process.once('exit', await enterAlone(join(dataFolder, 'start')))
   const leaveToEngine = await enterAlone(dataFolder)
   isNewDemo = !argv.includes('--project') && !holdsProject()
@@ -81,7 +82,7 @@ async function prepareStation() {
   leaveToEngine()
 }
 
-/** Waits for a station that is about to end. */
+/** Locks a folder; waits for a station that is about to end. */
 async function enterAlone(folder) {
   const { lockFolder, lockFolderSoon } = await importTypeScript(
     join('packages', 'project-schema', 'src', 'site', 'folder-lock.ts'),
@@ -104,8 +105,8 @@ function holdsProject() {
 }
 
 /**
- * Runs the demo's devices, which end with this process. Without them there is no demo: others may have taken their
- * ports, and it would switch their outputs.
+ * Runs the demo's devices, which end with this process. The demo cannot run without them: other programs may have taken
+ * their ports, and it would switch the outputs of those.
  */
 async function runDemoPlant({ modbusPort, opcuaPort }, giveUp = () => process.exit(1)) {
   const outfile = join(root, 'node_modules', '.cache', 'demo-plant', 'plant.mjs')

@@ -57,7 +57,7 @@ const buttons = {
       ),
     )
   },
-  /** After the screen, whose nodes it takes. */
+  /** To be called after the screen was drawn, whose nodes this copies. */
   async drawBare() {
     buttons.show(true)
     await new Promise((resolve) => setTimeout(resolve, 300))

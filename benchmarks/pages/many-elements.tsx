@@ -82,11 +82,11 @@ let nodes: BareNode | undefined
 let bare: { box: HTMLElement; text: Text; background: HTMLElement }[] = []
 let round = 0
 
-/** Answers the milliseconds that the script took. */
+/** Runs a script, and answers how many milliseconds that took. */
 function timed(run: () => void): number {
   const start = performance.now()
   run()
-  // Layout belongs to the first drawing.
+  // The layout is part of the first drawing.
   host.getBoundingClientRect()
   return performance.now() - start
 }
@@ -154,7 +154,7 @@ const bench = {
         const color = isHigh(values[index]!) ? 'orange' : '#eeeeee'
         text.data = textOf(values[index]!)
         background.style.backgroundColor = color
-        // Widgets take their own colour from it.
+        // Widgets take their own colour from this property.
         box.style.setProperty('--zm-dyn-fill', color)
       }
     }

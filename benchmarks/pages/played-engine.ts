@@ -15,7 +15,7 @@ export function playEngine(valueAt: (tag: string) => TagValue) {
       receive = callback
     },
   })
-  // As an engine does, so that it counts as alive.
+  // A real engine sends this once a second, by which the client knows that it is alive.
   setInterval(() => receive({ event: 'connections', data: [] }), 1000)
   return { client, tell: (names: readonly string[]) => receive({ event: 'tags', data: read(names) }) }
 }

@@ -41,7 +41,7 @@ const fans = {
     root = createRoot(host)
     flushSync(() => root!.render(<ScreenView project={project} screen={project.screens[0]!} mode="design" />))
   },
-  /** After the screen, whose nodes it takes. */
+  /** To be called after the screen was drawn, whose nodes this copies. */
   drawBare() {
     const nodes = host.innerHTML
     fans.clear()

@@ -14,16 +14,16 @@ import { plantRegisters } from './plant-registers.ts'
 const STEP_MS = 100
 
 process.on('disconnect', () => process.exit(0))
-// That process may have ended while this one was loading.
+// The parent process may have ended while this one was loading.
 if (!process.connected) process.exit(0)
-// The station still has outputs to switch off.
+// The signal is ignored, since the station still has outputs to switch off.
 onEndSignal(() => {})
 
 const [folder = '', modbusPort, opcuaPort] = process.argv.slice(2)
 mkdirSync(folder, { recursive: true })
 const plant = new Plant()
 
-/** Like any controller, this one knows its mode after a loss of power. */
+/** The file in which the controller keeps its mode: like any controller, it knows that after a loss of power. */
 const modeFile = join(folder, 'mode')
 let keptMode = readMode()
 plant.auto = keptMode === 'auto'
@@ -47,7 +47,7 @@ function keepMode(): void {
 let lastStep = performance.now()
 setInterval(() => {
   const now = performance.now()
-  // After a sleep the plant goes on where it was.
+  // After a sleep of the machine, the plant goes on where it was.
   plant.step(Math.min(now - lastStep, 10 * STEP_MS) / 1000)
   lastStep = now
 }, STEP_MS)

@@ -3,14 +3,14 @@ import { DataType, StatusCodes, setWarningLogger, Variant } from 'node-opcua-cli
 import { OPCUAServer } from 'node-opcua-server'
 import type { Plant } from './plant.ts'
 
-/** What a node shows, and how it is written, if it can be. */
+/** What an OPC UA node shows, and how it is written, if it can be. */
 interface PlantNode {
   type: DataType
   get(): number | boolean
   set?(value: number | boolean): void
 }
 
-/** The plant's water quality and energy, with every client welcome, on the loopback address alone. */
+/** Serves the plant's water quality and energy. Every client is welcome, but only on the loopback address. */
 export async function startOpcUaServer(plant: Plant, port: number, folder: string): Promise<OPCUAServer> {
   setWarningLogger(() => {})
   const server = new OPCUAServer({

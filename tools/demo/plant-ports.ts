@@ -12,19 +12,22 @@ import {
   RUNTIME_DB_FILE,
 } from '@zelmora/project-schema/node'
 
-/** Where a demo project looks for its plant. */
+/** The ports at which a demo project looks for its devices. */
 export interface PlantPorts {
   modbusPort: number
   opcuaPort: number
 }
 
-/** For a new demo, so that several run side by side. Below the ports that the system gives to whoever asks for any. */
+/**
+ * Ports for a new demo, chosen at random so that several demos can run side by side. They lie below the ports that the
+ * system gives out by itself.
+ */
 export function newPlantPorts(): PlantPorts {
   const modbusPort = 2 * randomInt(5000, 16_000)
   return { modbusPort, opcuaPort: modbusPort + 1 }
 }
 
-/** The ports of the project that a station starts with; none when that needs no plant, as any but the demo. */
+/** The ports of the demo that a station starts with; `undefined` for any other project, which needs no plant. */
 export function plantPortsOf(dataFolder: string, givenPackage?: string): PlantPorts | undefined {
   try {
     const bytes = readFileSync(givenPackage ?? currentPackage(dataFolder))
@@ -36,7 +39,7 @@ export function plantPortsOf(dataFolder: string, givenPackage?: string): PlantPo
     if (CONTROLLER_HOST !== projectVarDefaults(demo).CONTROLLER_HOST) return undefined
     return { modbusPort: Number(MODBUS_PORT), opcuaPort: Number(OPCUA_PORT) }
   } catch {
-    // No project can be read, so there is none to run a plant for. The engine says why.
+    // No project can be read, so that no plant is needed. The engine tells why.
     return undefined
   }
 }

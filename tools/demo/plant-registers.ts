@@ -1,7 +1,7 @@
 import type { DeviceMemory } from '@zelmora/driver-modbus/test-support'
 import type { Plant } from './plant.ts'
 
-/** Speeds, positions and the level count from 0 to 10000. */
+/** Speeds, positions and the level are numbers from 0 to 10000. */
 const FULL = 10_000
 
 /** The plant as its controller shows it over Modbus. */

@@ -1,4 +1,4 @@
-/** How fast a pump's speed follows its setpoint, a second. */
+/** By how much a pump's speed can change in a second. */
 const RAMP = 0.2
 const WELL_M3 = 2.5
 const TRIP_SPEED = 0.95
@@ -39,7 +39,7 @@ export class Plant {
   /** Whether the station may switch the pumps by itself. */
   auto = true
   faultReset = false
-  /** One for each minute in which a pump ran, so that a visitor sees it count. */
+  /** Counts minutes and not hours, so that a visitor sees it change. */
   runHours = 1204
   chlorine = 0.6
   chlorineSetpoint = 0.6

@@ -4,7 +4,9 @@ import Database from 'better-sqlite3'
 import { ageOf, DEVICES, readValue, tagName } from './plant.ts'
 import type { Station } from './station.ts'
 
-/** The historian writes once a second; what it had not written dies with the engine. */
+/**
+ * Readings of the last seconds before the engine's death may be missing, since the historian writes only once a second.
+ */
 const UNWRITTEN_SECONDS = 10
 
 export interface Finding {
@@ -56,7 +58,10 @@ function auditedWrites(dataDir: string): Set<string> {
   return ids
 }
 
-/** Each tag has one sample a millisecond: once the clock was set back, a later reading can take the place of an earlier one. */
+/**
+ * The readings that the historian has recorded. It keeps one sample of a tag for each millisecond, so that after the
+ * clock was set back, a later reading can take the place of an earlier one.
+ */
 function recordedReadings({ dataDir, witness }: Station): Set<number> {
   const folder = join(dataDir, 'historian')
   const values = new Set<number>()

@@ -31,7 +31,7 @@ await serve[device](Number(port))
 console.log('ready')
 
 async function serveModbus(port: number): Promise<void> {
-  // No value changes while a request is answered: the two halves of a number belong together.
+  // Values change only between two requests, since the two halves of a number belong together.
   let second = thisSecond()
   setInterval(() => {
     second = thisSecond()

@@ -5,12 +5,15 @@ import { MemoryRecord } from './memory-record.ts'
 import { ScreenWatch } from './screen-watch.ts'
 import { Station, type StationSettings } from './station.ts'
 
-/** In seconds: no older value may look good on the screen. */
+/** In seconds. An older value must not look good on the screen. */
 const OLDEST_GOOD = 20
 
 export interface EnduranceSettings extends StationSettings {
   report(line: string): void
-  /** What happens, round by round: the named faults at once, and then time for the station to be well again. */
+  /**
+   * Lets things happen in rounds. Each round begins with the named faults at once, and gives the station time to be
+   * well again.
+   */
   happen(station: Station, round: (...names: FaultName[]) => Promise<void>): Promise<void>
 }
 

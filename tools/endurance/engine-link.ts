@@ -42,7 +42,7 @@ export class EngineLink {
       this.#socket.send(JSON.stringify(request))
     })) as EngineCall
 
-  /** Without a word, as when the cable is pulled. */
+  /** Ends the connection without telling the engine, as when the cable is pulled. */
   close(): void {
     this.#socket.terminate()
   }

@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 
-/** As long as a busy machine needs. */
+/** Even a very busy machine needs no longer. */
 const LIMIT_MS = 90_000
 
-/** Waits until it is so; fails with `what` when that takes too long. */
+/** Waits until `isSo` answers true. Fails with `what` when that takes too long. */
 export async function eventually(what: string, isSo: () => boolean | Promise<boolean>): Promise<void> {
   const started = performance.now()
   while (!(await isSo())) {

@@ -7,13 +7,13 @@ import type { Station } from './station.ts'
 type Random = (limit: number) => number
 type Fault = (station: Station, random: Random) => Promise<void>
 
-/** What happens around the station. */
+/** Faults around the station. */
 const OUTSIDE = {
   async 'a device loses power'(station, random) {
     const name = DEVICES[random(DEVICES.length)]!
     await station.devices[name].kill()
     await untilMarked(station, name)
-    // Sometimes for longer than the engine tries to switch an output off.
+    // Sometimes the device is away for longer than the engine tries to switch an output off.
     if (random(3) === 0) await pause(40_000)
     await station.devices[name].start()
   },
@@ -26,7 +26,7 @@ const OUTSIDE = {
       station.devices[name].thaw()
     }
   },
-  /** As on a radio link: what was sent meanwhile arrives afterwards. */
+  /** The network stands still as a radio link does: messages that were sent meanwhile arrive afterwards. */
   async 'a network stands still'(station, random) {
     const name = DEVICES[random(DEVICES.length)]!
     station.cables[name].hold()
@@ -38,7 +38,7 @@ const OUTSIDE = {
       station.cables[name].deliver()
     }
   },
-  /** The end of the old connection gets lost as well, and the device takes no second one. */
+  /** The device is not told of the end of the old connection either, and takes no second one. */
   async 'a cable is pulled'(station, random) {
     station.gateway?.pullCable()
     try {
@@ -57,7 +57,7 @@ const OUTSIDE = {
   },
 } satisfies Record<string, Fault>
 
-/** What happens to processes that are then started anew. */
+/** Deaths of processes, which are then started anew. */
 const DEATHS = {
   async 'the engine dies'(station, random) {
     await station.killEngine()
@@ -69,7 +69,7 @@ const DEATHS = {
   'a database host dies': (_station, random) => killOne('db-host.cjs', random),
 } satisfies Record<string, Fault>
 
-/** What the station's processes live through. */
+/** Faults that the station's processes have to live through. */
 const TRIALS = {
   async 'the engine hangs'(station) {
     station.engine.freeze()
@@ -95,11 +95,11 @@ export const OUTSIDE_NAMES = Object.keys(OUTSIDE) as Names<typeof OUTSIDE>
 export const DEATH_NAMES = Object.keys(DEATHS) as Names<typeof DEATHS>
 export const TRIAL_NAMES = Object.keys(TRIALS) as Names<typeof TRIALS>
 
-/** Each of them passes: at its end, everything is there again. */
+/** All faults. Each one passes: at its end, everything works again. */
 export const FAULTS = { ...OUTSIDE, ...DEATHS, ...TRIALS }
 export type FaultName = keyof typeof FAULTS
 
-/** The window must say that these values are old; of all devices when none is named. */
+/** Waits until the window marks the values of a device as old; without a device, those of all. */
 function untilMarked({ window }: Station, device?: DeviceName): Promise<void> {
   return eventually(`the window trusts no value of ${device ?? 'the engine'}`, async () => {
     const values = await window.values()

@@ -16,7 +16,7 @@ export type LogName = (typeof LOGS)[number]
 export interface LogDatabase {
   name: LogName
   definition: NonNullable<ProjectDocument['databases']>[number]
-  /** Absent for a file of the station. */
+  /** Absent for a database that is a file of the station. */
   server?: DatabaseServer
   /** Every value in the table. */
   values(): Promise<number[]>
@@ -72,7 +72,7 @@ export async function startLogServers(): Promise<LogDatabase[]> {
   ]
 }
 
-/** Where nothing but the station itself is to run. */
+/** Databases that are files, for runs in which nothing but the station itself is to run. */
 export function logFiles(dataDir: string): LogDatabase[] {
   return LOGS.map((name) => ({
     name,

@@ -5,7 +5,7 @@ import { type EnduranceSettings, endure } from './endure.ts'
 import { DEATH_NAMES, type FaultName, OUTSIDE_NAMES, TRIAL_NAMES } from './faults.ts'
 import type { StationSettings } from './station.ts'
 
-/** Called by `endure.mjs`, which has built the programs. */
+/** Runs the endurance test. `endure.mjs` calls this after it has built the programs. */
 export async function run(programs: StationSettings['programs']): Promise<void> {
   const { values } = parseArgs({ options: { minutes: { type: 'string' }, seed: { type: 'string' } } })
   const seed = Number(values.seed ?? Date.now() % 1_000_000)
@@ -27,7 +27,7 @@ export async function run(programs: StationSettings['programs']): Promise<void> 
   process.exit(broken.length > 0 ? 1 : 0)
 }
 
-/** Everything in turn, each time with something else from outside. */
+/** Lets every fault of a process happen in turn, each time together with another one from outside. */
 function everythingFor(minutes: number, seed: number): EnduranceSettings['happen'] {
   return async (station, round) => {
     const random = seededRandom(seed)
@@ -36,7 +36,7 @@ function everythingFor(minutes: number, seed: number): EnduranceSettings['happen
     if (!station.gateway) console.log('No cable is pulled: only an administrator can make a network.')
     if (!station.disk) console.log('The disk does not fill: only an administrator can make a small one.')
     const end = performance.now() + minutes * 60_000
-    // After a third nothing is started anew, so that a process that grows has the time for it.
+    // After a third of the run, no process is started anew, so that one whose memory grows has enough time to show it.
     const lastDeath = end - (2 / 3) * minutes * 60_000
     const happen = async (names: FaultName[]) => {
       for (const name of shuffled(names, random)) {

@@ -1,7 +1,10 @@
 import { descendants } from './processes.ts'
 import type { OperatorWindow } from './window.ts'
 
-/** The station's processes: how many of each kind there are, and how to tell them. */
+/**
+ * The kinds of processes that a station has: how many there are of each, and a part of the command line by which it is
+ * found.
+ */
 const PROCESSES = [
   { name: 'engine', count: 1, command: 'headless.js' },
   { name: 'driver hosts', count: 2, command: 'driver-host.cjs' },
@@ -9,9 +12,9 @@ const PROCESSES = [
 ]
 
 const SAMPLE_MS = 5000
-/** Of a run of less than five minutes, memory tells only that processes have started. */
+/** In a run of less than five minutes, growing memory shows only that processes have started. */
 const FEWEST_SAMPLES = 60
-/** What may be needed in the last third of the run, against the second. */
+/** By how much a process may need more memory in the last third of the run than in the second. */
 const MOST_GROWTH = 1.2
 
 /** The memory of the station over a run, in megabytes. */
@@ -28,14 +31,14 @@ export class MemoryRecord {
     const running = await descendants()
     for (const { command, count, name } of PROCESSES) {
       const own = running.filter((process) => process.command.includes(command))
-      // Otherwise some are just starting again.
+      // With another number, some of these processes are just starting again.
       if (own.length === count)
         this.#note(
           name,
           own.reduce((sum, { megabytes }) => sum + megabytes, 0),
         )
     }
-    // The browser's processes take as much as they like; what the page holds is ours.
+    // Only the page's own memory counts: the browser's processes take as much as they like.
     this.#note('page', await this.#window.megabytes())
   }
 
@@ -49,7 +52,10 @@ export class MemoryRecord {
     clearInterval(this.#timer)
   }
 
-  /** In each third of the run, by the lower quartile: what a process still needs after it has cleared away. */
+  /**
+   * The memory in each third of the run. It is the lower quartile: what a process still needs after it has collected
+   * its garbage.
+   */
   thirds(): { name: string; megabytes: number[]; isFlat: boolean }[] {
     const lasting = [...this.#samples].filter(([, samples]) => samples.length >= FEWEST_SAMPLES)
     return lasting.map(([name, samples]) => {

@@ -12,7 +12,7 @@ export interface OperatorSettings {
   witness: Witness
   /** The numbers of the tags that this operator watches. */
   watched: readonly number[]
-  /** Between two actions, on average. */
+  /** The average pause between two actions. */
   pauseMs: number
 }
 
@@ -29,7 +29,7 @@ export class Operator {
     this.#finished = this.#work()
   }
 
-  /** Ends what is being done, and begins nothing. */
+  /** Waits until the present action has ended, and begins no other one. */
   async rest(): Promise<void> {
     this.#state = 'resting'
     while (this.#isActing) await pause(20)
@@ -51,7 +51,7 @@ export class Operator {
       await pause(random(2 * pauseMs))
       if (this.#state !== 'working') continue
       this.#isActing = true
-      // What is refused or lost is not acknowledged, and so promises nothing.
+      // An action that was refused or lost was not acknowledged, so that nothing has to be found of it later.
       await this.#act().catch(() => {})
       this.#isActing = false
     }
@@ -106,7 +106,7 @@ export class Operator {
     this.#settings.witness.writes.set(cid, name)
   }
 
-  /** Lets go, or never does: pulls the cable, or falls silent. */
+  /** Holds an output, and then lets go, pulls the cable, or falls silent. */
   async #hold(link: EngineLink, name: string): Promise<void> {
     const { random, witness } = this.#settings
     const cid = randomUUID()
@@ -122,7 +122,7 @@ export class Operator {
     else await link.call('tags.release', { holdId })
   }
 
-  /** A trend, and the alarm list. */
+  /** Reads a trend and the alarm list. */
   async #read(link: EngineLink): Promise<void> {
     const { random, watched } = this.#settings
     const tags = Array.from({ length: 4 }, () => tagName(watched[random(watched.length)]!))

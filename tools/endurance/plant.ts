@@ -9,16 +9,19 @@ export interface PlantSize {
   shown: number
 }
 
-/** Where the engine finds the devices. */
+/** The addresses at which the engine finds the devices. */
 export type Places = Record<DeviceName, { host: string; port: number }>
 
 export const DEVICES = ['modbus', 'opcua'] as const
 export type DeviceName = (typeof DEVICES)[number]
 
-/** Of each device: what operators hold and pulse, and what they set. */
+/** So many outputs does each device have, which operators hold and pulse, and so many setpoints. */
 export const OUTPUTS = 10
 export const SETPOINTS = 10
-/** Operators set less. What is set to more while a network is away must never reach its device. */
+/**
+ * Operators set lower values than this. Higher ones are set only while a network is away, and must never reach a
+ * device.
+ */
 export const FIRST_VAIN_VALUE = 60_000
 
 export const tagName = (number: number) => `T${number}`
@@ -28,22 +31,22 @@ export const setpointName = (device: DeviceName, index: number) => `${device}.Se
 
 const DAY = 100_000
 
-/** Counted anew after a little more than a day. */
+/** The present second. It starts from 0 again after a little more than a day. */
 export const thisSecond = () => Math.floor(Date.now() / 1000) % DAY
 
-/** A value of the plant tells whose it is, and in which second the device had it. */
+/** A value that tells to which tag it belongs, and in which second the device had it. */
 export const plantValue = (number: number, second: number) => number * DAY + second
 
 export function readValue(value: number): { number: number; second: number } {
   return { number: Math.floor(value / DAY), second: value % DAY }
 }
 
-/** In seconds. */
+/** The age in seconds of a value that a device had in that second. */
 export function ageOf(second: number): number {
   return (thisSecond() - second + DAY) % DAY
 }
 
-/** Everything that a station does at once. Whoever connects may do all of it. */
+/** A project with everything that a station does at once. Whoever connects may do all of it. */
 export function plantProject(
   { shown, tags }: PlantSize,
   places: Places,

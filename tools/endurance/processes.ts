@@ -7,7 +7,7 @@ export interface RunningProcess {
   command: string
 }
 
-/** Every process below this one. */
+/** All processes that this one has started, directly or through others. */
 export async function descendants(): Promise<RunningProcess[]> {
   const { stdout } = await promisify(execFile)('ps', ['-eo', 'pid=,ppid=,rss=,args='])
   const all = stdout

@@ -6,9 +6,9 @@ import { createInterface } from 'node:readline'
 export interface ProgramSettings {
   args: readonly string[]
   env?: Record<string, string>
-  /** What it says when it is ready. */
+  /** The line by which the program tells that it is ready. */
   ready: RegExp
-  /** Where everything it says goes. */
+  /** The file with everything that the program prints. */
   logFile: string
 }
 
@@ -22,7 +22,7 @@ export class Program {
   constructor(settings: ProgramSettings) {
     this.#settings = settings
     this.#log = createWriteStream(settings.logFile, { flags: 'a' })
-    // Also when somebody interrupts the run.
+    // The program ends with this process, also when somebody interrupts the run.
     process.on('exit', () => this.#child?.kill('SIGKILL'))
   }
 
@@ -44,7 +44,7 @@ export class Program {
     if (!isReady) throw new Error(`${args.join(' ')} did not start; see ${logFile}`)
   }
 
-  /** Ends it as a power cut does. */
+  /** Ends the program as a power cut does. */
   kill(): Promise<void> {
     return this.#end('SIGKILL')
   }
@@ -58,7 +58,7 @@ export class Program {
     await this.#exited
   }
 
-  /** It stays there, and does nothing. */
+  /** Stops the program without ending it. */
   freeze(): void {
     this.#child?.kill('SIGSTOP')
   }

@@ -7,7 +7,7 @@ import { bundle } from '../bundle.mjs'
 
 const here = import.meta.dirname
 
-/** Below node_modules, so that what is not bundled is found. */
+/** Builds below node_modules, so that the programs find the packages that are not bundled. */
 export function buildPrograms() {
   const cache = join(here, '..', '..', 'node_modules', '.cache')
   mkdirSync(cache, { recursive: true })

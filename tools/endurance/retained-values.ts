@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 
-/** What was written to a device. It keeps that when it loses power. */
+/** The values that were written to a device, which keeps them when it loses power. */
 export class RetainedValues {
   readonly #file: string
   readonly #values: Record<string, number>
@@ -14,7 +14,7 @@ export class RetainedValues {
     return this.#values[name] ?? 0
   }
 
-  /** On the disk before the device answers, and in its log. */
+  /** Stores a value. It is in the log and on the disk before the device answers. */
   set(name: string, value: number): void {
     console.log(logLine(name, value))
     this.#values[name] = value

@@ -3,7 +3,7 @@ import type { OperatorWindow } from './window.ts'
 
 /** Looks at the screen once a second. */
 export class ScreenWatch {
-  /** The oldest value that looked good, in seconds. */
+  /** The greatest age in seconds of a value that looked good. */
   oldest = 0
   readonly #window: Pick<OperatorWindow, 'values'>
   #isOver = false

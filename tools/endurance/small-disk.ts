@@ -14,7 +14,7 @@ export class SmallDisk {
     process.on('exit', () => this.unmount())
   }
 
-  /** `undefined` where that is not possible. */
+  /** Makes such a disk; answers `undefined` where that is not possible. */
   static mount(folder: string): SmallDisk | undefined {
     try {
       const size = `size=${MEGABYTES}m,mode=0777`
@@ -29,7 +29,7 @@ export class SmallDisk {
     return join(this.#folder, 'filler')
   }
 
-  /** To the last byte. */
+  /** Fills the disk to its last byte. */
   fill(): void {
     const file = openSync(this.#filler, 'a')
     try {

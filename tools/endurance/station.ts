@@ -42,7 +42,7 @@ export interface StationSettings {
   size: PlantSize
   /** The built programs. */
   programs: { engine: string; device: string; clock: string; window: URL }
-  /** Real database servers, or files of the station. */
+  /** Whether the project's databases are on real servers, or files of the station. */
   databases: 'servers' | 'files'
   /** Whether the station's data lies on a disk that can be filled. */
   smallDisk: boolean
@@ -64,7 +64,7 @@ export class Station {
   gateway: DistantPlace | undefined
   databases!: LogDatabase[]
   devices!: Record<DeviceName, Program>
-  /** From the engine to the devices. */
+  /** The connections between the engine and the devices. */
   cables!: Record<DeviceName, Cable>
   engine!: Program
   window!: OperatorWindow
@@ -111,7 +111,7 @@ export class Station {
     this.#callOperators()
   }
 
-  /** Answers where the engine finds the devices. */
+  /** Connects the engine with the devices; answers the addresses at which it finds them. */
   async #layCables(ports: Record<DeviceName, number>): Promise<Places> {
     this.cables = { modbus: new Cable(ports.modbus), opcua: new Cable(ports.opcua) }
     const { modbus, opcua } = this.cables
@@ -140,7 +140,8 @@ export class Station {
     const { clock, engine } = this.settings.programs
     this.stepClock(0)
     const port = String(await freePort())
-    // Node enlarges its space for new objects in steps, at any time; at its full size from the start, what grows is ours.
+    // Node enlarges its space for new objects in steps, at any time. At its full size from the start, any growth comes
+    // from the station itself.
     const newSpace = '--min-semi-space-size=32'
     const args = [newSpace, engine, '--data', this.dataDir, '--port', port, '--token', TOKEN]
     const settings = {
@@ -149,7 +150,7 @@ export class Station {
       logFile: this.#file('engine.log'),
     }
     this.#address = `ws://127.0.0.1:${port}/?token=${TOKEN}`
-    // Only the first start brings the project.
+    // Only the first start brings a project along.
     const first = new Program({ ...settings, args: [...args, '--project', project] })
     this.#closers.push(() => first.kill())
     await first.start()
@@ -181,12 +182,12 @@ export class Station {
     }
   }
 
-  /** What an operator sets while the network is away, and is told as failed, must never happen. */
+  /** Writes setpoints while the network is away. Such a write is told as failed, and must never happen later. */
   async writeInVain(device: DeviceName): Promise<void> {
-    // What a device has just answered may still get a write.
+    // A device that has just answered may still get a write.
     await pause(1000)
     const link = await EngineLink.open(this.#address).catch(() => undefined)
-    // The engine may be away too.
+    // The engine may be away, too.
     if (!link) return
     const writes = Array.from({ length: SETPOINTS }, async (_, index) => {
       const name = setpointName(device, index)
@@ -216,7 +217,7 @@ export class Station {
     renameSync(this.#file('clock.new'), this.#file('clock'))
   }
 
-  /** The outputs that are on, as the devices have them. */
+  /** The outputs that are on, by the devices' own state. */
   outputsOn(): string[] {
     return DEVICES.flatMap((device) => {
       const retained = readRetained(this.#retained(device))
@@ -225,7 +226,7 @@ export class Station {
     })
   }
 
-  /** After whatever happened: everything is there again, and nothing is left on. */
+  /** Waits after a fault until everything works again, and no output is left on. */
   async settle(): Promise<void> {
     await eventually('every value on the screen is good and new', async () => {
       const values = await this.window.values()
@@ -251,7 +252,7 @@ export class Station {
     return ok
   }
 
-  /** What the screen and the engine show now. */
+  /** Stores what the screen and the engine show now. */
   async keepEvidence(): Promise<void> {
     await this.window.screenshot(this.#file('window.png'))
     const link = await EngineLink.open(this.#address)
@@ -265,7 +266,7 @@ export class Station {
     link.close()
   }
 
-  /** The last one started ends first. One that fails keeps none from ending. */
+  /** Ends everything, the last one started first. A failure does not keep the others from ending. */
   async end(): Promise<void> {
     const errors: unknown[] = []
     for (const close of this.#closers.splice(0).reverse()) {

@@ -1,5 +1,5 @@
-// Loaded into the station's processes before anything else: moves their wall clock by as many milliseconds as the file
-// says that STEPPED_CLOCK names. Measured time goes on.
+// Loaded into the station's processes before anything else. Moves their wall clock by so many milliseconds as the file
+// at STEPPED_CLOCK says. Time that is measured is not changed.
 import { readFileSync } from 'node:fs'
 
 const RealDate = Date

@@ -15,7 +15,7 @@ export interface ShownValue {
 export class OperatorWindow {
   readonly #page: Page
   readonly #end: () => Promise<void>
-  /** What the page threw, and values at a wrong place. */
+  /** Errors that the page threw, and values at a wrong place. */
   readonly errors: string[] = []
 
   private constructor(page: Page, end: () => Promise<void>) {
@@ -36,7 +36,7 @@ export class OperatorWindow {
     return window
   }
 
-  /** As its host tells it. */
+  /** Tells the page that the engine has started again, as its host does. */
   engineRestarted(): Promise<void> {
     return this.#page.evaluate(() => window.played.tell('engineRestarted'))
   }
@@ -60,7 +60,7 @@ export class OperatorWindow {
     })
   }
 
-  /** What the page still holds after it has cleared away. */
+  /** The page's memory after it has collected its garbage. */
   async megabytes(): Promise<number> {
     const tools = await this.#page.context().newCDPSession(this.#page)
     try {

@@ -1,17 +1,17 @@
 import type { EngineEvents } from '@zelmora/plugin-api'
 import { readValue, tagName } from './plant.ts'
 
-/** What the engine told its clients, and so must be found afterwards. */
+/** Everything that the engine has told its clients, and that must therefore be found afterwards. */
 export class Witness {
-  /** By the correlation id of each acknowledged write, its tag. */
+  /** The tag of each acknowledged write, by the write's correlation id. */
   readonly writes = new Map<string, string>()
-  /** Writes that failed while a network was away, as a device would log them. */
+  /** Writes that failed while a network was away, in the form in which a device would log them. */
   readonly failed = new Set<string>()
   /** Acknowledged values of the tag "Batch". */
   readonly batches = new Set<number>()
   /** Good values of the plant's tags, each with its time. */
   readonly readings = new Map<number, number>()
-  /** Tags that had the value of another. */
+  /** Tags that had a value of another tag. */
   readonly mixedUp = new Set<string>()
 
   saw(values: EngineEvents['tags']): void {
