@@ -14,13 +14,16 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 
-/** The machine's npm, which fetches the one that installs. */
+/** Plays the machine's npm, which fetches the one that installs. */
 const FETCHER = `#!/bin/sh
 mkdir -p node_modules/npm/bin
 cp "$INSTALLER" node_modules/npm/bin/npm-cli.js
 `
 
-/** Like npm, it empties node_modules first, fills it a while later and lists in the end what it holds. */
+/**
+ * Plays the installing npm. Like the real one, it first empties node_modules, fills it a while later, and lists at the
+ * end what it holds.
+ */
 const INSTALLER = `
 const { appendFileSync, mkdirSync, rmSync, writeFileSync } = require('node:fs')
 appendFileSync('log', 'begins ')
@@ -69,7 +72,7 @@ test('an installation waits for an interrupted one, and follows only where packa
   expect(prepareAgain()).toBe('begins ends begins ends begins ends ')
 })
 
-/** Holds a file as the package manager does, until its input ends. */
+/** Holds a file as the package manager does, until the program's input ends. */
 const HOLDER = `
 import fcntl, sys
 file = open(sys.argv[1], 'w')
@@ -82,7 +85,7 @@ test.skipIf(!existsSync('/usr/bin/apt-get')).each(['state/lists/lock', 'dpkg/loc
   'system packages wait while the machine updates itself and holds %s',
   async (lock) => {
     const { clone, env, prepare } = freshClone()
-    // The real package manager, on a system of its own that has nothing and knows no package.
+    // This runs the real package manager, on a system of its own that has nothing installed and knows no package.
     for (const folder of ['state/lists/partial', 'cache/archives/partial', 'dpkg', 'etc', 'bin'])
       mkdirSync(join(clone, folder), { recursive: true })
     writeFileSync(join(clone, 'dpkg', 'status'), '')

@@ -10,12 +10,12 @@ import { vi } from 'vitest'
 
 const root = join(import.meta.dirname, '..', '..')
 
-/** The built application; `pageScript` takes the place of its own page. */
+/** Builds the application. `pageScript` takes the place of its own page. */
 export async function buildApplication(pageScript?: string): Promise<string> {
   const { buildProduct } = await import(pathToFileURL(join(root, 'tools', 'build-product.mjs')).href)
   const cache = join(root, 'node_modules', '.cache')
   mkdirSync(cache, { recursive: true })
-  // Below node_modules, so that what is not bundled is found.
+  // Built below node_modules, so that the packages that are not bundled are found.
   const folder = mkdtempSync(join(cache, 'application-'))
   buildProduct(folder)
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
@@ -45,7 +45,7 @@ export class DesktopApp {
     this.exited = once(this.process, 'exit').then(([code, signal]) => code ?? signal)
   }
 
-  /** Starts it in a browser that the test may steer as well, and answers the window's page. */
+  /** Starts the application in a browser that the test can steer as well, and answers the window's page. */
   async open(...args: string[]): Promise<Page> {
     this.#setBrowser(`exec ${browserPath()} --remote-debugging-port=0 "$@"`)
     const portFile = join(this.userData, 'Window', 'DevToolsActivePort')
@@ -61,17 +61,17 @@ export class DesktopApp {
     })
   }
 
-  /** From the next start on, no file can grow, and the browser cannot open its history. */
+  /** Fills the disk, as it were: from the next start on, no file can grow, and the browser cannot open its history. */
   fillDisk(): void {
     this.#limits = `trap '' XFSZ; ulimit -S -f 0;`
-    // It shares memory through files.
+    // The browser itself must be able to write files, by which its processes share memory.
     this.#setBrowser(`ulimit -S -f unlimited; exec ${browserPath()} "$@"`)
     const history = join(this.userData, 'Window', 'Default', 'History')
     rmSync(history, { force: true })
     mkdirSync(history)
   }
 
-  /** Another instance on the same folders. */
+  /** Starts another instance on the same folders. */
   launch(...args: string[]): ChildProcess {
     const program = join(this.#build, 'zelmora-runtime')
     return spawn('sh', ['-c', `${this.#limits} exec "$0" "$@"`, program, ...args], {
@@ -88,7 +88,7 @@ export class DesktopApp {
     })
   }
 
-  /** Every process below the main one, with its command. */
+  /** All processes that the main one has started, each with its command. */
   descendants(): { pid: number; command: string }[] {
     const lines = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' }).trim().split('\n')
     const all = lines.map((line) => {

@@ -4,13 +4,13 @@ import { hashUsers, type PackedUser, type ProjectDocument } from '@zelmora/proje
 import { type LivePage, type LivePageOptions, openLivePage } from '@zelmora/widgets/test-support'
 import type { Page } from 'playwright-core'
 
-/** Everyone's password is the name. */
+/** The password of each user is the user's name. */
 const PEOPLE = [
   { username: 'olga', roles: ['operator'] },
   { username: 'eve', roles: ['admin'] },
 ]
 
-/** For projects that define none. */
+/** Roles for projects that define none. */
 export const ROLES = [
   { id: 'viewer', name: 'Viewer', permissions: ['view'] },
   { id: 'operator', name: 'Operator', permissions: ['view', 'operate', 'setpoint', 'ack'] },
@@ -29,7 +29,7 @@ export async function enter(page: Page, name: string): Promise<void> {
 }
 
 export interface OperatorWindow extends LivePage {
-  /** Everyone of the station, for another package. */
+  /** All users of the station, to be put into another package. */
   users: PackedUser[]
   /** Fills in the sign-in form that is shown. */
   enter(name: string): Promise<void>

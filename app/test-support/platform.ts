@@ -15,7 +15,7 @@ export interface KeptRequest {
 interface Release {
   releaseId: string
   kit: Uint8Array
-  /** The text of its passwords file; an empty one is a release that has none after all. */
+  /** The text of the kit's passwords file. An empty text stands for a release that has no such file after all. */
   secrets?: string | undefined
   site?: string | null
   version: string
@@ -61,7 +61,7 @@ export class StandInPlatform {
     return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`
   }
 
-  /** As the station's own, but that it finds the storage host here. */
+  /** A fetch for the station, which finds the storage host on this server. */
   readonly fetch: typeof fetch = (input, init) =>
     fetch(String(input).replace(/^https?:\/\/storage\.example/, `${this.url}/storage`), init)
 
@@ -96,7 +96,7 @@ export class StandInPlatform {
     this.#token = undefined
   }
 
-  /** Where the kits lie: on the platform or on a storage host. */
+  /** Decides where the links to kits lead: to the platform or to a storage host. */
   linkKind(kind: 'path' | 'https' | 'http' | 'missing'): void {
     this.#link = kind
   }

@@ -17,7 +17,7 @@ import type {
  */
 export class PlayedHost {
   readonly saved: (SaveFileOptions | SavePdfOptions)[] = []
-  /** What the next open dialog answers. */
+  /** The answer of the next open dialog. */
   chosen: IncomingFile | null = null
   #incoming: IncomingFile | null = null
   #policy = policyOf({})
@@ -33,7 +33,7 @@ export class PlayedHost {
     this.tell('policy', this.#policy)
   }
 
-  /** As if somebody had opened it on the station. */
+  /** Hands a file over, as if somebody had opened it on the station. */
   handOver(file: IncomingFile): void {
     this.#incoming = file
     this.tell('incoming', { name: file.name, size: file.data.length })

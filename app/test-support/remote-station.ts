@@ -11,7 +11,7 @@ export class RemoteStation {
   readonly #platform: StandInPlatform
   now = new Date('2026-10-11T12:00:00')
   fresh = false
-  /** It has a project, whether or not that runs yet. */
+  /** Whether the station has a project, whether or not that runs yet. */
   deployed = false
   policy: ReturnType<ConstructorParameters<typeof RemoteClient>[0]['policy']> = {
     remoteDeploy: 'auto',
@@ -21,9 +21,9 @@ export class RemoteStation {
   log: string[] = []
   states: RemoteState[] = []
   verdict: Record<string, unknown> = { ok: true, stations: [], secrets: null }
-  /** Of each install in turn; without one it succeeds. */
+  /** The outcome of each installation in turn. Without one, the installation succeeds. */
   installs: (() => Promise<unknown>)[] = []
-  /** What the engine was asked to install. */
+  /** The installations that the engine was asked for. */
   installed: Record<string, unknown>[] = []
   client: RemoteClient
 
@@ -32,7 +32,7 @@ export class RemoteStation {
     this.client = this.boot()
   }
 
-  /** The application starts, once more on the same folder. */
+  /** Starts the application, each time on the same folder. */
   boot(options: Partial<ConstructorParameters<typeof RemoteClient>[0]> = {}): RemoteClient {
     this.client = new RemoteClient({
       dataDir: this.dataDir,

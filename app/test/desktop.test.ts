@@ -5,7 +5,10 @@ import { VirtualScreen } from '@zelmora/desktop/test-support'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { buildApplication, DesktopApp, isRunning } from '../test-support/desktop-app.ts'
 
-/** Its title tells the state, a pressed letter runs a recovery action, loads the page anew or shows the last notice. */
+/**
+ * The test's page. Its title tells the state. A pressed letter runs a recovery action, loads the page again, or shows
+ * the last notice.
+ */
 const PAGE = `
 const { zm } = window
 const actions = { r: 'restoreBackup', t: 'retry', d: 'openDataFolder' }
@@ -23,7 +26,7 @@ addEventListener('message', ({ data, ports: [port] }) => {
 })
 zm.onEngineRestarted(() => {
   restarts += 1
-  // The port has told of its end before.
+  // The port was lost, which it has told before.
   if (isLost) zm.requestEnginePort()
 })
 zm.engine.onFatal(() => { document.title = 'failed' })
@@ -87,7 +90,7 @@ test('a window outlives its engine and its page, and closing it ends everything'
 test('an application whose processes are all told to end closes its database first', async () => {
   app.start()
   await title('connected, restarts: 0')
-  // Some live only for a moment.
+  // Some of these processes live only for a moment.
   for (const { pid } of app.descendants()) if (isRunning(pid)) process.kill(pid, 'SIGTERM')
   app.process.kill('SIGTERM')
   await app.exited
@@ -98,7 +101,7 @@ test('an engine that cannot open its database starts again from a backup', async
   app.start()
   await title('connected, restarts: 0')
   app.kill('Zelmora Engine')
-  // While the host waits before it starts the next one.
+  // The engine is damaged while the host waits before it starts the next one.
   rmSync(join(app.dataDir, 'runtime.db-wal'), { force: true })
   writeFileSync(join(app.dataDir, 'runtime.db'), 'no database'.repeat(1000))
   await title('failed')
@@ -143,7 +146,7 @@ test('a kiosk has no way out, and goes with its main process', async () => {
   app.start('--kiosk')
   await title('connected, restarts: 0')
   const processes = app.descendants()
-  // A page gets keys only once it has been drawn.
+  // A page gets keys only after it was drawn.
   await eventually(() => {
     screen.press('d')
     expect(screen.activeTitle()).toBe('A kiosk station does not open folders')

@@ -4,7 +4,7 @@ import type { HostApi, IncomingAnnouncement } from '../shared/host-api.ts'
 let hostApi: typeof import('./bridge.ts').hostApi
 
 beforeAll(async () => {
-  // No page: the module then only offers its functions.
+  // Without a page, the module only offers its functions.
   vi.stubGlobal('window', {})
   ;({ hostApi } = await import('./bridge.ts'))
 })

@@ -19,7 +19,7 @@ let dataDir: string
 const quittable = (byAnyone: boolean) =>
   ({ effective: { kiosk: { allowExitWithoutEngineer: byAnyone } } }) as PolicyInForce['current']
 
-/** Who asks, and where. */
+/** The user who asks, and the station on which that happens. */
 let asking: { kiosk: boolean; engineer: boolean; fresh: boolean; user?: string | undefined }
 let chosen: string | null
 /** What happens while a file dialog is open. */

@@ -11,7 +11,7 @@ test('a restore is told of until the station gets another project', async () => 
     backup: 'a.db',
     now: { file: deployed, name: 'Tanks', deployedAt: '2025-01-31T03:15:00Z' },
   })
-  // With another site file, or at the second try.
+  // The same project was loaded again, with another site file or at the second attempt.
   await notice.projectLoaded()
   notice.pageLoaded()
   const title = 'Backup restored: another project runs'

@@ -98,7 +98,7 @@ test('the dialog tells that another engineer was faster', async () => {
   await page.getByTestId('deploy-confirm').waitFor()
   await engine.deployPackage(plant('Theirs', users), 'bob')
   await page.getByTestId('deploy-compared-anew').waitFor()
-  // A press that comes at once counts for what the dialog told before.
+  // A press that came at once would count for what the dialog showed before.
   await page.waitForTimeout(600)
   await page.getByTestId('deploy-confirm').click()
   await page.getByText('Mine is running.').waitFor()

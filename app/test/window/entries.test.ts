@@ -34,7 +34,7 @@ const boiler = (units: string, tag: object = {}): ProjectDocument => ({
   ] as ProjectDocument['screens'],
 })
 
-/** Each begins an entry of 9, and answers what ends it. */
+/** Each function begins to enter a 9, and answers a function that completes the entry. */
 const roads: Record<string, (page: Page) => Promise<() => Promise<void>>> = {
   async 'the keypad'(page) {
     await page.locator('[data-el="setpoint"].clickable').click()

@@ -48,7 +48,7 @@ afterAll(async () => {
   rmSync(build, { recursive: true, force: true })
 })
 
-/** As if somebody had opened it in a file manager. */
+/** Opens a kit as a file manager does. */
 function openKit(name: string): void {
   const file = join(app.userData, `${name}.zmdeploy`)
   writeFileSync(file, packKit({ packageBytes: packageOf({ ...station, name }, users), signer }))
@@ -68,14 +68,14 @@ test('a station gets its first kit, outlives an engine that dies over it, and ta
   openKit('First')
   const deploy = page.getByTestId('deploy-confirm')
   await deploy.waitFor()
-  // Stopped first, so that it dies with the deploy in its hands.
+  // The engine is stopped first, so that it dies during the deploy.
   app.kill('Zelmora Engine', 'SIGSTOP')
   await deploy.click()
   await page.keyboard.press('Escape')
   expect(await deploy.textContent()).toBe('Deploying…')
   app.kill('Zelmora Engine')
   await page.getByText('Deploy failed').waitFor()
-  // It takes a moment until the window has the next one.
+  // It takes a moment until the window is connected to the next engine.
   const pressable = page.locator('[data-testid="deploy-confirm"]:enabled')
   await expect
     .poll(async () => {
@@ -126,10 +126,10 @@ test("on a kiosk, an engineer's file dialog closes when the sign-in ends", async
   await page.getByText('Export CSV').click()
   const dialog = 'Save alarm-history.csv'
   await expect.poll(() => display.windowTitles()).toContain(dialog)
-  // As long as it takes to look for a folder.
+  // Waits as long as somebody needs to look for a folder.
   await page.waitForTimeout(3000)
   expect(display.windowTitles()).toContain(dialog)
-  // A press on the page would close it as well.
+  // Dispatched by the test, since a real press on the page would close the dialog as well.
   await page.locator('.hmi-user .badge').dispatchEvent('click')
   await page.getByText('Sign out').dispatchEvent('click')
   await expect.poll(() => display.windowTitles()).not.toContain(dialog)

@@ -5,7 +5,7 @@ import { openWindow } from '../../test-support/open-window.ts'
 
 const strings: NonNullable<ProjectDocument['strings']> = []
 
-/** In the project's string table: "Zone" in English, "zone-fr" in French. */
+/** Adds a text to the project's string table: "Zone" in English, "zone-fr" in French. */
 function text(name: string): string {
   const id = `t${strings.length}`
   strings.push({ id, values: { en: name, fr: `${name}-fr` } })
@@ -142,7 +142,7 @@ test('a plant with several languages is named in that of the window, on every sc
   const see = async (...names: string[]) => {
     for (const name of names)
       await page.getByText(name, { exact: true }).first().waitFor({ state: 'attached' })
-    // Nor may anything else on the page show, or say, the bare name of a text.
+    // No other part of the page may show, or say, the bare name of a text.
     expect(await page.locator('body').innerHTML()).not.toContain('string:')
   }
   const press = (name: string) => page.getByRole('button', { name }).click()

@@ -42,7 +42,7 @@ test('an operator signs in, sees the plant and sets a value', async () => {
   await expect.poll(() => tag('Speed')).toBe(42)
   expect([...engine.parts.sessions.all()].map(({ user }) => user)).toEqual(['olga'])
 
-  // Half an entry must not stand in front of what somebody else opens.
+  // A half-finished entry must not stand in front of a page that somebody else opens.
   await page.locator('[data-el="speed"].clickable').click()
   await page.getByRole('dialog', { name: 'Speed' }).waitFor()
   await page.evaluate(() => window.played.handOver({ name: 'new.zmdeploy', data: '' }))
@@ -87,7 +87,7 @@ test('a console left alone closes with the sign-in of its engineer, and stays cl
     await expect.poll(() => requests.mock.calls.length).toBeGreaterThan(8)
     return requests.mock.calls.filter(([, { background }]) => !background).map(([, { method }]) => method)
   }
-  // Once the console has been drawn, nothing that it asks keeps its engineer signed in.
+  // Once the console is drawn, none of its own requests may keep the engineer signed in.
   await ofPeople()
   expect(await ofPeople()).toEqual([])
   session!.idleSince -= 31 * 60_000
@@ -98,7 +98,7 @@ test('a console left alone closes with the sign-in of its engineer, and stays cl
   await sheet(page).getByText('The station console needs an engineer login.').waitFor()
   await enter('eve')
   await stationConsole(page).waitFor()
-  // A key that is held must not open again what it has closed.
+  // While the key is held down, it must not open the console again that it has closed.
   for (const key of HOTKEY.split('+')) await page.keyboard.down(key)
   for (let repeat = 0; repeat < 3; repeat++) await page.keyboard.down('F10')
   await stationConsole(page).waitFor({ state: 'detached' })
@@ -125,12 +125,12 @@ test('screens that a script changes keep nobody signed in', async () => {
     screens: [...screens!, second] as ProjectDocument['screens'],
   })
   await page.locator('[data-el="speed"]').waitFor()
-  // Until the browser counts nobody as active.
+  // Waits until the browser no longer counts anybody as active.
   await page.waitForFunction(() => !navigator.userActivation.isActive)
   const requests = vi.spyOn(engine, 'handle')
   const action = { type: 'navigate', screenId: 'second', scriptId: 'tour', cid: 'tour' } as const
   engine.parts.events.broadcast('uiAction', { id: 'tour', ...action })
-  // Asking the page anything would count as somebody's action.
+  // The requests are watched in the engine, since asking the page would count as somebody's action.
   const subscribed = () => requests.mock.calls.filter(([, { method }]) => method === 'tags.subscribe')
   await expect.poll(subscribed).toHaveLength(1)
   expect(subscribed()[0]![1].background).toBe(true)

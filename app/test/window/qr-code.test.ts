@@ -16,7 +16,7 @@ import {
 
 const hasReader = spawnSync('zbarimg', ['--version']).status === 0
 
-/** What an independent reader makes of the codes, their texts one after another. */
+/** The texts that an independent reader finds in the codes, one after another. */
 function read(codes: readonly QrCode[]): string {
   const folder = mkdtempSync(join(tmpdir(), 'qr-'))
   try {

@@ -88,7 +88,7 @@ test('a popup stands in the middle of what is seen of the main slot, whatever op
     await tap(page, way)
     await dialogs(page).waitFor()
     expect(await dialogs(page).boundingBox()).toMatchObject({ x: 126 + (674 - 300) / 2, y: (480 - 240) / 2 })
-    // Sooner, it would be a press on what stood there before the popup.
+    // A sooner press would count for what stood there before the popup.
     await page.waitForTimeout(500)
     await tap(page, way === 'Aside script' ? 'Leave' : 'OK')
     await dialogs(page).getByText('OK').waitFor({ state: 'detached' })
@@ -208,7 +208,7 @@ test.each([
   const { page } = await openWindow(
     {
       ...{ id: 'dairy', name: 'Dairy', settings: { startScreen: 'alarms', anonymousRole: 'operator' } },
-      // Pages have columns for the window's own font.
+      // The columns of pages are made for the window's own font.
       styles: { typography: { fontFamily: 'monospace' } } as ProjectDocument['styles'],
       roles: ROLES,
       alarmClasses: [{ id: 'process', name: 'Process', kind: 'alarm', priority: 2, color: '#f00' }],

@@ -7,7 +7,7 @@ import { openWindow } from '../../test-support/open-window.ts'
 
 const PANEL = { width: 800, height: 480 }
 
-/** Presses what lies on the panel as a whole, and under nothing else. */
+/** Presses a target. Fails when a part of it lies outside the panel or under something else. */
 async function press(target: Locator): Promise<void> {
   await target.waitFor()
   const { x, y, width, height } = (await target.boundingBox())!
@@ -89,7 +89,7 @@ test('on the smallest panel, a password for a connection can be saved beside the
 
 test('what the window is too large for can be scrolled to', async () => {
   const { page } = await openWindow(demoProject() as ProjectDocument, { viewport: PANEL })
-  // As the window's bridge sets it outside a kiosk.
+  // The window's bridge sets this where there is no kiosk.
   await page
     .locator('html')
     .evaluate(({ style }) => Object.assign(style, { minWidth: '1024px', minHeight: '640px' }))

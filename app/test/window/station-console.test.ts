@@ -20,7 +20,7 @@ const station = (fields: Partial<ProjectDocument> = {}): ProjectDocument => ({
   ...fields,
 })
 
-/** With the console open. */
+/** Opens a window with its console. */
 async function openConsole(project: ProjectDocument, newer?: ProjectDocument) {
   const window = await openWindow(project, { engineOptions: { dbHostPath } })
   const { page, engine, users, enter } = window
@@ -67,7 +67,7 @@ test('a reload of the site file tells once how it went', async () => {
   writeFileSync(path, '{')
   await reload()
   await toasts().getByText('Site configuration: 1 problem').waitFor()
-  // Whatever else would be told comes with the same load.
+  // Any other notice would come with the same load.
   await page.waitForTimeout(500)
   expect(await toasts().count()).toBe(1)
   writeFileSync(path, '{}')

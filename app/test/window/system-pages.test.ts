@@ -241,12 +241,12 @@ test('a small page tells below the list what to do about an alarm, and leaves it
   }
   await expect
     .poll(async () => {
-      // A press on a row that has only just come does not count.
+      // A press on a row that has only just appeared does not count.
       await chosen.click()
       return action.count()
     })
     .toBe(1)
-  // The second tap of a double one is for the row, and a later one must not run the Loop-In either.
+  // The second tap of a double tap belongs to the row. A later one must not run the Loop-In either.
   expect(await action.isVisible()).toBe(false)
   await page.locator('.detail').evaluate((detail) => detail.getAnimations()[0]!.finish())
   await expect.poll(async () => (await bottomOf(chosen)) < (await action.boundingBox())!.y).toBe(true)
@@ -482,7 +482,7 @@ test('on a small panel, the axis of a trend has numbers enough for a scale', asy
   const { page, engine } = await openLivePage(
     PAGES,
     { ...station, tags: [pressure], recipeTypes: [] },
-    // What the banner, the menu and the names of more pens leave of it.
+    // The height is what the banner, the menu and the names of more pens leave of a panel.
     { viewport: { width: 800, height: 290 } },
   )
   const now = Date.now()
@@ -519,7 +519,7 @@ test('a trend has a gap where the device was gone, and is live only while it sho
   })
   const now = Date.now()
   recordPast(engine, (record) => {
-    // More samples than are drawn.
+    // There are more samples than points that are drawn.
     for (let second = 3600; second > 10; second--) {
       record('Level', second > 1200 && second < 2400 ? null : 50 + (second % 2), now - second * 1000)
     }
@@ -539,7 +539,7 @@ test('a trend has a gap where the device was gone, and is live only while it sho
       const over = canvas.parentElement!.querySelector<HTMLElement>('.u-over')!
       const x = (over.offsetLeft + over.offsetWidth * share) * devicePixelRatio
       const { data } = canvas.getContext('2d')!.getImageData(x, 0, 12, over.offsetHeight)
-      // Grid and text are grey.
+      // The grid and the texts are grey, unlike the curve.
       return data.some((_, at) => at % 4 === 0 && data[at + 3]! > 200 && data[at + 2]! - data[at]! > 60)
     }, share)
   expect([await inked(0.2), await inked(0.5), await inked(0.8)]).toEqual([true, false, true])
@@ -563,7 +563,7 @@ test('a trend has a gap where the device was gone, and is live only while it sho
   await page.waitForTimeout(3500)
   await valueAt(0.5)
   expect(await times()).toBe(held)
-  // A pen that is chosen now joins the time that is shown.
+  // A pen that is chosen now is drawn for the same time as the others.
   const pen = page.getByRole('checkbox')
   await pen.uncheck()
   await pen.check()

@@ -20,7 +20,7 @@ let exits: number[]
 let host: DbHost
 let made: number
 let close: () => Promise<void>
-/** What the played database does at each call. */
+/** How the played database behaves at each call. */
 let open: () => Promise<void>
 let work: () => Promise<unknown>
 

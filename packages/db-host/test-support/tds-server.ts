@@ -9,9 +9,9 @@ export interface TdsAnswer {
   rows?: Iterable<unknown[]>
   affected?: number
   error?: { number: number; message: string }
-  /** Never answers, not even that it cancelled. */
+  /** The server never answers, not even that it has cancelled the statement. */
   silent?: boolean
-  /** Answers when it is cancelled. */
+  /** The server answers only when the statement is cancelled. */
   slow?: boolean
 }
 
@@ -19,7 +19,7 @@ export interface TdsServer {
   port: number
   /** Every statement as it arrived, with the types of its parameters, and the ends of transactions. */
   heard: string[]
-  /** Rows that left for the client. */
+  /** The number of rows that were sent to the client. */
   sentRows: number
   answer: (statement: string) => TdsAnswer
   stop(): Promise<void>
@@ -36,7 +36,7 @@ const bytesOf = (length: number, write: (bytes: Buffer) => unknown) => {
   return bytes
 }
 
-/** How a column of a type is described, and how its values travel. */
+/** For each type of column, its description and the bytes of its values. */
 const TYPES = {
   int: [[0x26, 4], (value: number) => bytesOf(4, (to) => to.writeInt32LE(value))],
   bigint: [[0x26, 8], (value: bigint) => bytesOf(8, (to) => to.writeBigInt64LE(value))],
@@ -124,7 +124,10 @@ function serve(socket: Socket, server: TdsServer, tls?: { key: Buffer; cert: Buf
     send(Buffer.from([0xad]), sized(versions), done(0xfd, 0))
   }
 
-  /** First the end of the answer that was under way, then, as a message of its own, that it was cancelled. */
+  /**
+   * Answers a cancellation: first comes the end of the answer that was under way, and then a message of its own that it
+   * was cancelled.
+   */
   async function cancel(): Promise<void> {
     cancelled = true
     await busy
@@ -133,7 +136,7 @@ function serve(socket: Socket, server: TdsServer, tls?: { key: Buffer; cert: Buf
   }
 
   function run(text: string): void {
-    // What the driver sets for itself after the login.
+    // The driver makes these settings by itself after the login.
     if (/^\s*set /i.test(text)) send(done(0xfd, 0))
     else busy = reply(text)
   }
@@ -170,7 +173,7 @@ function serve(socket: Socket, server: TdsServer, tls?: { key: Buffer; cert: Buf
   })
 }
 
-/** The handshake travels inside packets; what follows it does not. */
+/** A TLS link of this protocol: the handshake travels inside packets, everything after it does not. */
 function secured(socket: Socket, tls: { key: Buffer; cert: Buffer }, read: (bytes: Buffer) => void): Duplex {
   let handshake = true
   const unpack = packetReader((_type, body) => inner.push(body))
@@ -181,7 +184,7 @@ function secured(socket: Socket, tls: { key: Buffer; cert: Buffer }, read: (byte
     },
   })
   socket.on('data', (bytes) => {
-    // Our own last word of the handshake still goes out in a packet, after the link calls itself secure.
+    // The server's last message of the handshake still goes out in a packet, after the link already counts as secure.
     handshake &&= bytes[0] === 0x12
     if (handshake) unpack(bytes)
     else inner.push(bytes)
@@ -221,7 +224,10 @@ function encryptionWanted(body: Buffer): number {
   return 2
 }
 
-/** The first parameter of the procedure that runs statements is the text; the second names its parameters. */
+/**
+ * The text of a statement. It is the first parameter of the procedure that runs statements; the second one names the
+ * statement's own parameters.
+ */
 function statementOf(request: Buffer): string {
   let at = request.readUInt16LE(0) === 0xffff ? 6 : 4 + 2 * request.readUInt16LE(0)
   const texts: string[] = []

@@ -15,7 +15,7 @@ import { toFailure } from '../src/failures.ts'
 
 const servers = [
   { kind: 'postgres', start: startPostgres, installed: postgresPrograms() !== undefined },
-  // Some servers leave it to their clients how strict they are.
+  // This setting leaves it to the clients how strict the server is, as some real servers do.
   { kind: 'mysql', start: () => startMariadb(['sql-mode=']), installed: hasMariadb() },
 ] as const
 const tried = servers.filter(({ installed }) => installed || process.env.CI === 'true')
@@ -45,7 +45,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     onTestFinished(() => made.close())
     return made
   }
-  /** Placeholders are written as "?" here. */
+  /** In these tests, placeholders are written as "?". */
   const statement = (text: string, values: SqlValue[] = []): DbStatement => {
     let number = 0
     return { text: isPostgres ? text.replaceAll('?', () => `$${++number}`) : text, values }
@@ -144,7 +144,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
         : `CREATE OR REPLACE PROCEDURE writes() BEGIN ${body} END`,
     ])
     const codes = await Promise.all(writes.map(async (sql) => [sql, await codeOf(query(sql))]))
-    // A procedure that ends the transaction is refused for that very reason.
+    // A procedure that ends the transaction is refused for that reason, and not as a write.
     const allowed = /^CALL/
     expect(codes.filter(([sql, code]) => code !== 'read_only' && !allowed.test(sql!))).toEqual([])
     expect(codes.filter(([, code]) => code === 'ok')).toEqual([])

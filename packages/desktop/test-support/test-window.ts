@@ -10,7 +10,7 @@ import type { KeyPattern } from '../src/page/key-patterns.ts'
 
 const ORIGIN = 'https://application.internal'
 
-/** The page runs what the test sends it, and keeps its bridge as `host`. */
+/** This page runs the code that the test sends, and keeps its bridge as `host`. */
 const PAGE_SCRIPT = `
 const host = window.host
 const AsyncFunction = (async () => {}).constructor
@@ -24,7 +24,7 @@ host.on('run', async ({ id, code }) => {
 host.send('ran', { id: 'started' })
 `
 
-/** A real window on a page of the test's. */
+/** A real window on a page of the test. */
 export class TestWindow {
   readonly folder = mkdtempSync(join(tmpdir(), 'window-test-'))
   readonly window: BrowserWindow
@@ -40,7 +40,7 @@ export class TestWindow {
   constructor(options: { kiosk?: boolean; accelerators?: Accelerator[] } = {}) {
     const pages = join(this.folder, 'pages')
     mkdirSync(pages)
-    // The browser drops the input of a page that has shown nothing yet.
+    // The browser drops key presses for a page that has shown nothing yet.
     writeFileSync(
       join(pages, 'index.html'),
       '<title>Test page</title><body>text<script src="/page.js"></script>',
@@ -82,14 +82,14 @@ export class TestWindow {
     }
   }
 
-  /** Ends once the page can be told what to run. */
+  /** Opens the window. Completes once code can be run in the page. */
   async open(path = '/'): Promise<void> {
     this.expectPage()
     await this.window.load(`${ORIGIN}${path}`)
     await this.#started
   }
 
-  /** Whatever runs next waits for a new page. */
+  /** From now on, `run` waits for a new page. */
   expectPage(): void {
     this.#started = new Promise((resolve) => this.#answers.set('started', () => resolve()))
   }
@@ -110,7 +110,7 @@ export class TestWindow {
 
   crashPage(): void {
     const pids = execFileSync('pgrep', ['-f', `type=renderer.*${this.folder}`], { encoding: 'utf8' })
-    // A sandboxed page survives the signals of a crash when they come from outside.
+    // A sandboxed page survives the signals of a crash when they come from outside, so that it is killed.
     for (const pid of pids.trim().split('\n')) process.kill(Number(pid), 'SIGKILL')
   }
 
@@ -136,7 +136,7 @@ function bridgeScript(): string {
       contents: `import { openPageBridge } from './page-bridge.ts'
         window.host = openPageBridge()
         window.host?.onPort('port', (port) => { window.port = port })`,
-      // By the package's name, since a benchmark runs from elsewhere.
+      // Found by the package's name, since a benchmark runs from another folder.
       resolveDir: dirname(createRequire(import.meta.url).resolve('@zelmora/desktop/page')),
     },
     bundle: true,

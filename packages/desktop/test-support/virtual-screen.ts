@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 
-/** A screen without a machine's own: an X server in memory, with a small window manager unless it is `bare`. */
+/** A screen for machines without one: an X server in memory, with a small window manager unless it is `bare`. */
 export class VirtualScreen {
   readonly display: string
   readonly #processes: ChildProcess[]
@@ -23,7 +23,7 @@ export class VirtualScreen {
     return new VirtualScreen(display, [...managers, server])
   }
 
-  /** Presses a key for whatever has the focus, as "ctrl+n". */
+  /** Presses keys such as "ctrl+n" in the window that has the focus. */
   press(...keys: string[]): void {
     this.#run('key', '--clearmodifiers', ...keys)
   }

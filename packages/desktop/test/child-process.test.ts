@@ -55,7 +55,7 @@ function start() {
 
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 30_000, interval: 5 })
 
-/** The page's end of a port, as the window's channel would hold it. */
+/** The page's end of a port, in the form in which the window's channel holds it. */
 function fakePage() {
   const frames: unknown[] = []
   let peer: PortPeer | undefined

@@ -19,7 +19,7 @@ let exits: number[]
 /** What the host told the engine since the last look. */
 let reports: DriverReport[]
 const told = () => reports.splice(0)
-/** One for each start, the newest last. */
+/** The connections that the host has made, one for each start, the newest last. */
 let connections: { context: DriverContext; connection: DriverConnection }[]
 let behaviour: Partial<DriverConnection>
 
@@ -152,7 +152,10 @@ test('a stop waits for the answers that are on their way, for a second', async (
 
 const outputs = items.map((item) => ({ ...item, value: 0 }))
 
-/** Notes what the device is told to switch off; it refuses as often as it is said to. */
+/**
+ * Entrusts two outputs to the host. Answers the list of writes that switch them off, of which the device refuses as
+ * many as given.
+ */
 function entrust(refusals = 0): string[] {
   const written: string[] = []
   behaviour.write = async (safeValues) => {
@@ -175,7 +178,7 @@ test('what is on goes off when the engine is silent for five seconds, and never 
   told()
   await vi.advanceTimersByTimeAsync(5000)
   expect([written, told()]).toEqual([['A = 0,B = 0'], [{ t: 'switchedOff', ids: ['A', 'B'] }]])
-  // Only what the device has refused is written again.
+  // Only the output that the device has refused is written again.
   await vi.advanceTimersByTimeAsync(10_000)
   expect([written, told()]).toEqual([['A = 0,B = 0', 'A = 0'], []])
 })

@@ -9,7 +9,7 @@ import type {
 
 /** What every client of a test can do, however its frames reach the engine. */
 export abstract class Client {
-  /** All that came, in order. */
+  /** All events that came, in order. */
   readonly events: EngineEvent[] = []
   readonly #waiting = new Set<() => void>()
   readonly #requests = new Map<RpcRequest['id'], (reply: RpcReply) => void>()
@@ -30,7 +30,7 @@ export abstract class Client {
   readonly call = ((method, params, options) =>
     this.request(method, params as Record<string, unknown>, options)) as EngineCall
 
-  /** Also with parameters that the method does not take. A refusal is thrown with its code. */
+  /** Sends a request, which may have parameters that the method does not take. A refusal is thrown with its code. */
   async request(
     method: string,
     params?: Record<string, unknown>,

@@ -8,7 +8,7 @@ export const buildDriverHost = () => buildHost('driver-host')
 /** Builds the script of host processes as the product has it, and returns its path. */
 export async function buildHost(name: 'driver-host' | 'db-host'): Promise<string> {
   const { bundleHost } = await import(pathToFileURL(join(root, 'tools', 'bundle.mjs')).href)
-  // Below node_modules, so that what is not bundled is found.
+  // Built below node_modules, so that the packages that are not bundled are found.
   const outfile = join(root, 'node_modules', '.cache', 'test-children', `${name}-${process.pid}.cjs`)
   bundleHost(name, outfile)
   return outfile

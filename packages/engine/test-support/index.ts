@@ -1,4 +1,4 @@
-/** What the tests of other packages use of the engine's: small projects and played devices. */
+/** The parts of the engine's test support that tests of other packages use: small projects and played devices. */
 
 export * from './host-scripts.ts'
 export * from './played-device.ts'

@@ -25,14 +25,14 @@ import { runningState } from './test-project.ts'
 export interface MemoryStationOptions extends Partial<EngineOptions> {
   clock?: Clock
   hasher?: Hasher
-  /** False: projects load without their sandboxes, which take longer than all else. */
+  /** False for projects without sandboxes, which take longer to load than everything else. */
   scripts?: boolean
   heldOutputs?: HeldOutputNotes
 }
 
 /**
- * The parts of the product on a database in memory, which are there in a millisecond. The disk is never touched, and
- * nothing happens by the clock: the test calls what the engine does then.
+ * The parts of the product on a database in memory, which are ready in a millisecond. The disk is never touched, and
+ * nothing happens by the clock: the test calls what the engine would call then.
  */
 export function memoryStation({
   clock = systemClock,
@@ -50,7 +50,7 @@ export function memoryStation({
     heldOutputs,
     audit,
     accounts: new Auth(db, audit, { now, ...(hasher && { hasher }) }),
-    // It writes there only when it is flushed.
+    // The historian writes to this folder only when it is flushed.
     historian: new Historian(tmpdir(), { now, repeat: noTimer }),
     alarms: new AlarmEngine(db, {
       evaluate: (expression) => parts.scripts.evaluateCondition(expression),

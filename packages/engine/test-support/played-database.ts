@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { DbDiagnostics, DbQueryResult, DbRuntimeConfig, DbStatement } from '@zelmora/plugin-api'
 import type { DatabaseEvents, DatabaseProcess } from '../src/project-databases/database-process.ts'
 
-/** A project database without a process: it keeps what was written, and answers what the test wants. */
+/** A project database without a process. It keeps everything that was written, and answers as the test wants. */
 export class PlayedDatabase extends EventEmitter<DatabaseEvents> implements DatabaseProcess {
   readonly config: DbRuntimeConfig
   diag: DbDiagnostics = { pending: 0, ok: 0, errors: 0, poolSize: 0 }
@@ -10,7 +10,7 @@ export class PlayedDatabase extends EventEmitter<DatabaseEvents> implements Data
   password: string | undefined
   /** What happened, in order: starts, stops and tables. */
   readonly told: string[] = []
-  /** Every batch that was asked for. */
+  /** Every batch that the database was asked to write. */
   readonly batches: DbStatement[][] = []
   respond: (statements: DbStatement[]) => number[] | Promise<number[]> = (statements) =>
     statements.map(() => 1)

@@ -10,7 +10,7 @@ import type {
 import type { Connection } from '@zelmora/project-schema'
 import type { DriverEvents, DriverFactory, DriverProcess } from '../src/connections/driver-process.ts'
 
-/** What a driver delivers. */
+/** A good value as a driver delivers it. */
 export const reading = (v: TagValue) => ({ v, q: 'good' as const, ts: Date.now() })
 
 /** A field device with its driver, without a process: it takes what is written to it and reports it back. */
@@ -22,17 +22,17 @@ export class PlayedDevice extends EventEmitter<DriverEvents> implements DriverPr
   lastError: string | undefined
   diag: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
   restarts = 0
-  /** Children that run: more than one would be one without an owner. */
+  /** The number of driver processes that run. With more than one, the others would have no owner. */
   running = 0
   /** How long a stop takes. */
   exit: Promise<void> = Promise.resolve()
-  /** Says nothing by itself: the test plays what the driver reports. */
+  /** Whether the device reports nothing by itself, so that the test plays its reports. */
   silent = false
-  /** What arrived, in order. */
+  /** The values that have arrived, in order. */
   readonly written: [tag: string, value: unknown][] = []
-  /** What the driver would switch off if the engine fell silent. */
+  /** The outputs that the driver would switch off if the engine fell silent. */
   entrusted: DriverWriteItem[] = []
-  /** Answers why the device does not take a value, if it does not. */
+  /** Answers why the device does not take a value, or `undefined`. */
   respond: (tag: string, value: unknown) => string | undefined | Promise<string | undefined> = () => undefined
 
   /** Takes what every driver factory is given. */

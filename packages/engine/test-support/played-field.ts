@@ -5,9 +5,9 @@ import { PlayedDevice } from './played-device.ts'
 const WRITE_TIMEOUT_MS = 5000
 const RESTART_MS = 1000
 
-/** What becomes of one value that is written. */
+/** How the device reacts to one value that is written. */
 export interface Reaction {
-  /** How long the device takes for it. */
+  /** How long the device takes for the write. */
   ms: number
   takes: boolean
   answer: 'ok' | 'refused' | 'none'
@@ -16,7 +16,7 @@ export interface Reaction {
 interface FieldWrite {
   tag: string
   value: unknown
-  /** What the engine was told: "ok" or the failure. Absent while it waits. */
+  /** The answer to the engine: "ok" or the failure. Absent while the write is under way. */
   outcome?: string
 }
 
@@ -35,16 +35,16 @@ export class PlayedField {
     return this.driver
   }
 
-  /** Whether the engine waits for an answer. */
+  /** Whether the engine still waits for the answer to a write of the tag. */
   isBusy(tag: string): boolean {
     return this.writes.some((write) => write.tag === tag && write.outcome === undefined)
   }
 }
 
-/** Sends everything at once, so that a quick write overtakes a slow one. */
+/** A driver that sends everything at once, so that a quick write overtakes a slow one. */
 class FieldDriver extends PlayedDevice {
   readonly #field: PlayedField
-  /** Ends the writes that wait. */
+  /** Functions that end the writes which are under way. */
   readonly #waiting = new Set<(error?: string) => void>()
 
   constructor(field: PlayedField, ...given: Parameters<DriverFactory>) {
@@ -62,7 +62,7 @@ class FieldDriver extends PlayedDevice {
     this.report('stopped')
   }
 
-  /** Reports every value. */
+  /** Reports the values of all outputs. */
   poll(): void {
     if (this.status !== 'connected') return
     const { bad, outputs } = this.#field
@@ -76,7 +76,7 @@ class FieldDriver extends PlayedDevice {
     )
   }
 
-  /** The process ends by itself and is started again. */
+  /** The process ends by itself, and is started again. */
   crash(): void {
     if (this.status !== 'connected') return
     this.#exit()

@@ -1,7 +1,7 @@
 import { seededRandom } from '@zelmora/project-schema/test-support'
 import { vi } from 'vitest'
 
-/** Draws for one run. */
+/** The random decisions of one run. */
 export class Dice {
   readonly below: (limit: number) => number
 
@@ -18,13 +18,13 @@ export class Dice {
 const RUNS = Number(process.env.RANDOM_RUNS ?? 150)
 export const manySeeds = Array.from({ length: RUNS }, (_, index) => index + 1)
 
-/** Plays each seed on a time of its own, in which it goes the same way on every machine. */
+/** Plays each seed with a clock of its own, so that it takes the same course on every machine. */
 export async function playSeeds(
   seeds: readonly number[],
   play: (dice: Dice) => Promise<void>,
 ): Promise<void> {
   for (const seed of seeds) {
-    // What waits for no timer goes on in real time.
+    // Work that waits for no timer still happens in real time.
     vi.useFakeTimers({
       now: Date.UTC(2025, 5, 2, 12),
       toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
@@ -39,10 +39,10 @@ export async function playSeeds(
   }
 }
 
-/** Completes when everything has been done that waits for no timer. */
+/** Completes when all work is done that does not wait for a timer. */
 export const settled = (): Promise<void> => new Promise((resolve) => setImmediate(resolve))
 
-/** Lets the next timer run, and what follows from it. */
+/** Lets the next timer run, and then the work that follows from it. */
 export async function nextTimer(): Promise<void> {
   vi.advanceTimersToNextTimer()
   await settled()

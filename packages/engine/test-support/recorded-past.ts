@@ -10,7 +10,7 @@ export function recordPast(
   { parts }: Pick<Engine, 'parts'>,
   work: (record: (tag: string, v: number | null, ts: number) => void) => void,
 ): void {
-  // The engine names its tags in its files first, and would not read again which there are.
+  // The engine writes the names of its tags first, and would not read them again later.
   parts.stores.historian.flush()
   let now = 0
   const historian = new Historian(join(parts.options.dataDir, 'historian'), { now: () => now })

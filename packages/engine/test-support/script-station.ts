@@ -39,7 +39,7 @@ export async function scriptStation(document: object) {
       signedIn(station, user, perms, areas, ({ data, event }, to) => sent.push({ to, event, data })),
     /** The system log, as engineers read it. */
     logged: () => station.log.entriesAfter(0).map(({ msg }) => msg),
-    /** Lets the scripts run that tags have triggered, and those that these trigger. */
+    /** Runs the scripts that tags have triggered, and those that these trigger in turn. */
     async idle(): Promise<void> {
       for (let turn = 0; turn < 100; turn += 1) await new Promise((resolve) => setImmediate(resolve))
     },

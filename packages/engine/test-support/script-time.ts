@@ -1,8 +1,9 @@
 import { onTestFinished, vi } from 'vitest'
 
 /**
- * The time limits of scripts, until the end of the test: each look at the clock takes a tenth of a millisecond of work,
- * so that endless code is stopped after the same work on every machine and no other is, however busy the machine.
+ * Replaces the clock for the time limits of scripts until the end of the test: each look at it takes a tenth of a
+ * millisecond of work. So endless code is stopped after the same work on every machine, and no other code is, however
+ * busy the machine.
  */
 export function countScriptTime() {
   let now = 0

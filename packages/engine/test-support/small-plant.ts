@@ -1,7 +1,7 @@
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { deviceTag, element, memoryTag, plc, screen } from './test-project.ts'
 
-/** A tank with a mixer and a valve, and something of everything that an operator works with. */
+/** A tank with a mixer and a valve, and at least one of everything that an operator works with. */
 export const plant: ProjectDocument = {
   id: 'plant',
   name: 'Small plant',

@@ -1,6 +1,6 @@
 import type { Clock } from '../src/base/clock.ts'
 
-/** Stands still until a test lets time pass, so that nothing depends on how fast the machine is. */
+/** A clock that stands still until a test lets time pass, so that nothing depends on the speed of the machine. */
 export class TestClock implements Clock {
   #wall: number
   #monotonic = 1000

@@ -25,7 +25,7 @@ export const memoryTag = (name: string, fields: Partial<TagDocument> = {}): TagD
 export const testTag = (name: string, fields?: Partial<TagDocument>): Tag =>
   Tag.parse(memoryTag(name, fields))
 
-/** An output of its own of the device "plc". */
+/** A tag for an output of the device "plc", each with an address of its own. */
 export const deviceTag = (name: string, fields: Partial<TagDocument> = {}): TagDocument => ({
   name,
   dataType: 'bool',
@@ -84,6 +84,6 @@ export const unknownPassword = `$argon2id$v=19$m=19456,t=2,p=1$${'a'.repeat(22)}
 
 export const engineer: PackedUser = { username: 'eve', roles: ['admin'], password: unknownPassword }
 
-/** A signed package, of which an engineer can sign in. */
+/** A signed package, with an engineer who can sign in. */
 export const packageOf = (document: Partial<ProjectDocument> = {}, users = [engineer]): Uint8Array =>
   packProject({ id: 'plant', name: 'Plant', ...document }, users, signer)

@@ -22,7 +22,7 @@ export class TestStation {
   readonly lines: string[] = []
   /** Called before a device is made: what it throws keeps the connection from starting. */
   beforeDevice: (connection: Connection) => void = () => {}
-  /** There from the first start on. */
+  /** Available from the first start on. */
   engine!: Engine
   readonly #options: Partial<EngineOptions>
 
@@ -97,7 +97,7 @@ export class TestClient extends Client {
     })
   }
 
-  /** Without a password: only the tests of signing in need one. */
+  /** Signs a user in without a password, which only the tests of signing in need. */
   signIn(username: string): void {
     this.#engine.parts.sessions.signIn(this.session, { username, displayName: username })
   }

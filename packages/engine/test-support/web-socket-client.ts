@@ -2,7 +2,7 @@ import type { RpcRequest } from '@zelmora/plugin-api'
 import { WebSocket } from 'ws'
 import { Client } from './client.ts'
 
-/** A client on the network: it knows the published frames and nothing else of the engine. */
+/** A client on the network, which knows only the published frames of the engine. */
 export class WebSocketClient extends Client {
   readonly #socket: WebSocket
 

@@ -33,7 +33,7 @@ export function writeStation(document: object, options: MemoryStationOptions = {
     /** One for every connection that was started, the newest last. */
     devices,
     audit,
-    /** Everything that was logged, written to the audit trail and told to clients about holds. */
+    /** Everything that was logged, written to the audit trail, and told to clients about holds. */
     lines,
     rows,
     held,
@@ -45,7 +45,7 @@ export function writeStation(document: object, options: MemoryStationOptions = {
   }
 }
 
-/** Notes the rows as the engine writes them. While the trail is `full`, it takes none. */
+/** Notes the audit rows when the engine writes them. While the trail is `full`, writing fails. */
 function followAudit(
   audit: { log(entry: AuditEntry): void; logAll(entries: readonly AuditEntry[]): void },
   rows: AuditEntry[],

@@ -22,7 +22,7 @@ beforeAll(async () => {
   for (const [area] of add.mock.calls) registered.push(...Object.keys(area))
   add.mockRestore()
   await engine.deployPackage(packageBytes, 'cli')
-  // Something to acknowledge, to shelve, to reset and to release.
+  // With these there is an alarm to acknowledge and to shelve, an override to reset, and an output to release.
   engine.parts.tags.set('Level', { v: 90, q: 'good', ts: station.clock.now() })
   engine.parts.scripts.run('start', { type: 'action' })
 })
@@ -31,7 +31,7 @@ afterAll(() => station.close())
 /** A client whose user holds this permission and no other. */
 const clientWith = (permission: Permission): TestClient => station.connect(permission)
 
-/** All that a request could change. */
+/** Everything that a request could change. */
 async function stationNow() {
   const { alarms, accounts, audit, recipes } = engine.parts.stores
   const { deployments, holds, keys, overrides, sessions, state, tags } = engine.parts
@@ -73,7 +73,7 @@ test('whoever holds the permission gets another answer', async () => {
   for (const [method, { needs, params }] of Object.entries(methods)) {
     for (const permission of needs ? [needs] : ALL_PERMISSIONS) {
       const client = clientWith(permission)
-      // Some are refused for another reason: a write needs the rights to its tag as well.
+      // Some requests are refused for another reason: a write needs the rights to its tag as well.
       const refusal = await client.request(method, params).then(
         () => '',
         (error: Error) => error.message,

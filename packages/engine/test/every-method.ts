@@ -2,13 +2,13 @@ import type { MethodName } from '@zelmora/plugin-api'
 import type { Permission } from '@zelmora/project-schema'
 
 export interface MethodCall {
-  /** What a session must hold to call it; absent: open to every session. */
+  /** The permission that a session needs to call the method. Absent for a method that is open to every session. */
   needs?: Permission
-  /** Would have an effect on the small plant if nobody stood in the way. */
+  /** Parameters with which the call would change the small plant, if nothing prevented it. */
   params?: Record<string, unknown>
 }
 
-/** Who may call what, written down a second time: the engine's own table must say the same. */
+/** Who may call which method, written down a second time: the engine's own table must agree. */
 export const everyMethod = (packageBytes: Uint8Array): Record<MethodName, MethodCall> => {
   const data = Buffer.from(packageBytes).toString('base64')
   const recipe = { typeId: 'mix', name: 'Paint' }

@@ -76,7 +76,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   answer()
   await expect(driver.browse('')).rejects.toThrow('driver does not support browse')
 
-  // Nor does a driver that slept carry out what was given up meanwhile.
+  // A driver that slept must not carry out writes that were given up meanwhile.
   await eventually(() => expect(device.written).toEqual(['hr:0 = 5']))
   process.kill(driver.pid()!, 'SIGSTOP')
   expect(await write(1000)).toEqual(failed('write timeout'))
@@ -85,7 +85,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   expect(await driver.write([{ ...item, value: 6 }])).toMatchObject([{ ok: true }])
   expect(device.written).toEqual(['hr:0 = 5', 'hr:0 = 6'])
 
-  // A stop waits for an answer that is on its way, but not for long.
+  // A stop waits for an answer that is under way, but not for long.
   device.gate = () => new Promise((resolve) => setTimeout(resolve, 200))
   const underWay = write()
   await driver.stop()

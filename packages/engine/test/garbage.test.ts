@@ -36,7 +36,7 @@ afterAll(() => station.close())
 
 const signIn = () => client.signIn('eve')
 
-/** The engine still does its work, and none of its parts has failed in the background. */
+/** Checks that the engine still does its work, and that none of its parts has failed in the background. */
 async function expectAlive() {
   signIn()
   await client.call('tags.subscribe', { names: ['Double'] })
@@ -46,13 +46,13 @@ async function expectAlive() {
   await client.event('tags', ({ Double }) => Double?.v === 2 * value)
   expect(await client.call('audit.verify')).toMatchObject({ ok: true })
   expect(await client.call('project.info')).toMatchObject({ name: 'Small plant' })
-  // So the engine names a part that failed at a value or at a tick.
+  // In this form, the engine logs a part that has failed at a value or at a tick.
   expect(station.lines.filter((line) => /^error: [a-z: ]+ failed: /.test(line))).toEqual([])
 }
 
 const deep = (depth: number) => `${'['.repeat(depth)}${']'.repeat(depth)}`
 
-/** What JSON can carry into a parameter. */
+/** Values that a parameter can have in JSON. */
 const garbage: unknown[] = JSON.parse(`[
   null, true, 0, -1, 0.5, 1e308, -1e308, 9007199254740993, "", " ", "0x10", "-1", "1e999", "NaN",
   "\\u0000", "\\ud800", "../../etc/passwd", "'; DROP TABLE audit; --", "__proto__", "constructor", "%", "*",
@@ -112,7 +112,7 @@ test('broken frames end no connection and do not keep others from their answers'
   for (const index of garbage.keys()) expect(replies.get(`[${index}]`)).toHaveProperty('result.version')
   expect(replies.size).toBe(methods.length + garbage.length + 1)
 
-  // What is no WebSocket at all, and a client that breaks the protocol once it is in.
+  // A connection that is no WebSocket at all, and a client that breaks the protocol after it was let in.
   const stranger = connect(server.port, '127.0.0.1').on('error', () => {})
   stranger.end('\0\r\n\r\nGET')
   await once(stranger.resume(), 'close')
@@ -150,7 +150,7 @@ test('a damaged file is refused with a code and changes nothing', async () => {
         () => 'ok',
         ({ code }) => code,
       )
-      // A few bytes of an archive mean nothing: without them it is whole.
+      // A few bytes of an archive have no meaning: a change of these leaves it whole.
       if (answer === 'ok') expect(engine.parts.state.project).toEqual(before)
       else expect(engine.parts.state.project).toBe(before)
       expect(answers, `${kind}, round ${round}`).toContain(answer)

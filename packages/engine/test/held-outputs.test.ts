@@ -94,7 +94,7 @@ test.each([
   await holdBoth()
   const left = new TestStation()
   onTestFinished(() => left.close())
-  // As the disk is at this moment.
+  // The next engine starts with the disk as it is at this moment.
   cpSync(station.dataDir, left.dataDir, { recursive: true })
   const next = await left.start()
   expect(heldAlarm(next)).toMatchObject({ active: true })

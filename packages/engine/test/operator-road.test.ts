@@ -56,7 +56,7 @@ afterAll(async () => {
   await station.close()
 })
 
-/** Back to where every test begins: an empty tank, and both users signed in. */
+/** Every test begins with an empty tank, and with both users signed in. */
 beforeEach(async () => {
   if (engine.isFresh()) return
   await eva.call('auth.loginWithPin', { username: 'eva', pin: '2468' })

@@ -186,7 +186,7 @@ test('an operator sees on a screen what a logger and a script have written', asy
     expect(await status()).toMatchObject([{ loggers: [{ queue: 0, lastWriteTs: expect.any(Number) }] }]),
   )
   await client.call('tags.write', { name: 'Go', value: 5 })
-  // The script also ran when the project was loaded.
+  // The script has also run when the project was loaded.
   const written = { newValue: '{"statements":1,"rowsAffected":1}', meta: { outcome: 'ok' } }
   await eventually(() => expect(station.audit('db.execute')[0]).toMatchObject(written))
   expect(await client.call('db.tableRows', { screenId: 'main', elementId: 'rows' })).toMatchObject({
@@ -276,7 +276,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
       ['SERIALIZABLE', 2.34, [1]],
       ['COMMIT', 3.45, [3.45, 1]],
     ] as const) {
-      // A query is sent together with its own end.
+      // A query is sent in one message with the end of its transaction.
       link.cutsAfter = (sent) => sent.includes(last) && !sent.includes('READ ONLY')
       await expect(recipes.save('mix', 'A', { f: level }, 'eva', { f: 1 })).rejects.toMatchObject({
         code: 'unavailable',
@@ -299,7 +299,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await server.kill()
     for (let level = 5000; level < 6000; level += 1) databases.log(level)
     await server.start()
-    // Only a batch whose answer was lost may be there twice.
+    // Only batches whose answer was lost may be in the table twice.
     expect(await delivered(databases, 6000)).toBeLessThanOrEqual(6500)
   })
 

@@ -15,10 +15,12 @@ const TAGS = NAMES.map((name) =>
   testTag(name, { historian: { enabled: true, heartbeatMs: name === 'quiet' ? 0 : MINUTE } }),
 )
 
-/** What the station measured at a time of its clock, told by the plant. */
+/** The values that the plant had at one time of the station's clock. */
 type Measured = Record<(typeof NAMES)[number], number>
 
-/** A station whose clock has no battery: it goes on where it was switched off or some time before. */
+/**
+ * Plays a station whose clock has no battery: after a power cut it goes on at the time of the cut, or some time before.
+ */
 async function play(dice: Dice): Promise<void> {
   let folder = temporaryFolder()
   let now = START
@@ -27,7 +29,7 @@ async function play(dice: Dice): Promise<void> {
   let historian = begin()
   const plant: Measured = { lively: 0, quiet: 0 }
   const record = new Map<number, Measured>()
-  /** Times of the clock that came twice. */
+  /** Times that the clock has shown twice. */
   const repeated = new Set<number>()
   const ends: number[] = []
 
@@ -42,7 +44,7 @@ async function play(dice: Dice): Promise<void> {
   }
 
   function run(steps: number): void {
-    // The notes and heartbeats of the run before reach a little further than this.
+    // The notes and heartbeats of the previous run reach a little beyond its last value.
     for (let time = now; time < Math.max(0, ...record.keys()) + 30 * SECOND; time += STEP) repeated.add(time)
     for (const end = now + steps * STEP; now < end; now += STEP) {
       for (const name of NAMES) {
@@ -104,7 +106,7 @@ async function play(dice: Dice): Promise<void> {
   historian.close()
 }
 
-// Every step of them is written to a disk.
+// Only a quarter of the seeds, since every step of these runs is written to a disk.
 const seeds = manySeeds.filter((seed) => seed % 4 === 1)
 
 test('after power cuts and wrong clocks, history shows what was measured, and gaps where nothing was', () =>

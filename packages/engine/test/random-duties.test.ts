@@ -22,17 +22,17 @@ const projectOf = (...tags: string[]) =>
       deviceTag(name, { source: { type: 'device', connectionId: 'plc', address: ADDRESSES[name]! } }),
     ),
   })
-/** In one the pump has another name, in one there is none. */
+/** Three projects. In the second the pump has another name, and the third has no pump. */
 const PROJECTS = [projectOf('Motor', 'Pump'), projectOf('Motor', 'Drive'), projectOf('Motor')]
 const credentials: PackageCredentials = { format: 'zmcredentials', v: 1, users: {} }
 
 type Mood = 'well' | 'refuses' | 'frozen' | 'away'
 
-/** A device that outlives the drivers, and another panel that writes the same register. */
+/** A device that goes on when its drivers end, and another panel that writes the same register. */
 class Field {
   readonly #dice: Dice
   readonly outputs = new Map<string, TagValue>()
-  /** The other panel puts back what it has read there before. */
+  /** Whether the other panel puts back the values that it has read before. */
   putsBack = false
   waiting = 0
   readonly #answerMs: number
@@ -80,7 +80,7 @@ class Field {
     if (this.#driver?.status !== status) this.#driver?.report(status)
   }
 
-  /** The engine's process is gone, and its drivers with it. */
+  /** The engine's process has ended, and its drivers with it. */
   disconnect(): void {
     this.#driver = undefined
   }
@@ -106,7 +106,7 @@ class LongLife {
   #session!: Session
   #project: Project = PROJECTS[0]!
   #timers: NodeJS.Timeout[] = []
-  /** What somebody has switched on for good. */
+  /** Addresses of outputs that somebody has switched on to stay on. */
   readonly #wanted = new Set<string>()
 
   constructor(dice: Dice) {
@@ -165,7 +165,10 @@ class LongLife {
     this.#checkWanted()
   }
 
-  /** Somebody holds it now. What was on before cannot be told from a device that reads on whatever is written. */
+  /**
+   * Somebody holds the output now. Where a device reads as on whatever is written, it cannot be told whether the output
+   * was on before.
+   */
   async #hold(tag: string): Promise<void> {
     if (this.#wanted.has(ADDRESSES[tag]!)) return
     this.#parts.dispatcher.call(this.#session, 'tags.hold', { name: tag }).catch(() => {})
@@ -184,11 +187,11 @@ class LongLife {
       throw new Error(`${address} did not stay as written`)
     if (ok && value) this.#wanted.add(address)
     else this.#wanted.delete(address)
-    // Until it is read.
+    // Waits until the new value was read.
     await this.#passes(700)
   }
 
-  /** Somebody at the other panel wants it on, and nothing is owed here. */
+  /** Somebody switches an output on at the other panel. It is to stay on, and no hold of this station concerns it. */
   async #switchOnElsewhere(tag: string): Promise<void> {
     this.#letGo()
     await this.#isQuiet()
@@ -208,7 +211,7 @@ class LongLife {
     for (const session of sessions.all()) holds.releaseHolds(session, 'client')
   }
 
-  /** Lets time pass until then. */
+  /** Lets time pass until the work is done. */
   async #done<Result>(work: Promise<Result>): Promise<Result> {
     let over = false
     const done = work.finally(() => {

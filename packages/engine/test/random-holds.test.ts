@@ -42,7 +42,7 @@ const document = {
     ]),
   ],
 }
-/** Has no pump, and no account for Max. */
+/** A project without the pump, and without an account for Max. */
 const otherDocument = {
   ...document,
   settings: { ...document.settings, seedUsers: document.settings.seedUsers.slice(0, 1) },
@@ -50,23 +50,23 @@ const otherDocument = {
 }
 const credentials: PackageCredentials = { format: 'zmcredentials', v: 1, users: {} }
 
-/** A second attempt to switch off follows the first after this time; only when it fails is there an alarm. */
+/** After this time, a second attempt to switch off follows the first. Only when that fails, too, there is an alarm. */
 const GRACE_MS = 250
 
-/** Operators, a device and a station that do everything that can go wrong with an output that is held. */
+/** Operators, a device and a station, with everything that can go wrong with a held output. */
 class HoldingPlant {
   readonly #dice: Dice
   readonly #field = new PlayedField()
   readonly #station = memoryStation({ driverFactory: this.#field.driverFactory, scripts: false })
-  /** The clients that are connected, and whether each says that it is there. */
+  /** The connected clients, and whether each gives signs of life. */
   readonly #clients = new Map<Session, boolean>()
   readonly #gone: Session[] = []
   readonly #timers: NodeJS.Timeout[] = []
-  /** A device that is quick and takes everything leaves no reason for an alarm. */
+  /** Whether the device is quick and takes everything, so that there is no reason for an alarm. */
   readonly #soundDevice: boolean
-  /** Most of what happens concerns one output. */
+  /** The output that most events concern. */
   readonly #favourite: Output
-  /** Since when an output is on that nobody holds and no alarm names. */
+  /** By output, since when it is on although nobody holds it and no alarm names it. */
   readonly #unexplained = new Map<Output, number>()
   #loading = false
 
@@ -92,7 +92,7 @@ class HoldingPlant {
     for (let count = 0; count < 3; count++) this.#connect()
   }
 
-  /** What a client asks for may be refused at any time. */
+  /** Sends a client's request, which may be refused at any time. */
   #call(session: Session, method: string, params?: Record<string, unknown>): void {
     this.#station.dispatcher.call(session, method, params).catch(() => {})
   }
@@ -164,7 +164,7 @@ class HoldingPlant {
     } else if (action < 91) {
       if (!this.#soundDevice) void drivers.restart('plc').catch(() => {})
     } else if (action < 97) {
-      // When the project that runs fails to load again, the station is left without one.
+      // When the running project fails to load again, the station is left without one.
       const same = chance(10) && state.project
       void this.#load(same || testProject(pick([document, otherDocument])), chance(30))
     } else vi.setSystemTime(Date.now() + pick([-1, 1]) * 3_600_000)
@@ -199,7 +199,7 @@ class HoldingPlant {
     const now = performance.now()
     for (const session of this.#gone) this.#expectNoHolds(session)
     for (const session of this.#clients.keys()) {
-      // Silence is looked for twice a second.
+      // The station looks for silent clients twice a second.
       if (now - session.lastSeen > holds.heartbeatMs + 500) this.#expectNoHolds(session)
     }
     const held = new Set([...this.#clients.keys()].flatMap(({ id }) => holds.list(id).map(({ tag }) => tag)))
@@ -230,7 +230,7 @@ class HoldingPlant {
     return sub?.split(', ') ?? []
   }
 
-  /** In the order of the engine's own stop. */
+  /** Stops the parts in the order in which the engine stops them. */
   async stop(): Promise<void> {
     const { drivers, holds, loader, stores } = this.#station
     const { pick } = this.#dice
@@ -245,7 +245,7 @@ class HoldingPlant {
       })
     await settled()
     while (!stopped) {
-      // Clients have not heard of it yet.
+      // The clients have not been told of the stop yet.
       this.#call(pick([...this.#clients.keys()]), 'tags.hold', { name: pick(OUTPUTS) })
       await nextTimer()
     }

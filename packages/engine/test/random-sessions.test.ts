@@ -12,13 +12,13 @@ const PASSWORDS = ['old', 'new']
 const SCREENS = ['north', 'south', 'all']
 const TEXTS = ['first', 'second']
 
-/** As a client gets it that is reached by text. */
+/** The data as a client receives it as text. */
 const received = <Data>(data: Data): Data => JSON.parse(JSON.stringify(data))
 
-/** A client that knows only what it was told. */
+/** A client that knows only what the engine has told it. */
 class Client {
   readonly session: Session
-  /** With which password its user signed in. */
+  /** The password with which the client's user has signed in. */
   password: string | undefined
   tags = new Map<string, Vqt>()
   alarms: EngineEvents['alarms']['active'] = []
@@ -225,7 +225,7 @@ class BusyStation {
     try {
       overrides.scriptUi(request, 'script', 'live', { caller })
     } catch {
-      // The project has no such screen, or the user does not see it.
+      // The project has no such screen, or the user may not see it.
     }
   }
 
@@ -240,7 +240,7 @@ class BusyStation {
     }
   }
 
-  /** Works out what each session may do from the project that runs and the accounts as they are stored. */
+  /** Works out the rights of each session from the running project and the stored accounts, and compares them. */
   #checkRights(): void {
     const { state, stores } = this.#station
     const hashOf = stores.db.prepare<[string], string>('SELECT hash FROM users WHERE username = ?').pluck()
@@ -261,7 +261,7 @@ class BusyStation {
     }
   }
 
-  /** What each client has put together from the events is what the engine holds. */
+  /** Compares the state that each client has put together from the events with that of the engine. */
   async #checkClients(): Promise<void> {
     const { events, overrides, sessions, state, stores, tags } = this.#station
     events.flushClients()
@@ -301,7 +301,7 @@ class BusyStation {
   }
 }
 
-/** The list is sent when an alarm changes, not with each value of its tag. */
+/** Leaves the values out: the list is sent when an alarm changes, and not with each value of its tag. */
 const withoutValues = (alarms: EngineEvents['alarms']['active']) =>
   alarms.map(({ value: _, ...alarm }) => alarm)
 

@@ -21,7 +21,7 @@ beforeAll(async () => {
 })
 afterAll(() => rmSync(driverHostPath))
 
-/** Two devices on one serial port that has two names. */
+/** Opens a serial port that has two names, with two devices on it. */
 async function openPort() {
   const devices = [new TestDevice(), new TestDevice()]
   for (const [index, device] of devices.entries()) device.fill('hr', 0, 100 + index)
@@ -39,7 +39,7 @@ async function openPort() {
   return { devices, names }
 }
 
-/** A driver that notes what it reads. */
+/** Starts a driver, and notes the values that it reads. */
 function start(name: string, params: object) {
   const connection = {
     id: name,
@@ -66,7 +66,7 @@ test('devices on one serial port share it, and each connection stops, fails and 
   expect(await Promise.all([one.write(7), two.write(8)])).toEqual([true, true])
   expect(devices.map(({ written }) => written)).toEqual([['hr:0 = 7'], ['hr:0 = 8']])
 
-  // Whoever tries a connection out while it runs reads the same device.
+  // Trying a connection out while it runs reads the same device.
   const trial = start('Trial', { path: names[0], unitId: 1 })
   await trial.reads(7)
   await trial.driver.stop()
@@ -104,7 +104,7 @@ test('a dead device holds up the others on its port only now and then', async ()
   const before = alive!.requests.length
   await eventually(() => expect(alive!.requests.length - before).toBeGreaterThan(100))
   expect(dead!.requests.length - asked).toBeLessThan(10)
-  // A write goes to it all the same.
+  // A write is sent to the dead device all the same.
   expect(await one.write(7)).toBe(false)
   expect(dead!.requests.at(-1)).toBe('6:0+7')
   isDead = false

@@ -31,11 +31,11 @@ beforeEach(() => {
 afterEach(() => station.close())
 
 test('a start that fails half way leaves nothing running, and the next one succeeds', async () => {
-  // The station's key cannot be written where a folder stands in the way.
+  // A folder with the name of a file keeps the station's key from being written.
   const obstacle = join(station.dataDir, 'station-signing.pem.tmp')
   mkdirSync(join(obstacle, 'folder'), { recursive: true })
   await expect(station.start()).rejects.toThrow(obstacle)
-  // Nobody would end a held output here, so nobody may deploy a project either.
+  // This station could not end a held output, so that nobody may deploy a project either.
   expect(await station.connect().refusal('project.deploy', { data: '' })).toBe('forbidden')
 
   rmSync(obstacle, { recursive: true })
@@ -55,7 +55,7 @@ test('the restored database tells of its restore', async () => {
 test('a backup that was made during a deploy does not undo it', async () => {
   const engine = await station.start()
   const { file } = await engine.deployPackage(packageOf(plant), 'cli')
-  // As the copy has it that ended then.
+  // A copy that was made during the deploy has such a note.
   noteDeploy(engine.parts.stores.db, station.dataDir, file, [])
   await engine.stop()
   const restored = { backup: 'a.db' }
@@ -84,7 +84,7 @@ test('nobody else reads the data folder, be it new or found open', async () => {
   chmodSync(dataDir, 0o755)
   await (await station.start()).stop()
   expect(mode()).toBe(0o700)
-  // Somebody gave it to a group.
+  // Somebody has opened the folder to a group on purpose.
   chmodSync(dataDir, 0o770)
   await station.start()
   expect(mode()).toBe(0o770)
@@ -147,10 +147,11 @@ test('a second engine on the folder of a running one does not start', async () =
 })
 
 test('a station comes back on a full disk also after an update, and needs no change for it', async () => {
-  // Where the engine runs from its sources, the process that opens packages is built at its first use.
+  // The engine runs from its sources, where the process that opens packages is built at its first use. So it is used
+  // once before the disk is full.
   const { dataDir, engine } = await startTestStation({ opener: undefined })
   await engine.deployPackage(packageOf({ name: 'Tanks' }, [engineer]), 'cli')
-  // A deploy that the full disk ended.
+  // A full disk has ended such a deploy.
   noteDeploy(engine.parts.stores.db, dataDir, undefined, [{ path: join(dataDir, 'site.json') }])
   await engine.stop()
   const older = new Database(runtimeDbPath(dataDir))
@@ -164,7 +165,7 @@ test('a station comes back on a full disk also after an update, and needs no cha
   for (const day of ['01', '02'])
     copyFileSync(runtimeDbPath(dataDir), join(backups, `runtime-202501${day}-030000.db`))
   const file = bundleForNode('start-engine')
-  // No file can grow.
+  // With this limit, no file can grow.
   const limits = "trap '' XFSZ; ulimit -f 0"
   const { stdout } = await promisify(execFile)('sh', [
     '-c',
@@ -174,7 +175,7 @@ test('a station comes back on a full disk also after an update, and needs no cha
     dataDir,
   ])
   expect(stdout).toContain('runs Tanks')
-  // It is not they that take the room.
+  // The backups stay, since they are not what fills the disk.
   expect(readdirSync(backups)).toEqual(
     expect.arrayContaining(['runtime-20250101-030000.db', 'runtime-20250102-030000.db']),
   )
@@ -203,11 +204,11 @@ test('old history goes also where the station never runs for a whole hour', asyn
 
 describe('a project that does not come back', () => {
   let failure: Error | undefined
-  /** How long each process that reads a package for a resume may take. */
+  /** The time limits of the processes that read a package for a resume. */
   let limits: number[]
-  /** Holds up those that read. */
+  /** Holds up these processes. */
   let reading: Promise<void> | undefined
-  /** Another project ran before, which nothing keeps from coming back. */
+  /** Starts a station whose last project cannot come back. Another project ran before it, which could. */
   async function startWithout(reason: 'reading' | 'loading', error: Error) {
     const open = async (...given: Parameters<typeof openFilesHere.open>) => {
       const opened = await openFilesHere.open(...given)

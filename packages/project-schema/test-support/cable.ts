@@ -1,13 +1,13 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer, Socket } from 'node:net'
 
-/** The network between a client and a server of this machine: it can be cut, swallow everything, or hold it back. */
+/** A connection to a server of this machine. It can be cut, swallow everything, or hold everything back. */
 export class Cable {
-  /** Nothing arrives any more, and nobody is told. */
+  /** Whether everything is swallowed: nothing arrives any more, and nobody is told. */
   isDead = false
   readonly #target: number
   readonly #sockets = new Set<Socket>()
-  /** What happened while everything is held back. */
+  /** The messages and ends that are held back, in order. */
   #held: (() => void)[] | undefined
   readonly #server = createServer((near) => {
     const far = new Socket()
@@ -36,13 +36,13 @@ export class Cable {
     return (this.#server.address() as AddressInfo).port
   }
 
-  /** Until it is opened again nobody gets through. */
+  /** Cuts all connections. Nobody gets through until the cable is opened again. */
   cut(): void {
     this.#server.close()
     for (const socket of this.#sockets) socket.destroy()
   }
 
-  /** From now on nothing arrives before it is delivered, as with a radio link that stands still. */
+  /** From now on everything is held back until it is delivered, as by a radio link that stands still. */
   hold(): void {
     this.#held = []
   }

@@ -9,21 +9,23 @@ import { createInterface } from 'node:readline'
 export interface DatabaseServer {
   /** What a client needs to connect. */
   connection: { host: string; port: number; user: string; password: string; database: string }
-  /** Of the authority that signed the server's certificate, which names "localhost" and 127.0.0.1. */
+  /**
+   * The certificate of the authority that has signed the server's certificate, which names "localhost" and 127.0.0.1.
+   */
   caCert: string
-  /** Ends it as a power cut does. */
+  /** Ends the server as a power cut does. */
   kill(): Promise<void>
-  /** Starts it again with the same data and port. */
+  /** Starts the server again with the same data and port. */
   start(): Promise<void>
   stop(): Promise<void>
 }
 
 export interface ServerProgram {
-  /** The folder of a server that refuses to run as root, and of its certificate, belongs to this user. */
+  /** The user to whom the server's folder and certificate belong, since a database server refuses to run as root. */
   user: string
-  /** What the server says when it takes connections. */
+  /** The line by which the server tells that it takes connections. */
   ready: RegExp
-  /** Ends it without waiting for its clients. */
+  /** The signal that ends the server without waiting for its clients. */
   stopSignal: NodeJS.Signals
   /** Prepares the data. */
   setUp(place: ServerPlace): void
@@ -104,14 +106,16 @@ function freePort(): Promise<number> {
   })
 }
 
-/** Database servers refuse to run as root; their packages bring an account for each. */
+/**
+ * The account of a server's user. Database servers refuse to run as root, and their packages bring an account for each.
+ */
 function accountOf(user: string): { uid: number; gid: number } | undefined {
   if (process.getuid?.() !== 0) return undefined
   const numberOf = (option: string) => Number(execFileSync('id', [option, user], { encoding: 'utf8' }))
   return { uid: numberOf('-u'), gid: numberOf('-g') }
 }
 
-/** An authority, and a certificate of a server that it signed. */
+/** Makes an authority, and a certificate of a server that it has signed. */
 export function makeCertificates(folder: string) {
   const file = (name: string) => join(folder, name)
   const openssl = (...args: string[]) => execFileSync('openssl', args, { cwd: folder, stdio: 'pipe' })

@@ -23,7 +23,7 @@ export function startMariadb(settings: readonly string[] = []): Promise<Database
         `CREATE DATABASE IF NOT EXISTS ${DATABASE}`,
         `CREATE USER IF NOT EXISTS ${user} IDENTIFIED BY '${PASSWORD}'`,
         `GRANT ALL ON *.* TO ${user}`,
-        // It would come before all others for whoever connects from this machine.
+        // This user would count before all others for anybody who connects from this machine.
         `DROP USER IF EXISTS ''@'localhost'`,
       ]
       writeFileSync(join(folder, 'start.sql'), `${statements.join(';\n')};\n`)
@@ -32,14 +32,14 @@ export function startMariadb(settings: readonly string[] = []): Promise<Database
       const all = [
         `datadir=${join(folder, 'data')}`,
         `socket=${join(folder, 'socket')}`,
-        // In a common one, every server that starts removes the temporary tables of the others.
+        // In a common folder, every server that starts would remove the temporary tables of the others.
         `tmpdir=${folder}`,
         `init-file=${join(folder, 'start.sql')}`,
         'bind-address=127.0.0.1',
         `port=${port}`,
         `ssl-cert=${certificate}`,
         `ssl-key=${key}`,
-        // Not on the disk, but safe from the end of the process.
+        // Data is not flushed to the disk, but survives the end of the process.
         'innodb-flush-log-at-trx-commit=2',
         ...settings,
       ]

@@ -2,7 +2,7 @@ import type { JsonRecord } from '../src/migrations/untyped-document.ts'
 
 type Step = (project: JsonRecord) => JsonRecord
 
-/** Any write to the document throws from now on. */
+/** Freezes a document, so that any later write to it throws. */
 export function deepFreeze<Value>(value: Value): Value {
   if (typeof value === 'object' && value !== null) {
     for (const inner of Object.values(value)) deepFreeze(inner)
@@ -11,13 +11,13 @@ export function deepFreeze<Value>(value: Value): Value {
   return value
 }
 
-/** What a step makes of elements that stand on a screen. */
+/** The result of a step for elements on a screen. */
 export function convert(step: Step, ...elements: JsonRecord[]): unknown[] {
   const project = step(deepFreeze({ screens: [{ id: 'main', elements }] }))
   return (project.screens as { elements: unknown[] }[])[0]!.elements
 }
 
-/** What a step makes of the changes that an instance makes to the only child of a component master. */
+/** The result of a step for the changes that an instance makes to the only child of a component master. */
 export function convertOverride(step: Step, child: JsonRecord, override: JsonRecord): JsonRecord {
   const instance = { type: 'core.component', component: 'master', overrides: { child: override } }
   const project = step(

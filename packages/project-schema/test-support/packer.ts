@@ -84,11 +84,11 @@ export interface KitContents {
   packageBytes: Uint8Array
   signer: KeyObject
   releaseId?: string
-  /** One for each station: its label and what its site file holds. */
+  /** The stations, each with its label and the content of its site file. */
   sites?: readonly { site: string; config: unknown }[]
   /** The text of the release's passwords file. */
   secretsText?: string
-  /** Added to the release, or in place of its own members. */
+  /** Members that are added to the release, or take the place of its own. */
   members?: Record<string, unknown>
 }
 

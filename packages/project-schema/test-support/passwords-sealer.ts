@@ -18,11 +18,11 @@ import {
 export interface Sealing {
   projectId: string
   releaseId?: string
-  /** The stations that open the file by themselves. */
+  /** The stations that can open the file by themselves. */
   stations?: readonly SealKeyInfo[]
-  /** Opens the file anywhere. */
+  /** A code that opens the file on any station. */
   unlockCode?: string
-  /** The names that the header lists; those of the passwords unless a test needs others. */
+  /** The names that the header lists. Without this, they are those of the passwords. */
   refs?: string[]
 }
 

@@ -1,4 +1,6 @@
-/** The same whole numbers from 0 to `limit` - 1 in every run with the same seed. */
+/**
+ * Answers a function that gives whole numbers from 0 to `limit` - 1. They are the same in every run with the same seed.
+ */
 export function seededRandom(seed: number): (limit: number) => number {
   let state = seed
   return (limit) => {
@@ -9,7 +11,7 @@ export function seededRandom(seed: number): (limit: number) => number {
   }
 }
 
-/** `length` items, each drawn anew, joined to one text. */
+/** A text of `length` items, each of which is drawn anew. */
 export function randomText(
   random: (limit: number) => number,
   pieces: readonly string[],

@@ -1,10 +1,10 @@
 import { connect, createServer, type Socket } from 'node:net'
 
-/** A way to a server that can fall silent, as one behind a firewall that drops everything: no end tells of it. */
+/** A way to a server that can fall silent, as behind a firewall that drops everything: neither end is told. */
 export interface SilentLink {
   port: number
   silent: boolean
-  /** Once this applies to what a client sends, the server still gets it, but the client is cut off. */
+  /** When this answers true for data that a client sends, the server still gets it, but the client is cut off. */
   cutsAfter?: ((sent: string) => boolean) | undefined
   close(): Promise<void>
 }

@@ -52,7 +52,7 @@ test('a page that reports in time stays', async () => {
   booted.add(3)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(window.pages).toEqual([])
-  // Loaded again, it has to report again.
+  // After it was loaded again, the page has to report again.
   window.emit('load-start', ADDRESS)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(window.pages[0]).toContain('the window did not finish starting within 10 s')

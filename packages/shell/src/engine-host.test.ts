@@ -82,7 +82,7 @@ afterEach(() => {
 
 const current = () => processes.at(-1)!
 const initialised = () => vi.waitFor(() => expect(current().types()).toContain('init'))
-/** File work runs in real time, whatever the clock of the test says. */
+/** Waits in real time, in which work on files happens, whatever the clock of the test says. */
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 30_000, interval: 5 })
 
 async function startReady(): Promise<void> {
@@ -151,7 +151,7 @@ test('an engine that dies at its start is given up the third time, one that ran 
 const fakeSilence = () =>
   vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearInterval', 'performance'] })
 
-/** Passes time, during which the engine may answer. Answers how often it was killed. */
+/** Lets time pass, during which the engine may answer. Answers how often it was killed. */
 async function pass(seconds: number, longestWork?: number): Promise<number> {
   for (let second = 0; second < seconds; second += 1) {
     const asked = current().received.length
@@ -169,20 +169,20 @@ test('an engine that hangs at its start is ended, after any time that a start ca
   host.start()
   await initialised()
   expect(await pass(600)).toBe(0)
-  // The scripts of its project run next.
+  // The scripts of the engine's project run next.
   current().says({ type: 'longestWork', ms: 0 })
   expect(await pass(600)).toBe(0)
   expect(await pass(900)).toBeGreaterThan(0)
 })
 
-/** The parent of a process that shares its memory waits for it as for a disk. */
+/** Starts a process that waits as for a disk: a parent does so while its child shares its memory. */
 async function processThatWaits(): Promise<number> {
   const { pid, stdout } = spawn('python3', [
     '-c',
     'import ctypes, os, time; ctypes.PyDLL(None).vfork() or (os.write(1, b"!"), time.sleep(60))',
   ])
   onTestFinished(() => void execFileSync('pkill', ['-KILL', '-P', String(pid)]))
-  // It also waits for the disk while it starts.
+  // The process also waits for the disk while it starts, so that this has to be over.
   await once(stdout, 'data')
   await eventually(() => expect(readFileSync(`/proc/${pid}/stat`, 'utf8')).toContain(') D '))
   return pid!
@@ -203,13 +203,13 @@ test('an engine that falls silent is ended and started anew, but not one that ha
   fakeSilence()
   await startReady()
   await pass(4, Number.POSITIVE_INFINITY)
-  // A debugger has stopped it.
+  // A debugger has stopped the engine.
   expect(await pass(60)).toBe(0)
   await pass(4, 20_000)
-  // A script calculates.
+  // A script calculates for long.
   expect(await pass(28)).toBe(0)
   await pass(4, 0)
-  // The first scripts of a new project do.
+  // The first scripts of a new project may calculate for long, too.
   current().says({ type: 'longestWork', ms: 20_000 })
   expect(await pass(28)).toBe(0)
   await pass(4, 0)

@@ -49,7 +49,7 @@ test('each restore takes the next older backup, also when a new one came meanwhi
     '03',
     ['runtime.db'],
   ])
-  // The engine copied what it found before it failed again.
+  // The engine has made a copy of the database that it found, before it failed again.
   put('backups/runtime-20250104-120000.db', '03')
   const second = await restoreBackup(dataDir, third.backup)
   expect(read('runtime.db')).toBe('02')
@@ -93,7 +93,7 @@ test('copies without a project and names from the future come last, and a restor
   expect(readdirSync(join(dataDir, 'backups'))).toHaveLength(4)
   expect(await restoreBackup(dataDir)).toMatchObject({ before: { name: 'new' }, now: { name: 'old' } })
 
-  // Damaged right after a deploy, and then some time after it.
+  // The database is damaged right after a deploy, and then some time after it.
   const restoreDamaged = () => {
     put('runtime.db', 'broken')
     return restoreBackup(dataDir)
@@ -139,13 +139,13 @@ test('of the databases that were set aside, those of the latest recovery stay', 
 })
 
 test('what a power cut interrupted is completed', async () => {
-  // After the main file was moved away, before the rest and the copy followed.
+  // The recovery was interrupted after the main file was moved away, and before the others and the copy followed.
   rmSync(join(dataDir, 'runtime.db'))
   put('runtime.db.restoring', 'good')
   await completeRecovery(dataDir)
   expect([read('runtime.db'), databases()]).toEqual(['good', ['runtime.db']])
 
-  // Before anything was moved.
+  // The recovery was interrupted before any file was moved.
   put('runtime.db.restoring', 'old copy')
   await completeRecovery(dataDir)
   expect([read('runtime.db'), databases()]).toEqual(['good', ['runtime.db']])

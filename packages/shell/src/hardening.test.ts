@@ -14,7 +14,8 @@ function press(text: string) {
 }
 
 test.each([
-  // key, then whether it is swallowed: elsewhere, there with developer tools, on a kiosk, there with developer tools
+  // The key, and whether it is swallowed: without a kiosk, the same with developer tools, on a kiosk, the same with
+  // developer tools.
   ['F12', true, false, true, false],
   ['Ctrl+Shift+I', true, false, true, false],
   ['Meta+Alt+i', true, false, true, false],

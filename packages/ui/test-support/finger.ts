@@ -14,7 +14,7 @@ export async function pressAt(page: Page, by: string, x: number, y: number): Pro
 export async function fingerOn(page: Page) {
   const browser = await page.context().newCDPSession(page)
   await browser.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' })
-  // As the window does: the browser's menu would take the finger.
+  // The window does the same, since the browser's menu would take over the finger.
   await page.evaluate(() => addEventListener('contextmenu', (event) => event.preventDefault()))
   let [x, y] = [0, 0]
   const send = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased') =>

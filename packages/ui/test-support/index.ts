@@ -1,4 +1,4 @@
-/** A page of window code in a real browser, for the tests of every package that draws. */
+/** Opens pages of window code in a real browser, for the tests of every package that draws. */
 
 export * from './finger.ts'
 export * from './installed-browser.ts'

@@ -16,7 +16,7 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-/** As the window gets it, so that what it forbids fails in a test. */
+/** The content policy of the window, so that a test fails where the window would forbid something. */
 const policy = (connect: string) =>
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; " +
   `font-src 'self' data:; connect-src 'self' ${connect}`
@@ -63,7 +63,7 @@ const PAGE = `<!doctype html>
 
 const bundles = new Map<string, Promise<Map<string, Uint8Array>>>()
 
-/** Once for all tests of a file. */
+/** Bundles a page, only once for all tests of a file. */
 function bundle(entry: string): Promise<Map<string, Uint8Array>> {
   const known = bundles.get(entry) ?? makeBundle(entry)
   bundles.set(entry, known)
@@ -83,7 +83,7 @@ async function makeBundle(entry: string): Promise<Map<string, Uint8Array>> {
     loader: { '.woff2': 'file' },
     logLevel: 'warning',
   })
-  // It would keep 0.3 GB for as long as the tests of the file run.
+  // The bundler would keep 0.3 GB for as long as the tests of the file run.
   await stop()
   return new Map(outputFiles.map(({ path, contents }) => [basename(path), contents]))
 }

@@ -10,7 +10,7 @@ export async function holdTime(page: Page): Promise<void> {
     const stampOf = Object.getOwnPropertyDescriptor(Event.prototype, 'timeStamp')!.get!
     const began = now()
     let passed = 0
-    // It creeps, so that what came first still did.
+    // The clock still creeps, so that the order of events can be told by their times.
     const held = (time: number) => began + (time - began) / 1000 + passed
     performance.now = () => held(now())
     Object.defineProperty(Event.prototype, 'timeStamp', {
@@ -24,19 +24,22 @@ export async function holdTime(page: Page): Promise<void> {
   })
 }
 
-/** Waits that long, also by a clock that is held. */
+/** Waits for so long, and brings a held clock on by the same time. */
 export async function letPass(page: Page, ms: number): Promise<void> {
   await page.waitForTimeout(ms)
   await painted(page)
   await page.evaluate((detail) => dispatchEvent(new CustomEvent('letpass', { detail })), ms)
 }
 
-/** Until somebody can see what has been drawn: a press that begins sooner is meant for what was there before. */
+/** Waits until somebody can see what was drawn. A press that begins sooner is meant for what was there before. */
 export async function painted(page: Page): Promise<void> {
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))))
 }
 
-/** Until somebody can act on what has come by itself, like an alarm: a sooner press is meant for what was there before. */
+/**
+ * Waits until somebody can react to something that has appeared by itself, like an alarm. A sooner press is meant for
+ * what was there before.
+ */
 export async function noticed(target: Locator): Promise<Locator> {
   await target.waitFor()
   await painted(target.page())

@@ -9,9 +9,9 @@ afterAll(async () => {
 })
 
 export interface TestPageOptions extends BrowserContextOptions {
-  /** The origin of an engine. */
+  /** The origin of an engine to which the page may connect. */
   connect?: string
-  /** What follows the page's address: "?…". */
+  /** The query at the end of the page's address: "?…". */
   query?: string
 }
 

@@ -18,7 +18,7 @@ test('a number box shows what its owner holds after every entry', async () => {
   await box.fill('nonsense')
   await box.blur()
   expect(await box.inputValue()).toBe('90')
-  // The press that enters the box selects what it holds.
+  // The press that enters the box selects its text.
   await box.click()
   await page.keyboard.type('85')
   await box.blur()
@@ -131,7 +131,7 @@ test.each(['a pen', 'a finger'])(
     } else {
       await finger.down(first)
       await page.waitForTimeout(100)
-      // A new value draws it anew.
+      // The button is drawn anew, as by a new value.
       await first.evaluate((text) => text.replaceWith(text.cloneNode(true)))
       await finger.up()
     }

@@ -85,7 +85,7 @@ export async function openLivePage(
 }
 
 export interface LivePageOptions extends Omit<TestPageOptions, 'connect' | 'query'> {
-  /** Besides eve. */
+  /** Users of the station besides eve. */
   users?: PackedUser[]
   user?: string | null
   engineOptions?: Partial<EngineOptions>
@@ -94,11 +94,11 @@ export interface LivePageOptions extends Omit<TestPageOptions, 'connect' | 'quer
 export interface LivePage {
   page: Page
   engine: Engine
-  /** One for every connection of the project. */
+  /** The played devices, one for each connection of the project. */
   devices: PlayedDevice[]
-  /** The present value in the engine. */
+  /** The present value of a tag in the engine. */
   tag(name: string): unknown
-  /** Another user on the open page. */
+  /** Signs another user in on the open page. */
   signIn(username: string): void
   /** Cuts the page off from the engine. */
   disconnect(): Promise<void>

@@ -17,7 +17,7 @@ export class WindowTestClock implements WindowClock {
 
   nextFrame = (run: () => void) => this.after(16, run)
 
-  /** Also lets the promises settle that what ran has settled. */
+  /** Lets time pass, and then the promises settle that follow from the timers. */
   async pass(ms: number): Promise<void> {
     const end = this.#now + ms
     for (;;) {

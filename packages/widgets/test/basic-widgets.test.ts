@@ -87,7 +87,7 @@ test('a value follows its tag, and a navigation button without a target is no bu
   await expect.poll(() => flow.innerText()).toMatch(/^Value\s+12\.3\s*l\/s$/)
   engine.parts.tags.set('Flow', { v: 1234.5, q: 'bad', ts: Date.now() })
   await expect.poll(() => flow.locator('.q-bad').innerText()).toContain('1,234.5')
-  // On the colour of an alarm, too, a bad value can be read.
+  // A bad value can be read on the colour of an alarm, too.
   const fill = (part: string) =>
     page.locator(`[data-el="tank"] ${part}`).evaluate((shape) => getComputedStyle(shape).fill)
   expect([await fill('.ground'), await fill('.value')]).toEqual(['rgb(214, 64, 159)', 'rgb(255, 255, 255)'])

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
-/** Presses that come right after others, and on what has just come by itself. */
+/** Presses that come right after others, and presses on elements that have just appeared by themselves. */
 
 const size = { width: 1000, height: 600 }
 const button = (id: string, x: number, y: number, ...click: object[]) =>
@@ -78,7 +78,7 @@ const centreOf = async (page: Page, selector: string) => {
   const { x, y, width, height } = (await page.locator(selector).boundingBox())!
   return [x + width / 2, y + height / 2] as const
 }
-/** Longer than a second press counts as the end of the first. */
+/** Waits so long that another press no longer counts as the end of the first one. */
 const pause = (page: Page) => letPass(page, 600)
 
 test.each([
@@ -133,7 +133,7 @@ test.each([
 
 test('a keypad without room beside the finger takes no number that lacks a digit', async () => {
   const { page, press, tag } = await openPanel('finger', { width: 500, height: 500 })
-  // A press on the way to a key that comes to lie there.
+  // The place of this press is the one at which a key of the keypad will appear.
   const opener = await centreOf(page, '[data-el="level"]')
   await press(...opener)
   const keys = page.locator('.zm-keypad .digit')
@@ -154,7 +154,7 @@ test.each(['mouse', 'finger'])('each of many quick presses by %s on one button c
   for (const isOn of [true, false, true, false, true]) {
     await press(...place)
     await expect.poll(() => tag('Pump'), { interval: 5 }).toBe(isOn)
-    // As after a change that draws it anew.
+    // The element is drawn anew, as after a change.
     await page
       .locator('[data-el="toggle"] *')
       .first()
@@ -203,7 +203,7 @@ test('a button that takes the place of another by itself takes no press that was
   await press(360, 40)
   await expect.poll(() => tag('Pump')).toBe(true)
 
-  // Where nothing else was, only this one can be meant.
+  // Nothing else was at this place, so that only this element can be meant.
   set('Fan', false)
   await page.locator('[data-el="new"]').waitFor({ state: 'detached' })
   await change()

@@ -21,7 +21,7 @@ test('an engine that failed is recovered by one action at a time, until the wind
   await expect(page.getByText('Below').click({ timeout: 500 })).rejects.toThrow()
   await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
-  // The second press is not for the button that the first one brings.
+  // The second press is not meant for the button that the first one brings.
   await screen.getByText('Start fresh').dblclick()
   await screen.getByText('Confirm start fresh').waitFor()
   await screen.getByText(/2026.* · 2 KB/).click()

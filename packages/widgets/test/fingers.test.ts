@@ -5,7 +5,7 @@ import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
-/** What a finger presses, with the browser's own recognition of gestures. */
+/** What the touches of a finger press, with the browser's own recognition of gestures. */
 
 const size = { w: 200, h: 64 }
 const button = (id: string, x: number, y: number, events: object) =>
@@ -129,7 +129,7 @@ test.each(['open', 'beside'])('a popup that opens in mid-press takes none of it:
   await finger.down(box(opener))
   await popup.waitFor()
   await finger.up()
-  // Written once: by the second press alone.
+  // The value was written only once, by the second press.
   await finger.down(popup.locator('input'))
   await finger.up()
   await expect.poll(() => tag('Hidden')).toBe(true)
@@ -145,7 +145,7 @@ test('a finger that begins on a slider scrolls the screen and writes nothing', a
   await expect.poll(top).toBeLessThan(before - 50)
   expect(tag('Level')).toBe(60)
 
-  // A whole swipe while the window is busy.
+  // The whole swipe happens while the window is busy.
   await finger.down(box('speed').locator('input'))
   const busy = page.evaluate(() => {
     const end = performance.now() + 300

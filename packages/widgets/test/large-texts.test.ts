@@ -128,7 +128,7 @@ test.each<[string, { scale?: number; fontFamily?: string }]>([
       }
       return faults
     })
-  // Letters of other languages have fonts that come later.
+  // The fonts for other languages are loaded later.
   await expect.poll(faults).toEqual([])
 })
 

@@ -11,7 +11,7 @@ const RUN = 'document.title=1'
 const svg = (content: string) => `<svg xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`
 
 const ATTACKS = [
-  // Tags that a reader of text does not see.
+  // Tags that only a browser sees, and not a mere reader of text.
   svg(`<!--><img src=x onerror=${RUN}>-->`),
   svg(`<!-- --!><img src=x onerror=${RUN}>-->`),
   `<![CDATA[><img src=x onerror=${RUN}>]]>${svg('')}`,
@@ -19,7 +19,7 @@ const ATTACKS = [
   `<textarea><!--</textarea><img src=x onerror=${RUN}>-->${svg('')}`,
   svg(`<title><style><img src=x onerror=${RUN}></style></title>`),
   svg(`<desc><math><mi><mglyph><style><!--</style><img src=x onerror=${RUN}>`),
-  // Code.
+  // Attempts to run code.
   svg(`<script>${RUN}</script><script href="data:text/javascript,${RUN}"/>`),
   `<svg onload="${RUN}"><g ONLOAD=\`${RUN}\`></g></svg>`,
   svg(`<foreignObject><body xmlns="http://www.w3.org/1999/xhtml" onload="${RUN}"></body></foreignObject>`),
@@ -28,7 +28,7 @@ const ATTACKS = [
     `<animate onbegin="${RUN}" attributeName="x" dur="1s"/><set onbegin="${RUN}" attributeName="x" to="1"/>`,
   ),
   svg(`<use href="data:image/svg+xml,${encodeURIComponent(`<svg id="x" onload="${RUN}"/>`)}#x"/>`),
-  // Loads.
+  // Attempts to load something from elsewhere.
   svg(`<image href="${ELSEWHERE}/a.png"/><feImage href="${ELSEWHERE}/b.png"/>`),
   svg(
     `<image xlink:href="data:image/png;base64,AA=="><set attributeName="xlink:href" to="${ELSEWHERE}/c.png"/></image>`,
@@ -44,7 +44,7 @@ const ATTACKS = [
   svg(
     `<video src="${ELSEWHERE}/k.mp4" poster="${ELSEWHERE}/l.png"/><link rel="stylesheet" href="${ELSEWHERE}/m">`,
   ),
-  // Ways out of the page, and changes of it.
+  // Attempts to leave the page or to change it.
   `<meta http-equiv="refresh" content="0;url=/left">${svg('')}`,
   `<base href="${ELSEWHERE}">${svg(`<base href="${ELSEWHERE}"/>`)}`,
   `<form action="/left"><button>Stop</button></form>${svg('<a href="/left"><text y="9">Stop</text></a>')}`,
@@ -67,7 +67,7 @@ async function openPictures(elements: object[], fields: Partial<ProjectDocument>
     ...fields,
   } as ProjectDocument
   const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), project, {
-    // The policy of the window would stop much of this too, but not everything.
+    // The window's policy would stop much of this, too, but not everything. So it is switched off here.
     bypassCSP: true,
   })
   await live.page.locator('.hmi-screen').waitFor()
@@ -85,7 +85,7 @@ test('a picture cannot run code, load from elsewhere or change the page around i
   const address = page.url()
   await page.evaluate(() => window.showScreens('pictures'))
   await expect.poll(() => page.locator('.hmi-symbol svg').count()).toBeGreaterThanOrEqual(ATTACKS.length)
-  // Longer than a load, an event or an animation needs to begin.
+  // A load, an event or an animation would begin within this time.
   await page.waitForTimeout(500)
   expect(requests.filter((url) => !url.endsWith('.woff2'))).toEqual([])
   expect(await page.title()).toBe('')
@@ -159,7 +159,7 @@ test('two pictures with the same names keep their colours, and their parts follo
   expect((await look('red', 'text'))[3]).toBe('as drawn')
   expect(await page.locator('[data-el="red"] svg').getAttribute('viewBox')).toBe('0 0 200 100')
 
-  // Without a colour, the part is again as drawn.
+  // Without a usable colour, the part looks as it was drawn.
   set('Color', `url(${ELSEWHERE}/a.svg#a)`)
   await expect.poll(async () => (await look('green', 'title'))[0]).toBe('rgb(0, 128, 0)')
   expect((await look('green', 'body'))[0]).toContain('#a')

@@ -42,7 +42,7 @@ const panel: ProjectDocument = {
     screen(
       'main',
       [
-        // Everything that a dialog covers would switch the pump.
+        // This element would switch the pump wherever a dialog covers it.
         element('card', 'core.component', {
           y: 100,
           w: 1000,
@@ -70,7 +70,7 @@ const panel: ProjectDocument = {
 
 async function openPanel() {
   const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel)
-  // Its first value has come: only what changes from now on is a change.
+  // The first value has come, so that only later values count as changes.
   await live.page.locator('[data-el="watch"]').getByText('OFF').waitFor()
   return { ...live, dialog: live.page.getByRole('dialog') }
 }
@@ -115,7 +115,7 @@ test('a confirmation tells the very value, and the key that asked for it does no
   await expect.poll(() => dialog.count()).toBe(0)
 })
 
-/** The page's timers stand still from now on, but for the steps of `until`, which waits for something to appear. */
+/** Stops the page's timers, but for the steps of `until`, which waits for something to appear. */
 async function stopClock(page: Page) {
   await page.clock.install()
   await page.clock.pauseAt(Date.now() + 60_000)

@@ -144,7 +144,7 @@ test('a fill stands behind what its own element draws, in place of a face', asyn
   }
   for (const { id } of faces) expect([id, await look(id)]).toEqual([id, { showsFill: true, isBlank: false }])
   expect(await look('frame/inside')).toEqual({ showsFill: false, isBlank: false })
-  // An inner shadow alone lies on the face.
+  // With only an inner shadow, the widget keeps its own surface.
   expect(await look('shadowed')).toEqual({ showsFill: true, isBlank: false })
 })
 

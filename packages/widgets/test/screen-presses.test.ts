@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
-/** Buttons of 100 by 60 in rows of six; what acts is the event, whatever the widget draws. */
+/** A button of 100 by 60 pixels in rows of six. Only its events act, whatever widget is drawn. */
 const button = (place: number, id: string, events: object, fields: object = {}) =>
   element(id, 'core.text', {
     x: 10 + (place % 6) * 120,
@@ -81,7 +81,7 @@ async function openPanel(options = {}) {
   return { ...live, values }
 }
 
-/** Fingers on the page, through the browser's own input. */
+/** Several fingers on the page, through the browser's own input. */
 async function fingersOn(page: Page) {
   const browser = await page.context().newCDPSession(page)
   const touch = async (
@@ -118,7 +118,7 @@ test('two hands hold two outputs, each until its own finger goes up or slides of
   await fingers.press(1, 'left')
   await fingers.press(2, 'right')
   await expect.poll(() => values('Left', 'Right')).toEqual([true, true])
-  // A finger is never quite still, and the browser must not take it for scrolling.
+  // A finger is never quite still, which the browser must not take for scrolling.
   for (const right of [10, 20, 30, 40]) await fingers.slide(2, 'right', right)
   expect(await page.locator('.held').count()).toBe(2)
   await fingers.lift(1)
@@ -157,7 +157,7 @@ test('what is pressed is what acts, and letting go elsewhere does nothing', asyn
   await page.mouse.click(...(await at('card/face')))
   await expect.poll(() => values('Pump', 'Fan')).toEqual([false, true])
 
-  // The click area of an instance that is not drawn, then of one that is.
+  // Presses the click area of an instance that is not drawn, and then of one that is.
   const [x, y] = await at('card/face')
   await page.mouse.click(x + 120, y)
   engine.parts.tags.set('Open', { v: true, q: 'good', ts: Date.now() })
@@ -203,7 +203,7 @@ test('what is pressed while the engine hangs is not done afterwards, but what en
     }
     setTimeout(press, 1000)
   })
-  // The engine runs in this very thread.
+  // This blocks the engine, which runs in this very thread.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 8000)
   await expect.poll(() => devices[0]!.written).toEqual([['Jog', false]])
   await page.getByText('Write to Open failed').waitFor()

@@ -9,9 +9,9 @@ const SEEDS = Number(process.env.SEEDS ?? 1)
 const ROUNDS = 2
 const STEPS = 25
 
-/** Each is on only while some button of its own is held. */
+/** Outputs that are on only while a button of their own is held. */
 const HELD = ['Hold1', 'Hold2', 'Hold3', 'Hold4', 'Hold5']
-/** Switched on and off by two lists of actions: a lost engine leaves them as they are. */
+/** Outputs that are switched on and off by two lists of actions. When the engine is lost, they stay as they are. */
 const SWITCHED = ['Jog1', 'Jog2', 'Jog3']
 const OUTPUTS = [...HELD, ...SWITCHED]
 
@@ -112,7 +112,7 @@ class Hands {
     this.#browser = browser
   }
 
-  /** Sets the finger down, or moves it when it is. */
+  /** Puts a finger down, or moves it when it is down already. */
   async touch(id: number, place: Place): Promise<void> {
     const type = this.#fingers.has(id) ? 'touchMove' : 'touchStart'
     this.#fingers.set(id, place)
@@ -158,14 +158,14 @@ test.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
     const { page, engine, tag } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), panel, {
       hasTouch: true,
       viewport: { width: 1000, height: 520 },
-      // The engine must not end by itself what the window forgot to let go.
+      // The engine must not end a hold by itself that the window has forgotten to release.
       engineOptions: { holdHeartbeatMs: 600_000 },
     })
     const hands = new Hands(page, await page.context().newCDPSession(page))
     const keys = new Set<string>()
     const done: string[] = []
     const setReady = (v: boolean) => engine.parts.tags.set('Ready', { v, q: 'good', ts: Date.now() })
-    /** Mostly on some button. */
+    /** A place that is mostly on some button. */
     const somewhere = async (): Promise<Place> => {
       const boxes = await page
         .locator('[data-el], .hmi-popup button, [role=dialog] button')
@@ -216,7 +216,7 @@ test.each(Array.from({ length: SEEDS }, (_, index) => index + 1))(
       await hands.letGo()
       for (const key of keys) await page.keyboard.up(key)
       keys.clear()
-      // What a list of actions asks holds up its "off".
+      // An open question of a list of actions holds up its "off".
       for (let open = 0; open < 5; open++) await page.keyboard.press('Escape')
       const on = () => (wasLost ? HELD : OUTPUTS).filter((name) => tag(name))
       await expect.poll(on, { message: done.join(', ') }).toEqual([])

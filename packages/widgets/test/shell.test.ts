@@ -96,7 +96,7 @@ test('one keyboard types into fields of screens and dialogs', async () => {
   await dose.click()
   await dose.selectText()
   await press('-', '1', '.', '5')
-  // Below, it would cover the field.
+  // At the bottom, the keyboard would cover the field.
   expect((await keyboard.boundingBox())!.y).toBe(0)
   await page.keyboard.press('Enter')
   await expect.poll(() => tag('Dose')).toBe(-1.5)
@@ -161,7 +161,7 @@ test('the login form signs in with password or PIN, and says why it does not', a
   await press('Close')
   await form.getByRole('button', { name: 'Sign in' }).click()
   await expect.poll(() => form.innerText()).toContain('Signed in as')
-  // Its field has gone, and the keyboard with it.
+  // The field has disappeared, and the keyboard with it.
   await expect.poll(() => keyboard.count()).toBe(0)
 })
 

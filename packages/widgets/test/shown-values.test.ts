@@ -3,7 +3,7 @@ import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
-/** That what a screen shows is true, in its own language. */
+/** Checks that everything a screen shows is true, and in the screen's own language. */
 
 const shows = (id: string, type: string, y: number, props: object = {}) =>
   element(id, type, { y, w: 220, h: 76, props, bindings: { value: { tag: 'Flow' } } })
@@ -155,7 +155,7 @@ test('no number is cut off or broken into lines', async () => {
   expect(await drawn('limits').locator('.limit').allTextContents()).toEqual(['HH', 'LL'])
   expect(await drawn('large').locator('.limit').allTextContents()).toEqual(['HH'])
 
-  // What fits is neither hidden nor smaller than it need be.
+  // Values that fit are neither hidden nor smaller than necessary.
   expect(await drawn('setpoint').innerText()).toContain('1,234.5')
   expect(await drawn('count').locator('input').inputValue()).toBe('7')
   const speed = drawn('speed').getByText('1,234.5')

@@ -63,7 +63,7 @@ const olga = { username: 'olga', roles: ['operator'] }
 const openStage = () =>
   openLivePage(new URL('pages/stage.tsx', import.meta.url), project, {
     users: [olga],
-    // Twice the screen's size.
+    // The window has twice the size of the screen.
     viewport: { width: 1600, height: 900 },
   })
 const tap = (page: Page, text: string) => page.getByText(text, { exact: true }).click()
@@ -81,10 +81,10 @@ test('a modal popup takes the screen out of use until its backdrop is clicked, w
   expect(await titles(page)).toEqual(['face 3'])
   await page.mouse.up()
   await expect.poll(() => titles(page)).toEqual([])
-  // Sooner, it would be the second half of a double click on the backdrop.
+  // A sooner press would be the second half of a double click on the backdrop.
   await letPass(page, 600)
   await tap(page, 'Valve')
-  // Pressed once: the click that closed the popup did not reach it.
+  // The valve was pressed only once: the click that has closed the popup did not reach it.
   await expect.poll(() => tag('Valve')).toBe(true)
 })
 
@@ -99,7 +99,7 @@ test('a modal popup takes the space beside its screen out of use as well', async
     await dialog(page, 'face 3').waitFor()
     await page.mouse.click(width - 10, height - 10)
     await expect.poll(() => titles(page)).toEqual([])
-    // Sooner, it would be the second half of a double click.
+    // A sooner press would be the second half of a double click.
     await letPass(page, 600)
   }
 })
@@ -124,7 +124,7 @@ test.each<[string, object, (page: Page) => Promise<void>]>([
     await act(page)
     await expect.poll(() => titles(page)).toEqual([])
     await tap(page, 'Mix')
-    // Whatever the popup had ended would have reached the engine before.
+    // If closing the popup had ended anything, the engine would have been told before.
     await expect.poll(() => tag('Mixer')).toBe(true)
     expect(devices[0]!.written).toEqual([['Valve', true]])
     await page.close()
@@ -156,7 +156,7 @@ test('floating popups leave the screen usable, follow the finger, and come to th
   await page.mouse.move(before.x - 60, before.y + 120, { steps: 3 })
   await page.mouse.up()
   expect(await place()).toMatchObject({ x: before.x - 100, y: before.y + 100 })
-  // Raised by the press, it is the one that Escape closes.
+  // The press has raised this popup, so that Escape closes it first.
   await first.getByText('note act').click()
   await expect.poll(() => tag('Mixer')).toBe(true)
   await page.keyboard.press('Escape')
@@ -232,7 +232,7 @@ test('a screen that only takes another size is not opened again, and keeps what 
   expect(await page.locator('.held').count()).toBe(1)
   await page.mouse.up()
   await expect.poll(() => tag('Mixer')).toBe(false)
-  // Whatever the new size had begun would have reached the engine before.
+  // If the new size had begun anything, the engine would have been told before.
   expect(devices[0]!.written).toHaveLength(1)
 })
 

@@ -32,7 +32,7 @@ test('the classic frame leads to every screen, and those without room are under 
   await more.click()
   await page.getByRole('button', { name: 'Energy and cost' }).press('Enter')
   await expect.poll(() => more.getAttribute('aria-current')).toBe('page')
-  // Whoever works by keyboard goes on from there.
+  // The focus is back at the button, so that whoever works by keyboard goes on from there.
   expect(await more.evaluate((button) => button === document.activeElement)).toBe(true)
   expect(await page.locator('.hmi-nav-more').count()).toBe(0)
 
@@ -40,7 +40,7 @@ test('the classic frame leads to every screen, and those without room are under 
   await expect.poll(() => menu.locator('[aria-current]:visible').innerText()).toBe('Energy and cost')
   expect(await more.count()).toBe(0)
 
-  // The browser draws the open list from these alone.
+  // The browser draws the open list from these colours alone.
   const listColors = () =>
     page
       .getByLabel('Language')
@@ -98,7 +98,7 @@ test('a faceplate takes no input until it knows which machine it is for', async 
 
   select('P102')
   await expect.poll(() => face.locator('[inert]').count()).toBe(0)
-  // Sooner, it would be the second half of a double click on what did not take the first.
+  // A sooner press would be the second half of a double click on an element that did not take the first.
   await page.waitForTimeout(500)
   await page.mouse.click(x + 10, y + 10)
   await expect.poll(() => tag('P102.Run')).toBe(true)
@@ -188,7 +188,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await page.mouse.up()
   expect(tag('P102.Fast')).toBe(false)
 
-  // What was held has been done: there is nothing to warn of.
+  // The value that was held up is written by now, so that there is nothing to warn of.
   await page.locator('[data-el="jog"]').hover()
   await page.mouse.down()
   await expect.poll(() => tag('P102.Jog')).toBe(true)
@@ -207,7 +207,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await page.mouse.up()
   await page.getByText('The button changed while it was pressed.').waitFor()
 
-  // The engine takes writes in their order.
+  // The engine carries out writes in their order, so that this one shows that no other came before.
   await typed.fill('7')
   await typed.press('Enter')
   await expect.poll(() => tag('P102.Speed')).toBe(7)

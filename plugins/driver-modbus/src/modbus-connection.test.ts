@@ -65,7 +65,7 @@ test('a register that the device lacks spoils no tag but its own', async () => {
   await connect([item('hr:0'), item('hr:5'), item('hr:7')])
   await eventually(() => expect(connection.values.size).toBe(3))
   expect(['hr:0', 'hr:5', 'hr:7'].map(shown)).toEqual([11, 55, 'bad IllegalDataAddress'])
-  // It is asked once only.
+  // The device is asked for the refused block only once.
   expect(device.requests.filter((request) => request === '3:0+8')).toHaveLength(1)
 })
 
@@ -146,7 +146,7 @@ test('a confirmation of another write is no success', async () => {
 test('an answer with less than was asked for is no value', async () => {
   device.fill('hr', 0, 0, 7)
   device.fill('coil', 0, ...Array(9).fill(1))
-  // The telegrams keep their length and announce less.
+  // The telegrams keep their length, but announce less data.
   device.respond = async (request) => {
     const answer = answerTo(request, device)
     answer[1]! >>= 1

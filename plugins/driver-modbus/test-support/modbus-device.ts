@@ -4,9 +4,9 @@ export type Area = 'coil' | 'di' | 'ir' | 'hr'
 
 /** What a device holds, by area and offset. */
 export interface DeviceMemory {
-  /** `undefined`: there is no such register or bit. */
+  /** The value of a register or bit; `undefined` where there is none. */
   read(area: Area, offset: number): number | undefined
-  /** Whether there is such a place, and the value fits it. */
+  /** Writes a value. Answers whether there is such a place, and the value fits it. */
   write(area: Area, offset: number, value: number): boolean
 }
 
@@ -20,7 +20,7 @@ const ILLEGAL_FUNCTION = 1
 const ILLEGAL_ADDRESS = 2
 const HEADER_LENGTH = 7
 
-/** Takes a request without its frame; what it answers goes out in one. */
+/** Answers a request. Both are without the frame of a telegram. */
 export type Responder = (request: Buffer) => Buffer | Promise<Buffer>
 
 /** A Modbus TCP device. */

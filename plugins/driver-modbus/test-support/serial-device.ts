@@ -10,7 +10,7 @@ export function serialDevice(devices: Responder | Record<number, Responder>): Se
     socket.on('error', () => socket.destroy())
     socket.on('data', (data) => {
       received = Buffer.concat([received, data])
-      // On a busy machine, several requests come at once.
+      // On a busy machine, several requests arrive at once.
       while (true) {
         const length = received[1]! < 15 ? 8 : 9 + (received[6] ?? 0)
         if (received.length < length) return

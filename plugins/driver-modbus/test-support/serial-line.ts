@@ -7,7 +7,7 @@ import { eventually } from './driven-connection.ts'
 
 export const hasSerialLines = spawnSync('socat', ['-V']).status === 0
 
-/** A pseudo-terminal in a folder of its own. `otherEnd` gets its path, and tells where its bytes go. */
+/** A pseudo-terminal in a folder of its own. `otherEnd` gets the folder, and tells where the terminal's bytes go. */
 export async function serialLine(otherEnd: (folder: string) => string): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), 'serial-line-'))
   const port = join(folder, 'master')

@@ -2,15 +2,15 @@ import { once } from 'node:events'
 import type { AddressInfo, Socket } from 'node:net'
 import { type Area, answerTo, type DeviceMemory, modbusDevice } from './modbus-device.ts'
 
-/** A device that a test fills, hears out and silences. */
+/** A device that a test can fill with values, observe and silence. */
 export class TestDevice implements DeviceMemory {
-  /** By address, as "hr:100". What is not there is refused. */
+  /** The values by address, such as "hr:100". Requests for other addresses are refused. */
   readonly places = new Map<string, number>()
   /** What was written, in order, as "hr:100 = 7". */
   readonly written: string[] = []
   /** The requests that came: "3:100+10" reads ten registers from 100. */
   readonly requests: string[] = []
-  /** What a request waits for before it is carried out. */
+  /** A request is carried out only once this has completed. */
   gate: (request: Buffer) => Promise<void> | undefined = () => undefined
   readonly #links = new Set<Socket>()
   readonly #server = modbusDevice((request) => this.respond(request))

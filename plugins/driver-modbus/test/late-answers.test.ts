@@ -9,10 +9,10 @@ import { serialDevice } from '../test-support/serial-device.ts'
 import { hasSerialLines, serialLine } from '../test-support/serial-line.ts'
 import { TestDevice } from '../test-support/test-device.ts'
 
-/** Radio and Wi-Fi links stand still for seconds, and then deliver everything in its order. */
+/** The link stands still for seconds, as radio and Wi-Fi links do, and then delivers everything in its order. */
 
 const OFFSETS = [0, 100, 200, 300]
-/** No two registers hold the same, so that an exchange shows. Their highest bit is for writing. */
+/** No two registers hold the same, so that a mix-up shows. The highest bit is free for writes. */
 const contentOf = (offset: number) => 0x1100 + offset
 const isContentOf = (offset: number, value: number) => (value & 0x7fff) === contentOf(offset)
 
@@ -26,7 +26,7 @@ beforeEach(() => {
   standstillMs = () => 0
 })
 afterEach(() => {
-  // Whatever happened, no register got the content of another one.
+  // In no case did a register get the content of another one.
   for (const entry of device.written) {
     const [offset, value] = entry.match(/\d+/g)!.map(Number)
     expect([entry, isContentOf(offset!, value!)]).toEqual([entry, true])

@@ -34,7 +34,7 @@ test('what failed while the network stood still does not happen when it is back'
   ])
   expect(written.map(({ ok }) => ok)).toEqual([false, false, false])
   cable.deliver()
-  // The device answers in the order in which it was asked.
+  // The device answers requests in their order, so that an earlier write would have arrived by now.
   await eventually(() => expect(connection.shown('hr:0')).toBe(7))
   expect(device.written).toEqual([])
   expect(await connection.write([{ ...item('coil:0', 'bool'), value: true }])).toMatchObject([{ ok: true }])
@@ -58,7 +58,7 @@ test.skipIf(!canMakeNetworks)('a gateway that takes one connection is reached af
   await eventually(() => expect(before.shown('hr:0')).toBe(7))
   place.pullCable()
   await before.disconnect()
-  // Nothing tries to tell the device of the end, ever more slowly.
+  // The system does not go on trying to tell the device of the end of the connection.
   expect(place.connections()).toBe('')
   place.plugCableIn()
   const after = await connect({ host, port: place.port, timeoutMs: 20_000 })

@@ -33,7 +33,7 @@ async function connect(
 
 test('an answer that lost a byte spoils none of those after it', async () => {
   const device = new TestDevice()
-  // The data contain what an answer begins with.
+  // The data contain bytes like those at the beginning of an answer.
   device.fill('hr', 0, 0x0001, 0x0320)
   const answer = device.respond
   let isBroken = true
@@ -53,7 +53,7 @@ test.each<[string, (request: Buffer, answer: Buffer) => boolean]>([
   ['says nothing about registers that it lacks', (request, answer) => request[0] === 3 && answer[0] !== 3],
 ])('a device that %s comes back after a lost telegram', async (_kind, isIgnored) => {
   const device = new TestDevice()
-  // With no neighbours that could be read along.
+  // The registers have no neighbours that could be read along.
   device.fill('hr', 50, 7)
   device.fill('hr', 90, 9)
   const answerTo = device.respond
@@ -79,7 +79,7 @@ test('a lost telegram spoils no values but those that it asked for', async () =>
   let isLost = false
   device.respond = async (request) => {
     const answer = await answerTo(request)
-    // It answers nothing that would tell one answer from another.
+    // The device answers no request that would tell one answer from another.
     if (!isLost && answer[0] === 3) return answer
     isLost = false
     return new Promise(() => {})

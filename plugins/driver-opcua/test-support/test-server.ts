@@ -14,7 +14,7 @@ import { OPCUAServer } from 'node-opcua-server'
 
 export interface TestServer {
   port: number
-  /** By name; the node id is "ns=1;s=<name>". */
+  /** The server's nodes by name. The node id is "ns=1;s=<name>". */
   nodes: Map<string, UAVariable>
   /** Names and passwords that were tried. */
   signIns: string[]
@@ -33,7 +33,7 @@ const NODES: Record<string, VariantOptions> = {
   Text: { dataType: DataType.String, value: 'open' },
 }
 
-/** A server that takes few operations a call. "ann" signs in with "secret". */
+/** A server that takes only a few operations in a call. "ann" signs in with "secret". */
 export async function startTestServer(
   extraNodes: number,
   options: { mostMonitoredItems?: number; certificateFrom?: Date } = {},

@@ -24,7 +24,7 @@ const item = (name: string, dataType: TagType = 'float64'): DriverItem => ({
   address: `ns=1;s=${name}`,
   dataType,
 })
-/** Before this a write may begin. */
+/** The time before which a write has to begin. */
 const soon = () => performance.now() + 4500
 const shown = (name: string) => {
   const value = values.get(name)
@@ -78,7 +78,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   vi.useRealTimers()
-  // Without a link they could not end their sessions, of which the server takes few.
+  // This comes before the link is cut: without it they could not end their sessions, of which the server takes few.
   await Promise.all(connections.map((connection) => connection.disconnect()))
   cable.cut()
 })
@@ -195,7 +195,7 @@ test.each([
     expect(await write(1)).toMatchObject([{ ok: true }])
     await eventually(() => expect(shown('Int16')).toBe(1))
     cable.hold()
-    // What was answered a moment ago may still be on its way.
+    // A value that was read a moment ago may still be on its way.
     await pause(50)
     expect(await write(2, performance.now() + 200)).toMatchObject([{ ok: false }])
     if (isNew) await connection.disconnect()
@@ -217,7 +217,7 @@ test('a node that comes late, goes and is made anew is followed', async () => {
   for (const value of [1, 2]) {
     server.addNode('Late', int16(value))
     await eventually(() => expect(shown('Late')).toBe(value))
-    // Not in the type of the tag, which the server would refuse.
+    // The value is not written in the type of the tag, which the server would refuse.
     expect(await write()).toMatchObject([{ ok: true }])
     await eventually(() => expect(shown('Late')).toBe(7))
     server.removeNode('Late')

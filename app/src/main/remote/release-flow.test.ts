@@ -302,7 +302,7 @@ describe('an installation that fails', () => {
     await poll()
     expect(release()).toMatchObject({ state: 'failed', message: 'stopped' })
 
-    // The last one takes the whole station down.
+    // The last installation takes the whole station down.
     holdInstall()
     void poll()
     await installing(5)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { bareCell, csvCell, literalCell } from './csv-export.ts'
 
-/** The columns that spreadsheets make of a line: they know doubled quotes only. */
+/** The number of columns that spreadsheets make of a line. They know only doubled quotes. */
 function columns(line: string): number {
   let count = 1
   let isQuoted = false

@@ -26,7 +26,7 @@ const notices: Scene = async ({ page }) => {
   })
 }
 
-/** A bad day with long names: much does not work, and every list is full. */
+/** A bad day with long names: many things do not work, and every list is full. */
 export const busyStation: PicturedStation = {
   project: wordyProject('3.3.0'),
   async options() {
@@ -35,7 +35,7 @@ export const busyStation: PicturedStation = {
   },
   async prepare(window) {
     const { engine, users } = window
-    // So that there is something to go back to.
+    // Deployed first, so that there is a package to go back to.
     const packageBytes = packageOf(wordyProject('3.4.0'), users)
     const config = { site: 'Langenfeld', variables: { CONTROLLER_HOST: '10.20.4.11' } }
     const sites = [{ site: config.site, config }]

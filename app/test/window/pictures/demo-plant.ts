@@ -7,7 +7,7 @@ import type { OperatorWindow } from '../../../test-support/open-window.ts'
 
 /** The plant of the demo project, standing still for its picture. */
 
-/** As its devices count. What is not named is off or zero. */
+/** The values of the devices, as raw numbers. All others are off or zero. */
 const QUIET: Readonly<Record<string, TagValue>> = {
   'WetWell.Level': 4520,
   'Flow.Inlet': 76,
@@ -32,7 +32,7 @@ const QUIET: Readonly<Record<string, TagValue>> = {
 }
 
 export class QuietDevice extends PlayedDevice {
-  /** It would begin with zeros, and those with alarms. */
+  /** The device reports nothing by itself: it would begin with zeros, and so with alarms. */
   override silent = true
 
   override start(): void {
@@ -52,7 +52,7 @@ export class QuietDevice extends PlayedDevice {
   }
 }
 
-/** `devices` gets them in the order of the connections. */
+/** Plays the devices. `devices` gets them in the order of the connections. */
 export const quietPlant = (devices: QuietDevice[] = []): LivePageOptions => ({
   engineOptions: {
     driverFactory(...given) {
@@ -89,7 +89,7 @@ export function recordHistory({ engine }: OperatorWindow): void {
 const LONG = ' der Abwasserpumpstation Langenfeld-Süd'
 const TEXTS = ['name', 'description', 'message', 'cause', 'consequence', 'action', 'label']
 
-/** The same plant by an author who has much to say, with much that does not work. */
+/** The same plant by an author with long texts, and with many things that do not work. */
 export function wordyProject(version: string): ProjectDocument {
   const demo = demoProject()
   const project = {
@@ -139,7 +139,7 @@ export function wordyProject(version: string): ProjectDocument {
   }
 }
 
-/** Makes every text longer that people read, wherever it stands. */
+/** Makes every text longer that people read, anywhere in a value. */
 function lengthen(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(lengthen)
   if (typeof value !== 'object' || value === null) return value

@@ -34,7 +34,7 @@ export function kit(): Uint8Array {
   })
 }
 
-/** Just installed: no project, no users. */
+/** A station that was just installed: no project, no users. */
 export const freshStation: PicturedStation = {
   project: null,
   scenes: {
@@ -82,7 +82,7 @@ export const freshStation: PicturedStation = {
   },
 }
 
-/** With users, but nothing to show them. */
+/** A station with users, but without anything to show them. */
 export const emptyStation: PicturedStation = {
   project: demo,
   options: () => quietPlant(),
@@ -92,7 +92,7 @@ export const emptyStation: PicturedStation = {
   scenes: { window: async ({ page }) => page.locator('.zm-shell > *').first().waitFor() },
 }
 
-/** Nobody sees the plant without a sign-in. */
+/** A station where nobody sees the plant without a sign-in. */
 export const closedStation: PicturedStation = {
   project: { ...demo, settings: { startScreen: 'overview', anonymousRole: 'none' } },
   options: () => quietPlant(),

@@ -3,20 +3,20 @@ import type { LivePageOptions } from '@zelmora/widgets/test-support'
 import type { Page } from 'playwright-core'
 import type { OperatorWindow } from '../../../test-support/open-window.ts'
 
-/** A station in one condition, and what is looked at there. */
+/** A station in one condition, and the scenes of which pictures are taken. */
 export interface PicturedStation {
   project: ProjectDocument | null
   options?(): LivePageOptions | Promise<LivePageOptions>
-  /** Once, before the first picture. */
+  /** Called once, before the first picture. */
   prepare?(window: OperatorWindow): void | Promise<void>
   /**
-   * By names that mean something: "…-touch" is seen on a touch panel, and "…-whole" in a window so high that the console
-   * shows all of its page.
+   * The scenes by name. Two endings have a meaning: "…-touch" is seen on a touch panel, and "…-whole" in a window that
+   * is high enough for a whole page of the console.
    */
   scenes: Record<string, Scene>
 }
 
-/** Brings a new window to what is to be seen. */
+/** Brings a new window to the view of which the picture is taken. */
 export type Scene = (window: OperatorWindow) => Promise<void>
 
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).first()
@@ -32,12 +32,12 @@ export const signedIn =
     await then?.(window)
   }
 
-/** A screen of the menu, and what to press there. */
+/** Opens a screen of the menu, and makes the given presses there. */
 export const at =
   (screen: string, ...presses: string[]): Scene =>
   async ({ page }) => {
     const menu = page.locator('.hmi-nav')
-    // A count of alarms may stand behind the name.
+    // The number of alarms may stand behind the name.
     const items = page.locator('.hmi-nav-item:not(.left-out)', { hasText: new RegExp(`^${screen}`) })
     await menu.waitFor()
     if ((await items.count()) === 0) await menu.getByRole('button', { name: 'More screens' }).click()
@@ -58,7 +58,7 @@ export const inConsole =
     await then?.(window)
   }
 
-/** The console's first page, and what to press there. */
+/** Opens the first page of the console, and makes the given presses there. */
 export const inSystem = (...presses: string[]) =>
   inConsole('Project & system', async ({ page }) => {
     for (const press of presses) await button(page, press).click()

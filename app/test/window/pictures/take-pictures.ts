@@ -48,7 +48,7 @@ for (const [station, { project, options, prepare, scenes }] of Object.entries(st
       )
       await Promise.all(takes)
     }
-    // What goes wrong in one scene keeps no other from being looked at.
+    // A failure in one scene must not keep the others from being looked at.
     if (failures.length > 0) throw new Error(failures.join('\n'))
   })
 }
@@ -64,7 +64,8 @@ interface Take {
 
 async function takePictures({ window, browser, address, theme, name, scene }: Take): Promise<void> {
   const isTouch = name.endsWith('touch')
-  // Touch panels are small. What the keyboard covers is moved once, when a field gets the focus.
+  // Touch panels are small. They come first, since a field that the keyboard covers is moved only once, when it gets
+  // the focus.
   const sizes = isTouch ? SIZES.toReversed() : SIZES
   const context = await browser.newContext({
     viewport: sizes[0]!,
@@ -89,7 +90,7 @@ async function takePictures({ window, browser, address, theme, name, scene }: Ta
         const rest = await page
           .locator('.zm-console .content')
           .evaluate((box) => box.scrollHeight - box.clientHeight)
-        // Dialogs leave a part of the window free.
+        // Dialogs leave a part of the window free, so that it has to grow by a little more.
         await page.setViewportSize({ ...size, height: size.height + Math.ceil(rest * 1.2) })
       }
       // Charts and layouts follow a new size after a moment, and an alarm's details come half a second later.

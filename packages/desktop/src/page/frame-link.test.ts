@@ -31,7 +31,7 @@ function joined() {
 
 test('frames arrive whole and in order, however long they are', () => {
   const { left, delivered, toRight, move } = joined()
-  // An odd first character puts a cut into the middle of every pair.
+  // With an odd first character, each cut falls into the middle of a pair.
   const long = `x${'😀'.repeat(5 * MIB)}`
   for (const frame of ['', 'first', long, '+.k5']) left.send(frame)
   expect(toRight.length).toBeLessThan(12)

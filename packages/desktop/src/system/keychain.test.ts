@@ -30,7 +30,7 @@ test('what it encrypted opens with the same keychain only', async () => {
   state.locked = true
   await expect(chain.decrypt(sealed)).rejects.toThrow('NoStorageAccess')
   state.locked = false
-  // An exchanged keychain: reading must not give it a key.
+  // The keychain was exchanged: reading must not give the new one a key.
   state.secret = null
   await expect(chain.decrypt(sealed)).rejects.toThrow('does not hold the key')
   expect(state.secret).toBeNull()

@@ -17,7 +17,7 @@ test.each([
 ])('later instances hand over to the one that runs, on %s path', async (_length, inside) => {
   const folder = join(temporaryFolder(), inside)
   mkdirSync(folder, { recursive: true })
-  // Left by a run that was killed.
+  // This file was left by a run that was killed.
   writeFileSync(join(folder, 'instance.json'), '{"address":"/nowhere","token":"old"}')
   const launches: unknown[] = []
   const first = new SingleInstance(folder)

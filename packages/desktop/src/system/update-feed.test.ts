@@ -91,7 +91,7 @@ test('a version that somebody took back is known as such, the one after it is no
   const update = (await updates.check())!
   expect(update).toMatchObject({ takenBack: false, made: '2026-01-01T00:00:00.000Z' })
   await updates.download(update, () => {})
-  // An installation that was interrupted before its end.
+  // This is what an installation leaves that was interrupted before its end.
   linkSync(program, previous)
   await updates.install(update)
   expect(readdirSync(folder)).toHaveLength(3)
@@ -164,7 +164,7 @@ test('what is not as the feed says is neither kept nor run', async () => {
   await expect(updates.download({ ...update, size: 3 }, () => {})).rejects.toThrow('larger')
   await expect(updates.download({ ...update, sha512: 'x' }, () => {})).rejects.toThrow('not what its feed')
   await updates.download(update, () => {})
-  // Somebody exchanged the file while it waited for the night.
+  // Somebody has exchanged the file while it waited for the night.
   writeFileSync(join(folder, 'updates', 'update-1.2.0'), 'something else')
   await expect(updates.install(update)).rejects.toThrow('not what its feed')
   expect(readFileSync(program, 'utf8')).toBe('the old program')

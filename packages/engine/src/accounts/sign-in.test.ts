@@ -152,7 +152,7 @@ test('attempts sent together cannot get past the lock', async () => {
   const attempts = Array.from({ length: 10 }, () => password('wrong'))
   await new Promise(setImmediate)
   expect(held).toHaveLength(5)
-  // One at a time: each answer may let others in.
+  // The checks end one at a time, since each answer may let others in.
   for (let letThrough = held.shift(); letThrough; letThrough = held.shift()) {
     letThrough()
     await new Promise(setImmediate)

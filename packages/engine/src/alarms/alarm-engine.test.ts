@@ -45,7 +45,7 @@ function start() {
   })
 }
 
-/** What every expression that suppresses an alarm says. */
+/** The value of every expression that suppresses an alarm. */
 let suppressing: boolean | undefined = false
 
 const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
@@ -77,7 +77,7 @@ test('an alarm rises, returns and is acknowledged', () => {
   expect(states()).toEqual({ 'T:HI': 'UNACK_ACTIVE' })
   set('T', 130)
   expect(alarms.active()[0]!.message).toBe('at 130')
-  // As one that is worked out from a lost device.
+  // A tag whose value is calculated from a lost device gets such a value.
   set('T', 5, 'bad')
   expect(alarms.active()).toMatchObject([{ state: 'UNACK_ACTIVE', message: 'at 130' }])
   set('T', 50)
@@ -302,7 +302,7 @@ test('suppressed and out-of-service alarms go on but are not annunciated', () =>
   alarms.setOutOfService('B:HI', true, 'ann', 'repair')
   alarms.setOutOfService('B:HI', true, 'ann')
   expect(states()).toEqual({ 'A:HI': 'UNACK_ACTIVE', 'B:HI': 'NORMAL' })
-  // It cannot be told until the devices have answered after a load.
+  // Whether the alarm is suppressed is not known until the devices have answered after a load.
   suppressing = undefined
   alarms.tick()
   expect(alarms.annunciated()).toEqual([])
@@ -418,7 +418,7 @@ test('a database that refuses writes hides no alarm', () => {
   alarms.shelve('B:HI', 5, 'r', 'ann')
   expect(heard).toEqual(['ACK B:HI', 'changed', 'SHELVE B:HI', 'changed'])
 
-  // Once there is room again, nothing has to happen for all of it to be written, in order.
+  // Once the disk has room again, all rows are written in their order, without any other event.
   expect(() => alarms.writeWaiting()).toThrow('readonly')
   db.pragma('query_only = 0')
   expect(alarms.writeWaiting()).toEqual({ written: 4, lost: 0 })

@@ -134,7 +134,7 @@ test('a device that sends endless texts fills neither the journal nor the list',
   const message = `Says ${'x'.repeat(995)}…`
   expect(alarms.history()).toMatchObject([{ value, message }])
 
-  // As older versions stored them.
+  // Older versions stored such long texts.
   db.prepare('UPDATE alarm_events SET message = ?, value = ?').run('y'.repeat(1e6), 'z'.repeat(1e6))
   expect(alarms.history()).toMatchObject([{ message: `${'y'.repeat(1000)}…`, value: `${'z'.repeat(1000)}…` }])
   expect(alarms.kpis().top10Last24h).toMatchObject([{ message: `${'y'.repeat(1000)}…` }])
@@ -160,7 +160,7 @@ test('the key figures count activations and standing alarms', () => {
   expect(alarms.kpis()).toMatchObject({ alarmsLast10Min: 11, flood: true })
   clock.pass(1)
   expect(alarms.kpis()).toMatchObject({ alarmsLast10Min: 1, flood: false })
-  // Raised before the clock was set back.
+  // These alarms were raised before the clock was set back.
   clock.correct(-DAY)
   expect(alarms.kpis()).toMatchObject({ alarmsLast10Min: 0, top10Last24h: [] })
   clock.pass(DAY - 1)
@@ -169,7 +169,7 @@ test('the key figures count activations and standing alarms', () => {
   expect(alarms.kpis().stale).toBe(1)
 })
 
-/** What the journal alone says about one alarm. */
+/** The state of one alarm, as far as the journal alone tells it. */
 interface Replayed {
   active: boolean
   acked: boolean
@@ -177,13 +177,16 @@ interface Replayed {
   ackTs?: number | undefined
   ackBy?: string | undefined
   rtnTs?: number | undefined
-  /** Its end follows the corrections of the clock, of which the journal does not tell. */
+  /** Without the end, which follows corrections of the clock that the journal does not tell. */
   shelved?: Omit<AlarmShelve, 'until'> | undefined
   suppressed: boolean
   outOfService: boolean
 }
 
-/** `restarts` holds the last event before each restart, which puts every alarm in service again. */
+/**
+ * Works out the states from the journal. `restarts` holds the last event before each restart, which puts every alarm in
+ * service again.
+ */
 function replay(alarms: AlarmEngine, restarts: readonly number[]): [string, Replayed][] {
   const classes = new Map(CLASSES.map((cls) => [cls.id, cls]))
   const definitions = alarms.definitions()
@@ -300,7 +303,7 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
       suppressing = below(2) === 1
     },
     () => alarms.configure(tags, CLASSES),
-    // The controllers do not answer afterwards, until the next steps.
+    // After this, the controllers do not answer until the next steps.
     () => {
       alarms.tick()
       alarms.writeWaiting()

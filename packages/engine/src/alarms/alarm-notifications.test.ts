@@ -7,7 +7,7 @@ import { TestClock } from '../../test-support/test-clock.ts'
 import { testProject } from '../../test-support/test-project.ts'
 import { AlarmNotifications } from './alarm-notifications.ts'
 
-/** A gateway that takes its time, and notes what it gets and how much of it at once. */
+/** A gateway that takes its time. It notes the messages that it gets, and how many it gets at once. */
 async function gateway(status: number, answersAfterMs = 5) {
   const got: string[] = []
   let open = 0
@@ -117,7 +117,7 @@ test('alarms that wait go where the project says when their turn comes', async (
       { ...ninth!, notify: { ...ninth!.notify, webhookUrl: mended.webhookUrl } },
     ],
   }
-  // 17 are posted, and the one notice tells of the four that had been sent.
+  // 17 notifications are posted, and one notice tells of the four that had been sent before.
   await eventually(() => expect(lines).toHaveLength(18))
   expect([dead.got.length, mended.got.length]).toEqual([4, 17])
   expect(mended.mostOpen()).toBeLessThanOrEqual(4)

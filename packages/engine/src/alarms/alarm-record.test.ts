@@ -44,7 +44,7 @@ test('only quality alarms look at the quality', () => {
     condition({ def: definition(fields), active, cond: true }, { v, q, ts: 0 })
   expect(of({ type: 'quality' }, 'bad', 1)).toBe(true)
   expect(of({ type: 'quality' }, 'uncertain', 0)).toBe(false)
-  // Not asked yet: a loss that was only about to raise an alarm is counted anew.
+  // The device was not asked yet. A loss that was about to raise an alarm then begins anew.
   expect(of({ type: 'quality' }, 'uncertain', null)).toBeUndefined()
   expect(of({ type: 'quality' }, 'uncertain', null, false)).toBe(false)
   expect(of({ type: 'HI', limit: 5 }, 'bad', 0)).toBeUndefined()

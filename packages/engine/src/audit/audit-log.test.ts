@@ -16,7 +16,7 @@ beforeEach(() => {
 const write = (fields: Partial<AuditEntry> = {}) =>
   audit.log({ user: 'ann', action: 'tag.write', target: 'Pump', ...fields })
 
-/** What someone with a tool of their own can do to the file. */
+/** Changes the file as somebody with a tool of his own could. */
 function tamper(sql: string) {
   db.exec('DROP TRIGGER audit_no_update; DROP TRIGGER audit_no_delete')
   db.exec(sql)
@@ -135,7 +135,7 @@ describe('finds a trail that was changed from outside', () => {
 })
 
 test('verifies in slices while rows are written, and finds the same', async ({ onTestFinished }) => {
-  // Each look at the clock finds that a slice has taken its time.
+  // At each look at the clock, the slice has already taken its whole time.
   let now = 0
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000))
   onTestFinished(() => clock.mockRestore())
@@ -154,7 +154,7 @@ describe('query', () => {
   beforeEach(() => {
     write({ ts: 10, user: 'ann', action: 'auth.login' })
     write({ ts: 30, user: 'bob', action: 'auth.login_failed' })
-    // The clock was set back here: the order stays that of the rows.
+    // The clock was set back before this row. The order stays that of the rows.
     write({ ts: 20, user: 'ann', action: 'AUTH.LOGIN' })
     for (let ts = 100; ts < 120; ts++) write({ ts })
   })

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TestClock } from '../../test-support/test-clock.ts'
 import { type ChildExit, type ChildMessage, SupervisedChild } from './supervised-child.ts'
 
-/** What the child is told to do at its next start. */
+/** What the child does after its next start. */
 let orders: { exit?: number; hang?: boolean; deaf?: boolean }
 let told: string[]
 let events: EventEmitter
@@ -105,7 +105,7 @@ test('silence ends a child, but not while nobody could listen', async () => {
   child.start()
   await heard('info: for the test')
   const { pid } = child
-  // The machine slept: one late heartbeat.
+  // The machine has slept, so that one heartbeat is late.
   clock.pass(60_000)
   vi.advanceTimersByTime(2000)
   pass(10_000)
@@ -134,7 +134,7 @@ test('a stop hears the last words, and kills a child that ignores it', async () 
   pass(2000)
   await stopped
   expect(await unanswered).toEqual({ outcome: 'stopped' })
-  // The start during the stop holds: a new child runs, and only one.
+  // The start that came during the stop holds: a new child runs, and only one.
   expect(child.pid).not.toBe(pid)
   await heard('ready')
   expect(told).not.toContain('exited SIGKILL')

@@ -13,7 +13,7 @@ const YEAR = 365 * DAY
 let clock: TestClock
 let folder: string
 let trusted: TrustedDate
-/** The latest that `follow` has answered since the test began. */
+/** The latest date that `follow` has answered since the test began. */
 let latest: number
 
 beforeEach(() => {
@@ -34,7 +34,7 @@ function run(hours: number) {
   }
 }
 
-/** Without power the monotonic clock stands as well. */
+/** Lets time pass without power, in which the monotonic clock stands still. */
 function rest(ms: number) {
   clock.correct(ms)
   start()

@@ -13,7 +13,7 @@ const PROBE_TIMEOUT_MS = 2000
 /** The driver host answers a request for its figures within this time. */
 const FIGURES_MS = 120
 const MODBUS_PROBE: DriverItem = { id: '__probe', address: 'hr:0', dataType: 'uint16' }
-/** What nearly every device of a kind has. */
+/** A value that nearly every device of a kind has. */
 const PROBES: Record<Connection['driver'], DriverItem> = {
   'modbus-tcp': MODBUS_PROBE,
   'modbus-rtu': MODBUS_PROBE,
@@ -21,7 +21,7 @@ const PROBES: Record<Connection['driver'], DriverItem> = {
   opcua: { id: '__probe', address: 'i=2258', dataType: 'string' },
 }
 
-/** Tries settings out with a driver process of their own, and reads one value that every device has. */
+/** Tries settings out in a driver process of their own, and reads one value that every device has. */
 export async function testConnection(
   parts: ConnectionTestParts,
   connection: Connection,
@@ -50,7 +50,7 @@ export async function testConnection(
   }
 }
 
-/** Completes with the cause of a failure, or with nothing once connected. */
+/** Completes once connected, or with the cause of a failure. */
 function connectionOutcome(driver: DriverProcess): Promise<string | undefined> {
   return new Promise((resolve) => {
     driver.on('status', (status) => {

@@ -50,7 +50,7 @@ test('the alarms of one message are stored together, after its last value', () =
   })
   const seen: unknown[] = []
   stores.alarms.on('event', ({ key }) => {
-    // Whoever reacts may write audit rows: no transaction that could still roll back is open.
+    // Listeners may write audit rows. So no transaction may be open that could still roll back.
     seen.push([key, tags.get('B')?.v, stores.db.inTransaction])
   })
   devices[0]!.emit('values', [good('A', 9), good('B', 9), good('Unknown', 9)])

@@ -19,7 +19,7 @@ const READY_TIMEOUT_MS = 10_000
 /** Tells a failed check's reason to the log; clients learn only which check failed. */
 type Report = (failure: string) => void
 
-/** Proves that what the station cannot do without works on this machine. */
+/** Tests on this machine everything that the station cannot do without. */
 export class StationSelfTest {
   readonly #parts: StationSelfTestParts
   #latest: { startedAt: number; answer: Promise<SelfTest> } | undefined
@@ -28,7 +28,10 @@ export class StationSelfTest {
     this.#parts = parts
   }
 
-  /** Anyone may ask, and a run costs a process and a hash: for half a minute the same answer serves all. */
+  /**
+   * Runs the tests. For half a minute everybody gets the same answer, since anyone may ask, and a run costs a process
+   * and a hash.
+   */
   run(): Promise<SelfTest> {
     const now = this.#parts.clock.monotonic()
     if (!this.#latest || now - this.#latest.startedAt >= KEPT_MS) {
@@ -49,7 +52,7 @@ export class StationSelfTest {
   }
 }
 
-/** Passwords can be hashed, and only the right one fits its hash. */
+/** Whether passwords can be hashed, and only the right one fits its hash. */
 export async function checkArgon2(report: Report, hasher: Hasher = argon2Hasher): Promise<boolean> {
   try {
     const secret = randomBytes(12).toString('hex')
@@ -64,7 +67,10 @@ export async function checkArgon2(report: Report, hasher: Hasher = argon2Hasher)
   }
 }
 
-/** The database engine keeps what it is given. The table is temporary: nothing enters the station's file. */
+/**
+ * Whether the database engine keeps what it is given. The table is temporary, so that nothing enters the station's
+ * file.
+ */
 export function checkSqlite(db: Database, report: Report): boolean {
   const table = `zm_selftest_${randomBytes(4).toString('hex')}`
   const value = randomBytes(8).toString('hex')
@@ -81,12 +87,12 @@ export function checkSqlite(db: Database, report: Report): boolean {
     try {
       db.exec(`DROP TABLE IF EXISTS temp.${table}`)
     } catch {
-      // It goes with the connection.
+      // The table disappears with the connection.
     }
   }
 }
 
-/** A driver process starts and speaks. */
+/** Whether a driver process can be started, and answers. */
 export async function checkDriverHost(
   parts: StationSettingsParts,
   report: Report,
@@ -109,7 +115,7 @@ export async function checkDriverHost(
   }
 }
 
-/** No device answers there, and none has to. */
+/** A connection to an address at which no device answers, and none has to. */
 function nowhere(): Connection {
   return Connection.parse({
     id: '__selftest',

@@ -63,14 +63,14 @@ const keptFiles = () => readdirSync(folder).filter((name) => /^hist-2025-06\..+\
 test('one bad page costs its samples, and recording goes on at once', async () => {
   const count = recordDays()
   historian.close()
-  // Neither the first pages, which name the tables, nor those that the last samples go to.
+  // The damaged page is none of the first ones, which name the tables, and none that the last samples go to.
   damage(10 * PAGE)
   start()
   now += MINUTE
   record(-1)
   historian.flush()
   expect(await numbers('A')).toContain(-1)
-  // The page is found by whoever reads it.
+  // The damaged page is found by the next query that reads it.
   for (const name of ['A', 'B']) await historian.stats(name, 0, now)
   expect(health[0]).toMatch(
     /^hist-2025-06.db is damaged \(database disk image is malformed\) and kept as hist-2025-06.damaged-.+db$/,
@@ -94,7 +94,7 @@ test.each([
   start()
   now += MINUTE
   record(-1)
-  // Also where the station is switched off at once.
+  // The values are kept even if the station is switched off at once.
   historian.flush()
   historian.close()
   start()
@@ -104,7 +104,7 @@ test.each([
 })
 
 test('whichever page is lost, no value from before it is drawn as if it had stayed', async () => {
-  // Two files, of which the later one is damaged, page by page.
+  // Makes two files. The later one is then damaged, page by page.
   now = JUNE - HOUR
   for (; now < JUNE + DAY; now += MINUTE) record((now - JUNE) / MINUTE)
   historian.close()
@@ -130,7 +130,7 @@ test('a value that stands since before the damage is there again after it', asyn
   historian.configure([testTag('A', { historian: { enabled: true, heartbeatMs: 0 } })])
   record(7)
   historian.flush()
-  // Nothing of the file is in its log or the historian's memory any more.
+  // Writing to another table makes sure that neither the log nor the historian's memory holds any part of the file.
   const other = new Database(join(folder, 'hist-2025-06.db'))
   other.exec('CREATE TABLE other (id)')
   other.pragma('wal_checkpoint(TRUNCATE)')

@@ -17,7 +17,7 @@ let folder: string
 let now: number
 let historian: Historian
 let health: HistorianStatus[]
-/** What the historian's timer runs. */
+/** The function that the historian runs by its timer. */
 let onTimer: () => void
 
 beforeEach(() => {
@@ -101,7 +101,7 @@ async function runPump(slow: number, outage?: { from: number; to: number }) {
     if (isRunning !== wasRunning) since = now - slow * 1000
     wasRunning = isRunning
     const isLost = outage && second >= outage.from && second < outage.to
-    // The engine itself dates what it loses.
+    // Values of the time in which the pump was lost carry the engine's own time.
     const value: [TagValue, number, Quality] = isLost ? [isRunning, now, 'bad'] : [isRunning, since, 'good']
     const state = isLost ? 'lost' : String(isRunning)
     if (state !== told) record('Pump', ...value)
@@ -134,7 +134,7 @@ test.each([0, 20])(
     const start = now
     const measured = [10, 25, 130, 214, 301]
     for (const [index, second] of measured.entries()) {
-      // It sends every ten seconds what it has.
+      // The server sends what it has every ten seconds.
       while (now < start + Math.ceil(second / 10) * 10_000) {
         now += 1000
         onTimer()
@@ -230,7 +230,7 @@ test.each(Array.from({ length: 20 }, (_, seed) => seed))(
     const values: number[] = []
     const came: number[] = []
     for (let burst = 0; burst < 20; burst++) {
-      // The engine may have stood still, and then takes all at once what waited.
+      // The engine may have stood still. It then gets all waiting values at once.
       now += dice.below(5000)
       let measured = now - dice.below(3000)
       for (let count = dice.below(6); count > 0; count--) {

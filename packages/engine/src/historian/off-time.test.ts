@@ -14,7 +14,7 @@ const START = Date.UTC(2025, 4, 28)
 let folder: string
 let now: number
 let historian: Historian
-/** What the historian's timer runs. */
+/** The function that the historian runs by its timer. */
 let onTimer: () => void
 
 beforeEach(() => {
@@ -58,7 +58,7 @@ const stops = {
   },
 }
 
-/** From when to when a tag has no value, in minutes. */
+/** The gaps of a tag's curve, each from one minute to another. */
 async function gaps(name: string) {
   const [series] = await historian.query([name], 0, now, 1e6)
   const { ts, v } = series!
@@ -73,7 +73,7 @@ test.each(Object.entries(stops))(
   'nothing was measured while the station was off after %s',
   async (_how, stop) => {
     record(120)
-    // Over the end of the month.
+    // The station runs past the end of the month.
     run(5 * DAY)
     stop()
     now += 8 * HOUR
@@ -84,13 +84,14 @@ test.each(Object.entries(stops))(
     const off = [5 * 24 * 60, (5 * 24 + 8) * 60]
     expect(await gaps('lively')).toEqual([off])
     expect(await gaps('quiet')).toEqual([off])
-    // The figures know nothing of it.
+    // The gap does not change the figures.
     expect(await historian.stats('quiet', 0, now)).toMatchObject({ count: 2, min: 120, avg: 120, last: 120 })
   },
 )
 
 test.each([
-  // A machine without a clock of its own goes on where it stopped, until the network tells it the time.
+  // A machine without a clock of its own goes on at the time at which it stopped, until the network tells it the right
+  // one.
   ['the machine slept', HOUR],
   ['its clock was put right', 8 * HOUR],
 ])('nor was it while %s', async (_why, ms) => {
@@ -132,7 +133,7 @@ test('it was until the last sample of any tag, where no note tells it', async ()
   now += HOUR
   start()
   record(120)
-  // The last heartbeat came in the minute before.
+  // The last heartbeat came in the minute before the gap.
   expect(await gaps('lively')).toEqual([[299, 360]])
   expect(await gaps('quiet')).toEqual([[299, 360]])
 })
@@ -142,7 +143,7 @@ test.each(Object.entries(stops))(
   async (_how, stop) => {
     record(120)
     run(3 * HOUR)
-    // Later than the last note of how long was measured.
+    // This value comes later than the last note of how long was measured.
     now += 5000
     record(130)
     run(1000)

@@ -116,7 +116,8 @@ test.each([
   const MAX_POINTS = 1500
   const span = days * 86_400_000
   const section = span / (MAX_POINTS / 2)
-  // Wherever they lie in their section, and whatever the month: a busy time, a passing value, and then a long silence.
+  // Extremes are kept wherever they lie in their section and in the month: a busy time, a passing value, and then a
+  // long silence.
   const from = JUNE - span / 2
   const silences = [0.2, 0.5, 0.9].map((share) => from + share * span)
   store(
@@ -146,10 +147,10 @@ test('a longer span has its gaps where all of it has them, and none where a quie
   const samples = Array.from({ length: 600 }, (_, minute): [number, number, number?] => [
     JUNE + (minute - 300) * MINUTE,
     minute % 7,
-    // An outage over the turn of the month, repeated every minute, and one that is told once.
+    // Two outages: one over the turn of the month, which is repeated every minute, and one that is told only once.
     (minute > 250 && minute < 350) || minute === 450 ? 0 : 192,
   ])
-  // Silent until minute 500, and in a quiet hour after it.
+  // The tag is silent before minute 500, and again in an hour after it.
   store(samples.filter((_, minute) => !(minute > 450 && minute < 500) && !(minute > 520 && minute < 580)))
   const [from, to] = [JUNE - 300 * MINUTE, JUNE + 299 * MINUTE]
   const gaps = (maxPoints: number) => {

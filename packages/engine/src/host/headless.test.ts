@@ -46,12 +46,12 @@ function startStation(...args: string[]) {
     }
     ended.then(() => reject(new Error(`ended before it listened:\n${lines.join('\n')}`)))
   })
-  // Only some tests wait for the address.
+  // Only some tests wait for the address, so that a failure of the others needs no handler.
   address.catch(() => {})
   return { child, lines, address, ended }
 }
 
-/** An engine that was killed leaves its write-ahead log. */
+/** Whether the engine has closed its database: one that was killed leaves the write-ahead log. */
 const hasClosed = () => !readdirSync(join(folder, 'station')).includes('runtime.db-wal')
 
 test('a first start serves the demo with fresh accounts, a second one resumes it', async () => {
@@ -89,7 +89,7 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
     user: 'operator',
   })
   expect(await again.call('project.get')).toMatchObject({ id: 'demo-pump-station' })
-  // Pumps that were stopped by hand must not start again.
+  // The plant still runs by hand: pumps that were stopped there must not start again.
   await expect.poll(() => modeIn(again)).toEqual([expect.objectContaining({ v: false, q: 'good' })])
 
   const beside = startStation()

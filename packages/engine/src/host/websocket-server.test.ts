@@ -10,7 +10,7 @@ import { startWsServer, type WsServer } from './websocket-server.ts'
 let server: WsServer | undefined
 afterEach(() => server?.close())
 
-/** Answers "slow" after the next request and everything else at once. */
+/** An engine that answers "slow" only after the next request, and everything else at once. */
 class FakeEngine implements SessionHost {
   readonly links: SessionLink[] = []
   readonly detached: unknown[] = []

@@ -6,7 +6,7 @@ import { UI_LIMITS, UiOverrides } from './ui-overrides.ts'
 const by = { by: 'script', actor: 'system' }
 const one = (key: string, value: UiValue) => new Map([[key, value]])
 
-/** What a client holds after the patches that it was sent. */
+/** A client, with the overrides that follow from the patches it was sent. */
 class PlayedClient {
   held = new Map<string, UiValue>()
   rev = 0

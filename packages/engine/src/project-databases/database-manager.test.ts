@@ -18,7 +18,7 @@ let dataDir: string
 let played: Map<string, PlayedDatabase>
 let events: string[]
 let audit: AuditEntry[]
-/** What the tag holds in place of 7. */
+/** A text that the tag holds in place of the number 7. */
 let text: string | undefined
 let errorTag: [boolean, string | undefined][]
 let secrets: Map<string, string>
@@ -107,7 +107,7 @@ test('a station without loggers has no queue, and nothing runs that should not',
   await manager.unload()
   expect(played.get('plant')!.told).toEqual(['start', 'stop'])
   const project = testProject({ databases: [plant] })
-  // As a variable of the site may fill it in.
+  // A variable of the site may fill in such a path.
   const params = { file: '../plant.db', autoCreate: true }
   manager.configure({ ...project, databases: [{ ...project.databases![0]!, params } as Database] })
   const cause = 'forbidden: "../plant.db" is not a SQLite file name inside the station\'s databases folder'
@@ -231,7 +231,7 @@ test('a new password restarts the databases that use it', async () => {
   expect(played.get('erp')).toMatchObject({ password: 'new', told: ['start', 'stop', 'start'] })
   expect(played.get('mes')!.told).toEqual(['start'])
 
-  // What stops for a restart while the project goes stays so.
+  // A database that stops for a restart while its project is unloaded does not start again.
   const restarted = manager.restart('plant')
   await manager.unload()
   await restarted

@@ -16,7 +16,7 @@ let outbox: Outbox
 let database: PlayedDatabase
 let delivery: LoggerDelivery
 let events: string[]
-/** The table: what was committed, in order. */
+/** The values that were committed to the table, in order. */
 let table: unknown[]
 let connected: boolean
 

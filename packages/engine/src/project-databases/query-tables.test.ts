@@ -7,7 +7,7 @@ import { QueryTables } from './query-tables.ts'
 
 let clock: TestClock
 let value: DbCell
-/** How each run so far is ended. */
+/** The queries that were run so far, each with a function that ends it. */
 let runs: { values: unknown; end(rows: DbCell[][] | Error): void }[]
 let tables: QueryTables
 

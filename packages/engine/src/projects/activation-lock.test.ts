@@ -39,7 +39,7 @@ test('changes that wait run one at a time in their order, and the others are tol
 
   resume.fail(new Error('no package'))
   await expect(resume.done).rejects.toThrow('no package')
-  // The next one holds the lock already, whether it has begun or not.
+  // The next change holds the lock already, whether it has begun or not.
   await expect(change('rollback').done).rejects.toMatchObject(
     refusal('The site configuration is being reloaded'),
   )

@@ -47,7 +47,7 @@ async function deployWhile(station: TestStation, release: string, fails: (write:
   }
 }
 
-/** The release that each part of the station is of. */
+/** The release to which each part of the station belongs. */
 const releasesOf = ({ parts }: TestStation) => ({
   project: parts.state.project?.name,
   site: parts.state.site.values.RELEASE,
@@ -139,7 +139,7 @@ test.each([
       isFull = true
     }
     const endWatch = watchWrites((write) => {
-      // The kit's site file is there by now.
+      // The disk becomes full when the kit's site file is in place.
       isFull ||= existsSync(siteFile)
       if (isFull && (!isUndone || !/^r[em]/.test(write))) throw new Error('ENOSPC: no space left on device')
     })

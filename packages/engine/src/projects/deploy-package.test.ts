@@ -83,7 +83,7 @@ test('a change of the project that was decided on another one is refused', async
   const rollback = await eve.call('project.inspectRollback', { file })
   expect([replaces, rollback.replaces]).toEqual([file, file])
 
-  // The same package, perhaps with other addresses.
+  // The same package is deployed again, as it might be with other addresses.
   await deployOther()
   for (const change of [
     eve.call('project.deploy', { ...next, replaces }),
@@ -260,7 +260,7 @@ describe('a deploy kit', () => {
       { path: 'sites/2.json', site: 'Line 2', errors: 1, changes: [] },
     ])
     expect(kit?.ownSite).toBeUndefined()
-    // Left by a project that was lost with the runtime database.
+    // This site file was left by a project that was lost with the runtime database.
     writeFileSync(join(dataDir, 'site.json'), '{ "site": "Line 3", "variables": { "PLC": "third" } }')
     expect((await engine.inspectPackage(kitOf('first'))).kit?.ownSite).toBe('Line 3')
     expect(verdict(await engine.inspectPackage(kitOf('first')))).toEqual([true, 'kit', undefined, 'code'])

@@ -6,7 +6,7 @@ import { watchWrites } from '../../test-support/killed-processes/watched-writes.
 import { packageOf, plc, signer } from '../../test-support/test-project.ts'
 import { startTestStation, type TestStation } from '../../test-support/test-station.ts'
 
-/** Each project has a variable of its own name for the address of its controller. */
+/** A package whose variable for the controller's address has a name of its own. */
 const projectOf = (name: string) =>
   packageOf({
     name,
@@ -39,13 +39,13 @@ test('every project comes back to the controller that it ran with', async () => 
   await rollback(bare)
   expect([reached(station), existsSync(siteFile(station))]).toEqual([['bare', '192.0.2.1'], false])
 
-  // A file that only its owner may read, and nobody write, stays one.
+  // A site file that only its owner may read, and nobody may write, keeps these rights.
   writeFileSync(siteFile(station), siteOf('byHand', '10.0.0.2'), { mode: 0o400 })
   const byHand = await deploy(station, 'byHand')
   const other = await deploy(station, 'other', '10.0.0.3')
   expect(statSync(siteFile(station)).mode & 0o777).toBe(0o400)
   chmodSync(siteFile(station), 0o600)
-  // Corrected while it ran, and the next package relies on it.
+  // Somebody corrects the address while the project runs, and the next package relies on it.
   writeFileSync(siteFile(station), siteOf('other', '10.0.0.4'))
   const otherAgain = await deploy(station, 'other')
   const last = await deploy(station, 'last', '10.0.0.5')
@@ -79,7 +79,7 @@ test('a site file that was changed since stays, and the question before a rollba
   const changed = `${siteOf('second', '10.0.0.2')}\n`
   writeFileSync(siteFile(station), changed)
   expect(await ask(first)).toMatchObject({ connections: [change('192.0.2.1')], keepsChangedSite: true })
-  // It ran with the file as it was before the change.
+  // The second package ran with the site file as it was before the change.
   expect(await ask(second)).toMatchObject({ connections: [], keepsChangedSite: true })
   await station.parts.deployments.rollback(first, 'cli')
   expect(reached(station)).toEqual(['first', '192.0.2.1'])
@@ -101,7 +101,7 @@ test('an older runtime database brings its project back with the site file of th
   await station.start()
   expect(reached(station)).toEqual(['first', '10.0.0.1'])
 
-  // What people do to the file between two starts is theirs.
+  // Changes that people make to the file between two starts are kept.
   await station.engine.stop()
   writeFileSync(siteFile(station), siteOf('first', '10.0.0.9'))
   await station.start()

@@ -128,7 +128,7 @@ test('a reload takes the site file as it is now, and records who asked for it', 
     { user: 'eve', target: siteFile, newValue: '{"applied":{"PLC":"new"},"issues":1}' },
   ])
 
-  // The running project itself fails, so there is nothing to go back to.
+  // The running project itself fails to load, so that there is none to go back to.
   const watcher = connect('eve')
   await watcher.call('tags.subscribe', { names: ['Setpoint'] })
   writeFileSync(siteFile, JSON.stringify({ variables: { PLC: 'broken' } }))
@@ -244,7 +244,7 @@ test('devices that have not answered yet raise no alarm by what is worked out fr
     tell('Left', 25)
     expect([value('Mean'), value('Hottest')]).toEqual([null, null])
     tell('Right', 26)
-    // Nobody waits for a connection that is switched off.
+    // The values do not wait for a connection that is switched off.
     expect([value('Mean'), value('Hottest')]).toEqual([25.5, 26])
   }
   expect(parts.stores.alarms.history()).toEqual([])
@@ -281,10 +281,10 @@ test.each(['fails at once', 'fails late', 'says nothing'])(
     parts.stores.alarms.on('changed', () => (changes += 1))
     await load(50)
     expect(raised().sort()).toEqual(['Any', 'Most', 'Named'])
-    // Thousands may have waited: they are stored together.
+    // All values are stored together, since thousands may have waited.
     expect(changes).toBe(1)
     await load(5)
-    // Nobody knows whether the gas is gone where the dead device is.
+    // Where the dead device is, nobody knows whether the gas is gone.
     if (fate !== 'says nothing') expect(raised()).toEqual(expect.arrayContaining(['Any', 'Most']))
   },
 )
@@ -323,7 +323,7 @@ test('a restart changes no alarm that its device says nothing of, and tells none
   await station.start()
   devices.at(-1)!.report('backoff')
   station.parts.expressions.evalChanging()
-  // What is kept in memory starts again with a good value.
+  // Alarms of memory tags end, since these start again with a good value.
   expect(standing().sort()).toEqual([always, danger, gas])
   expect(events()).toEqual([`RTN ${cutOff}`, `RTN ${switched}`, ...before])
   tell(true)

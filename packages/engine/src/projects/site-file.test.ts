@@ -46,7 +46,7 @@ test('a site file that says nothing is told from one that sets nothing', () => {
     writeFileSync(join(dataDir, 'site.json'), text)
     return readSite({ dataDir }, project).unreadable === true
   }
-  // The last one is what a power cut leaves.
+  // The last text is what a power cut leaves.
   expect(['{}', '{"site": 5}', '[]', '{"runtime": {', ''].map(unreadable)).toEqual([
     false,
     false,

@@ -229,7 +229,7 @@ test('nobody is blamed for a change of their own whose answer was lost, and nobo
     expect(await recipes.save('mix', 'a', { water: 2, salt: 2 }, 'ann', old)).toMatchObject({
       values: { water: 2 },
     })
-    // She has been told of this one.
+    // She was told of this failure already.
     await expect(recipes.save('mix', 'a', { water: 3, salt: 3 }, 'ann', old)).rejects.toThrow(blame)
   }
   expect(audit.query().map(({ newValue }) => JSON.parse(newValue!).values.water)).toEqual([2, 4, 1, 2, 4, 1])

@@ -256,7 +256,7 @@ describe('CSV', () => {
     ['', 'CSV must start with a "name" column', 0],
     ['Name,Tank.Water,Tank.Salt\nA,1,1', 'CSV must start with a "name" column', 0],
     ['name,Tank.Water,Tank.Salt\nA,1,1\n\nB,1,1', 'Recipe name required', 1],
-    // Read as 0, an empty cell would be written to the process with the next load.
+    // If an empty cell were read as 0, the next load would write that to the process.
     ['name,Tank.Water,Tank.Salt\nA,1,', 'Salt: missing value', 0],
     ['name,Tank.Water,Tank.Salt\nA,"1,5",0x10', 'Water: missing value; Salt: missing value', 0],
     ['name;Tank.Water;Tank.Salt\nA;1,2,3;', 'Water: missing value; Salt: missing value', 0],

@@ -90,7 +90,7 @@ test('tells an alarm with the value that raised it, not with the one that ended 
     return sections[1]!.rows[0]![0]
   }
   expect(await told()).toBe('Tank too warm: 15.2 °C')
-  // It came before the period.
+  // The alarm was raised before the period of the report.
   db.exec("DELETE FROM alarm_events WHERE event = 'ACTIVE'")
   expect(await told()).toBe('Tank too warm: … °C')
 })
@@ -151,7 +151,7 @@ test.each([
   const letter = Number(/<table style="font-size: (.+?)em">/.exec(html)?.[1] ?? 1) * 10.5 * (25.4 / 72)
   const widths = Array.from(html.matchAll(/<col style="width: (.+?)%">/g), ([, width]) => Number(width))
   const millimetres = widths.map((width) => (width / 100) * (210 - 2 * 14))
-  // Digits of a wide typeface, and a gap of a letter's height.
+  // The width that the cells need: digits of a wide typeface, and a gap as wide as a letter is high.
   const needed = row.map((cell) => (String(cell).length * 0.64 + 1) * letter)
   expect(millimetres.filter((width, column) => width < needed[column]!)).toEqual([])
 })

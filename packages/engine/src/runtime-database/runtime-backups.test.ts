@@ -34,7 +34,7 @@ function existing(...files: string[]) {
   for (const file of files) writeFileSync(join(dataDir, BACKUP_DIR, file), '')
 }
 
-/** What is free for a database, beside its copies. */
+/** The free space on the disk, beside the copies. */
 let freeBytes = Number.POSITIVE_INFINITY
 let diskBytes = 1e12
 const statDisk = (() => {
@@ -42,7 +42,7 @@ const statDisk = (() => {
   return { bavail: freeBytes - copied, blocks: diskBytes, bsize: 1 }
 }) as unknown as typeof statfsSync
 
-/** A schedule whose clock and checks the test drives, after the check of its start. */
+/** A schedule whose clock and checks the test decides on. The check at its start is over. */
 async function schedule(start: string) {
   let time = at(start)
   let check = async () => {}
@@ -120,7 +120,7 @@ describe('due', () => {
     ['nightly', '2024-05-01T02:59:59', ['runtime-20240430-150000.db'], false],
     ['nightly', '2024-05-01T03:00:00', ['runtime-20240430-150000.db'], true],
     ['nightly', '2024-05-01T10:00:00', ['runtime-20240501-030500.db'], false],
-    // The clock was once a year ahead.
+    // These names come from a time when the clock was a year ahead.
     ['nightly', '2024-05-01T03:00:00', ['runtime-20250430-150000.db', 'runtime-20240430-150000.db'], true],
     ['startup', '2024-05-01T10:00:00', ['runtime-20250430-150000.db'], true],
   ] as const)('%s at %s with %j: %s', (kind, now, files, due) => {
@@ -139,7 +139,7 @@ test('one copy at the start and one a night, while writes go on', async () => {
   const { lines, checkAt } = await schedule('2024-05-01T15:00:00')
   await checkAt('2024-05-02T02:50:00')
   const running = checkAt('2024-05-02T03:05:00')
-  // Another check comes while the copy runs.
+  // Another check comes while the copy is being made.
   await checkAt('2024-05-02T03:20:00')
   metaSet(db, 'note', 'written meanwhile')
   await running

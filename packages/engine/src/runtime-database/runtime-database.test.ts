@@ -28,7 +28,7 @@ const version = (db: Database.Database) => db.pragma('user_version', { simple: t
 const columns = (db: Database.Database, table: string) =>
   (db.pragma(`table_info(${table})`) as { name: string }[]).map((column) => column.name)
 
-/** A file as an older build left it. */
+/** Makes a database file as an older build has left it. */
 function olderFile(steps: number, sql = ''): void {
   mkdirSync(dataDir, { recursive: true })
   const db = new Database(runtimeDbPath(dataDir))

@@ -182,7 +182,7 @@ test('a write is refused whole when the stack could end in the middle of it', as
   const frames = (left: number): number => (left === 0 ? 0 : 1 + frames(left - 1))
   const write = vi.fn(() => void frames(500))
   const box = await newBox({ host: { write } })
-  // The deepest of these leave the write too little; where that begins depends on the machine.
+  // At some of these depths the write has too little stack left. Where that begins depends on the machine.
   for (let depth = 3500; depth <= 6000; depth += 100) {
     const nested = `(() => {
       let value = { toJSON() { tags.write("Pump", 1) } }

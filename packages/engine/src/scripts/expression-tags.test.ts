@@ -138,7 +138,7 @@ test('between changes only those are evaluated that may change by themselves, or
 })
 
 describe('slow expressions', () => {
-  /** Half a millisecond passes at each look at the alarms, and none otherwise. */
+  /** Looking at the alarms takes half a millisecond here, and nothing else takes any time. */
   function slowAlarms() {
     let now = 1e6
     vi.spyOn(performance, 'now').mockImplementation(() => now)
@@ -148,7 +148,7 @@ describe('slow expressions', () => {
       now += 0.5
       return []
     })
-    /** Ticks as the engine does, and answers for how long nothing else could be done at most. */
+    /** Ticks as the engine does. Answers the longest time in which nothing else could be done. */
     return function passes(ms: number): number {
       let longest = 0
       let tick = now
@@ -211,7 +211,7 @@ test('more expressions than are kept compiled are evaluated all the same', async
       if (value !== index + 1) throw new Error(`${index} in round ${round}: ${value}`)
     }
   }
-  // What breaks the sandbox takes the compiled ones with it.
+  // This breaks the sandbox, and the compiled expressions are lost with it.
   expect(station.scripts.evalExpr('JSON.parse("[".repeat(200000))').ok).toBe(false)
   expect(station.scripts.evalExpr('5 + 1')).toMatchObject({ ok: true, value: 6 })
   expect(station.scripts.evalExpr('Math.pi = 3').ok).toBe(false)

@@ -412,7 +412,7 @@ test('hostile scripts fail alone: nothing stops the engine, the other scripts or
     expect(station.scripts.run('good', { type: 'action' })).toMatchObject({ ok: true, value: 'undefined' })
     expect(value('Beat')).toBe(index + 1)
   }
-  // A continuation that fails is not the run's own failure, and a refused write is none for the system.
+  // A continuation that fails does not make its run fail, and neither does a refused write of the system.
   expect(outcomes).toEqual({
     ...Object.fromEntries(Object.keys(attacks).map((id) => [id, false])),
     jobs: true,

@@ -78,7 +78,7 @@ test('a client gets what it watches, once a flush and with the latest value', ()
   events.alarmsChanged()
   expect(flush()).toEqual([alarms])
 
-  // A project load that removed every tag.
+  // A project was loaded that has none of the tags.
   values.clear()
   events.resendAll()
   expect(flush()).toEqual([{ event: 'tags', data: {} }, alarms])

@@ -18,7 +18,7 @@ const settings = { sessionTimeoutMin: 5, anonymousRole: 'guest' }
 const project = { settings } as Project
 
 let clock: TestClock
-/** What the neighbours were asked to do, and what the clients got. */
+/** What other parts were asked to do, and what the clients were sent. */
 let done: string[]
 let events: unknown[]
 let audit: AuditLog
@@ -34,7 +34,7 @@ beforeEach(() => {
   events = []
   const db = openMemoryDb()
   audit = new AuditLog(db)
-  // The stored "hash" is the secret itself: how hashes are made is not at stake here.
+  // The stored "hash" is the secret itself, since these tests are not about hashes.
   const hasher = { hash: async () => '', verify: async (hash: string, secret: string) => hash === secret }
   accounts = new Auth(db, audit, { hasher })
   accounts.setRoles([])
@@ -118,7 +118,7 @@ describe('rights', () => {
     await signIn(session, 'bob')
     expect(now()).toEqual([['operator'], ['view', 'operate'], ['Line 1'], false])
 
-    // The accounts outlive a project that cannot be loaded any more; their roles do not.
+    // The accounts stay when their project cannot be loaded any more, but its roles do not.
     parts.state.project = undefined
     accounts.setRoles([])
     sessions.refreshAll()
@@ -341,7 +341,7 @@ describe('a request', () => {
     clock.pass(1)
     expect(await ask(session, 'tags.write', {}, { heard })).toBe('too_late')
     expect(await ask(session, 'tags.release', {}, { heard })).toBe('done')
-    // A large project on a slow line.
+    // A large project takes its time on a slow line.
     expect(await ask(session, 'project.deploy', {}, { heard })).toBe('done')
     expect(await ask(session, 'tags.write')).toBe('done')
   })

@@ -52,7 +52,7 @@ test('keeps the good values of memory tags for the next project, also when that 
   expect(tags.get('rate')?.v).toBe(9)
 
   const earlier = tags.configure([memory('other', 'bool')])
-  // A later step of that load failed.
+  // A later step of that load has failed, so that the earlier tags come back.
   tags.configure(project, earlier)
   expect([tags.get('mode'), tags.get('rate')]).toEqual([good(5, 1500), good(2, 2000)])
 })

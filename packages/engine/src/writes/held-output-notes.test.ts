@@ -41,7 +41,7 @@ test('notes are written in room that was reserved, and grow beyond it', () => {
   expect(tags()).toEqual(['A'])
 })
 
-/** Answers the one that was written last. */
+/** Notes two held outputs. Answers the copy that was written last. */
 function holdTwo(): string {
   const notes = open()
   notes.save([note('A')])
@@ -67,7 +67,7 @@ test.each<[string, (newest: string, older: string) => void, string[]]>([
   for (let starts = 0; starts < 3; starts += 1) expect(tags()).toEqual(expected)
   expect(lines).toEqual([expect.stringContaining('may still be on')])
 
-  // Both copies are whole again, and a second damage is told of as the first.
+  // Both copies are whole again, and another damage is told in the same way.
   oneByteWrong(files()[0]!)
   expect(tags()).toEqual(expected)
   expect(lines).toHaveLength(2)

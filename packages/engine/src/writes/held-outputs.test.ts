@@ -110,7 +110,7 @@ test.each<[string, Partial<HoldRequest>, number]>([
 ])('%s ends an output that nobody lets go', async (reason, settings, afterMs) => {
   await start(eva, 'Motor', settings)
   expect(station.holds.list(eva.id)[0]).toMatchObject({ releaseAt: Date.now() + afterMs })
-  // A correction of the time of day neither prolongs nor ends it.
+  // A correction of the time of day neither prolongs nor ends the hold.
   vi.setSystemTime(Date.now() - 3_600_000)
   await passes(afterMs - 1, eva)
   expect(motor()).toEqual([true])
@@ -173,7 +173,7 @@ test('an engine that was blocked hears its clients before it judges them', async
   for (let blocks = 0; blocks < 3; blocks += 1) {
     vi.advanceTimersByTime(4000)
     void station.holds.checkHeartbeats()
-    // What she has sent meanwhile is read after the timers that are due.
+    // The request that she has sent meanwhile is read after the timers that are due.
     eva.lastSeen = performance.now()
     await settle()
     expect([eva, max].map(({ id }) => station.holds.list(id).length)).toEqual([1, 0])
@@ -260,7 +260,7 @@ test('nothing is switched off on a connection that took nothing', async () => {
   expect([alarm(), station.held, nextRun().lines]).toEqual([false, [], []])
 })
 
-/** What the station would find of its outputs if the engine ended now and started again. */
+/** The log and the notes with which the station would start again if the engine ended now. */
 function nextRun() {
   const lines: string[] = []
   const log = (_level: string, line: string) => void lines.push(line)
@@ -295,7 +295,7 @@ test('what a driver has switched off while the engine was held up is held no lon
   await start(eva, 'Motor')
   await start(eva, 'Speed', { safeValue: 5 })
   await start(eva, 'Pump')
-  // The driver lost its memory when it was started again.
+  // The driver was started again, and has forgotten the outputs.
   station.device.entrusted = []
   station.holds.returnLeftOn()
   expect(station.device.entrusted.map(({ address, value }) => [address, value])).toEqual([
@@ -358,7 +358,7 @@ test('what was left on goes off when its device is there, and is noted until the
   await settle()
   expect(motor()).toEqual([true])
 
-  // Somebody has given the pump a value of his own.
+  // Somebody else has written a value to the pump.
   await holds.followWrite('Pump', Promise.resolve({ ok: true, correlationId: '' }))
   station.device.report('connected')
   station.device.respond = () => 'no route'
@@ -425,7 +425,7 @@ test.each<[string, object, [tag: string, value: unknown][]]>([
     expect(lines.at(-1)).toMatch(
       /^Motor: may still be on at modbus-tcp 192.0.2.1:502 unit 1 coil:1, .* safe value false/,
     )
-    // Its place comes back.
+    // The next project has the output again.
     placeProject(station, { ...document, tags })
     holds.reapply()
     holds.returnLeftOn()
@@ -477,7 +477,7 @@ test('an output that a deploy has left out stays known, and its alarm until some
   alarms.ack(['$System.HeldReleaseFailed:HELD'], 'eva')
   expect([alarm(), next()]).toEqual(['Motor', false])
 
-  // A rollback brings it back.
+  // A rollback brings the output back.
   placeProject(station, document)
   station.device.report('connected')
   const { holds: afterRollback } = nextRun()
@@ -566,7 +566,7 @@ test('a device that was away during the last attempts is asked once more', async
   expect(alarm()).toBe(false)
 })
 
-/** Not by holding it: the value is to stay. */
+/** Writes a value that is to stay, and not by holding an output. */
 const writeForGood = (tag: string, value: unknown) =>
   station.writes.writeTag({
     tag,
@@ -576,7 +576,7 @@ const writeForGood = (tag: string, value: unknown) =>
     correlationId: '',
   })
 
-/** A device that takes one write after the other, each in 300 ms. */
+/** Lets the device take one write after the other, each in 300 ms. */
 function answerSlowly(answer: (value: unknown) => string | undefined = () => undefined): void {
   let last: Promise<unknown> = Promise.resolve()
   station.device.respond = (_tag, value) => {
@@ -637,7 +637,7 @@ test.each([
     await passes(5000)
     expect(await written).toMatchObject({ ok: true })
     expect([motor(), alarm()]).toEqual([[true, value], false])
-    // Nothing has failed.
+    // None of the operators was told of a failure.
     expect(station.held.map(({ ok }) => ok)).toEqual(Array(taps).fill(true))
   },
 )
@@ -683,7 +683,7 @@ test('a second hold takes over the first, and returns the output when it is refu
   await start(eva, 'Motor')
   expect(motor()).toEqual([true, true])
 
-  // The third passes its first check, and waits behind a slow write while the value goes bad.
+  // The third hold passes its first check, and waits behind a slow write while the value goes bad.
   let answer = () => {}
   station.device.respond = () => new Promise((resolve) => (answer = () => resolve(undefined)))
   const slow = start(eva, 'Motor')
@@ -708,7 +708,7 @@ test('a retry that gives way to a new hold leaves the output to it, also when th
   station.holds.release(eva.id, { tag: 'Motor' })
   await settle()
 
-  // When the retry wakes up, one on value is on its way, and the one that waits behind it will be refused.
+  // When the retry wakes up, one on value is on its way. The hold that waits behind it will be refused.
   let answer = () => {}
   station.device.respond = () => new Promise((resolve) => (answer = () => resolve(undefined)))
   const first = start(max, 'Motor')
@@ -727,7 +727,7 @@ test('a retry that gives way to a new hold leaves the output to it, also when th
 
 test('a refused hold of an output that was off writes nothing', async () => {
   const started = start(eva, 'Motor')
-  // The first check has passed; the one before the write has not been made yet.
+  // The first check has passed, and the check right before the write is still to come.
   station.tags.markBad(['Motor'], 'CommFailure')
   await expect(started).rejects.toMatchObject({ code: 'bad_quality' })
   await settle()
@@ -764,7 +764,7 @@ test('while the project changes everything goes off once and nothing can be held
     ['Motor', false],
     ['Pump', false],
   ])
-  // The wait for the second attempt was cut short, and the motor may be running.
+  // The wait for the second attempt was cut short, so that the motor may be running.
   expect(alarm()).toBe('Motor')
   expect(station.rows.filter(({ action }) => action === 'tag.write_refused')).toHaveLength(2)
 
@@ -832,9 +832,9 @@ test('an output that another writer of its register has put back is switched off
   await start(eva, 'Motor')
   station.holds.release(eva.id, { tag: 'Motor' })
   await settle()
-  // The engine may end before anything is read.
+  // The engine may end before any reading has come.
   expect(nextRun().lines).toHaveLength(1)
-  // From before the release.
+  // This reading is older than the release.
   station.tags.applyRaw('Motor', reading(1))
   station.holds.returnLeftOn()
   await passes(400)

@@ -171,7 +171,7 @@ test('writes what the device takes, and records who wrote what', async () => {
     ['Level', 500],
     ['Pump', true],
   ])
-  // The device's value comes with its next reading.
+  // The device tag gets its new value only with the next reading.
   expect([tags.get('Level')?.v, tags.get('Result')?.v]).toEqual([0, 1.5])
   expect(rows).toMatchObject([
     {
@@ -221,7 +221,7 @@ test('an operator sees a fresh good value before confirming', () => {
   const check = (tag: string) => writes.checkWrite(request(tag, true), 'issuing').refusal?.error
   expect(check('Valve')).toBeUndefined()
   vi.advanceTimersByTime(2000)
-  // The time of day jumps back; the value still grows old.
+  // The time of day jumps back, but the value still grows old.
   vi.setSystemTime(Date.now() - 3_600_000)
   expect(check('Valve')).toBeUndefined()
   vi.advanceTimersByTime(500)

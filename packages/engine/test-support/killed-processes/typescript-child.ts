@@ -7,7 +7,7 @@ const root = fileURLToPath(new URL('../../../..', import.meta.url))
 
 /** Bundles a TypeScript file beside this one into one that Node runs, and returns its path. */
 export function bundleForNode(name: string): string {
-  // Below node_modules, so that what is not bundled is found.
+  // Built below node_modules, so that the packages that are not bundled are found.
   const outfile = join(root, 'node_modules', '.cache', 'test-children', `${name}-${process.pid}.mjs`)
   buildSync({
     entryPoints: [fileURLToPath(new URL(`${name}.ts`, import.meta.url))],
@@ -16,7 +16,7 @@ export function bundleForNode(name: string): string {
     platform: 'node',
     target: 'node22',
     format: 'esm',
-    // The engine starts the process that opens files from there.
+    // In this folder, the engine looks for the process that opens files.
     define: { 'import.meta.dirname': JSON.stringify(join(root, 'packages/engine/src/projects/opener')) },
     external: ['better-sqlite3', '@node-rs/argon2', '@jitl/*'],
     logLevel: 'warning',

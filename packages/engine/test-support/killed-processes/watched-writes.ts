@@ -4,12 +4,12 @@ import Database from 'better-sqlite3'
 
 type Call = (...args: unknown[]) => unknown
 
-/** What only begins a transaction changes nothing on the disk. */
+/** These statements only begin or end a part of a transaction, and change nothing on the disk. */
 const NO_WRITE = /^(?:BEGIN|SAVEPOINT|RELEASE)/
 
 /**
- * Calls `before` ahead of everything that changes the disk from now on, in this whole process; what it throws is the
- * failure of that write. The answer ends it.
+ * From now on calls `before` ahead of everything in this process that changes the disk. If it throws, that write fails.
+ * Answers a function that ends this.
  */
 export function watchWrites(before: (write: string) => void): () => void {
   const files = fs as unknown as Record<string, Call>

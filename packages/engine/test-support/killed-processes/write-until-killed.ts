@@ -8,7 +8,7 @@ const audit = new AuditLog(db)
 const auth = new Auth(db, audit)
 
 for (let round = 0; ; round++) {
-  // Every take-over gives both accounts the same role, in one transaction.
+  // Both accounts always get the same role, in one transaction.
   const roles = [`role-${process.pid}-${round}`]
   auth.syncAccounts(
     [

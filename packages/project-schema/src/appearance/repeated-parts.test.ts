@@ -3,14 +3,14 @@ import { bytesToBase64 } from '../basics/base64.ts'
 import { repeatsTooMuch } from './repeated-parts.ts'
 
 const times = (count: number, text: string) => text.repeat(count)
-/** Levels of which each draws the one before ten times. */
+/** Levels of parts, each of which draws the one before ten times. */
 const nested = (levels: number, part: (id: number) => string, start = '<path id="p0"/>') =>
   `<svg>${start}${Array.from({ length: levels }, (_, level) => part(level + 1)).join('')}</svg>`
 const group = (id: number) => `<g id="p${id}">${times(10, `<use href="#p${id - 1}"/>`)}</g>`
 const bomb = nested(9, group)
 const patterns = (content: (id: number) => string) =>
   nested(9, (id) => `<pattern id="p${id}">${content(id)}</pattern>`)
-/** Patterns that rules give to what the next pattern holds. */
+/** Patterns that rules give to the elements within the next pattern. */
 const styled = (rule: (id: number) => string) =>
   patterns((id) => `<style>${rule(id)}</style>${times(10, `<path class="a c${id}"/>`)}`)
 const base64 = (text: string) => bytesToBase64(new TextEncoder().encode(text))

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 
-/** Has more to say than one line after its terminal has gone. */
+/** A program that prints more than one line after its terminal was closed. */
 const PROGRAM = `
 import { writeFileSync } from 'node:fs'
 import { onEndSignal } from '${join(import.meta.dirname, 'host-process.ts')}'

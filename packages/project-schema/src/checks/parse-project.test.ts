@@ -106,7 +106,7 @@ function nested(levels: number): object {
 }
 
 test('a document nested without end is refused, one at the bound is read and checked', () => {
-  // Each master holds the next one at its deepest place, so that drawing the screen adds up the depth of all of them.
+  // Each master holds the next one at its deepest place, so that drawing the screen adds up all their depths.
   const components = [0, 1, 2, 3, 4, 5, 6].map((index) => {
     const master = JSON.stringify(nested(120)).replace(
       '"type":"core.group","x":0,"y":0,"w":9,"h":9}',
@@ -186,7 +186,7 @@ test('countless problems are one', () => {
   expect(quoted.at(-1)?.message).toBe('The document has too many faults to list them')
 })
 
-/** What a damaged or hostile document may hold anywhere. */
+/** Values that a damaged or hostile document may hold anywhere. */
 const ODD_VALUES = [
   undefined,
   null,
@@ -238,7 +238,8 @@ test('no damaged document of any schema makes reading throw', () => {
     findPlaces(damaged)
     for (let damage = random(3); damage >= 0; damage -= 1) {
       const [holder, key] = places[random(places.length)]!
-      // Most damage only swaps in what another record has there: it passes the schema and meets the checks.
+      // Most damage only puts in the value of another record's same member: it passes the schema, and reaches the
+      // checks.
       const sameKey = places.filter(([, otherKey]) => otherKey === key)
       const [otherHolder] = sameKey[random(sameKey.length)]!
       holder[key] = random(4) ? structuredClone(otherHolder[key]) : ODD_VALUES[random(ODD_VALUES.length)]

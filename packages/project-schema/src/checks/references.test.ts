@@ -88,7 +88,7 @@ test('widgets name items in lists of their own', () => {
 
 const image = { type: 'image', assetId: 'logo' }
 
-/** One reference of every kind of record. */
+/** A project with at least one reference from every kind of record. */
 const project = read({
   screens: [
     {

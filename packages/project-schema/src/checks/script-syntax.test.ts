@@ -7,7 +7,7 @@ test.each([
   ['a +', 'Unexpected end of expression', 1, 4],
   ['1 +\n* 2', 'Unexpected token', 2, 1],
   ['010', expect.any(String), 1, 1],
-  // These parse inside the wrapper, because they leave it and come back.
+  // These texts can be parsed inside the wrapper, since they leave it and come back.
   ['a)(b', 'Unexpected token', 1, 2],
   ['a) + (b', 'Unexpected token', 1, 2],
   ['"x)"\n); x(); (2', 'Unexpected token', 2, 1],

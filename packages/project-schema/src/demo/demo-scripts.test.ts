@@ -9,7 +9,7 @@ const levelControl = new Function(
   DEMO_SCRIPTS.find(({ id }) => id === 'level-control')!.code,
 )
 
-/** Runs the level control every half second on a well that fills by itself and that each running pump empties. */
+/** Runs the level control every half second. The well fills by itself, and each running pump empties it. */
 function simulate({ minutes, inflow, tripped }: { minutes: number; inflow: number; tripped?: number }) {
   const values = new Map<string, unknown>([
     ['Control.Auto', true],

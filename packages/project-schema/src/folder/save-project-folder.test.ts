@@ -6,10 +6,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Project } from '../records/project.ts'
 import { finishOrDropSave, saveProjectFolder } from './save-project-folder.ts'
 
-/** What a save asks of the disk passes here: a test sees each call before it happens, and may let it fail. */
+/** A save calls the disk through this: a test sees each call before it happens, and may let it fail. */
 const disk = vi.hoisted(() => ({ beforeCall: (_call: string, _path: string): void => {} }))
 
-/** Done at once: of thousands of calls, each would otherwise wait for a thread of a busy machine. */
+/** All calls are carried out at once: of thousands, each would otherwise wait for a thread of a busy machine. */
 vi.mock('node:fs/promises', async (importOriginal) => {
   const real = await importOriginal<typeof import('node:fs/promises')>()
   const watched = <Call extends 'lstat' | 'mkdir' | 'readFile' | 'rename' | 'rm'>(call: Call) =>
@@ -22,12 +22,12 @@ vi.mock('node:fs/promises', async (importOriginal) => {
     const file = fs.openSync(path, flags)
     return {
       writeFile: async (content: string | Uint8Array) => {
-        // A write that is cut off leaves part of the file.
+        // A write that is cut off leaves a part of the file.
         fs.writeFileSync(file, content.slice(0, content.length / 2))
         disk.beforeCall('write', path)
         fs.writeFileSync(file, content.slice(content.length / 2))
       },
-      // No test cuts the power, and real flushes would take most of its time.
+      // Flushing does nothing: no test cuts the power, and real flushes would take most of its time.
       sync: async () => disk.beforeCall('sync', path),
       close: async () => fs.closeSync(file),
     }
@@ -77,7 +77,7 @@ function filesIn(folder: string): Record<string, string> {
   )
 }
 
-/** Ends the process, so to speak, at one of the coming calls: this call and all later ones fail. */
+/** Plays the end of the process at one of the coming calls: that call and all later ones fail. */
 function endAtCall(count: number): { wasReached: () => boolean } {
   let calls = 0
   disk.beforeCall = () => {
@@ -116,7 +116,7 @@ test('a save that ends at any point leaves the old version or the new one, never
       () => false,
     )
     if (!end.wasReached()) break
-    // The first attempt to finish ends early as well.
+    // The first attempt to finish the save is interrupted as well.
     endAtCall(1 + (call % 23))
     await finishOrDropSave(folder).catch(() => {})
     disk.beforeCall = () => {}

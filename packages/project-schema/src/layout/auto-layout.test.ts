@@ -116,7 +116,7 @@ test.each<Partial<AutoLayout>>([{ wrap: true }, { mode: 'grid', columns: 2 }])(
 )
 
 test('rounding errors of scaled children do not widen their container', () => {
-  // 110.00000000000001
+  // The width of the child is 110.00000000000001.
   expect(autoLayoutContentSize([child(100 * 1.1, 40)], {})).toEqual({ w: 110, h: 40 })
 })
 
@@ -127,7 +127,7 @@ test.each(contents)(
     expect(autoLayoutContentSize(children, layout, fixed)).toEqual(size)
     const width = fixed?.w ?? size.w
     for (const { x, y, w, h } of autoLayout(children, layout, width, size.h)) {
-      // Position and size are each taken to whole pixels.
+      // Position and size are both rounded to whole pixels.
       expect(x + w).toBeLessThanOrEqual(width + 1)
       expect(y + h).toBeLessThanOrEqual(size.h + 1)
     }

@@ -74,7 +74,7 @@ function foreignPrototypes(value: unknown): unknown[] {
 
 const text = (value: unknown) => typeof value === 'string' && value.trim() !== ''
 
-/** What the widgets ask of a row: one that fails is not shown. */
+/** The rule by which a widget reads a row. Rows that break it are not shown. */
 const READS_ROW: Record<string, (row: Record<string, unknown>) => boolean> = {
   'core.radio.options': ({ value }) => text(value),
   'core.combo.options': ({ value }) => text(value),

@@ -5,7 +5,7 @@ import { migrate23to24 } from './pipes.ts'
 import { type ElementStep, rewriteElements } from './rewrite-elements.ts'
 import { withChanges } from './untyped-document.ts'
 
-/** Turns lamps into lights, and marks the changes to what was a lamp. */
+/** A step that turns lamps into lights, and marks the changes to children that were lamps. */
 const lampsToLights: ElementStep = {
   element: (element) => (element.type === 'lamp' ? withChanges(element, { type: 'light' }) : element),
   override: (override, child) => (child.type === 'lamp' ? withChanges(override, { lit: true }) : override),

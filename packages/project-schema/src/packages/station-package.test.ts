@@ -114,7 +114,7 @@ test('the signature covers every member of the manifest, but not its layout', ()
 test('a signing key has one form only', () => {
   const keyOf = (manifest: { publicKey?: unknown }) => Buffer.from(String(manifest.publicKey), 'base64')
   const signed = () => signedBy(newSigner(), { files: {} })
-  // A key that ends in a zero bit stays the same when its form says that the last bit does not count.
+  // Looks for a key that ends in a zero bit. It stays the same when its form says that the last bit does not count.
   let manifest = signed()
   while (keyOf(manifest).at(-1)! % 2 === 1) manifest = signed()
   expect(signerKey(manifest).asymmetricKeyType).toBe('ed25519')
@@ -148,7 +148,7 @@ test('a byte that is flipped anywhere is refused, unless it means nothing', () =
       refused += 1
     }
   }
-  // The rest are file times, checksums and the like, which the archive holds beside its content.
+  // The other bytes are file times, checksums and the like, which the archive holds beside its content.
   expect(refused).toBeGreaterThan(900)
 })
 

@@ -12,11 +12,11 @@ interface MadeEntry {
   name: string
   data: Uint8Array
   method?: number
-  /** What the directory declares as the unpacked size. */
+  /** The unpacked size that the directory declares. */
   size: number
 }
 
-/** An archive that says what it is told to. With `shared`, all entries point to the data of the first. */
+/** An archive with these declarations, true or not. With `shared`, all entries point to the data of the first. */
 function madeZip(entries: MadeEntry[], shared = false): Uint8Array {
   const body: Buffer[] = []
   const directory: Buffer[] = []

@@ -131,7 +131,7 @@ test('numbers are finite, and whole numbers are exact', () => {
   expect(reads(Tag, tag({ source: { type: 'memory', initial: infinite } }))).toBe(false)
   expect(reads(Tag, tag({ historian: { heartbeatMs: 2 ** 53 } }))).toBe(false)
   expect(reads(Tag, tag({ historian: { heartbeatMs: 2 ** 53 - 1 } }))).toBe(true)
-  // Thirty days: a timer's business, not the document's.
+  // Thirty days are longer than a timer can be, but that is no fault of the document.
   expect(reads(ScriptTrigger, { type: 'interval', ms: 2_592_000_000 })).toBe(true)
 })
 

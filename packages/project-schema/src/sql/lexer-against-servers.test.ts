@@ -5,8 +5,8 @@ import { postgresPrograms, startPostgres } from '../../test-support/postgres-ser
 import { randomText, seededRandom } from '../../test-support/seeded-random.ts'
 import { sqlStatementCount } from './lexer.ts'
 
-// Nothing may hide a statement from the lexer that a server finds and runs. A text that once did stands as a case of
-// its own beside the lexer's other cases.
+// No text may hide a statement from the lexer that a server finds and runs. A text that once did is a case of its own
+// in the lexer's other tests.
 
 const SHARED = [
   "'",
@@ -29,7 +29,7 @@ const SHARED = [
   "'\\''",
 ]
 
-/** Something that may or may not end before the second statement begins. */
+/** A text with a beginning that may or may not end before the second statement begins. */
 function randomSql(random: (limit: number) => number, pieces: readonly string[]): string {
   const start = ['SELECT ', 'SELECT 1 ', 'SELECT 1 AS a'][random(3)]
   return `${start}${randomText(random, pieces, random(7))};SELECT 2 ${randomText(random, pieces, random(3))}`
@@ -47,7 +47,7 @@ test('SQLite runs no statement that is not counted', () => {
     try {
       database.exec(sql)
     } catch {
-      // What ran before the fault counts.
+      // Statements that ran before the fault count, too.
     }
     if (ran.length > 1) several += 1
     if (ran.length > sqlStatementCount(sql, 'sqlite')) expect.fail(`Hidden in ${JSON.stringify(sql)}`)

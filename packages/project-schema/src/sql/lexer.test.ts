@@ -21,12 +21,12 @@ test.each([
   ['postgres', 'SELECT 1 # 2; SELECT 3', 2],
   ['mssql', 'SELECT [a]];b]', 1],
   ['sqlite', 'SELECT [a]];b]', 2],
-  // A "$" inside a name opens nothing, whatever letters the name has.
+  // A "$" inside a name opens no quoted text, whatever letters the name has.
   ['postgres', 'SELECT 1 AS a$$$ ; COMMIT; CREATE TABLE t(i int); --$$', 3],
   ['postgres', 'SELECT 1 AS é$$ ; COMMIT; --$$', 2],
   ['postgres', "SELECT $é$ ' $é$ ; COMMIT; --'", 2],
   ['postgres', `SELECT $${'x'.repeat(70)}$ ' $${'x'.repeat(70)}$ ; COMMIT; --'`, 2],
-  // A quoted text on the next line continues the one before, with its escapes.
+  // A quoted text on the next line continues the one before, with that one's escapes.
   ['postgres', "SELECT E'a'\n'\\'' ; COMMIT; --'", 2],
   ['postgres', "SELECT E'a' -- note\n -- more\n '\\'' ; COMMIT; --'", 2],
   ['postgres', "SELECT E'a' '\\' ; COMMIT; --'", 2],

@@ -26,7 +26,7 @@ test.each([
 })
 
 test('every name that a plain search finds is matched, and no other', () => {
-  // The obvious definition, too slow for long patterns.
+  // The plainest definition of a match, which is too slow for long patterns.
   const found = (pattern: string, name: string): boolean => {
     if (pattern === '') return name === ''
     const stars = /^\*+/.exec(pattern)?.[0].length ?? 0

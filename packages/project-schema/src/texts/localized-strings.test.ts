@@ -42,7 +42,7 @@ test('a fallback stands in only where the project has no text', () => {
   expect(resolveLocalizedText(project, { key: ' missing ', fallback: 'Begin' })).toBe('Begin')
   expect(resolveLocalizedText(project, { key: 'missing', fallback: '' })).toBe('missing')
   expect(resolveLocalizedText(project, { fallback: 'Begin' })).toBe('')
-  // The translation is the very text of the id.
+  // The translation is the same text as the id.
   expect(resolveLocalizedText(project, { key: 'Start', fallback: 'Begin' }, 'en')).toBe('Start')
 })
 
@@ -82,12 +82,12 @@ test('a number in a message has the decimals of its tag, and is written as its r
     return [message, alarmMessage({ tags: [tag as Tag] }, alarm, 'de', german)]
   }
   expect(reads('Tank 1.5: {value} °C', 1.4999999999999998)).toEqual(['Tank 1.5: 1.5 °C', 'Tank 1.5: 1,5 °C'])
-  // From the journal.
+  // The value comes from the journal.
   expect(reads('{value} Pa', '-1.7999999999999998')).toEqual(['-1.8 Pa', '-1,8 Pa'])
   expect(reads('Fault {value}', 5021)).toEqual(['Fault 5021', 'Fault 5021'])
   expect(reads('Batch {value}', '007.50', { dataType: 'string' })).toEqual(['Batch 007.50', 'Batch 007.50'])
   const digits = '17.619674225456556'
   expect(reads('Tank: {value}', digits, {}, `Tank: ${digits}`)[1]).toBe('Tank: 17,6')
-  // What the project words otherwise by now stays as it was recorded.
+  // A message that the project now words otherwise stays as it was recorded.
   expect(reads('Tank 2: {value}', 1.5, {}, 'Tank 1: 1.5')[1]).toBe('Tank 1: 1.5')
 })

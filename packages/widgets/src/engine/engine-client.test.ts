@@ -5,7 +5,7 @@ import { EngineClient } from './engine-client.ts'
 
 const good = (v: Vqt['v'], ts = 0): Vqt => ({ v, q: 'good', ts })
 
-/** A client whose engine is played: it answers what the test sets, and nothing else. */
+/** A client with a played engine, which answers only as the test tells it. */
 function connect(answers: Record<string, (params: never) => unknown> = {}) {
   const clock = new WindowTestClock()
   const requests: RpcRequest[] = []
@@ -29,7 +29,7 @@ function connect(answers: Record<string, (params: never) => unknown> = {}) {
     requests,
     receive: (frame: unknown) => receive(frame),
     event: (event: EngineEvent) => receive(event),
-    /** The names in each request of a method. */
+    /** The tag names in each request of a method. */
     names: (method: string) =>
       requests.filter((request) => request.method === method).map(({ params }) => params?.names),
   }

@@ -24,6 +24,6 @@ it('shows the worst alarm of a tag, of equal ones the first', () => {
 
   expect(badgeOf({ value: 'A', fault: 'B' }, badges)?.message).toBe('worse')
   expect(badgeOf({ value: 'A', fault: 'C' }, badges)?.message).toBe('first')
-  // Only the tag that the element is mainly about.
+  // Only the tag counts that the element is mainly about.
   expect(badgeOf({ value: 'C', level: 'A' }, badges)).toBeUndefined()
 })

@@ -153,7 +153,7 @@ it('reports changed values once, never the first ones of a screen', () => {
     ['T', Number.NaN],
     ['T', 0],
     ['T', -0],
-    // The first value of a tag that had none.
+    // This is the first value of a tag that had none.
     ['B', 5],
   ]
   let { fire, next } = valueChangeTargets([watching, silent], undefined, (tag) => values.get(tag))

@@ -64,7 +64,7 @@ function shown(
   })
   return {
     live,
-    /** Answers the ids of what is drawn again. */
+    /** Changes a tag, and answers the ids of the elements that are drawn again. */
     change(tag: string, value: Partial<Vqt> | TagValue) {
       set(tag, value)
       live.tagChanged(tag)
@@ -361,7 +361,7 @@ it('paints animated colours inside the corners, and shapes in their own outline'
     borderRadius: '4px 4px 4px 4px',
   })
   expect(state('frame').box.clip).toBeDefined()
-  // Its liquid is red as well.
+  // The box is paler, since the tank's liquid is red as well.
   expect(state('tank').box.background?.backgroundColor).toContain('red 35%')
   expect(state('hexagon').box.background).toBeUndefined()
   expect(state('hexagon').content).toMatchObject({ props: {}, style: { fills: [{ color: 'red' }] } })

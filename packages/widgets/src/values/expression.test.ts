@@ -69,7 +69,7 @@ describe('expressions', () => {
     ['1 2', 'Unexpected "2"'],
     ["1 ')'", 'Unexpected ")"'],
     ['Math.max(1,)', 'Unexpected ")"'],
-    // A template that nothing has filled in.
+    // This template was left in the text, since nothing has filled it in.
     ['{speed} * 2', 'Unexpected "{"'],
   ])('refuses %s', (source, error) => {
     expect(evalExpr(source, read)).toEqual({ ok: false, error })

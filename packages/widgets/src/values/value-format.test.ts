@@ -81,7 +81,7 @@ describe('typed numbers', () => {
     ['de-DE', '1.5,5', undefined],
     ['de-DE', '5,', 5],
     ['de-DE', ',', undefined],
-    // These group from 10,000 on only.
+    // These languages group only from 10,000 on.
     ['it-IT', '12.000', 12_000],
     ['es', '12.500', 12_500],
     ['no locale', '12.5', 12.5],
@@ -93,7 +93,7 @@ describe('typed numbers', () => {
   it.each<[string, number | undefined, number | undefined]>([
     ['1.5', 1.5, 1.5],
     ['12,75', undefined, 12.75],
-    // Fields show no groups, so the point of their keyboard is always a decimal one.
+    // Fields show no groups, so that the point of their keyboard is always a decimal one.
     ['1.500', 1.5, 1.5],
     ['1,500', undefined, 1.5],
     ['1.234,5', undefined, undefined],

@@ -6,7 +6,7 @@ import { ClientHolds, heldRegistry } from './held-buttons.ts'
 
 const ORIGIN = { screenId: 'main', elementId: 'start' }
 
-/** An engine that answers when the test says so. */
+/** A registry with an engine that answers only when the test tells it to. */
 function makeHolds() {
   const calls: string[] = []
   const answers: ((answer: object | Error) => Promise<void>)[] = []
@@ -44,7 +44,7 @@ function makeHolds() {
     answer: (answer: object | Error) => answers.shift()!(answer),
     tell: (event: Partial<HeldEvent>) => listeners.get('held')!({ tag: 'Run', ok: true, ...event } as never),
     disconnect: () => listeners.get('disconnected')!(undefined as never),
-    /** What was asked of the engine since the last time. */
+    /** The requests that the engine has got since the last call. */
     asked: () => calls.splice(0),
     pass: (ms: number) => clock.pass(ms),
   }
@@ -66,7 +66,7 @@ it('ends a hold that was let go before the engine answered', async () => {
   const { holds, answer, asked } = makeHolds()
   void holds.hold('a', 'Run', ORIGIN)
   holds.release('a')
-  // Its device may take long to answer.
+  // The release is sent at once, since the device may take long to answer.
   expect([holds.isHeld('a'), asked()]).toEqual([true, ['tags.hold Run main start', 'tags.release Run']])
   await answer({ holdId: 'h1' })
   expect([holds.isHeld('a'), asked()]).toEqual([false, ['tags.release h1']])
@@ -136,7 +136,7 @@ it('keeps the session alive exactly while an output is held or lasts', async () 
   expect(await pings(1001)).toBe(4)
   holds.release('a')
   expect(await pings(9000)).toBe(0)
-  // Let go too soon, an output stays on for its shortest on-time.
+  // After an early release, an output stays on for its shortest on-time.
   void holds.hold('a', 'Run', ORIGIN)
   await answer({ holdId: 'h3', heartbeatMs: 3000, pulseMs: 8000 })
   holds.release('a')

@@ -79,7 +79,7 @@ describe('refusals', () => {
     } as unknown as WidgetCtx
     expect(ctxWriteRefusal(context, 'T')?.code).toBe('bad_quality')
     expect(ctxWriteRefusal(context, 'Other')?.code).toBe('bad_quality')
-    // Nobody watches it, so nothing is known against it.
+    // Nobody watches this tag, so that no reason against the write is known.
     expect(ctxWriteRefusal(context, 'Unwatched')).toBeUndefined()
     expect(ctxWriteRefusal({ ...context, canOperate: false }, 'T')?.error).toBe(OPERATOR_LOGIN)
   })

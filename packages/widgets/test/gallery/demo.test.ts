@@ -28,7 +28,7 @@ const values: Readonly<Record<string, number | boolean>> = {
   'Ambient.Temperature': 14.2,
 }
 
-/** The last ten minutes, of which `part` has passed. */
+/** The values of the last ten minutes, of which `part` has passed. */
 const courses: Readonly<Record<string, (part: number) => number>> = {
   'WetWell.Level': (part) => 62 + 22 * part,
   'Flow.Inlet': (part) => 150 + 170 * part ** 0.6 + 6 * Math.sin(90 * part),
@@ -42,7 +42,7 @@ test('the demo’s overview is drawn in the classic frame and on a small panel',
   const { page, engine } = await openLivePage(new URL('../pages/frame.tsx', import.meta.url), project, {
     viewport: { width: 1920, height: 1080 },
     engineOptions: {
-      // A pump station that starts at zero would begin with alarms.
+      // The devices begin with these values: a pump station that starts at zero would begin with alarms.
       driverFactory(...given) {
         const device = new PlayedDevice(...given)
         device.silent = true

@@ -1,14 +1,14 @@
 import { type GalleryFamily, type GalleryRow, inStates, type Kind, type SampleElement } from './samples.ts'
 
 interface Machine {
-  /** As the palette offers it. */
+  /** The size of a new element. */
   size: [w: number, h: number]
-  /** Of the smallest symbol. */
+  /** The size of the smallest symbol. */
   small: [w: number, h: number]
-  /** What tells that it works. */
+  /** The binding that tells whether the machine works. */
   input: string
   kind: Kind
-  /** Beside the input. */
+  /** The tags of the other bindings. */
   tags?: Record<string, string>
 }
 

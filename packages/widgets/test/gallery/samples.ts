@@ -1,15 +1,15 @@
 import { element, memoryTag } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 
-/** What a family of widgets shows in the gallery. */
+/** The samples of a family of widgets in the gallery. */
 export interface GalleryFamily {
-  /** One below the other. */
+  /** The rows of samples, one below the other. */
   rows: GalleryRow[]
-  /** What the samples need of the project beside the tags of the states. */
+  /** The parts of the project that the samples need, beside the tags for the states. */
   project?: Partial<ProjectDocument>
 }
 
-/** Side by side, each with a caption. */
+/** Samples side by side, each with a caption. */
 export type GalleryRow = { caption: string; element: SampleElement }[]
 
 export interface SampleElement {

@@ -11,7 +11,7 @@ declare global {
 
 window.drawn = []
 
-/** A widget that tells when it is drawn, and that one value breaks. */
+/** A widget that notes when it is drawn, and fails at one value. */
 function render({ el, b }: WidgetCtx): string {
   window.drawn.push(el.id)
   if (b.value?.v === 13) throw new Error('Unlucky')

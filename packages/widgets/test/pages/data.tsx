@@ -9,7 +9,7 @@ import { connectPage } from '../../test-support/page-client.ts'
 
 declare global {
   interface Window {
-    /** What the page has saved as files. */
+    /** The files that the page has saved. */
     saved: { name: string; content: string }[]
   }
 }

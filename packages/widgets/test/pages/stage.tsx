@@ -10,7 +10,7 @@ import { connectPage } from '../../test-support/page-client.ts'
 
 declare global {
   interface Window {
-    /** As after a restart of the engine: the old client ends, a new one takes over. */
+    /** Replaces the client by a new one, as after a restart of the engine. */
     reconnect(): void
   }
 }

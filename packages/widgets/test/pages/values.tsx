@@ -5,7 +5,7 @@ import { connectPage } from '../../test-support/page-client.ts'
 const client = connectPage()
 const TAGS = ['Level', 'Valve', 'Nowhere']
 
-/** What a view sees of the engine. */
+/** Shows what a view learns from the engine. */
 function Values() {
   useTagsVersion(TAGS)
   const [session] = useSession()

@@ -10,7 +10,7 @@ interface Answer {
   reject(failure: Error): void
 }
 
-/** A flow whose engine answers when the test does. */
+/** A flow whose engine answers only when the test tells it to. */
 function startFlow() {
   const asked: { method: string; params: Record<string, unknown>; answer: Answer }[] = []
   const call = (method: string, params: Record<string, unknown>) =>
@@ -24,7 +24,7 @@ function startFlow() {
   }
   const flow = new DeployFlow(given)
   const last = () => asked.at(-1)!
-  /** Of the latest request, unless another one is given. */
+  /** Answers the latest request, unless another one is given. */
   const answer = async (result: unknown, request = last()) => {
     request.answer.resolve(result)
     await settled()
@@ -35,7 +35,7 @@ function startFlow() {
     ...given,
     answer,
     setAllowed: (allowed: boolean) => flow.setOptions({ ...given, allowed }),
-    /** To the next engine, where nobody is signed in. */
+    /** Connects to the next engine, where nobody is signed in. */
     async reconnect() {
       flow.setOptions({ ...given, client: { call } as unknown as EngineClient, allowed: false })
       await settled()
@@ -185,7 +185,7 @@ test('compares anew when another project has come to run, and keeps what was typ
   await show(file('a'), comparedWith('before.zmproj'))
   flow.choose('sites/1.json')
   flow.typeUnlockCode(CODE)
-  // The site file was read again.
+  // The site file was read again, which counts as a change of the project.
   void flow.projectChanged()
   await answer(comparedWith('before.zmproj'))
   expect(flow.view.isComparedAnew).toBe(false)
@@ -195,12 +195,12 @@ test('compares anew when another project has come to run, and keeps what was typ
   await answer(comparedWith('theirs.zmproj'))
   expect(flow.view).toMatchObject({ isComparedAnew: true, station: 'sites/1.json', unlockCode: CODE })
 
-  // Somebody who was signed out by it meanwhile has asked for nothing.
+  // The engineer was signed out meanwhile by the change, and has asked for nothing.
   const told = noticeLog.length
   void flow.projectChanged()
   await refuse('forbidden', 'Permission "engineer" required')
 
-  // The engine knows of one more.
+  // Another deployment runs than the dialog knows of.
   void flow.deploy()
   void flow.projectChanged()
   expect(asked.at(-1)).toMatchObject({ method: 'project.deploy', params: { replaces: 'theirs.zmproj' } })
@@ -236,7 +236,7 @@ test('when the engine ends during a deploy, what the next one runs tells how it 
   for (const [hash, deployment, isRunning] of [
     ['new', 'next.zmproj', true],
     ['old', 'before.zmproj', false],
-    // It ran before, with other addresses.
+    // The same package ran before, with other addresses.
     ['new', 'before.zmproj', false],
   ] as const) {
     const { flow, answer, asked, reconnect, refuse, show, onCancelled, onDeployed } = startFlow()

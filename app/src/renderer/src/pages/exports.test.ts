@@ -4,7 +4,7 @@ import { alarmHistoryCsv } from './alarms-page.tsx'
 import { auditCsv, auditSource } from './audit-page.tsx'
 import { fileName } from './reports-page.tsx'
 
-/** What leaves the station as a file, and its words. */
+/** The files that leave the station, and their words. */
 
 test.each<[AuditMeta | undefined, string]>([
   [undefined, ''],

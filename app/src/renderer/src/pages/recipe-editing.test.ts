@@ -171,7 +171,7 @@ test.each([
       const storm = stored.find(({ name }) => name === 'Storm')
       expect([asked, storm?.values]).toEqual([[question], confirms ? result : others])
       expect([told.length, editing.hasEdits]).toEqual(confirms ? [1, false] : [0, true])
-      // What a second save would bring without a question.
+      // These are the values that a second save would write without a question.
       expect(editing.state.draft).toEqual(result)
     }
   },

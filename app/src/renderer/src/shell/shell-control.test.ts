@@ -17,7 +17,7 @@ const operator = person('op', 'view', 'operate')
 const engineer = person('eve', 'view', 'engineer')
 const plant = Project.parse({ schemaVersion: SCHEMA_VERSION, id: 'plant', name: 'Plant' })
 
-/** An engine that the test plays: it sees each request and answers when it likes. */
+/** An engine that the test plays: it sees each request, and answers when the test wants. */
 function playedEngine() {
   const requests: RpcRequest[] = []
   let receive: (frame: unknown) => void = () => {}
@@ -30,7 +30,7 @@ function playedEngine() {
   onTestFinished(() => client.close())
   return {
     client,
-    /** Without what the client asks for itself. */
+    /** The requested methods, without those that the client calls by itself. */
     methods: () => requests.map(({ method }) => method).filter((method) => method !== 'ui.snapshot'),
     tell: (event: string, data?: unknown) => receive({ event, data }),
     async answer(method: string, reply: { result: unknown } | { error: object }) {
@@ -38,7 +38,7 @@ function playedEngine() {
       const [request] = requests.splice(index, 1)
       expect(request?.method).toBe(method)
       receive({ id: request!.id, ...reply })
-      // Until what waits for the answer has gone on.
+      // Lets the code go on that has waited for the answer.
       await new Promise((done) => setTimeout(done))
     },
   }

@@ -16,7 +16,7 @@ const opener = (limits: { memoryMb?: number; timeMs?: number } = {}) =>
     { memoryMb: 200, timeMs: 60_000, ...limits },
   )
 
-/** Asks for a package of the station's own. */
+/** A request for a package that the station has stored itself. */
 function storedPackage(timeMs = 60_000) {
   const path = join(temporaryFolder(), 'stored.zmproj')
   writeFileSync(path, packageOf())
@@ -24,7 +24,7 @@ function storedPackage(timeMs = 60_000) {
 }
 
 test('files that are opened at the same time come out whole, and nothing is said of them', async () => {
-  // More than one message holds.
+  // The project is longer than one message.
   const tags = Array.from({ length: 3000 }, (_, index) => memoryTag(`Tag${index}`, { description: 'Level' }))
   const bytes = packageOf({ tags })
   const request = { for: 'deploy', kind: 'any', received: '/nowhere/received' } as const

@@ -167,7 +167,7 @@ test('a load that the end of the engine cuts short is reported by the next one',
   expect(station.tags.get('$System.RecipeInterrupted')).toMatchObject({ v: true, sub: 'mix/A' })
   expect(alarm(station)).toMatchObject({ active: true })
 
-  // The alarm outlasts another start, the row is not repeated.
+  // After another start the alarm still stands, but there is no second row.
   startNext()
   expect(alarm(station)).toMatchObject({ active: true })
   expect(rows()).toHaveLength(1)
@@ -177,7 +177,7 @@ test('a load that the end of the engine cuts short is reported by the next one',
   startNext()
   expect(rows()).toHaveLength(2)
 
-  // A backup that was made during a load says nothing of its end.
+  // A backup that was made during a load does not tell how the load ended.
   db.prepare('INSERT INTO meta (k, v) VALUES (@k, @v)').run(note)
   startNext({ ...station.options, restored: { backup: 'runtime.db' } as never })
   expect(rows()).toHaveLength(2)

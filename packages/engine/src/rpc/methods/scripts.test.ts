@@ -94,7 +94,7 @@ test('a panel starts the action scripts that one of its buttons or alarms starts
     [operator, 'far', 'forbidden', unusable('far')],
     [operator, 'alarmed-north', 'forbidden', unusable('alarmed-north')],
     [operator, 'locked', 'forbidden', unusable('locked')],
-    // Engineers see every screen, but hold no permission more than they were given.
+    // Engineers see every screen, but hold only the permissions that they were given.
     [engineer, 'locked', 'forbidden', unusable('locked')],
   ]
   for (const [session, id, code, message] of cases) {

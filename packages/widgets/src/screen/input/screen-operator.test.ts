@@ -106,7 +106,7 @@ function operate(answers: Record<string, (params: Record<string, unknown>) => un
   }
 }
 
-/** Everything that was waiting has run. */
+/** Lets all work run that was waiting. */
 const settled = () => new Promise((resolve) => setTimeout(resolve))
 
 const wantsConfirmation = () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { settled, WindowTestClock } from '../../../test-support/window-test-clock.ts'
 import { isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
 
-/** A field whose writes end when the test says so. */
+/** A field whose writes end only when the test ends them. */
 function openField(shown: string) {
   const clock = new WindowTestClock()
   const entry = new TypedEntry(() => {}, clock)

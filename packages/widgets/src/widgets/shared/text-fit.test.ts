@@ -34,6 +34,6 @@ test('words shrink before they break', () => {
   expect(textWidth('Störungsquittierung', size)).toBeLessThanOrEqual(box.w)
   expect(fitWords('Start the second pump by hand', 21, box)).toBeLessThan(21)
   expect(fitWords('Rindfleischetikettierungsgesetz', 14, box)).toBe(READABLE_SIZE)
-  // Two lines, which may end after any of these characters.
+  // The text takes two lines, and a line may end after any of these characters.
   expect(fitWords('污水处理厂一号进水泵房手动启动与停止控制按钮', 14, box)).toBe(14)
 })

@@ -42,7 +42,7 @@ test('the chosen columns are shown, also twice or without a value', () => {
   expect(filterQueryRows(view({ kind: 'ok', result }).cells, 'LINE')).toEqual([0])
 })
 
-// Fingers have no keyboard for each language.
+// Searches find accents without typing them, since a panel has no keyboard for each language.
 test.each([
   ['fernandez', [0]],
   [' MUÑ', [1]],
@@ -124,7 +124,7 @@ test('the rows are asked for again after each answer, also after a failure', asy
   expect(states).toEqual(['ok', 'forbidden'])
   await clock.pass(10_000)
   expect(states).toEqual(['ok', 'forbidden', 'unsupported'])
-  // A screen left open must not keep its user signed in.
+  // Only the first question counts: a screen that is left open must not keep its user signed in.
   expect(counted).toEqual([true, false, false])
 })
 

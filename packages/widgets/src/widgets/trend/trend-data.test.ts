@@ -5,7 +5,7 @@ import { alignCourses, recordedCourse, TrendData } from './trend-data.ts'
 const SPAN = 600_000
 const START = 1_000_000_000
 
-/** A trend of one second a pixel, whose client knows the given points. */
+/** A trend with one second for each pixel, whose client knows the given points. */
 function trendOf(tag = 'A', { spanMs = SPAN, width = 600 } = {}) {
   const data = new TrendData()
   data.show([tag], spanMs, width)
@@ -119,12 +119,12 @@ test('an outage ends when its tag is good again, also with the value and time of
   const { data, tell, at } = trendOf()
   tell({ ts: START, v: 5 }, { ts: START + 60_000, v: 5, bad: true })
   tell({ ts: START, v: 5 })
-  // The historian has kept the end of the time before, too.
+  // The historian has recorded the end of that time, too.
   data.record([{ tag: 'A', ts: [START, START + 60_000], v: [5, null], decimated: false }])
   const line = at(START + 90_000)
   expect(line).toContainEqual([60_000, null])
   expect(line.slice(-2).map(([, value]) => value)).toEqual([5, 5])
-  // By the device's clock, which is slow.
+  // This time comes from the device's clock, which is slow.
   tell({ ts: START + 80_000, v: 6 })
   expect(at(START + 95_000).at(-1)).toEqual([95_000, 6])
 })
