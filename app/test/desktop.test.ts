@@ -26,7 +26,7 @@ addEventListener('message', ({ data, ports: [port] }) => {
 })
 zm.onEngineRestarted(() => {
   restarts += 1
-  // The port was lost, which it has told before.
+  // Before this event, the lost port has told of its own end.
   if (isLost) zm.requestEnginePort()
 })
 zm.engine.onFatal(() => { document.title = 'failed' })
