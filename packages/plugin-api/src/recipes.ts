@@ -10,7 +10,7 @@ export interface RecipeRecord {
   values: Record<string, number>
   /** Milliseconds since 1970; 0 in a database. */
   ts: number
-  /** Who saved it, "project" when it came with the project; empty in a database. */
+  /** Who saved the recipe: "project" when it came with the project, and empty in a database. */
   user: string
 }
 

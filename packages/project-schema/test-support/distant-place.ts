@@ -7,15 +7,15 @@ import { setTimeout as pause } from 'node:timers/promises'
 
 const ADD_SWITCH = ['link', 'add', 'switch', 'type', 'bridge']
 
-/** Only an administrator can. In CI everything is tried. */
+/** Whether this program may make networks, as only an administrator can. In CI, everything is tried. */
 export const canMakeNetworks =
   process.env.CI === 'true' || spawnSync('unshare', ['--net', 'ip', ...ADD_SWITCH]).status === 0
 
 const PORT = 502
-/** Of the two ends. */
+/** The hardware addresses of the two ends of the cable. */
 const CARDS = ['02:00:00:00:00:01', '02:00:00:00:00:02'] as const
 const LISTENING = ':01F6 00000000:0000 0A'
-/** Of four addresses each: 198.18.0.0 to 198.19.255.255 are set aside for tests. */
+/** So many networks of four addresses each fit into 198.18.0.0 to 198.19.255.255, which are set aside for tests. */
 const NETWORKS = 2 ** 15
 
 /**
@@ -29,7 +29,7 @@ export class DistantPlace {
   readonly #folder = mkdtempSync(join(tmpdir(), 'distant-place-'))
   readonly #sockets = new Set<Socket>()
   readonly #server
-  /** It lasts as long as this program, which ends with its input. */
+  /** The process that keeps the network. It ends with its input, and so with this program. */
   readonly #network: ChildProcess
 
   static async of(serverPort: number): Promise<DistantPlace> {
@@ -82,7 +82,8 @@ export class DistantPlace {
     for (const port of ['cable', 'other']) this.#run('ip', 'link', 'set', port, 'master', 'switch', 'up')
     this.#run('ip', 'address', 'add', `${this.host}/30`, 'dev', 'switch')
     this.#run('ip', 'link', 'set', 'switch', 'address', CARDS[1], 'up')
-    // Who looks for a lost neighbour finds it soon. Behind a router, as here, there is none to look for.
+    // A system that looks for a lost neighbour soon finds out that it is gone. Behind a router, as here, there is no
+    // neighbour to look for.
     ip('neighbour', 'replace', this.host, 'lladdr', CARDS[1], 'dev', ownEnd)
     this.#run('ip', 'neighbour', 'replace', ownAddress, 'lladdr', CARDS[0], 'dev', 'switch')
     this.#network.stdin!.write('built\n')

@@ -251,7 +251,7 @@ test('a button that is pressed while a typed value waits is pressed, and then th
 
 test('a typed value is asked about in the middle of no press, however busy the page', async () => {
   const stop = {
-    // Nobody sees what "Run" is, so each press turns it.
+    // The window does not know the value of "Run", so that each press switches it over.
     ...control('text', 'Speed', { text: 'Stop' }),
     events: { click: [{ type: 'toggle', tag: 'Run' }] },
   }

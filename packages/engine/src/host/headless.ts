@@ -8,7 +8,10 @@ import { startWsServer } from './websocket-server.ts'
 
 /** The entry of an engine without a desktop host: clients reach it over a WebSocket. */
 
-/** Then the process ends although the engine has not stopped: nobody else would end it. Ample for a slow disk. */
+/**
+ * After this time the process ends even if the engine has not stopped, since nobody else would end it. It is ample for
+ * a slow disk.
+ */
 const STOP_LIMIT_MS = 30_000
 
 async function main(): Promise<void> {
@@ -49,7 +52,7 @@ async function serve(engine: Engine, commandLine: CommandLine): Promise<void> {
     process.exit(0)
   }
   onEndSignal(() => stop().catch(fail))
-  // The address on this machine, also when the server listens on others.
+  // The address on this machine is shown, also when the server listens on others.
   console.log(`Zelmora engine listening on ws://127.0.0.1:${server.port}/?token=${server.token}`)
 }
 
