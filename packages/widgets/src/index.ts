@@ -14,16 +14,7 @@ export * from './stage/screen-stage.tsx'
 export type { LayoutReport } from './stage/stage-layout.ts'
 export * from './system-api.ts'
 export * from './values/quality-overlay.tsx'
-export {
-  decimalsOf,
-  fmtValue,
-  formatNumber,
-  qualityMark,
-  shownAlarmMessage,
-  stateName,
-  ungrouped,
-  withUnits,
-} from './values/value-format.ts'
+export { fmtValue, qualityMark, stateName } from './values/value-format.ts'
 export type * from './widget-context.ts'
 export { SHELVE_CHOICES, SHELVE_DEFAULT_MINUTES, shelveReady } from './widgets/alarms/alarm-rows.ts'
 export { useHeldOrder } from './widgets/alarms/held-order.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { recordedText, shortFloat, shortReading } from './rounding.ts'
+import { shortFloat, shortReading } from './rounding.ts'
 
 test.each([
   12.3,
@@ -33,18 +33,4 @@ test('a reading is short, but never looks like the value of a recipe that it dif
     for (const live of [recipe + 1.0001 * tolerance, recipe - 1.0001 * tolerance])
       expect(shortReading(live)).not.toBe(shortReading(recipe))
   }
-})
-
-test('a recorded number keeps all that somebody may have entered', () => {
-  const texts = [
-    '12.126980000000003',
-    '25.123456789',
-    '1234567890123456',
-    '0042',
-    'Batch 7',
-    '',
-    'true',
-    'NaN',
-  ]
-  expect(texts.map(recordedText)).toEqual(['12.12698', ...texts.slice(1)])
 })

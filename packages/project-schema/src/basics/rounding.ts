@@ -45,9 +45,3 @@ export function shortReading(value: number): number {
 export function shortFraction(value: number): number {
   return value % 1 === 0 ? value : Number(value.toPrecision(15))
 }
-
-/** A text of the audit trail as people read it: its numbers lose the last digits, which binary numbers get wrong. */
-export function recordedText(text: string): string {
-  const number = Number(text)
-  return String(number) === text ? String(shortFraction(number)) : text
-}

@@ -68,7 +68,6 @@ test('so does a message that is translated only where it is read', () => {
 })
 
 test('a number in a message has the decimals of its tag, and is written as its reader writes numbers', () => {
-  const german = (number: number) => String(number).replace('.', ',')
   const reads = (template: string, value: string | number, more: object = {}, recorded?: string) => {
     const tag = {
       name: 'T',
@@ -79,7 +78,7 @@ test('a number in a message has the decimals of its tag, and is written as its r
     }
     const message = recorded ?? formatAlarmMessage(template, value, tag as Tag)
     const alarm = { tag: 'T', alarmId: 'hi', message, value }
-    return [message, alarmMessage({ tags: [tag as Tag] }, alarm, 'de', german)]
+    return [message, alarmMessage({ tags: [tag as Tag] }, alarm, 'de')]
   }
   expect(reads('Tank 1.5: {value} °C', 1.4999999999999998)).toEqual(['Tank 1.5: 1.5 °C', 'Tank 1.5: 1,5 °C'])
   // The value comes from the journal.

@@ -5,6 +5,7 @@ import type { Project, StringEntry } from '../records/project.ts'
 import { recordsByName, stringById } from '../records/project-index.ts'
 import type { Tag } from '../records/tags.ts'
 import type { ParamValue } from '../records/vocabulary.ts'
+import { FROM_THE_RIGHT, ungrouped } from './number-text.ts'
 
 /** The parts of a project that its texts need. A window may have no project yet. */
 type TextProject =
@@ -78,33 +79,30 @@ export function resolveLocalizedText(project: TextProject, reference: unknown, l
   return translation(project, id, language) ?? (typeof fallback === 'string' && fallback ? fallback : id)
 }
 
-/** Letters of Hebrew, Arabic and other scripts that are written from right to left. */
-export const FROM_THE_RIGHT = /[\u0590-\u08ff]/
-
-/** The message with the value filled in; a missing value leaves an empty place. `write` turns numbers into text. */
+/** The message with the value filled in; a missing value leaves an empty place. */
 export function formatAlarmMessage(
   template: string,
   value: ParamValue | null,
   tag?: Pick<Tag, 'dataType' | 'decimals'>,
-  write: (reading: number) => string = String,
+  language?: string,
 ): string {
   // This character marks text from left to right: without it, a minus sign would stand behind its number, where it
   // looks like a dash.
   const mark = FROM_THE_RIGHT.test(template) ? '\u200e' : ''
-  return template.replaceAll('{value}', () => mark + valueText(value, tag, write))
+  return template.replaceAll('{value}', () => mark + valueText(value, tag, language))
 }
 
 /** The value with at most as many decimals as the tag has, so that a fault code stays whole. */
 function valueText(
   value: ParamValue | null,
   tag: Pick<Tag, 'dataType' | 'decimals'> | undefined,
-  write: (reading: number) => string,
+  language: string | undefined,
 ): string {
   const text = String(value ?? '')
   if (!tag || tag.dataType === 'string') return text
   // In the journal, numbers are texts.
   const number = decimalNumber(text)
-  return Number.isFinite(number) ? write(shownDecimals(number, tag.decimals)) : text
+  return Number.isFinite(number) ? ungrouped(shownDecimals(number, tag.decimals), language) : text
 }
 
 /** An alarm, or an event of one, as the engine tells it. */
@@ -117,16 +115,11 @@ interface ToldAlarm {
 
 /**
  * The message in the reader's language. Messages in several languages get their value only here, since the engine does
- * not know which text will be read.
+ * not know which text will be read. Without a language, the text is in the project's and its numbers have a point.
  */
-export function alarmMessage(
-  project: TextProject,
-  alarm: ToldAlarm,
-  language?: string,
-  write?: (reading: number) => string,
-): string {
+export function alarmMessage(project: TextProject, alarm: ToldAlarm, language?: string): string {
   const text = resolveString(project, alarmTemplate(project, alarm), language)
-  return formatAlarmMessage(text, alarm.value, tagOf(project, alarm), write)
+  return formatAlarmMessage(text, alarm.value, tagOf(project, alarm), language)
 }
 
 /**

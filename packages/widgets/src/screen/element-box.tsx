@@ -1,5 +1,6 @@
 import {
   type Action,
+  alarmMessage,
   EVENT_NAMES,
   elementType,
   type ResolvedElement,
@@ -10,7 +11,6 @@ import { memo, type ReactNode, useCallback, useMemo, useSyncExternalStore } from
 import { contentScaleBox } from '../paint/element-paint.ts'
 import type { StrokeLayer } from '../paint/strokes.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
-import { shownAlarmMessage } from '../values/value-format.ts'
 import type { AlarmBadge, WidgetCtx } from '../widget-context.ts'
 import { AlarmShape } from '../widgets/shared/frames.tsx'
 import type { ElementPaint, ElementState, ShownElement } from './element-state.ts'
@@ -106,7 +106,7 @@ function drawBox(
       data-el={planned.id}
       className={className}
       style={box.css}
-      title={alarm && shownAlarmMessage(scene.project, alarm, scene.locale)}
+      title={alarm && alarmMessage(scene.project, alarm, scene.locale)}
       {...box.attributes}
       data-theme={theme}
       {...(isButton && {

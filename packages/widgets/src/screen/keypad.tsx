@@ -1,10 +1,10 @@
+import { limitsText, ungrouped } from '@zelmora/project-schema'
 import { Button, Dialog, refusalOf, SETTLING_MS } from '@zelmora/ui'
 import Delete from 'lucide-react/icons/delete'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useEngine, useTagsVersion } from '../engine/engine-hooks.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
-import { clampDecimals, ungrouped, worstMark } from '../values/value-format.ts'
-import type { KeypadLimits } from '../widget-context.ts'
+import { worstMark } from '../values/value-format.ts'
 import { typing } from '../widgets/shared/touch-typing.ts'
 import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './input/keypad-entry.ts'
 import { moveBesideFinger } from './input/keypad-place.ts'
@@ -42,9 +42,8 @@ export function Keypad({
   const [isBroken, setBroken] = useState(false)
   const { current, mark } = useCurrent(tag.name)
   const shownCurrent =
-    typeof current === 'number'
-      ? ungrouped(current.toFixed(clampDecimals(tag.decimals) ?? 1), locale)
-      : undefined
+    typeof current === 'number' ? ungrouped(current.toFixed(tag.decimals), locale) : undefined
+  const hasLimits = limits.min !== undefined || limits.max !== undefined
   const value = entryNumber(entry)
   const error = isBroken ? 'Press C and enter the number again' : entryError(entry, limits, locale)
   const canSubmit = value !== undefined && !error
@@ -100,7 +99,7 @@ export function Keypad({
       description={
         <>
           Current <strong>{shownCurrent ?? '–'}</strong> {units} <QualityOverlay {...mark} />
-          {rangeText(limits, units, locale)}
+          {hasLimits && ` · Range ${limitsText(limits, units, locale)}`}
         </>
       }
     >
@@ -148,11 +147,6 @@ export function Keypad({
       </Button>
     </Dialog>
   )
-}
-
-function rangeText({ min, max }: KeypadLimits, units: string, locale: string): string {
-  if (min === undefined && max === undefined) return ''
-  return ` · Range ${ungrouped(min ?? '−∞', locale)} … ${ungrouped(max ?? '∞', locale)} ${units}`
 }
 
 /** The present value of the tag. The keypad watches the tag itself, since it may stand on no screen. */

@@ -1,15 +1,6 @@
 import type { Vqt } from '@zelmora/plugin-api'
 import { describe, expect, it } from 'vitest'
-import {
-  clampDecimals,
-  fmtValue,
-  formatNumber,
-  parseFormattedNumber,
-  parseUngroupedNumber,
-  safeLocale,
-  truthy,
-  worstMark,
-} from './value-format.ts'
+import { fmtValue, truthy, worstMark } from './value-format.ts'
 
 const BAR = { decimals: 2, units: ' bar ' }
 
@@ -32,90 +23,6 @@ describe('shown values', () => {
     ['units from the right', [{ v: -2 }, BAR, 0, '', 'en', { units: 'بار' }], '\u2066-2 بار\u2069'],
   ])('%s', (_, given, shown) => {
     expect(fmtValue(...(given as Parameters<typeof fmtValue>))).toBe(shown)
-  })
-
-  it('rounds the exact binary value, halves away from zero', () => {
-    const shown = (value: number, decimals: number) => formatNumber('en-US', value, { decimals })
-    expect([shown(1.005, 2), shown(2.5, 0), shown(-2.5, 0), shown(-0.04, 1), shown(-0, 1)]).toEqual([
-      '1.00',
-      '3',
-      '-3',
-      '-0.0',
-      '-0.0',
-    ])
-    expect([shown(Number.NaN, 1), shown(Number.NEGATIVE_INFINITY, 1), shown(1e21, 0)]).toEqual([
-      'NaN',
-      '-∞',
-      '1,000,000,000,000,000,000,000',
-    ])
-    expect(formatNumber(undefined, 1.23456)).toBe('1.235')
-  })
-
-  it('takes decimals and languages as projects hold them', () => {
-    expect([-3, 2.5, 30, Number.NaN, '2'].map(clampDecimals)).toEqual([0, 3, 20, undefined, undefined])
-    expect(['EN-us', 'en_US', ' ', null, ' de '].map((tag) => safeLocale(tag))).toEqual([
-      'en-US',
-      'en',
-      'en',
-      'en',
-      'de',
-    ])
-  })
-})
-
-describe('typed numbers', () => {
-  it.each<[string, string, number | undefined]>([
-    ['en-US', '1,234.5', 1234.5],
-    ['en-US', '12,34', undefined],
-    ['en-US', '1234,567', undefined],
-    ['en-US', '-1,234', -1234],
-    ['en-US', ' 42 ', 42],
-    ['en-US', '1e3', 1000],
-    ['en-US', '.5', 0.5],
-    ['en-US', '', undefined],
-    ['en-US', 'abc', undefined],
-    ['de-DE', '1.234,5', 1234.5],
-    ['de-DE', '1,5', 1.5],
-    ['de-DE', '28.5', 28.5],
-    ['de-DE', '0.500', 0.5],
-    ['de-DE', '1.5,5', undefined],
-    ['de-DE', '5,', 5],
-    ['de-DE', ',', undefined],
-    // These languages group only from 10,000 on.
-    ['it-IT', '12.000', 12_000],
-    ['es', '12.500', 12_500],
-    ['no locale', '12.5', 12.5],
-    ['no locale', '12,5', undefined],
-  ])('%s: %s', (locale, text, value) => {
-    expect(parseFormattedNumber(text, locale)).toBe(value)
-  })
-
-  it.each<[string, number | undefined, number | undefined]>([
-    ['1.5', 1.5, 1.5],
-    ['12,75', undefined, 12.75],
-    // Fields show no groups, so that the point of their keyboard is always a decimal one.
-    ['1.500', 1.5, 1.5],
-    ['1,500', undefined, 1.5],
-    ['1.234,5', undefined, undefined],
-    ['1,2,3', undefined, undefined],
-    [' -5 ', -5, -5],
-    ['.5', 0.5, 0.5],
-    ['1e3', 1000, 1000],
-    ['0x10', undefined, undefined],
-    ['1e999', undefined, undefined],
-    ['-', undefined, undefined],
-    ['', undefined, undefined],
-  ])('"%s" in a field is %s in English and %s in German', (text, english, german) => {
-    expect([parseUngroupedNumber(text, 'en'), parseUngroupedNumber(text, 'de')]).toEqual([english, german])
-  })
-
-  it('reads back what the language itself writes', () => {
-    for (const locale of ['en-US', 'de-DE', 'de-CH', 'it', 'es', 'pl', 'pt-PT', 'fr']) {
-      for (const value of [1234.5, 12_345.5, -1_234_567.25]) {
-        const shown = formatNumber(locale, value, { decimals: 2 })
-        expect([locale, shown, parseFormattedNumber(shown, locale)]).toEqual([locale, shown, value])
-      }
-    }
   })
 })
 

@@ -1,7 +1,6 @@
-import { scaledPx, twoDigits } from '@zelmora/project-schema'
+import { safeLocale, scaledPx, twoDigits } from '@zelmora/project-schema'
 import { ClockIcon } from 'lucide-react'
 import { useNow } from '../engine/engine-hooks.ts'
-import { safeLocale } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { isShown, P, type WidgetDef } from './shared/definition.ts'
 import { fitLine, scaleOfLines } from './shared/text-fit.ts'

@@ -1,10 +1,9 @@
-import type { Project } from '@zelmora/project-schema'
+import { type Project, ungrouped } from '@zelmora/project-schema'
 import { Button, classes } from '@zelmora/ui'
 import CornerDownLeft from 'lucide-react/icons/corner-down-left'
 import Delete from 'lucide-react/icons/delete'
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
-import { ungrouped } from '../values/value-format.ts'
 import { typing } from './shared/touch-typing.ts'
 import './keyboard.css'
 

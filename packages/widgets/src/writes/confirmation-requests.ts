@@ -1,12 +1,13 @@
 import type { EngineCall, TagValue } from '@zelmora/plugin-api'
 import {
   type ConfirmMode,
+  decimalsOf,
   type Element,
   effectiveConfirm,
   type Project,
   type Tag,
 } from '@zelmora/project-schema'
-import { decimalsOf, fmtValue, stateName } from '../values/value-format.ts'
+import { fmtValue, stateName } from '../values/value-format.ts'
 import { isChosen } from '../widgets/shared/numbers.ts'
 import {
   type ConfirmedIntent,

@@ -1,7 +1,7 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
 import { isInService } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { alarmStatus, alarmValueText, listedAlarms } from './alarm-listing.ts'
+import { alarmStatus, listedAlarms } from './alarm-listing.ts'
 
 const alarm = (key: string, fields: Partial<ActiveAlarm> = {}) =>
   ({ key, active: true, acked: false, priority: 2, activeTs: 0, ...fields }) as ActiveAlarm
@@ -39,25 +39,4 @@ test.each([
   [{ suppressed: true, shelved: { until: 0, by: '', reason: '' } }, 'Shelved'],
 ])('%j reads "%s"', (fields, text) => {
   expect(alarmStatus(alarm('a', fields)).text).toBe(text)
-})
-
-test('numbers have two decimals, and a missing value is empty', () => {
-  expect([3, true, '92.5', null, undefined].map((value) => alarmValueText(value, 'en'))).toEqual([
-    '3.00',
-    'true',
-    '92.5',
-    '',
-    '',
-  ])
-})
-
-test('the journal shows what its texts say', () => {
-  const texts = ['46.3773148148148', '0042', '1.50', 'Batch 7', 'NaN']
-  expect(texts.map((text) => alarmValueText(text, 'es'))).toEqual([
-    '46,377',
-    '0042',
-    '1,50',
-    'Batch 7',
-    'NaN',
-  ])
 })

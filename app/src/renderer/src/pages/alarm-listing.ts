@@ -1,12 +1,5 @@
-import type { ActiveAlarm, TagValue } from '@zelmora/plugin-api'
-import {
-  type AlarmClass,
-  type AlarmDef,
-  decimalNumber,
-  type Project,
-  shortReading,
-} from '@zelmora/project-schema'
-import { formatNumber, ungrouped } from '@zelmora/widgets'
+import type { ActiveAlarm } from '@zelmora/plugin-api'
+import type { AlarmClass, AlarmDef, Project } from '@zelmora/project-schema'
 
 /** Which alarms a table lists, in which order, and in which words. */
 
@@ -43,19 +36,6 @@ export function alarmStatus(alarm: ActiveAlarm): { text: string; tone: AlarmTone
   return alarm.acked
     ? { text: 'Active · Ack', tone: 'acknowledged' }
     : { text: 'Active · Unack', tone: 'unacknowledged' }
-}
-
-export function alarmValueText(
-  value: TagValue | undefined,
-  locale: string | undefined,
-  decimals = 2,
-): string {
-  if (typeof value === 'number') return formatNumber(locale, value, { decimals })
-  const text = String(value ?? '')
-  // The journal keeps numbers as texts. Other texts may look like numbers: a batch "0042" keeps its zeros.
-  const number = decimalNumber(text)
-  if (!Number.isFinite(number)) return text
-  return ungrouped(String(number) === text ? shortReading(number) : text, locale)
 }
 
 /** A class that the project does not have, such as that of the engine's own alarms, is a grey circle. */

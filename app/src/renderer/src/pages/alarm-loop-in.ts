@@ -1,8 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { type Action, type TagMeaning, tagMeaning } from '@zelmora/project-schema'
+import { type Action, decimalsOf, type TagMeaning, tagMeaning } from '@zelmora/project-schema'
 import { confirmDialog, toast } from '@zelmora/ui'
 import {
-  decimalsOf,
   type EngineClient,
   failureOf,
   fmtValue,

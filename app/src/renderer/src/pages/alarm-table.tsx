@@ -1,9 +1,8 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import type { AlarmDef } from '@zelmora/project-schema'
+import { type AlarmDef, alarmMessage, decimalsOf, formatNumber, readingText } from '@zelmora/project-schema'
 import { Button, classes, Dialog, EmptyState, Field, IconButton, Input, Select, toast } from '@zelmora/ui'
 import {
   AlarmShape,
-  decimalsOf,
   failureOf,
   QualityOverlay,
   qualityMark,
@@ -11,7 +10,6 @@ import {
   SHELVE_DEFAULT_MINUTES,
   ShelvedNote,
   shelveReady,
-  shownAlarmMessage,
   useAlarmDoubt,
   useAlarms,
   useEngine,
@@ -24,7 +22,7 @@ import {
 import X from 'lucide-react/icons/x'
 import { type FormEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { fmtDateTime, fmtTime, useRt } from '../page-context.ts'
-import { alarmClassOf, alarmDefinitions, alarmStatus, alarmValueText, listedAlarms } from './alarm-listing.ts'
+import { alarmClassOf, alarmDefinitions, alarmStatus, listedAlarms } from './alarm-listing.ts'
 import { runLoopInAction } from './alarm-loop-in.ts'
 import { LongTable } from './long-table.tsx'
 import './alarms.css'
@@ -32,6 +30,7 @@ import './alarms.css'
 /** The alarms that pass, with what an operator does about them. Its tools stand beside the page's head. */
 export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean }) {
   const { project, can } = useRt()
+  const locale = project?.settings.locale
   const client = useEngine()
   const sys = useSystem()
   const alarms = useAlarms()
@@ -69,7 +68,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
     const { key, acked, active, shelved } = alarm
     const look = alarmClassOf(project, alarm.classId)
     const status = alarmStatus(alarm)
-    const message = shownAlarmMessage(project ?? undefined, alarm)
+    const message = alarmMessage(project ?? undefined, alarm, locale)
     return {
       ...pressesAt(index),
       className: classes(
@@ -108,7 +107,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
           </td>
           <td className="limit num">
             {alarm.limit !== undefined &&
-              alarmValueText(alarm.limit, project?.settings.locale, decimalsOf(alarm.limit, 0))}
+              formatNumber(locale, alarm.limit, { decimals: decimalsOf(alarm.limit, 0) })}
           </td>
           <td className="state">
             <span className={`zm-chip ${status.tone}`}>
@@ -222,10 +221,13 @@ function PresentValue({ alarm }: { alarm: ActiveAlarm }) {
   useTagsVersion(tag ? [tag.name] : [])
   const present = tag && client?.values.get(tag.name)
   const mark = qualityMark(present)
+  const value = tag ? present?.v : alarm.value
   return (
     <>
       {present?.q !== 'bad' &&
-        alarmValueText(tag ? present?.v : alarm.value, project?.settings.locale, tag?.decimals)}
+        (typeof value === 'number'
+          ? formatNumber(project?.settings.locale, value, { decimals: tag?.decimals ?? 2 })
+          : readingText(value, project?.settings.locale))}
       {mark && <QualityOverlay mark={mark} title={present?.sub} />}
     </>
   )
@@ -249,7 +251,7 @@ function AlarmDetail({ alarm, definition, onLoopIn, onClose }: AlarmDetailProps)
   const { key, activeTs, ackTs, ackBy, shelved, loopIn } = alarm
   return (
     <>
-      <h2>{shownAlarmMessage(project, alarm)}</h2>
+      <h2>{alarmMessage(project, alarm, project?.settings.locale)}</h2>
       <div className="zm-mono">{key}</div>
       <dl className="facts">
         <dt>Raised</dt>
@@ -349,7 +351,7 @@ function ShelveDialog({ alarm, onClose }: ShelveDialogProps) {
       onOpenChange={onClose}
       className="zm-shelve-dialog"
       title="Shelve alarm"
-      description={alarm && shownAlarmMessage(project ?? undefined, alarm)}
+      description={alarm && alarmMessage(project ?? undefined, alarm, project?.settings.locale)}
       footer={
         <>
           <Button variant="ghost" size="lg" onClick={onClose}>

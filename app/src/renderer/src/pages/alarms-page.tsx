@@ -1,12 +1,12 @@
 import type { AlarmEvent, AlarmEventKind } from '@zelmora/plugin-api'
-import { isInService } from '@zelmora/project-schema'
+import { alarmMessage, isInService, readingText } from '@zelmora/project-schema'
 import { Button, classes, Segmented, Select } from '@zelmora/ui'
-import { AlarmShape, shownAlarmMessage } from '@zelmora/widgets'
+import { AlarmShape } from '@zelmora/widgets'
 import Download from 'lucide-react/icons/download'
 import { useMemo, useState } from 'react'
 import { bareCell, literalCell, saveCsv } from '../csv-export.ts'
 import { fmtDateTime, usePoll, useRt } from '../page-context.ts'
-import { type AlarmTone, alarmClassOf, alarmDefinitions, alarmValueText } from './alarm-listing.ts'
+import { type AlarmTone, alarmClassOf, alarmDefinitions } from './alarm-listing.ts'
 import { ActiveTable } from './alarm-table.tsx'
 import { LongTable, useOpenRow } from './long-table.tsx'
 import './alarms.css'
@@ -66,7 +66,8 @@ export function History() {
     question: hours,
     ask: (call) => call('alarms.history', { from: Date.now() - Number(hours) * HOUR_MS, limit: MAX_EVENTS }),
   })
-  const messageOf = (event: AlarmEvent) => shownAlarmMessage(project ?? undefined, event)
+  const locale = project?.settings.locale
+  const messageOf = (event: AlarmEvent) => alarmMessage(project ?? undefined, event, locale)
 
   const draw = (row: AlarmEvent) => ({
     ...openRow(row.id),
@@ -85,8 +86,8 @@ export function History() {
         <td className="tag" title={row.tag}>
           <span className="zm-mono">{row.tag}</span>
         </td>
-        <td className="value num" title={alarmValueText(row.value, project?.settings.locale)}>
-          {alarmValueText(row.value, project?.settings.locale)}
+        <td className="value num" title={readingText(row.value, locale)}>
+          {readingText(row.value, locale)}
         </td>
         <td className="user" title={row.user}>
           {row.user}
@@ -191,10 +192,11 @@ function Kpis() {
                   </td>
                   <td>
                     {/* One value would say nothing about many alarms. */}
-                    {shownAlarmMessage(project ?? undefined, {
-                      message: definitions.get(akey)?.message ?? message,
-                      value: '…',
-                    })}
+                    {alarmMessage(
+                      project ?? undefined,
+                      { message: definitions.get(akey)?.message ?? message, value: '…' },
+                      project?.settings.locale,
+                    )}
                   </td>
                   <td className="num">{n}</td>
                 </tr>

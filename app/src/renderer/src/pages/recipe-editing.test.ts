@@ -2,7 +2,7 @@ import type { EngineCall, RecipeRecord } from '@zelmora/plugin-api'
 import { Project } from '@zelmora/project-schema'
 import { EngineError } from '@zelmora/widgets'
 import { expect, test, vi } from 'vitest'
-import { fieldBad, fieldOutcome, KeptEditing, RecipeEditing, rangeText } from './recipe-editing.ts'
+import { fieldBad, fieldOutcome, KeptEditing, RecipeEditing } from './recipe-editing.ts'
 
 const record = (name: string, version: number, values: Record<string, number>): RecipeRecord => ({
   typeId: 'pump',
@@ -258,10 +258,8 @@ test('unsaved values are back for their user and type, and for nobody else', () 
   expect(values.map(({ state }) => state.draft)).toEqual([{ f: 1 }, {}, {}])
 })
 
-test('limits are told, and checked once there is a value', () => {
+test('limits are checked once there is a value', () => {
   const field = { id: 'constructor', tag: 'T', label: 'L', min: 0, max: 100 }
-  expect(rangeText(field, 'bar')).toBe('0 … 100 bar')
-  expect(rangeText({ id: 'a', tag: 'T', label: 'L' })).toBe('−∞ … ∞')
   const isBad = (value?: number) =>
     fieldBad(field, Object.fromEntries(value === undefined ? [] : [[field.id, value]]))
   expect([undefined, 100, 100.5, -1].map(isBad)).toEqual([false, false, true, true])

@@ -3,12 +3,12 @@ import {
   ownValue,
   type Project,
   type RecipeField,
-  shortReading,
+  readingText,
   type TagMeaning,
   tagMeaning,
 } from '@zelmora/project-schema'
 import { type ConfirmOptions, confirmDialog, toast } from '@zelmora/ui'
-import { changedMeaning, failureOf, ungrouped } from '@zelmora/widgets'
+import { changedMeaning, failureOf } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
 import { fmtDateTime } from '../page-context.ts'
 import { textDialog } from './text-dialog.tsx'
@@ -440,21 +440,13 @@ export function fieldBad({ id, min, max }: RecipeField, draft: Values): boolean 
   return (min !== undefined && value < min) || (max !== undefined && value > max)
 }
 
-export function rangeText({ min, max }: RecipeField, units = '', locale?: string): string {
-  return `${ungrouped(min ?? '−∞', locale)} … ${ungrouped(max ?? '∞', locale)} ${units}`.trim()
-}
-
-export function valueText(value: unknown, locale: string | undefined): string {
-  return typeof value === 'number' ? ungrouped(shortReading(value), locale) : String(value ?? '')
-}
-
 /** What the process answered for a field. */
 export function fieldOutcome(
   { tag }: RecipeField,
   { kind, answer }: RecipeResult,
   locale?: string,
 ): { ok: boolean; text: string } {
-  const text = (value: unknown) => valueText(value, locale)
+  const text = (value: unknown) => readingText(value, locale)
   if (kind === 'load') {
     const entry = answer.results.find((result) => result.tag === tag)
     if (!entry?.ok) return { ok: false, text: entry?.error ?? '' }

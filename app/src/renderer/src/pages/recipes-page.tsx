@@ -1,7 +1,13 @@
-import type { RecipeType } from '@zelmora/project-schema'
-import { base64ToBytes, ownValue } from '@zelmora/project-schema'
+import {
+  base64ToBytes,
+  limitsText,
+  ownValue,
+  type RecipeType,
+  readingText,
+  ungrouped,
+} from '@zelmora/project-schema'
 import { Button, classes, Dialog, IconButton, Input, NumberInput, Segmented, toast } from '@zelmora/ui'
-import { ungrouped, useEngine } from '@zelmora/widgets'
+import { useEngine } from '@zelmora/widgets'
 import Check from 'lucide-react/icons/check'
 import Download from 'lucide-react/icons/download'
 import Trash2 from 'lucide-react/icons/trash-2'
@@ -11,15 +17,7 @@ import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'reac
 import type { HostApi } from '../../../shared/host-api.ts'
 import { ipcError, useStationPolicy } from '../host.ts'
 import { fmtDateTime, useRt } from '../page-context.ts'
-import {
-  fieldBad,
-  fieldOutcome,
-  KeptEditing,
-  type RecipeEditing,
-  rangeText,
-  recordFacts,
-  valueText,
-} from './recipe-editing.ts'
+import { fieldBad, fieldOutcome, KeptEditing, type RecipeEditing, recordFacts } from './recipe-editing.ts'
 import './pages.css'
 import './recipes.css'
 
@@ -284,7 +282,7 @@ function FieldTable({ type, editing }: RecipeDeskProps) {
               <td className="tag">
                 <span className="zm-mono">{tag}</span>
               </td>
-              <td className="range">{rangeText(field, units.get(tag), locale)}</td>
+              <td className="range">{limitsText(field, units.get(tag) ?? '', locale)}</td>
               <td className={classes('value', value !== ownValue(base, id) && 'edited')}>
                 <NumberInput
                   aria-label={label}
@@ -349,7 +347,7 @@ function Versions({ type, name, versions, onClose }: VersionsProps) {
               <td>{user}</td>
               {type.fields.map(({ id }) => (
                 <td key={id} className="num">
-                  {valueText(ownValue(values, id), locale)}
+                  {readingText(ownValue(values, id), locale)}
                 </td>
               ))}
             </tr>

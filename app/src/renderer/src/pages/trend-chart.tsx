@@ -1,9 +1,9 @@
 import type { Series } from '@zelmora/plugin-api'
+import { formatPenValue } from '@zelmora/project-schema'
 import {
   type AxisLook,
   alignCourses,
   canvasColor,
-  formatPenValue,
   formatTrendTime,
   recordedCourse,
   seenScale,

@@ -1,5 +1,5 @@
+import { ungrouped } from '@zelmora/project-schema'
 import { numberDoubt } from '@zelmora/ui'
-import { ungrouped } from '../../values/value-format.ts'
 import type { KeypadLimits } from '../../widget-context.ts'
 
 /**

@@ -1,5 +1,5 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
-import { type AlarmClass, fmtLocalTime } from '@zelmora/project-schema'
+import { type AlarmClass, alarmMessage, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
@@ -8,7 +8,6 @@ import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import { useSystem } from '../../system-api.ts'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
-import { shownAlarmMessage } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
@@ -109,7 +108,7 @@ function AlarmBanner(ctx: WidgetCtx) {
 
   const doubt = useAlarmDoubt(project, el.props)
   const message = top
-    ? shownAlarmMessage(project, top)
+    ? alarmMessage(project, top, project.settings.locale)
     : doubt
       ? `Alarms unknown · ${doubt}`
       : 'No active alarms'

@@ -1,11 +1,10 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
+import { alarmMessage, clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
 import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { useAlarms, useEvent, useOwnAlarms } from '../../engine/engine-hooks.ts'
 import { fs, isNarrow } from '../../paint/text-style.ts'
-import { shownAlarmMessage } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import type { WidgetDef } from '../shared/definition.ts'
@@ -226,7 +225,7 @@ function AlarmList(ctx: WidgetCtx) {
                   ? () =>
                       setShelving({
                         key: alarm.key,
-                        message: shownAlarmMessage(ctx.project, alarm, ctx.locale),
+                        message: alarmMessage(ctx.project, alarm, ctx.locale),
                       })
                   : undefined
               }
@@ -283,7 +282,7 @@ function AlarmRow(props: AlarmRowProps) {
   const { ctx, alarm, presses, look, isOwn, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } =
     props
   const { loopIn, acked, priority, activeTs } = alarm
-  const message = shownAlarmMessage(ctx.project, alarm, ctx.locale)
+  const message = alarmMessage(ctx.project, alarm, ctx.locale)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
     press && (
       <button type="button" className="hmi-action" onClick={press} {...more}>

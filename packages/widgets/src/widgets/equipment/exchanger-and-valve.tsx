@@ -1,8 +1,8 @@
-import { clamp, isRecord } from '@zelmora/project-schema'
+import { clamp, isRecord, withUnits } from '@zelmora/project-schema'
 import { ThermometerIcon, TriangleIcon } from 'lucide-react'
 import { memo } from 'react'
 import { fs } from '../../paint/text-style.ts'
-import { fmtValue, NO_VALUE, num, valueOn, withUnits } from '../../values/value-format.ts'
+import { fmtValue, NO_VALUE, num, valueOn } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import {
   levelColors,

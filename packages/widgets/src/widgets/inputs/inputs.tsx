@@ -1,18 +1,24 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { isRecord, shortFraction } from '@zelmora/project-schema'
+import {
+  isRecord,
+  parseUngroupedNumber,
+  shortFraction,
+  shownDecimals,
+  ungrouped,
+} from '@zelmora/project-schema'
 import { doubtText, numberDoubt, Select, toast } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
-import { boolOn, parseUngroupedNumber, ungrouped } from '../../values/value-format.ts'
+import { boolOn } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { switchedValue } from '../../writes/write-intents.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
-import { choiceValue, isChosen, roundedNumber, setpointLimits } from '../shared/numbers.ts'
+import { choiceValue, isChosen, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
 import { fitLine, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
@@ -264,7 +270,9 @@ function NumericInput(ctx: WidgetCtx) {
   const id = useId()
   const known = parseUngroupedNumber(entry.text, locale)
   const isPlain = entry.isTyped || known === undefined
-  const reading = isPlain ? entry.text : ungrouped(roundedNumber(known, ctx.tag(bTag.value)), locale)
+  const reading = isPlain
+    ? entry.text
+    : ungrouped(shownDecimals(known, ctx.tag(bTag.value)?.decimals ?? 1), locale)
   const isWhole = isFocused || entry.isTyped || textWidth(reading, READABLE_SIZE) <= el.w - 74
   const caption = isWhole ? reading : UNREADABLE
   const doubt = entry.isTyped ? doubtOf(entry.text) : undefined

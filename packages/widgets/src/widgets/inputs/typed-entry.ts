@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
+import { parseUngroupedNumber } from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
-import { parseUngroupedNumber } from '../../values/value-format.ts'
 import type { KeypadLimits } from '../../widget-context.ts'
 
 /** The tag behind a field. */

@@ -1,13 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
-import { clampDecimals } from '../../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
-
-/** A number for a field into which nobody is typing: with no more decimals than the tag has. */
-export function roundedNumber(value: number, tag: Pick<Tag, 'decimals'> | undefined): string {
-  return String(Number(value.toFixed(clampDecimals(tag?.decimals) ?? 1)))
-}
 
 /** What the operator may enter for a tag at one widget: the tighter of the widget's limits and the tag's. */
 export function setpointLimits(

@@ -1,5 +1,11 @@
-import { type Project, projectLanguages, resolveLocalizedText, type TextStyle } from '@zelmora/project-schema'
-import { fmtValue, ungrouped } from '../../values/value-format.ts'
+import {
+  type Project,
+  projectLanguages,
+  resolveLocalizedText,
+  type TextStyle,
+  ungrouped,
+} from '@zelmora/project-schema'
+import { fmtValue } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { designPreview } from './preview.ts'
 

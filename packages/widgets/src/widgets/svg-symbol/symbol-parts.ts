@@ -1,7 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { finiteNumber, isRecord, roundDecimals } from '@zelmora/project-schema'
+import { finiteNumber, isRecord, roundDecimals, ungrouped } from '@zelmora/project-schema'
 import { cssColor } from '../../paint/fills-and-effects.ts'
-import { ungrouped } from '../../values/value-format.ts'
 import { trimmedText } from '../shared/texts.ts'
 import { loadsFromElsewhere } from './safe-picture.ts'
 

@@ -1,6 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
+import { parseFormattedNumber, ungrouped, withUnits } from '@zelmora/project-schema'
 import { doubtText, numberDoubt, toast } from '@zelmora/ui'
-import { parseFormattedNumber, tagStates, ungrouped, withUnits } from '../../values/value-format.ts'
+import { tagStates } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { switchedValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
 import { ctxWriteRefusal, NOT_PERMITTED } from '../../writes/write-refusals.ts'

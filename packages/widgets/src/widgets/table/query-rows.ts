@@ -1,8 +1,14 @@
 import type { DbCell, EngineCall, TableRowsResult } from '@zelmora/plugin-api'
-import { type Database, type DbQuery, finiteNumber, isRecord, type Project } from '@zelmora/project-schema'
+import {
+  type Database,
+  type DbQuery,
+  finiteNumber,
+  isRecord,
+  type Project,
+  ungrouped,
+} from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
 import { textWidth } from '../../screen/text-measure.ts'
-import { ungrouped } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { parseTagList } from '../shared/tag-lists.ts'

@@ -2,6 +2,7 @@ import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
 import {
   finiteNumber,
   fmtLocalMoment,
+  formatNumber,
   isInService,
   isOperatorWritable,
   isRecord,
@@ -14,7 +15,6 @@ import {
 } from '@zelmora/project-schema'
 import {
   fmtValue,
-  formatNumber,
   type QualityMark,
   qualityMark,
   qualityOf,

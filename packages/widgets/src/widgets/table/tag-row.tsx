@@ -1,8 +1,9 @@
 import type { Vqt } from '@zelmora/plugin-api'
+import { ungrouped } from '@zelmora/project-schema'
 import { classes, Select } from '@zelmora/ui'
 import { memo, type PointerEvent, useState } from 'react'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
-import { boolOn, clampDecimals, tagStates, ungrouped } from '../../values/value-format.ts'
+import { boolOn, tagStates } from '../../values/value-format.ts'
 import type { RowRef } from '../alarms/moved-rows.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { AlarmShape } from '../shared/frames.tsx'
@@ -136,9 +137,7 @@ function ValueControl({
         <ValueField
           {...{ entry, editing, draft, mayWrite, label }}
           display={
-            typeof value === 'number'
-              ? ungrouped(value.toFixed(clampDecimals(entry.tag?.decimals) ?? 1), locale)
-              : display
+            typeof value === 'number' ? ungrouped(value.toFixed(entry.tag?.decimals ?? 1), locale) : display
           }
           inputMode="decimal"
           data-osk="numeric"

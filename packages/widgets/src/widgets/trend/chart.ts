@@ -1,6 +1,6 @@
+import { formatNumber } from '@zelmora/project-schema'
 import uPlot from 'uplot'
 import 'uplot/dist/uPlot.min.css'
-import { formatNumber } from '../../values/value-format.ts'
 import { formatTrendTick } from './readout.ts'
 
 /** How charts over time are drawn, on screens and on pages alike. */

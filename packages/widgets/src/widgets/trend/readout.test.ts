@@ -1,19 +1,6 @@
 import { expect, test } from 'vitest'
 import { oneSidedRange } from './chart.ts'
-import { formatPenValue, formatTrendTick, formatTrendTime, heldIndex } from './readout.ts'
-
-test.each([
-  [0, '0'],
-  [3, '3'],
-  [12.345, '12.35'],
-  [999_999.994, '999,999.99'],
-  [1_234_567, '1.23e+6'],
-  [-0.0005, '-5.00e-4'],
-  [null, '—'],
-  [Number.NaN, '—'],
-])('%s is read out as %s', (value, text) => {
-  expect(formatPenValue(value, 'en')).toBe(text)
-})
+import { formatTrendTick, formatTrendTime, heldIndex } from './readout.ts'
 
 test('midnight is hour 00', () => {
   const midnight = new Date(2026, 2, 1).getTime() / 1000

@@ -1,14 +1,4 @@
-import { roundDecimals } from '@zelmora/project-schema'
-import { formatNumber, ungrouped } from '../../values/value-format.ts'
-
-const NOTHING = '—'
-
-export function formatPenValue(value: number | null | undefined, locale: string | undefined): string {
-  if (value === null || value === undefined || !Number.isFinite(value)) return NOTHING
-  const size = Math.abs(value)
-  if (size >= 1_000_000 || (size !== 0 && size < 0.001)) return ungrouped(value.toExponential(2), locale)
-  return formatNumber(locale, roundDecimals(value, 2))
-}
+import { formatPenValue } from '@zelmora/project-schema'
 
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' }
 const minutesFormat = new Intl.DateTimeFormat(undefined, TIME)
@@ -71,5 +61,5 @@ export function fillReadout(
     value.style.color = color
     return value
   })
-  element.replaceChildren(formatTrendTime(time) || NOTHING, ...values)
+  element.replaceChildren(formatTrendTime(time) || '—', ...values)
 }
