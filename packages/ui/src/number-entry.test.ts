@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import {
   evalMath,
-  numberDoubt,
   numberEdit,
   resolveNumberCommit,
   roundTo,
   scrubValue,
+  settledNumber,
 } from './number-entry.ts'
 
 test.each([
@@ -38,6 +38,8 @@ test.each([
   ['1,500', '.', '1.5 or 1500'],
   ['2*12.250', ',', '12,25 or 12250'],
   ['1,500', '٫', '1٫5 or 1500'],
+  ['-1.500', ',', '-1,5 or -1500'],
+  ['5-1.500', ',', '1,5 or 1500'],
   ['1,500', ',', undefined],
   ['1.500', '.', undefined],
   ['1.5', ',', undefined],
@@ -46,7 +48,18 @@ test.each([
   ['1.234.567', ',', undefined],
   ['1.234,5', ',', undefined],
 ])('"%s" where "%s" is the decimal sign could be %s', (text, sign, readings) => {
-  expect(numberDoubt(text, sign)?.readings).toBe(readings)
+  expect(settledNumber(text, sign).doubt?.readings).toBe(readings)
+})
+
+test.each([
+  [['1,5'], '1,5'],
+  [['1500'], '1500'],
+  [[], '1500'],
+  [['1,5', '1500'], '1.500'],
+])('where %j can be written, "1.500" is taken for "%s"', (possible, meant) => {
+  const { text, doubt } = settledNumber('1.500', ',', (text) => possible.includes(text))
+  expect(text).toBe(meant)
+  expect(doubt !== undefined).toBe(possible.length === 2)
 })
 
 test('rounds halves up and leaves alone what has no decimals to lose', () => {
@@ -69,6 +82,7 @@ test.each([
   ['4', undefined, {}, { kind: 'set', value: 4 }],
   ['1.500', 5, { decimalSign: ',' }, { kind: 'ask', doubt: { typed: '1.500', readings: '1,5 or 1500' } }],
   ['1,500', 5, { decimalSign: ',' }, { kind: 'set', value: 1.5 }],
+  ['1.500', 5, { decimalSign: ',', max: 50 }, { kind: 'set', value: 1.5 }],
 ] as const)('leaving "%s" where %s was held, %j, is %j', (text, held, options, outcome) => {
   expect(resolveNumberCommit(text, held, options)).toEqual(outcome)
 })

@@ -20,18 +20,27 @@ export interface NumberDoubt {
   readings: string
 }
 
-const DOUBTFUL = /(?<![\d.,])[1-9]\d{0,2}[.,]\d{3}(?![\d.,e])/gi
+/** Matches a number with its minus sign, but without one that subtracts it from another number. */
+const DOUBTFUL = /(?<![\d.,)])-?[1-9]\d{0,2}[.,]\d{3}(?![\d.,e])/gi
 
 /**
  * Finds a number that can be read in two ways, since keyboards and people mix up point and comma. The language's own
  * decimal sign is clear. Before three digits, the other sign may just as well separate thousands: only whoever typed it
- * knows.
+ * knows, unless `isPossible` tells that only one of the two texts can be written. Then that text is the answer.
  */
-export function numberDoubt(text: string, decimalSign: string): NumberDoubt | undefined {
+export function settledNumber(
+  text: string,
+  decimalSign: string,
+  isPossible: (text: string) => boolean = () => true,
+): { text: string; doubt?: NumberDoubt } {
   const typed = text.match(DOUBTFUL)?.find((number) => !number.includes(decimalSign))
-  if (typed === undefined) return undefined
+  if (typed === undefined) return { text }
   const decimal = String(Number(typed.replace(',', '.'))).replace('.', decimalSign)
-  return { typed, readings: `${decimal} or ${typed.replace(/[.,]/, '')}` }
+  const thousands = typed.replace(/[.,]/, '')
+  const [decimalText, thousandsText] = [decimal, thousands].map((reading) => text.replace(typed, reading))
+  if (!isPossible(decimalText!)) return { text: thousandsText! }
+  if (!isPossible(thousandsText!)) return { text: decimalText! }
+  return { text, doubt: { typed, readings: `${decimal} or ${thousands}` } }
 }
 
 export function doubtText({ typed, readings }: NumberDoubt): string {
@@ -125,9 +134,13 @@ export function resolveNumberCommit(
 ): NumberCommit {
   if (text.trim() === '') return { kind: options.clearable && value !== undefined ? 'clear' : 'revert' }
   const { decimalSign = '.' } = options
-  const doubt = numberDoubt(text, decimalSign)
-  if (doubt) return { kind: 'ask', doubt }
-  const typed = evalMath(text.replaceAll(decimalSign, '.'))
+  const read = (text: string) => evalMath(text.replaceAll(decimalSign, '.'))
+  const settled = settledNumber(text, decimalSign, (text) => {
+    const value = read(text)
+    return value !== undefined && value === withinLimits(value, options)
+  })
+  if (settled.doubt) return { kind: 'ask', doubt: settled.doubt }
+  const typed = read(settled.text)
   if (typed === undefined) return { kind: 'revert' }
   const next = withinLimits(roundTo(typed), options)
   return Number.isFinite(next) && next !== value ? { kind: 'set', value: next } : { kind: 'revert' }
@@ -136,6 +149,8 @@ export function resolveNumberCommit(
 interface NumberEdit {
   /** The text as it stands in the box. */
   readonly text: string
+  /** Whether the user has typed since the last load. */
+  readonly isTyped: boolean
   load(text: string): void
   type(text: string): void
   cancel(text: string): void
@@ -153,6 +168,9 @@ export function numberEdit(): NumberEdit {
   return {
     get text() {
       return text
+    },
+    get isTyped() {
+      return typed
     },
     load,
     cancel: load,

@@ -22,6 +22,8 @@ export interface AlarmBadge {
 export interface KeypadLimits {
   min?: number | undefined
   max?: number | undefined
+  /** True where the tag holds whole numbers only: it would round a "1,500" that was meant as 1500 to 2. */
+  isWhole?: boolean | undefined
 }
 
 /** All that a widget is drawn from. Its drawing is a component of its own, so it may use hooks. */

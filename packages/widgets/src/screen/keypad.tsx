@@ -6,7 +6,7 @@ import { useEngine, useTagsVersion } from '../engine/engine-hooks.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'
 import { worstMark } from '../values/value-format.ts'
 import { typing } from '../widgets/shared/touch-typing.ts'
-import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './input/keypad-entry.ts'
+import { type KeypadKey, keypadKeyOf, readEntry, typeKey } from './input/keypad-entry.ts'
 import { moveBesideFinger } from './input/keypad-place.ts'
 import type { KeypadRequest } from './input/screen-operator.ts'
 
@@ -44,9 +44,10 @@ export function Keypad({
   const shownCurrent =
     typeof current === 'number' ? ungrouped(current.toFixed(tag.decimals), locale) : undefined
   const hasLimits = limits.min !== undefined || limits.max !== undefined
-  const value = entryNumber(entry)
-  const error = isBroken ? 'Press C and enter the number again' : entryError(entry, limits, locale)
-  const canSubmit = value !== undefined && !error
+  const { text, value, error } = isBroken
+    ? { text: entry, error: 'Press C and enter the number again' }
+    : readEntry(entry, limits, locale)
+  const canSubmit = value !== undefined
   const display = useRef<HTMLDivElement>(null)
   // The focus goes to the display, so that the keys of a real keyboard press nothing on the screen.
   useEffect(() => display.current?.focus(), [])
@@ -111,7 +112,7 @@ export function Keypad({
         aria-invalid={error !== undefined}
       >
         <span className={entry ? 'entry' : 'hint'}>
-          {ungrouped(entry.replace(',', '.'), locale) || (mark ? '–' : (shownCurrent ?? '0'))}
+          {text.replace(/[.,]/g, ungrouped('.', locale)) || (mark ? '–' : (shownCurrent ?? '0'))}
         </span>
         {units && <span className="units">{units}</span>}
       </div>

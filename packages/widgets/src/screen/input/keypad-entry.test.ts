@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
-import { entryError, entryNumber, type KeypadKey, keypadKeyOf, typeKey } from './keypad-entry.ts'
+import { type KeypadKey, keypadKeyOf, readEntry, typeKey } from './keypad-entry.ts'
 
 test.each([
   ['1..', '1.', 1],
   ['.5', '.5', 0.5],
   ['1,5', '1,5', 1.5],
-  ['±', '-', Number.NaN],
+  ['±', '-', undefined],
+  ['12,345.6', '12,345.6', undefined],
+  ['1,234,567', '1,234,567', undefined],
   ['±±', '', undefined],
   ['±0', '-0', 0],
   ['12±⌫', '-1', -1],
@@ -15,7 +17,7 @@ test.each([
 ])('typing %s gives "%s"', (keys, entry, value) => {
   const typed = [...keys].reduce((text, key) => typeKey(text, key as KeypadKey), '')
   expect(typed).toBe(entry)
-  expect(entryNumber(typed)).toBe(value)
+  expect(readEntry(typed, {}).value).toBe(value)
 })
 
 test.each([
@@ -26,8 +28,16 @@ test.each([
   ['100', { min: 0, max: 100 }, undefined],
   ['1,250', {}, '1.25 or 1250?'],
   ['1.250', {}, undefined],
+  ['1,250', { max: 50 }, undefined],
+  ['1.5', { isWhole: true }, 'No decimals'],
+  ['1,250', { isWhole: true }, undefined],
 ])('the entry "%s" within %o: %s', (entry, limits, error) => {
-  expect(entryError(entry, limits)).toBe(error)
+  expect(readEntry(entry, limits).error).toBe(error)
+})
+
+test('the display shows the number that is written', () => {
+  expect(readEntry('1,250', { isWhole: true })).toEqual({ text: '1250', value: 1250 })
+  expect(readEntry('1,250', { max: 50 })).toEqual({ text: '1.25', value: 1.25 })
 })
 
 const press = { ctrlKey: false, altKey: false, metaKey: false, repeat: false }

@@ -1,6 +1,7 @@
 import { ungrouped } from '@zelmora/project-schema'
-import { numberDoubt } from '@zelmora/ui'
+import { settledNumber } from '@zelmora/ui'
 import type { KeypadLimits } from '../../widget-context.ts'
+import { isAllowed, NO_DECIMALS } from '../../widgets/shared/numbers.ts'
 
 /**
  * The text that the operator types on the keypad. Texts such as "1." and "-" are on their way to a number. A point
@@ -21,30 +22,34 @@ export function typeKey(entry: string, key: KeypadKey): string {
     case '±':
       return entry.startsWith('-') ? entry.slice(1) : `-${entry}`
     case '.':
-    case ',':
-      return /[.,]/.test(entry) ? entry : (entry + key).slice(0, MAX_LENGTH)
+      return entry.includes('.') ? entry : (entry + key).slice(0, MAX_LENGTH)
     default:
       return (entry + key).slice(0, MAX_LENGTH)
   }
 }
 
-/** The number that the entry stands for: `undefined` while it is empty, not-a-number while it is unfinished. */
-export function entryNumber(entry: string): number | undefined {
-  if (entry === '') return undefined
-  if (!/^-?(\d+[.,]?\d*|[.,]\d+)$/.test(entry)) return Number.NaN
-  const value = Number(entry.replace(',', '.'))
-  return value === 0 ? 0 : value
+/**
+ * The number that the entry stands for, or the reason why none can be written; an empty entry has neither. The display
+ * shows `text`, so that the operator sees the number that OK writes.
+ */
+export function readEntry(
+  entry: string,
+  limits: KeypadLimits,
+  locale?: string,
+): { text: string; value?: number; error?: string } {
+  if (entry === '') return { text: entry }
+  const { text, doubt } = settledNumber(entry, '.', (text) => isAllowed(numberOf(text), limits))
+  if (doubt) return { text, error: `${ungrouped(doubt.readings, locale)}?` }
+  const value = numberOf(text)
+  const { min, max } = limits
+  if (Number.isNaN(value)) return { text, error: 'Not a number' }
+  if (min !== undefined && value < min) return { text, error: `Minimum is ${ungrouped(min, locale)}` }
+  if (max !== undefined && value > max) return { text, error: `Maximum is ${ungrouped(max, locale)}` }
+  return isAllowed(value, limits) ? { text, value } : { text, error: NO_DECIMALS }
 }
 
-export function entryError(entry: string, { min, max }: KeypadLimits, locale?: string): string | undefined {
-  const value = entryNumber(entry)
-  if (value === undefined) return undefined
-  if (!Number.isFinite(value)) return 'Not a number'
-  const doubt = numberDoubt(entry, '.')
-  if (doubt) return `${ungrouped(doubt.readings, locale)}?`
-  if (min !== undefined && value < min) return `Minimum is ${ungrouped(min, locale)}`
-  if (max !== undefined && value > max) return `Maximum is ${ungrouped(max, locale)}`
-  return undefined
+function numberOf(text: string): number {
+  return /^-?(\d+[.,]?\d*|[.,]\d+)$/.test(text) ? Number(text.replace(',', '.')) + 0 : Number.NaN
 }
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'repeat'>

@@ -78,9 +78,9 @@ export class ScreenOperator {
     if (this.gate.isRefused(this.gate.writeRefusal(element, name)) || !tag) return
     const own = this.#plan().byId.get(element.id)
     const isOwn = own?.bTag.value === name && elementType(own.el.type).writesOnClick === 'keypad'
-    const { units, min, max } = isOwn ? setpointFaceOf(own.el.props, tag) : keypadBounds(tag)
+    const { units, min, max, isWhole } = isOwn ? setpointFaceOf(own.el.props, tag) : keypadBounds(tag)
     const { project } = this.screen
-    const request = { tag, title: tag.description || name, limits: limits ?? { min, max }, units }
+    const request = { tag, title: tag.description || name, limits: limits ?? { min, max, isWhole }, units }
     void this.keypads.ask(request).then((value) => {
       if (value !== undefined) void this.gate.write(element, name, value, { project })
     })

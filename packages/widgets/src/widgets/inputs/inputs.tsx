@@ -6,23 +6,23 @@ import {
   shownDecimals,
   ungrouped,
 } from '@zelmora/project-schema'
-import { doubtText, numberDoubt, Select, toast } from '@zelmora/ui'
+import { doubtText, Select, settledNumber, toast } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import { boolOn } from '../../values/value-format.ts'
-import type { WidgetCtx } from '../../widget-context.ts'
+import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { switchedValue } from '../../writes/write-intents.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { COND, DESIGN_PREVIEW, type Option, type PropSpec, type WidgetDef } from '../shared/definition.ts'
 import { useFollowedField } from '../shared/followed-field.ts'
 import { ControlBox, QualityBox } from '../shared/frames.tsx'
-import { choiceValue, isChosen, setpointLimits } from '../shared/numbers.ts'
+import { choiceValue, isAllowed, isChosen, NO_DECIMALS, setpointLimits } from '../shared/numbers.ts'
 import { designPreview, designSample } from '../shared/preview.ts'
 import { fitLine, READABLE_SIZE, UNREADABLE } from '../shared/text-fit.ts'
 import { L } from '../shared/texts.ts'
-import { type EntryTarget, isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
+import { type EntryTarget, isSameNumber, TypedEntry } from './typed-entry.ts'
 import './inputs.css'
 
 const labelProp = (label: string): PropSpec => ({
@@ -248,22 +248,26 @@ function TextInput(ctx: WidgetCtx) {
 function NumericInput(ctx: WidgetCtx) {
   const { el, bTag, locale } = ctx
   const limits = setpointLimits(el.props, ctx.tag(bTag.value))
-  const doubtOf = (text: string) => numberDoubt(text, ungrouped('.', locale))
   const allowed = (text: string) => {
     const value = parseUngroupedNumber(text, locale)
     return value !== undefined && isAllowed(value, limits) ? value : undefined
   }
+  const settled = (text: string) =>
+    settledNumber(text, ungrouped('.', locale), (text) => allowed(text) !== undefined)
   const [isFocused, setFocused] = useState(false)
   const { entry, tag, field } = useTypedEntry(
     ctx,
     {
-      valueOf(text) {
-        const doubt = doubtOf(text)
+      valueOf(typed) {
+        const { text, doubt } = settled(typed)
         if (!doubt) return allowed(text)
         toast('warn', 'Not clear', `${bTag.value}: ${doubtText(doubt)}`)
         return undefined
       },
-      isSame: (typed, shown) => !doubtOf(typed) && isSameNumber(typed, shown, locale),
+      isSame(typed, shown) {
+        const { text, doubt } = settled(typed)
+        return !doubt && isSameNumber(text, shown, locale)
+      },
     },
     isFocused,
   )
@@ -275,8 +279,8 @@ function NumericInput(ctx: WidgetCtx) {
     : ungrouped(shownDecimals(known, ctx.tag(bTag.value)?.decimals ?? 1), locale)
   const isWhole = isFocused || entry.isTyped || textWidth(reading, READABLE_SIZE) <= el.w - 74
   const caption = isWhole ? reading : UNREADABLE
-  const doubt = entry.isTyped ? doubtOf(entry.text) : undefined
-  const isRefused = doubt !== undefined || (entry.text.trim() !== '' && allowed(entry.text) === undefined)
+  const { text, doubt } = entry.isTyped ? settled(entry.text) : { text: entry.text }
+  const isRefused = doubt !== undefined || (text.trim() !== '' && allowed(text) === undefined)
   return (
     <InputField ctx={ctx}>
       <div className="top">
@@ -285,7 +289,7 @@ function NumericInput(ctx: WidgetCtx) {
         </label>
         {isRefused && (
           <span className="error" role="alert">
-            {doubt ? `${doubt.readings}?` : known === undefined ? 'Not a number' : 'Out of range'}
+            {doubt ? `${doubt.readings}?` : refusal(parseUngroupedNumber(text, locale), limits)}
           </span>
         )}
       </div>
@@ -324,6 +328,11 @@ function NumericInput(ctx: WidgetCtx) {
       </div>
     </InputField>
   )
+}
+
+function refusal(value: number | undefined, { isWhole }: KeypadLimits): string {
+  if (value === undefined) return 'Not a number'
+  return isWhole && !Number.isInteger(value) ? NO_DECIMALS : 'Out of range'
 }
 
 function Checkbox(ctx: WidgetCtx) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { settled, WindowTestClock } from '../../../test-support/window-test-clock.ts'
-import { isAllowed, isSameNumber, TypedEntry } from './typed-entry.ts'
+import { isSameNumber, TypedEntry } from './typed-entry.ts'
 
 /** A field whose writes end only when the test ends them. */
 function openField(shown: string) {
@@ -88,11 +88,10 @@ test('a new value leaves alone what is being typed, and lost rights drop it', ()
   expect(entry.text).toBe('5')
 })
 
-test('numbers are compared as such, limits included', () => {
+test('numbers are compared as such', () => {
   expect([isSameNumber('12.0', '12'), isSameNumber('', ' '), isSameNumber('x', 'x')]).toEqual([
     true,
     true,
     false,
   ])
-  expect([0, 10, 10.1].map((value) => isAllowed(value, { min: 0, max: 10 }))).toEqual([true, true, false])
 })

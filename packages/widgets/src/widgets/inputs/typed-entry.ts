@@ -1,7 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { parseUngroupedNumber } from '@zelmora/project-schema'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
-import type { KeypadLimits } from '../../widget-context.ts'
 
 /** The tag behind a field. */
 export interface EntryTarget {
@@ -110,10 +109,6 @@ export class TypedEntry {
     this.#awaitsEcho = false
     if (this.#state === 'written') this.#draft = undefined
   }
-}
-
-export function isAllowed(value: number, { min, max }: KeypadLimits): boolean {
-  return (min === undefined || value >= min) && (max === undefined || value <= max)
 }
 
 export function isSameNumber(a: string, b: string, locale?: string): boolean {

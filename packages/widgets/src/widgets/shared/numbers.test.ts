@@ -1,6 +1,6 @@
 import { finiteNumber, type Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { choiceValue, isChosen, setpointLimits, setpointUnits } from './numbers.ts'
+import { choiceValue, isAllowed, isChosen, setpointLimits, setpointUnits } from './numbers.ts'
 
 test.each([
   ['string', '0042', '0042'],
@@ -19,6 +19,17 @@ test('a choice is shown for the value that it writes', () => {
   expect(isChosen('2', 2)).toBe(true)
   expect(isChosen('02', 2)).toBe(false)
   expect(isChosen('0', undefined)).toBe(false)
+})
+
+test('a fraction is for a tag that holds it, as its registers are scaled', () => {
+  const tag = { dataType: 'int16', min: 0, max: 10 } as const
+  const scaling = { rawMin: 0, rawMax: 100, euMin: 0, euMax: 10 } as Tag['scaling']
+  const allowed = (tag: Parameters<typeof setpointLimits>[1]) =>
+    [-1, 0, 1.5, 10, 10.5].filter((value) => isAllowed(value, setpointLimits({}, tag)))
+  expect([allowed(tag), allowed({ ...tag, scaling })]).toEqual([
+    [0, 10],
+    [0, 1.5, 10],
+  ])
 })
 
 test('a limit counts as a number and as text, also when it is 0', () => {

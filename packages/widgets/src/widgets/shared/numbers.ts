@@ -1,19 +1,27 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber, isIntegerType, type Tag } from '@zelmora/project-schema'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import { P } from './definition.ts'
 
 /** What the operator may enter for a tag at one widget: the tighter of the widget's limits and the tag's. */
 export function setpointLimits(
   props: Readonly<Record<string, unknown>>,
-  tag: Pick<Tag, 'min' | 'max'> | undefined,
+  tag: (Pick<Tag, 'min' | 'max'> & Partial<Pick<Tag, 'dataType' | 'scaling'>>) | undefined,
 ): KeypadLimits {
   const mins = [finiteNumber(props.min), tag?.min].filter((limit) => limit !== undefined)
   const maxes = [finiteNumber(props.max), tag?.max].filter((limit) => limit !== undefined)
   return {
     min: mins.length > 0 ? Math.max(...mins) : undefined,
     max: maxes.length > 0 ? Math.min(...maxes) : undefined,
+    isWhole: tag?.dataType && isIntegerType(tag.dataType) && !tag.scaling,
   }
+}
+
+/** Why a fraction is not written to a tag that would round it. */
+export const NO_DECIMALS = 'No decimals'
+
+export function isAllowed(value: number, { min, max, isWhole }: KeypadLimits): boolean {
+  return value >= (min ?? value) && value <= (max ?? value) && (!isWhole || Number.isInteger(value))
 }
 
 export function setpointUnits(own: unknown, tagUnits: string | undefined): string {

@@ -9,7 +9,7 @@ interface SetpointFace extends KeypadLimits {
 
 export function setpointFaceOf(
   props: Readonly<Record<string, unknown>>,
-  tag: Pick<Tag, 'min' | 'max' | 'units'> | undefined,
+  tag: Pick<Tag, 'dataType' | 'scaling' | 'min' | 'max' | 'units'> | undefined,
 ): SetpointFace {
   return { ...setpointLimits(props, tag), units: setpointUnits(props.units, tag?.units) }
 }
@@ -29,6 +29,6 @@ export function clearSetpointFace(view: string): void {
  * The limits and units for a keypad that no setpoint has opened: those of the first setpoint for the tag, or else the
  * tag's own.
  */
-export function keypadBounds(tag: Pick<Tag, 'name' | 'min' | 'max' | 'units'>): SetpointFace {
+export function keypadBounds(tag: Tag): SetpointFace {
   return [...faces.values()].find(({ tagName }) => tagName === tag.name) ?? setpointFaceOf({}, tag)
 }

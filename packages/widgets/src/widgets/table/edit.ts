@@ -1,10 +1,11 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { parseFormattedNumber, ungrouped, withUnits } from '@zelmora/project-schema'
-import { doubtText, numberDoubt, toast } from '@zelmora/ui'
+import { doubtText, settledNumber, toast } from '@zelmora/ui'
 import { tagStates } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { switchedValue, UNKNOWN_TOGGLE } from '../../writes/write-intents.ts'
 import { ctxWriteRefusal, NOT_PERMITTED } from '../../writes/write-refusals.ts'
+import { isAllowed, NO_DECIMALS } from '../shared/numbers.ts'
 import { editorOf, ON_OFF, type TableEdit, type TableEntry } from './rows.ts'
 
 /** What an operator's entry in a table means, or why it is not written. */
@@ -61,10 +62,13 @@ function enteredNumber(
   exact: TagValue | undefined,
   locale: string | undefined,
 ): TableEntered {
-  const { name, tag, min, max } = entry
+  const { name, tag } = entry
   const typed = text.trim()
-  const value = typeof exact === 'number' ? exact : parseFormattedNumber(typed, locale)
-  const doubt = exact === undefined && numberDoubt(typed, ungrouped('.', locale))
+  const settled = settledNumber(typed, ungrouped('.', locale), (text) =>
+    isAllowed(parseFormattedNumber(text, locale) ?? Number.NaN, entry),
+  )
+  const value = typeof exact === 'number' ? exact : parseFormattedNumber(settled.text, locale)
+  const doubt = exact === undefined && settled.doubt
   if (doubt) return { title: 'Not clear', error: `${name}: ${doubtText(doubt)}` }
   const withRange = (error: string) => [error, rangeText(entry, locale)].filter(Boolean).join(' ')
   if (value === undefined) {
@@ -74,10 +78,14 @@ function enteredNumber(
   if (isState && !tagStates(tag).some((state) => state.value === value)) {
     return { title: 'Not a state', error: `${name}: ${ungrouped(value, locale)} is not one of its states.` }
   }
-  const isInRange = Number.isFinite(value) && value >= (min ?? value) && value <= (max ?? value)
-  return isInRange
-    ? { value }
-    : { title: 'Out of range', error: withRange(`${name}: ${ungrouped(value, locale)} is out of range.`) }
+  if (isAllowed(value, entry)) return { value }
+  if (entry.isWhole && !Number.isInteger(value)) {
+    return {
+      title: NO_DECIMALS,
+      error: withRange(`${name}: ${ungrouped(value, locale)} is not a whole number.`),
+    }
+  }
+  return { title: 'Out of range', error: withRange(`${name}: ${ungrouped(value, locale)} is out of range.`) }
 }
 
 export function rangeText(
@@ -143,13 +151,16 @@ export class TableEditing {
     await this.#write(entry, String(value), value)
   }
 
-  openKeypad({ name, min, max }: TableEntry): void {
-    this.#ctx.openKeypad(name, { min, max })
+  openKeypad({ name, min, max, isWhole }: TableEntry): void {
+    this.#ctx.openKeypad(name, { min, max, isWhole })
   }
 
   async #write(entry: TableEntry, text: string, exact?: TagValue, begun = this.#ctx): Promise<void> {
     const entered = enteredValue(this.#ctx, this.#edit, entry, text, exact)
-    if ('value' in entered) await begun.write(entry.name, entered.value, ON_OFF)
-    else if (entered.error) toast('warn', entered.title, entered.error)
+    if ('value' in entered) {
+      // A text may read "true".
+      const choices = typeof entered.value === 'boolean' ? ON_OFF : undefined
+      await begun.write(entry.name, entered.value, choices)
+    } else if (entered.error) toast('warn', entered.title, entered.error)
   }
 }

@@ -82,6 +82,7 @@ export interface TableEntry {
   /** The limits for entries. */
   min: number | undefined
   max: number | undefined
+  isWhole: boolean | undefined
 }
 
 interface TableEntries {
@@ -105,7 +106,7 @@ export function tableEntries(props: Props, project: Project, tag: WidgetCtx['tag
     const own = settings?.get(name) ?? {}
     const known = tag(name)
     const isSetpoint = own.setpoint === true || setpoints.has(name)
-    const { min, max } = setpointLimits(own, known)
+    const { min, max, isWhole } = setpointLimits(own, known)
     return {
       name,
       tag: known,
@@ -117,6 +118,7 @@ export function tableEntries(props: Props, project: Project, tag: WidgetCtx['tag
           : edit !== 'none' && isSetpoint,
       min,
       max,
+      isWhole,
     }
   })
   return { source, entries, total: names.length }

@@ -1,9 +1,9 @@
 import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
 import { Project, SCHEMA_VERSION, type Tag } from '@zelmora/project-schema'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { csvCell, csvFileName, tableCsv } from './csv.ts'
-import { enteredValue } from './edit.ts'
+import { enteredValue, TableEditing } from './edit.ts'
 import { pageSizeOf } from './frame.tsx'
 import { pageOfRows, sortedPositions, toggleSort } from './order.ts'
 import {
@@ -151,6 +151,14 @@ test.each<[string, TableEntry, string, string, unknown]>([
     'en-US',
     { error: 'Pump2.Speed: "28,500" could be 28.5 or 28500. Enter one of these.' },
   ],
+  ['the only number of two that is possible', entryOf('Pump1.Speed'), '28.500', 'de-DE', { value: 28.5 }],
+  [
+    'a fraction for a tag of whole numbers',
+    { ...entryOf('Pump2.Speed'), isWhole: true },
+    '1,500',
+    'de-DE',
+    { title: 'No decimals' },
+  ],
   ['no number', entryOf('Pump1.Speed'), ' abc ', 'en-US', { title: 'Not a number' }],
   ['nothing', entryOf('Pump1.Speed'), ' ', 'en-US', { title: 'Empty' }],
   [
@@ -174,6 +182,13 @@ test.each<[string, TableEntry, string, string, unknown]>([
   ],
 ])('entering %s', (_, entry, text, locale, result) => {
   expect(enteredValue({ ...ctx, locale }, 'setpoints', entry, text)).toMatchObject(result as object)
+})
+
+test('a text is not called On in the question about it', async () => {
+  const write = vi.fn(async () => true)
+  const editing = new TableEditing({ ...ctx, write }, 'writable', () => {})
+  await editing.commit(entryOf('Name'), 'true', '')
+  expect(write).toHaveBeenCalledWith('Name', 'true', undefined)
 })
 
 test('an exported file can be opened by a spreadsheet, and runs nothing there', () => {
