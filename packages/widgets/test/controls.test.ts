@@ -199,6 +199,7 @@ test('a confirmation calls the values what the control calls them', async () => 
       combo: control('combo', 'Stage', { options: rows }),
       lamp: control('multistate', 'Stage', { mode: 'button', states: rows }),
       toggle: control('toggle', 'Valve', { offText: 'Positive', onText: 'Septic' }),
+      register: control('toggle', 'Relay', { offText: 'Positive', onText: 'Septic' }),
     },
     [
       memoryTag('Stage', {
@@ -207,6 +208,7 @@ test('a confirmation calls the values what the control calls them', async () => 
         source: { type: 'memory', initial: 1 },
       }),
       memoryTag('Valve', { dataType: 'bool', confirmMode: 'afterEntry' }),
+      memoryTag('Relay', { dataType: 'uint16', confirmMode: 'afterEntry' }),
     ],
   )
   const dialog = page.getByRole('dialog')
@@ -214,6 +216,7 @@ test('a confirmation calls the values what the control calls them', async () => 
     () => box('radio').getByText('Septic').click(),
     () => box('lamp').getByRole('button').click(),
     () => box('toggle').click(),
+    () => box('register').click(),
     async () => {
       await box('combo').getByRole('combobox').click()
       await page.getByRole('option', { name: 'Septic' }).click()

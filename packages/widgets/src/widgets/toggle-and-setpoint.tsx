@@ -4,9 +4,9 @@ import { type MouseEvent, useEffect, useId } from 'react'
 import { fs } from '../paint/text-style.ts'
 import { fmtValue, qualityOf, valueOn } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
-import type { Choice } from '../writes/write-intents.ts'
 import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
 import { QualityBox } from './shared/frames.tsx'
+import { switchNames } from './shared/numbers.ts'
 import { designPreview, dv } from './shared/preview.ts'
 import { clearSetpointFace, publishSetpointFace, setpointFaceOf } from './shared/setpoint-faces.ts'
 import { fitLine, fitNumber, fitWords, READABLE_SIZE } from './shared/text-fit.ts'
@@ -31,17 +31,14 @@ export const toggle: WidgetDef = {
     DESIGN_PREVIEW,
   ],
   binds: [{ key: 'value', label: 'State tag', types: ['bool'], writes: true }, ...COND],
-  valueNames: toggleNames,
+  valueNames: (ctx) => switchNames(...toggleNames(ctx)),
   render: Toggle,
 }
 
 /** The names of the two positions, from left to right. */
-function toggleNames(ctx: Pick<WidgetCtx, 'el' | 'project' | 'locale'>): Choice[] {
+function toggleNames(ctx: Pick<WidgetCtx, 'el' | 'project' | 'locale'>): [off: string, on: string] {
   const { offText, onText } = ctx.el.props
-  return [
-    { value: 'false', label: L(ctx, offText, 'OFF') },
-    { value: 'true', label: L(ctx, onText, 'ON') },
-  ]
+  return [L(ctx, offText, 'OFF'), L(ctx, onText, 'ON')]
 }
 
 const CHOSEN = 'chosen hmi-main-text'
@@ -50,7 +47,7 @@ function Toggle(ctx: WidgetCtx) {
   const { w, h, props } = ctx.el
   const isOn = ctx.mode === 'live' ? valueOn(ctx.b.value) : Boolean(designPreview(ctx, 'value').value ?? true)
   const labelText = L(ctx, props.label)
-  const texts = toggleNames(ctx).map(({ label }) => label)
+  const texts = toggleNames(ctx)
   const room = { w: w / 2 - 15, h: h - 6 - (labelText ? fs(ctx, 22) : 0) }
   const fontSize = Math.min(...texts.map((text) => fitWords(text, fs(ctx, 14), room)))
   return (

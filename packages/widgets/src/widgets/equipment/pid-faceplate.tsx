@@ -8,7 +8,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../shared/definition.ts'
 import { ControlBox } from '../shared/frames.tsx'
-import { barFraction } from '../shared/numbers.ts'
+import { barFraction, switchNames } from '../shared/numbers.ts'
 import { designPreview, previewOn } from '../shared/preview.ts'
 import { fitNumber, fitScale } from '../shared/text-fit.ts'
 import { labelOf, sampleNumber } from './common.tsx'
@@ -56,10 +56,7 @@ interface Range {
 }
 
 /** The names in the head for the values of the mode's tag. */
-const MODES = [
-  { value: 'true', label: 'AUTO' },
-  { value: 'false', label: 'MAN' },
-] as const
+const MODES = switchNames('MAN', 'AUTO')
 
 const PERCENT: Range = { min: 0, max: 100 }
 
@@ -135,7 +132,7 @@ function PidFaceplate(ctx: WidgetCtx) {
               : undefined
           }
         >
-          {MODES[isAuto ? 0 : 1].label}
+          {isAuto ? 'AUTO' : 'MAN'}
         </Press>
       </div>
       <div className="row pv">{reading('PV', pv, range, pvUnits)}</div>

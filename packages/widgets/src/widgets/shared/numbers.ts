@@ -1,6 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { clamp, finiteNumber, isIntegerType, type Tag } from '@zelmora/project-schema'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
+import type { Choice } from '../../writes/write-intents.ts'
 import { P } from './definition.ts'
 
 /** What the operator may enter for a tag at one widget: the tighter of the widget's limits and the tag's. */
@@ -47,6 +48,16 @@ export function choiceValue(text: string, tag: Pick<Tag, 'dataType'> | undefined
     return ON.includes(word) || (OFF.includes(word) ? false : undefined)
   }
   return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : text
+}
+
+/** What a switch calls the values of a bool, and of a register that holds one. */
+export function switchNames(off: string, on: string): Choice[] {
+  return [
+    { value: 'false', label: off },
+    { value: 'true', label: on },
+    { value: '0', label: off },
+    { value: '1', label: on },
+  ]
 }
 
 /** Whether the choice stands for the value that a tag has. */
