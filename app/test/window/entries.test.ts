@@ -84,3 +84,27 @@ test('what was entered for one unit is not written in another, and a deploy that
     await deploy('bar')
   }
 })
+
+test('what was typed for a recipe in one unit is not taken in another', async () => {
+  const recipes = (units: string) => ({
+    ...boiler(units),
+    recipeTypes: [{ id: 'heat', name: 'Heat', fields: [{ id: 'p', tag: 'Pressure', label: 'Steam' }] }],
+    screens: [
+      screen('boiler', [element('page', 'core.page', { w: 800, h: 400, props: { page: 'recipes' } })], {
+        width: 800,
+        height: 400,
+      }),
+    ] as ProjectDocument['screens'],
+    settings: { ...settings, anonymousRole: 'cook' } as ProjectDocument['settings'],
+    roles: [{ id: 'cook', name: 'Cook', permissions: ['view' as const, 'recipe.edit' as const] }],
+  })
+  const { page, engine, users } = await openWindow(recipes('bar'))
+  const steam = page.getByLabel('Steam')
+  await steam.click()
+  await page.keyboard.type('9')
+  await engine.deployPackage(packageOf(recipes('mbar'), users), 'test')
+  await page.getByText('mbar', { exact: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('Pressure has changed since the value was entered').waitFor()
+  await expect.poll(() => steam.inputValue()).toBe('')
+})

@@ -51,6 +51,8 @@ export function NumberInput(props: NumberInputProps) {
     edit.load(shown)
     return edit
   })
+  /** `onChange` as it was when the user began to type: the purpose of the box may change meanwhile. */
+  const begun = useRef(onChange)
   const hasJustFocus = useRef(false)
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new value replaces what is typed, also when it looks the same
@@ -62,7 +64,7 @@ export function NumberInput(props: NumberInputProps) {
   const commit = () => {
     const outcome = edit.commit(value, { min, max, decimalSign, clearable: onClear !== undefined })
     if (outcome.kind === 'none') return
-    if (outcome.kind === 'set') onChange(outcome.value)
+    if (outcome.kind === 'set') begun.current(outcome.value)
     else if (outcome.kind === 'clear') onClear?.()
     else if (outcome.kind === 'ask') toast('warn', 'Not clear', doubtText(outcome.doubt))
     edit.load(shown)
@@ -103,6 +105,7 @@ export function NumberInput(props: NumberInputProps) {
         placeholder={mixed ? 'Mixed' : props.placeholder}
         value={edit.text}
         onChange={(event) => {
+          if (!edit.isTyped) begun.current = onChange
           edit.type(event.currentTarget.value)
           redraw()
         }}

@@ -77,28 +77,34 @@ async function desk({
   return { editing, stored, sent, told, asked, saved }
 }
 
-test('what was typed for a tag that has got another unit is dropped, and nothing else', async () => {
+test.each([
+  ['a tag that has got another unit', 'T2', 'm', /^Changed values dropped: T2 has changed/],
+  [
+    'another tag',
+    'T3',
+    'cm',
+    /^Changed values dropped: The value was entered for T2, and the field is for T3 now/,
+  ],
+])('what was typed for %s is dropped, and nothing else', async (_, stopTag, stopUnits, message) => {
   const { editing, told } = await desk()
-  const tag = (name: string, units: string) => ({
-    name,
-    units,
-    dataType: 'int16',
-    source: { type: 'memory' },
-  })
-  const fields = [
-    { id: 'start', tag: 'T1', label: 'Start' },
-    { id: 'stop', tag: 'T2', label: 'Stop' },
-  ]
-  const show = (...units: [string, string]) => {
-    const tags = [tag('T1', units[0]), tag('T2', units[1])]
-    editing.showTags(Project.parse({ schemaVersion: '1.20.0', id: 'p', name: 'P', tags }), fields)
+  const show = (stopTag: string, stopUnits: string) => {
+    const tags = Object.entries({ T1: 'cm', T2: 'cm', [stopTag]: stopUnits }).map(([name, units]) => ({
+      name,
+      units,
+      dataType: 'int16',
+      source: { type: 'memory' },
+    }))
+    editing.showTags(Project.parse({ schemaVersion: '1.20.0', id: 'p', name: 'P', tags }), [
+      { id: 'start', tag: 'T1', label: 'Start' },
+      { id: 'stop', tag: stopTag, label: 'Stop' },
+    ])
   }
-  show('cm', 'cm')
+  show('T2', 'cm')
   editing.setValue('start', 50)
   editing.setValue('stop', 20)
-  show('cm', 'm')
+  show(stopTag, stopUnits)
   expect(editing.state.draft).toEqual({ start: 50, stop: 15 })
-  expect(told).toEqual([expect.stringMatching(/^Changed values dropped: T2 has changed/)])
+  expect(told).toEqual([expect.stringMatching(message)])
 })
 
 test('what a comparison found is gone once the recipe is in the process', async () => {

@@ -18,6 +18,16 @@ type Values = Readonly<Record<string, number>>
 /** By tag. */
 type Meanings = Readonly<Record<string, TagMeaning>>
 
+/** The tag that a field writes to, and what the tag means. */
+interface FieldTag {
+  tag: string
+  meaning: TagMeaning | undefined
+}
+
+export function fieldTag(project: Project, { tag }: Pick<RecipeField, 'tag'>): FieldTag {
+  return { tag, meaning: tagMeaning(project, tag) }
+}
+
 /** What the process answered, and the record that it speaks of. */
 type RecipeResult = { values: Values } & (
   | { kind: 'load'; answer: RecipeLoadResult }
@@ -43,6 +53,8 @@ interface RecipeState {
   liveErrors: readonly string[]
 }
 
+const DROPPED = 'Changed values dropped'
+
 /** How the page reaches people. */
 const PEOPLE = { toast, confirmDialog, textDialog, saveCsv }
 
@@ -52,8 +64,9 @@ export class RecipeEditing {
   state: RecipeState
   readonly #people: typeof PEOPLE
   readonly #subscribers = new Set<() => void>()
-  /** As the page shows the tags of the fields. */
-  #meanings: Meanings = {}
+  #project: Project | undefined
+  /** The tags of the fields as the page shows them, by field id. */
+  #tags: Readonly<Record<string, FieldTag>> = {}
   #call: EngineCall = () => Promise.reject(new Error('No engine connection'))
 
   constructor(typeId: string, name = '', people = PEOPLE) {
@@ -75,30 +88,41 @@ export class RecipeEditing {
     void this.#reload()
   }
 
-  /** For each new project. What was typed for a tag that means something else now is dropped. */
+  /** Called for each new project. Drops what was typed for another tag, or for one that means something else now. */
   showTags(project: Project, fields: readonly RecipeField[]): void {
-    const before = this.#meanings
-    const meanings = fields.map(({ tag }) => [tag, tagMeaning(project, tag)] as const)
-    this.#meanings = Object.fromEntries(
-      meanings.flatMap(([tag, meaning]) => (meaning ? [[tag, meaning]] : [])),
-    )
+    const before = this.#tags
+    this.#project = project
+    this.#tags = Object.fromEntries(fields.map((field) => [field.id, fieldTag(project, field)]))
 
     const edited: Record<string, number> = { ...this.#edits() }
-    const problems = fields.flatMap(({ id, tag }) => {
-      const then = ownValue(before, tag)
-      const problem = then && ownValue(edited, id) !== undefined && changedMeaning(project, tag, then)
+    const problems = Object.keys(edited).flatMap((id) => {
+      const problem = this.#changeOf(id, ownValue(before, id))
       if (!problem) return []
       delete edited[id]
       return [problem]
     })
     if (problems.length === 0) return
     this.#set({ draft: { ...this.state.base, ...edited } })
-    this.#people.toast('warn', 'Changed values dropped', problems.join('\n'))
+    this.#people.toast('warn', DROPPED, problems.join('\n'))
+  }
+
+  /** Why the field no longer takes a value that was typed for the tag as it was `then`. */
+  #changeOf(id: string, then: FieldTag | undefined): string | undefined {
+    const now = ownValue(this.#tags, id)
+    if (!this.#project || !now || !then?.meaning) return undefined
+    if (now.tag === then.tag) return changedMeaning(this.#project, now.tag, then.meaning)
+    return `The value was entered for ${then.tag}, and the field is for ${now.tag} now. Enter it again.`
   }
 
   /** Drops what the process has answered, which may be an hour old when the user comes back. */
   forgetAnswers(): void {
     this.#set({ result: undefined, versions: undefined, liveErrors: [] })
+  }
+
+  get #meanings(): Meanings {
+    return Object.fromEntries(
+      Object.values(this.#tags).flatMap(({ tag, meaning }) => (meaning ? [[tag, meaning]] : [])),
+    )
   }
 
   get hasEdits(): boolean {
@@ -109,7 +133,13 @@ export class RecipeEditing {
     this.#set({ name })
   }
 
-  setValue(field: string, value: number): void {
+  /** `then` is the field's tag as it was when the user began to type. */
+  setValue(field: string, value: number, then?: FieldTag): void {
+    const problem = this.#changeOf(field, then)
+    if (problem) {
+      this.#people.toast('warn', DROPPED, problem)
+      return
+    }
     this.#set({ draft: { ...this.state.draft, [field]: value }, liveErrors: [] })
   }
 
@@ -171,7 +201,7 @@ export class RecipeEditing {
 
   async teachIn(): Promise<void> {
     const name = this.state.name.trim()
-    if (!(await this.#mayDropEdits())) return
+    if (this.state.busy || !(await this.#mayDropEdits())) return
     this.#set({ busy: true, liveErrors: [], result: undefined })
     try {
       const record = await this.#call('recipes.teachIn', { typeId: this.typeId, name })
@@ -291,9 +321,8 @@ export class RecipeEditing {
     verb: 'Load' | 'Compare',
     work: (name: string, agreed: Values) => Promise<void>,
   ): Promise<void> {
-    const name = this.state.selected
-    if (name === undefined) return
-    const { result } = this.state
+    const { selected: name, busy, result } = this.state
+    if (name === undefined || busy) return
     this.#set({ busy: true, result: verb === 'Compare' && result?.kind === 'compare' ? result : undefined })
     await this.#attempt(`${verb} failed`, async () => {
       let agreed = this.state.draft

@@ -17,7 +17,14 @@ import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'reac
 import type { HostApi } from '../../../shared/host-api.ts'
 import { ipcError, useStationPolicy } from '../host.ts'
 import { fmtDateTime, useRt } from '../page-context.ts'
-import { fieldBad, fieldOutcome, KeptEditing, type RecipeEditing, recordFacts } from './recipe-editing.ts'
+import {
+  fieldBad,
+  fieldOutcome,
+  fieldTag,
+  KeptEditing,
+  type RecipeEditing,
+  recordFacts,
+} from './recipe-editing.ts'
 import './pages.css'
 import './recipes.css'
 
@@ -181,10 +188,10 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
               )}
               {hasSelected && mayEdit && (
                 <>
-                  <Button variant="ghost" onClick={() => editing.duplicate()}>
+                  <Button variant="ghost" onClick={() => void editing.duplicate()}>
                     Duplicate
                   </Button>
-                  <Button variant="ghost" onClick={() => editing.rename()}>
+                  <Button variant="ghost" onClick={() => void editing.rename()}>
                     Rename
                   </Button>
                   <IconButton label="Delete" onClick={() => void editing.delete()}>
@@ -201,21 +208,30 @@ function RecipeDesk({ type, editing }: RecipeDeskProps) {
                   <Button disabled={name === '' || isBad} onClick={() => editing.save()}>
                     {name === selected ? 'Save new version' : 'Save'}
                   </Button>
-                  <Button disabled={busy || name.trim() === ''} onClick={() => editing.teachIn()}>
-                    {busy ? 'Reading…' : 'Teach-in'}
+                  <Button
+                    disabled={name.trim() === ''}
+                    aria-disabled={busy}
+                    onClick={() => editing.teachIn()}
+                  >
+                    Teach-in
                   </Button>
                 </>
               )}
             </div>
             <div className="process">
               {hasSelected && (
-                <Button disabled={busy} onClick={() => editing.compare()}>
+                <Button aria-disabled={busy} onClick={() => editing.compare()}>
                   Compare to process
                 </Button>
               )}
               {can('recipe.load') && (
-                <Button variant="primary" disabled={!hasSelected || busy} onClick={() => editing.load()}>
-                  {busy ? 'Loading…' : 'Load to process'}
+                <Button
+                  variant="primary"
+                  disabled={!hasSelected}
+                  aria-disabled={busy}
+                  onClick={() => editing.load()}
+                >
+                  Load to process
                 </Button>
               )}
             </div>
@@ -290,7 +306,9 @@ function FieldTable({ type, editing }: RecipeDeskProps) {
                   suffix={units.get(tag)}
                   decimalSign={ungrouped('.', locale)}
                   disabled={!can('recipe.edit')}
-                  onChange={(next) => editing.setValue(id, next)}
+                  onChange={(next) =>
+                    editing.setValue(id, next, project ? fieldTag(project, field) : undefined)
+                  }
                 />
               </td>
               {outcome && (
