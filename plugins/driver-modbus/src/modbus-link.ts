@@ -151,6 +151,7 @@ export class ModbusLink {
 
   async #request<Result>(startBefore: number | undefined, send: () => Promise<Result>): Promise<Result> {
     await this.#line?.silence()
+    this.queue.throwIfClosed()
     if (startBefore !== undefined && performance.now() > startBefore) throw new Error('write timeout')
     try {
       const result = await send()

@@ -55,6 +55,11 @@ export class RequestQueue {
     })
   }
 
+  /** To be asked before each request: the job that runs when the queue is closed has failed, too. */
+  throwIfClosed(): void {
+    if (this.#closed) throw this.#closed
+  }
+
   /** Fails the running and all waiting jobs at once. */
   close(cause: string): void {
     this.#closed ??= new Error(cause)

@@ -1,5 +1,7 @@
+import { Connection } from '@zelmora/project-schema'
 import { Cable, canMakeNetworks, DistantPlace } from '@zelmora/project-schema/test-support'
 import { expect, onTestFinished, test } from 'vitest'
+import { ModbusLink, type ModbusSettings } from '../src/modbus-link.ts'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { TestDevice } from '../test-support/test-device.ts'
 
@@ -38,6 +40,26 @@ test('what failed while the network stood still does not happen when it is back'
   await eventually(() => expect(connection.shown('hr:0')).toBe(7))
   expect(device.written).toEqual([])
   expect(await connection.write([{ ...item('coil:0', 'bool'), value: true }])).toMatchObject([{ ok: true }])
+})
+
+test('what failed with its connection is not sent when the device answers after all', async () => {
+  const { device, port } = await startDevice()
+  const settings = { id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host: '127.0.0.1', port } }
+  const link = new ModbusLink(Connection.parse(settings) as ModbusSettings, () => {})
+  onTestFinished(() => link.close())
+  await link.open()
+  let answer = () => {}
+  device.gate = () => new Promise((resolve) => (answer = resolve))
+  let job = Promise.resolve()
+  const write = link.queue.run(() => (job = link.writeCoil(0, true, Number.POSITIVE_INFINITY)))
+  await eventually(() => expect(device.requests).toHaveLength(1))
+  // Nothing was heard for too long. The link itself stays open until the next one begins.
+  link.queue.close('no answer')
+  await expect(write).rejects.toThrow('no answer')
+  device.gate = () => undefined
+  answer()
+  await expect(job).rejects.toThrow('no answer')
+  expect(device.written).toEqual([])
 })
 
 test('a device that refuses every read takes writes', async () => {
