@@ -24,7 +24,7 @@ interface DriverHostParts {
 }
 
 const FLUSH_MS = 50
-/** The engine gives up on a write after 5 s: a write that has not begun by then must not happen any more. */
+/** How long a write may wait for the device when the engine sets no limit. */
 const WRITE_MUST_START_MS = 4500
 /** A device that hangs must not keep the next connection from starting. */
 const DISCONNECT_TIMEOUT_MS = 2000

@@ -60,10 +60,10 @@ test('a station reads and writes a device, and gets over the death of the driver
 
 test('a write without an answer in time has failed, and its answer changes nothing later', async () => {
   const { device, port } = await startDevice()
-  const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port, timeoutMs: 20_000 } })
+  const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port } })
   const item = { id: 'Speed', address: 'hr:0', dataType: 'uint16' } as const
   const driver = new DriverProc(connection, [item], driverHostPath)
-  const write = (timeoutMs?: number) => driver.write([{ ...item, value: 5 }], undefined, timeoutMs)
+  const write = () => driver.write([{ ...item, value: 5 }])
   const failed = (error: string) => [{ id: 'Speed', ok: false, error }]
   expect(await write()).toEqual(failed('driver not running'))
   driver.start()
@@ -71,7 +71,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   let answer = () => {}
   device.gate = ([functionCode]) =>
     functionCode === 6 ? new Promise((resolve) => (answer = resolve)) : undefined
-  expect(await write(3000)).toEqual(failed('write timeout'))
+  expect(await write()).toEqual(failed('Timed out'))
   device.gate = () => undefined
   answer()
   await expect(driver.browse('')).rejects.toThrow('driver does not support browse')
@@ -79,7 +79,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   // A driver that slept must not carry out writes that were given up meanwhile.
   await eventually(() => expect(device.written).toEqual(['hr:0 = 5']))
   process.kill(driver.pid()!, 'SIGSTOP')
-  expect(await write(1000)).toEqual(failed('write timeout'))
+  expect(await write()).toEqual(failed('write timeout'))
   process.kill(driver.pid()!, 'SIGCONT')
   expect(await driver.write([{ ...item, value: 6 }], 0)).toEqual(failed('write timeout'))
   expect(await driver.write([{ ...item, value: 6 }])).toMatchObject([{ ok: true }])
@@ -98,6 +98,19 @@ test('a write without an answer in time has failed, and its answer changes nothi
   expect(await unanswered).toMatchObject([{ ok: false }])
   await stopped
   expect(driver.status).toBe('stopped')
+})
+
+test('a write to a slow device has not failed while the device may still carry it out', async () => {
+  const { device, port } = await startDevice()
+  const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port, timeoutMs: 4000 } })
+  const driver = new DriverProc(connection, [], driverHostPath)
+  onTestFinished(() => driver.stop())
+  driver.start()
+  await eventually(() => expect(driver.status).toBe('connected'))
+  // It is asked something first.
+  device.gate = () => pause(2700)
+  const write = driver.write([{ id: 'Speed', address: 'hr:0', dataType: 'uint16', value: 5 }])
+  expect(await write).toEqual([{ id: 'Speed', ok: true }])
 })
 
 test('a driver switches off what is on when the engine is silent or gone, but not for having slept itself', async () => {

@@ -44,7 +44,7 @@ export interface DriverProcess {
    * Answers one result for each item, and never fails. A value for which the device is not free within `startWithinMs`
    * is never sent.
    */
-  write(items: DriverWriteItem[], startWithinMs?: number, timeoutMs?: number): Promise<DriverWriteResult[]>
+  write(items: DriverWriteItem[], startWithinMs?: number): Promise<DriverWriteResult[]>
   /** Hands over the safe values of all outputs that are on: the driver writes them if the engine cannot any more. */
   entrust(outputs: DriverWriteItem[]): void
   browse(nodeId: string): Promise<BrowseNode[]>
@@ -63,14 +63,19 @@ export type DriverFactory = (
 
 type DriverAnswer = DriverReport & { t: 'writeResult' | 'browseResult' }
 
-const WRITE_TIMEOUT_MS = 5000
-/** A write is not sent with less than this left of its time, since the device needs so long to carry it out. */
-const LAST_START_MS = 500
+/**
+ * A write that has not begun by then never will. As a device has to answer a question before, it needs no longer for the
+ * write itself.
+ */
+const WRITE_MUST_START_MS = 4500
+/** What the driver has to pass on how a write ended. */
+const DRIVER_ANSWER_MS = 500
 const BROWSE_TIMEOUT_MS = 10_000
 
 /** Runs the driver host of one connection in a child process of the engine. */
 export class DriverProc extends EventEmitter<DriverEvents> implements DriverProcess {
   readonly #child: DriverSeat
+  readonly #writeTimeoutMs: number
   #extra: Record<string, unknown>
   status: DriverStatus = 'stopped'
   restarts = 0
@@ -82,6 +87,8 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     super()
     this.#extra = extra
     const { id, params } = connection
+    const answerMs = 'timeoutMs' in params ? params.timeoutMs : WRITE_MUST_START_MS
+    this.#writeTimeoutMs = WRITE_MUST_START_MS + Math.min(answerMs, WRITE_MUST_START_MS) + DRIVER_ANSWER_MS
     this.#child = new DriverSeat(connection, hostScript, {
       init: () => {
         const conn = { ...connection, params: { ...params, ...this.#extra } } as Connection
@@ -122,13 +129,13 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     this.#child.send({ t: 'entrust', outputs } satisfies DriverRequest)
   }
 
+  /** A slow device may still carry out a write that has begun: the write is not called failed before its driver says so. */
   async write(
     items: DriverWriteItem[],
     startWithinMs = Number.POSITIVE_INFINITY,
-    timeoutMs = WRITE_TIMEOUT_MS,
   ): Promise<DriverWriteResult[]> {
-    const startBefore = machineTime() + Math.min(startWithinMs, timeoutMs - LAST_START_MS)
-    const answer = await this.#child.request({ t: 'write', items, startBefore }, timeoutMs)
+    const startBefore = machineTime() + Math.min(startWithinMs, WRITE_MUST_START_MS)
+    const answer = await this.#child.request({ t: 'write', items, startBefore }, this.#writeTimeoutMs)
     if (answer.outcome === 'answer') return (answer.message as DriverAnswer & { t: 'writeResult' }).results
     const error = {
       timeout: 'write timeout',
