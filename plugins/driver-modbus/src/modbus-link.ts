@@ -36,7 +36,7 @@ export class ModbusLink {
   readonly #closing = new AbortController()
   #line: SerialLine | undefined
   #answeredAt = 0
-  /** The smallest read that the device has answered, if only by a refusal. */
+  /** The last read that the device has answered, if only by a refusal: it may have fallen silent about others. */
   #question: Place | undefined
 
   /** `onClosed` is called when the link closes by itself. */
@@ -84,7 +84,6 @@ export class ModbusLink {
 
   /** Reads registers, or bits as 0 and 1. */
   async read(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<number[]> {
-    const place = { area, start, count }
     const askedAt = performance.now()
     try {
       return await this.#request(startBefore, async () => {
@@ -95,8 +94,7 @@ export class ModbusLink {
         throw new Error(`The device answered with ${buffer.length} bytes of data, not ${expected}`)
       })
     } finally {
-      const isAnswered = this.#answeredAt >= askedAt
-      if (isAnswered && !(this.#question && this.#question.count <= count)) this.#question = place
+      if (this.#answeredAt >= askedAt) this.#question = { area, start, count }
     }
   }
 

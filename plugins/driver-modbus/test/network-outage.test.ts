@@ -13,10 +13,13 @@ async function startDevice(): Promise<{ device: TestDevice; port: number }> {
   return { device, port: await device.listen() }
 }
 
-async function connect(params: object): Promise<DrivenConnection> {
+async function connect(params: object, addresses = ['hr:0']): Promise<DrivenConnection> {
   const connection = new DrivenConnection('modbus-tcp', params)
   onTestFinished(() => connection.disconnect())
-  await connection.setItems([item('hr:0')], 5)
+  await connection.setItems(
+    addresses.map((address) => item(address)),
+    5,
+  )
   await connection.connect()
   return connection
 }
@@ -60,6 +63,18 @@ test('what failed with its connection is not sent when the device answers after 
   answer()
   await expect(job).rejects.toThrow('no answer')
   expect(device.written).toEqual([])
+})
+
+test('a device that has fallen silent about one register takes writes to others', async () => {
+  const { device, port } = await startDevice()
+  device.fill('hr', 200, 8, 9)
+  const connection = await connect({ host: '127.0.0.1', port, timeoutMs: 200 }, ['hr:0', 'hr:200', 'hr:201'])
+  await eventually(() => expect(connection.shown('hr:200')).toBe(8))
+  device.gate = (request) => (request.readUInt16BE(1) === 0 ? new Promise(() => {}) : undefined)
+  await eventually(() => expect(connection.shown('hr:0')).toBe('bad CommFailure'))
+  device.requests.length = 0
+  await eventually(() => expect(device.requests.at(-1)).toBe('3:0+1'))
+  expect(await connection.write([{ ...item('hr:200'), value: 1 }])).toMatchObject([{ ok: true }])
 })
 
 test('a device that refuses every read takes writes', async () => {
