@@ -164,13 +164,18 @@ export class OpcUaClient {
   }
 
   /** Fails, and sends nothing, when the server doesn't answer before `startBefore`. */
-  async write(nodeId: string, value: VariantOptions, startBefore: number): Promise<StatusCode> {
+  async write(
+    nodeId: string,
+    valueAs: (nodeType: DataType | undefined) => VariantOptions,
+    startBefore: number,
+  ): Promise<StatusCode> {
     const late = () => {
       throw new Error('write timeout')
     }
-    if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) {
-      await within(startBefore - performance.now(), this.read([SERVER_STATE]), late)
-    }
+    const inTime = <Answer>(answer: Promise<Answer>) =>
+      within(startBefore - performance.now(), answer, late) as Promise<Answer>
+    const value = valueAs(await inTime(this.#nodeType(nodeId)))
+    if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
     if (performance.now() > startBefore) late()
     const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
     this.#answeredAt = performance.now()
@@ -180,7 +185,7 @@ export class OpcUaClient {
   }
 
   /** The type in which a node stores its value; `undefined` when the server does not tell. */
-  async nodeType(nodeId: string): Promise<DataType | undefined> {
+  async #nodeType(nodeId: string): Promise<DataType | undefined> {
     if (!this.#types.has(nodeId)) this.#types.set(nodeId, await this.#readType(nodeId))
     return this.#types.get(nodeId)
   }

@@ -88,8 +88,8 @@ export class OpcUaConnection implements DriverConnection {
       if (!client) throw new Error('not connected')
       if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
       if (!isNodeId(address)) throw new Error('BadNodeIdInvalid')
-      const written = nodeValue(value, (await client.nodeType(address)) ?? UA_TYPE[dataType])
-      const status = await client.write(address, written, startBefore)
+      const valueAs = (nodeType = UA_TYPE[dataType]) => nodeValue(value, nodeType)
+      const status = await client.write(address, valueAs, startBefore)
       this.#diagnostics.writes += 1
       return status.isGood() ? { id, ok: true } : { id, ok: false, error: status.name }
     } catch (failure) {

@@ -198,6 +198,9 @@ test.each([
     // A value that was read a moment ago may still be on its way.
     await pause(50)
     expect(await write(2, performance.now() + 200)).toMatchObject([{ ok: false }])
+    // Nor is its type waited for longer, where nobody has written before.
+    const first = [{ ...item('Double'), value: 2 }]
+    expect(await connection.write(first, performance.now() + 200)).toMatchObject([{ error: 'write timeout' }])
     if (isNew) await connection.disconnect()
     const connected = isNew && connect(['Double', 'Int16'])
     cable.deliver()
