@@ -5,13 +5,15 @@ export function within<Result, Late = undefined>(
   late?: () => Late,
 ): Promise<Result | Late> {
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => {
+    const giveUp = () => {
       try {
         resolve(late?.() as Late)
       } catch (error) {
         reject(error)
       }
-    }, ms)
+    }
+    // Node warns of a time that has run out already.
+    const timer = setTimeout(giveUp, Math.max(0, ms))
     work.finally(() => clearTimeout(timer)).then(resolve, reject)
   })
 }
