@@ -52,8 +52,8 @@ export class HeldOutputWrites {
   readonly #duties: OutputDuties
   /** The last write of each place, so that a safe value never overtakes the on value before it. */
   readonly #lastWrites = new Map<string, Promise<unknown>>()
-  /** Functions that end the waits between attempts. */
-  readonly #wakeUps = new Set<() => void>()
+  /** Functions that end the waits between attempts, each with the duty whose attempt waits. */
+  readonly #wakeUps = new Map<() => void, Duty | undefined>()
   /** Whether no output can be switched on: from the end of a project until the tags of the next one are there. */
   closed = false
 
@@ -147,8 +147,18 @@ export class HeldOutputWrites {
       if (!isConnected) duty.isDue = true
       // After failed attempts, a device is asked again only once it was out of reach and has come back.
       else if (duty.state === 'waiting' && duty.isDue) this.#returnAgain(duty)
+      else if (duty.state === 'returning' && duty.isDue) this.#tryNow(duty)
     }
     this.#lookAtAll()
+  }
+
+  /** Ends the wait for the next attempt, if there is one. */
+  #tryNow(duty: Duty): void {
+    for (const [wakeUp, waiting] of this.#wakeUps) {
+      if (waiting !== duty) continue
+      duty.isDue = false
+      wakeUp()
+    }
   }
 
   #lookAtAll(): void {
@@ -164,7 +174,7 @@ export class HeldOutputWrites {
    */
   async close(reason: 'unload' | 'stop'): Promise<void> {
     this.closed = true
-    for (const wakeUp of this.#wakeUps) wakeUp()
+    for (const wakeUp of this.#wakeUps.keys()) wakeUp()
     const allEnded = Promise.all([...this.#duties].flatMap(({ returning }) => [...returning.values()]))
     if (reason === 'unload') {
       await allEnded
@@ -271,7 +281,7 @@ export class HeldOutputWrites {
         return
       }
       log.log('warn', `${tag}: safe-value write failed (${failure}); retrying`)
-      await this.#pause(wait)
+      await this.#pause(wait, duty)
       if (!duty.isOn) return
 
       if (this.closed) {
@@ -340,7 +350,7 @@ export class HeldOutputWrites {
     }
   }
 
-  #pause(ms: number): Promise<void> {
+  #pause(ms: number, duty?: Duty): Promise<void> {
     return new Promise((resolve) => {
       const wakeUp = () => {
         clearTimeout(timer)
@@ -348,7 +358,7 @@ export class HeldOutputWrites {
         resolve()
       }
       const timer = setTimeout(wakeUp, ms).unref()
-      this.#wakeUps.add(wakeUp)
+      this.#wakeUps.set(wakeUp, duty)
     })
   }
 

@@ -529,12 +529,15 @@ test('a safe value that does not get through is tried eight times and raises the
   expect(alarm()).toBe(false)
 })
 
-test('an output goes off when its device comes back after the last attempt', async () => {
+test.each([
+  ['between two attempts', 8000],
+  ['after the last attempt', 30_000],
+])('an output goes off when its device comes back %s', async (_when, awayMs) => {
   await start(eva, 'Motor')
   station.device.report('error')
   station.device.respond = () => 'no route'
   station.holds.release(eva.id, { tag: 'Motor' })
-  await passes(30_000)
+  await passes(awayMs)
   station.holds.returnLeftOn()
   const [{ length }, told] = [motor(), station.held.length]
   station.device.respond = () => undefined
