@@ -1,6 +1,7 @@
 import { opc, screen } from '@zelmora/engine/test-support'
 import { demoProject } from '@zelmora/project-schema/demo'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { noticed } from '@zelmora/ui/test-support'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openWindow } from '../../test-support/open-window.ts'
@@ -54,7 +55,7 @@ test('on the smallest panel, whoever mistypes a PIN to deploy has the buttons ab
   const { page } = await openWindow({ ...project, settings }, { viewport: PANEL })
   await page.locator('.hmi-stage').first().waitFor()
   await page.evaluate(() => window.played.handOver({ name: 'northfield-v12.zmdeploy', data: '' }))
-  const sheet = page.getByRole('dialog', { name: 'Sign in' })
+  const sheet = await noticed(page.getByRole('dialog', { name: 'Sign in' }))
   await sheet.getByRole('button', { name: 'PIN' }).click()
   await sheet.getByLabel('Username').fill('eve')
   await sheet.getByLabel('PIN', { exact: true }).fill('1234')

@@ -1,4 +1,5 @@
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { noticed } from '@zelmora/ui/test-support'
 import type { LivePageOptions } from '@zelmora/widgets/test-support'
 import type { Page } from 'playwright-core'
 import type { OperatorWindow } from '../../../test-support/open-window.ts'
@@ -71,7 +72,7 @@ export const fileHandedOver =
     await page.locator('.zm-shell > *').first().waitFor()
     const data = Buffer.from(content()).toString('base64')
     await page.evaluate((file) => globalThis.window.played.handOver(file), { name, data })
-    await page.locator('.zm-dialog, .zm-toast').first().waitFor()
+    await noticed(page.locator('.zm-dialog, .zm-toast').first())
     await then?.(window)
   }
 
