@@ -56,8 +56,11 @@ const REACTION_MS = 300
  * What a press on a switch writes that is going on now: the opposite of what its presser saw. Undefined where the window
  * does not know the tag.
  */
-export function switchedValue(client: Pick<EngineClient, 'wasOn'>, tag: string): boolean | undefined {
-  return toggledValue(client.wasOn(tag, pressedSince() - REACTION_MS))
+export function switchedValue(
+  client: Pick<EngineClient, 'wasOn'> | null | undefined,
+  tag: string,
+): boolean | undefined {
+  return toggledValue(client?.wasOn(tag, pressedSince() - REACTION_MS))
 }
 
 export function toggleTags(actions: readonly Action[]): string[] {

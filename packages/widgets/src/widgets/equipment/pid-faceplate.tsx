@@ -5,6 +5,7 @@ import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import { fmtValue, num, valueOn } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
+import { switchedValue } from '../../writes/write-intents.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../shared/definition.ts'
 import { ControlBox } from '../shared/frames.tsx'
@@ -128,7 +129,7 @@ function PidFaceplate(ctx: WidgetCtx) {
           className={isAuto ? 'mode auto' : 'mode'}
           press={
             auto && isModeKnown && mayWrite(ctx, auto)
-              ? () => void ctx.write(auto, !isAuto, MODES)
+              ? () => void ctx.write(auto, switchedValue(ctx.client, auto) ?? !isAuto, MODES)
               : undefined
           }
         >

@@ -348,7 +348,7 @@ function Checkbox(ctx: WidgetCtx) {
           onChange={(event) => {
             if (!tag) return
             const { checked } = event.currentTarget
-            void ctx.write(tag, (ctx.client && switchedValue(ctx.client, tag)) ?? checked)
+            void ctx.write(tag, switchedValue(ctx.client, tag) ?? checked)
           }}
         />
         <span className="hmi-main-text">{label}</span>

@@ -141,8 +141,7 @@ export class TableEditing {
   }
 
   async toggle(entry: TableEntry): Promise<void> {
-    const { client } = this.#ctx
-    const next = client ? switchedValue(client, entry.name) : undefined
+    const next = switchedValue(this.#ctx.client, entry.name)
     if (next === undefined) toast('warn', 'Value unknown', UNKNOWN_TOGGLE)
     else await this.#write(entry, String(next), next)
   }
