@@ -228,6 +228,19 @@ test('an alarm that has just come in under the pointer is not acknowledged unrea
   await expect.poll(press, { interval: 1000 }).toEqual(['Pump'])
 })
 
+test('a new alarm takes its place though somebody goes on pressing elsewhere', async () => {
+  const { page, engine } = await open(alarmPanel, { viewport: { width: 1200, height: 700 } })
+  const raise = (name: string) => engine.parts.tags.set(name, { v: true, q: 'good', ts: Date.now() })
+  raise('Pump')
+  await (await noticed(page.getByText('Pump fault'))).click()
+  raise('Fire')
+  const firstAfterPress = async () => {
+    await page.mouse.click(600, 690)
+    return page.getByRole('option').first().innerText()
+  }
+  await expect.poll(firstAfterPress, { interval: 500 }).toContain('Fire fault')
+})
+
 test('the top alarm can be acknowledged while others shower in', async () => {
   const names = Array.from({ length: 40 }, (_, index) => `Pump${index}`)
   const tags = names.map((name) => alarmed(name))

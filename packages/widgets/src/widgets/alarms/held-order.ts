@@ -24,13 +24,17 @@ export function usePressing(
   const tell = useEffectEvent(changed)
   useEffect(() => {
     let release: ReturnType<typeof setTimeout> | undefined
-    const press = ({ target }: PointerEvent) => {
+    let pressing: number | undefined
+    const press = ({ target, pointerId }: PointerEvent) => {
       if (!list.current?.contains(target as Node)) return
       clearTimeout(release)
+      pressing = pointerId
       tell(true)
     }
-    const letGo = () => {
-      clearTimeout(release)
+    const letGo = ({ pointerId }: PointerEvent) => {
+      // Presses elsewhere must not keep new alarms at the end of the list.
+      if (pointerId !== pressing) return
+      pressing = undefined
       release = setTimeout(() => tell(false), HOLD_AFTER_MS)
     }
     // The window also hears of presses that no element takes.
