@@ -7,7 +7,14 @@ export * from './dialog.tsx'
 export * from './fields.tsx'
 export * from './focus-return.ts'
 export * from './logo-mark.tsx'
-export { answerPress, FINGER_PX, noteSwap, pressedPlace, SETTLING_MS } from './meant-presses.ts'
+export {
+  answerNoPress,
+  answerPress,
+  FINGER_PX,
+  noteSwap,
+  pressedPlace,
+  SETTLING_MS,
+} from './meant-presses.ts'
 export * from './number-entry.ts'
 export * from './number-input.tsx'
 export * from './presses.ts'

@@ -1,5 +1,6 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { noticed } from '@zelmora/ui/test-support'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
@@ -162,7 +163,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await page.keyboard.press('Enter')
 
   const dragged = page.locator('[data-el="dragged"] input')
-  const { x, y, width, height } = (await dragged.boundingBox())!
+  const { x, y, width, height } = (await (await noticed(dragged)).boundingBox())!
   await page.mouse.move(x + 12, y + height / 2)
   await page.mouse.down()
   await page.mouse.move(x + width / 2, y + height / 2)
@@ -171,14 +172,14 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await expect.poll(() => dragged.inputValue()).toBe('0')
   await page.mouse.up()
 
-  await page.locator('[data-el="fast"] label').hover()
+  await (await noticed(page.locator('[data-el="fast"] label'))).hover()
   await page.mouse.down()
   await typed.fill('3')
   select('P102')
   await expect.poll(() => typed.inputValue()).toBe('0')
   await page.mouse.up()
 
-  await page.locator('[data-el="loop"] .mode button').hover()
+  await (await noticed(page.locator('[data-el="loop"] .mode button'))).hover()
   await page.mouse.down()
   select('P101')
   await expect.poll(() => dragged.isEnabled()).toBe(true)
@@ -189,7 +190,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   expect(tag('P102.Fast')).toBe(false)
 
   // The value that was held up is written by now, so that there is nothing to warn of.
-  await page.locator('[data-el="jog"]').hover()
+  await (await noticed(page.locator('[data-el="jog"]'))).hover()
   await page.mouse.down()
   await expect.poll(() => tag('P102.Jog')).toBe(true)
   await typed.fill('3')
@@ -199,7 +200,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await expect.poll(() => tag('P102.Jog')).toBe(false)
   expect(await page.getByText('Nothing done').count()).toBe(0)
 
-  await page.locator('[data-el="start"]').hover()
+  await (await noticed(page.locator('[data-el="start"]'))).hover()
   await page.mouse.down()
   await typed.fill('3')
   select('P102')

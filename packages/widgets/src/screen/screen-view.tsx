@@ -32,6 +32,7 @@ import { kept } from './same-content.ts'
 import { type PlannedNode, planScreen, type ScreenPlan } from './screen-plan.ts'
 import { isHeldDown, ScreenPointers } from './screen-pointers.ts'
 import { ShownScreen } from './shown-screen.ts'
+import { useSwappedElements } from './swapped-elements.ts'
 import { canvasMeasureText, measureInFont } from './text-measure.ts'
 import { Confirm } from './write-confirmation.tsx'
 
@@ -106,6 +107,8 @@ export function ScreenView(props: ScreenViewProps) {
   }, [shown, pointers, mode, client])
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the elements' states depend on besides live values
   useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session])
+
+  useSwappedElements(plan, box)
 
   const vars = useKept(plan.vars)
   // biome-ignore lint/correctness/useExhaustiveDependencies: texts are fitted again with new fonts

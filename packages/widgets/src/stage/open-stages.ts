@@ -1,5 +1,6 @@
 import type { ScriptUiAction } from '@zelmora/plugin-api'
 import { isRecord, type ParamValues } from '@zelmora/project-schema'
+import { answerNoPress } from '@zelmora/ui'
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { useEngine } from '../engine/engine-hooks.ts'
@@ -49,6 +50,7 @@ export function mainStage(): NavigatedScreen | undefined {
 }
 
 function carryOut(action: ScriptUiAction): void {
+  answerNoPress()
   if (action.type === 'closePopup') {
     const turnOf = ({ popups }: OpenStage) => popups.at(-1)?.turn ?? 0
     const [newest] = openStages().sort((a, b) => turnOf(b) - turnOf(a))

@@ -1,5 +1,6 @@
 import type { RequestOptions, TagValue } from '@zelmora/plugin-api'
 import { type Action, type Project, type ResolvedElement, tagMeaning } from '@zelmora/project-schema'
+import { answerNoPress } from '@zelmora/ui'
 import { MAIN_SLOT, slotName } from '../../navigation/history.ts'
 import { maySee } from '../../system-api.ts'
 import { dialogNeeded } from '../../writes/confirmation-requests.ts'
@@ -174,6 +175,7 @@ export type NavigatedScreen = Pick<
  */
 export function navigateBy(screen: NavigatedScreen, action: Action, options?: RequestOptions): void {
   const { project, popups, system, navigate, runSystemAction } = screen
+  if (options?.background) answerNoPress()
   if (options?.background && 'screenId' in action) {
     const target = project.screens.find(({ id }) => id === action.screenId)
     // Without this, somebody who has asked for nothing would be told why the screen does not open, or be asked to sign
