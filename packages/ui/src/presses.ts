@@ -1,8 +1,10 @@
 /**
- * Presses belong to what they began on, and run to their end before anything that they set off.
+ * A press belongs to the element on which it began, and runs to its end before anything that it sets off.
  *
- * A finger that goes up on what it pressed clicks it, however long it rested there. The browser sends no click after a
- * long touch, nor while another finger is down, and gives the click of a short one to whatever lies there by then.
+ * A finger that goes up on the element that it has pressed clicks it, however long it rested there. By itself, the
+ * browser sends no click after a long touch, nor while another finger is down, and it gives the click of a short touch
+ * to whatever lies there by then.
+ *
  * A press that was meant for something else reaches nothing.
  */
 import {
@@ -16,49 +18,58 @@ import {
   SCREEN,
 } from './meant-presses.ts'
 
-/** What of a press does not reach what lies under it: all of it, or its click alone. */
+/** How much of a press is kept from the element under it: all of it, or only its click. */
 type Refused = 'all' | 'click' | undefined
 
 interface Press {
   pointer: PointerEvent
   refused: Refused
-  /** When the first of the quick presses at its place began. */
+  /** When the series of quick presses began to which this press belongs. */
   since: number
   isOver: boolean
 }
 
 interface Finger {
-  /** What lay under it when it went down, from the inside out. */
+  /** The elements that lay under the finger when it went down, from the inside out. */
   path: readonly EventTarget[]
   press: Press
-  /** Something has answered the press itself, and keeps the focus where it is. */
+  /** Whether some code has prevented the browser's own answer to the press, so that the focus stays where it is. */
   isAnswered: boolean
   pointer: PointerEvent
-  /** "cancelled": the browser has taken it to scroll, and does so also where nothing can. */
+  /**
+   * Absent while the finger is down. "cancelled": the browser has taken the touch for scrolling, even where nothing can
+   * scroll.
+   */
   end?: PointerEvent | 'cancelled'
 }
 
-/** Here the browser places the caret, moves the thumb and closes the list: a page cannot. */
+/**
+ * These controls keep the browser's own clicks: only the browser can place the caret, move the thumb of a slider and
+ * close a list.
+ */
 const BROWSERS_OWN =
   'input:not([type=checkbox], [type=radio], [type=button], [type=submit]), textarea, option'
 const DOUBLE_CLICK_MS = 500
-/** From here on a finger swipes, by the browser's own measure. */
+/** A finger that has moved farther than this swipes. The browser measures by the same distance. */
 export const SWIPE_PX = 15
-/** Longer than a busy panel needs from one step of scrolling to the next. */
+/** In ms. Even a busy panel needs less from one step of scrolling to the next. */
 const SCROLL_STEP_MS = 100
 
 const fingers = new Map<number, Finger>()
-/** The last one of each pointer. */
+/** The last press of each pointer, by the pointer's id. */
 const presses = new Map<number, Press>()
-/** The last one of all, until its click has passed. */
+/** The last press of all pointers, until its click has passed. */
 let newest: Press | undefined
 const waiting: (() => void)[] = []
 let last: { target: Element; at: number } | undefined
 const scrolledAt = new WeakMap<EventTarget, number>()
-/** Whoever works here last used a finger, no key and no mouse. */
+/** Whether the window was last operated by a finger, and not by a key or the mouse. */
 let isByFinger = false
 
-/** For the whole window, once, before anything in it listens. */
+/**
+ * Makes all presses in the window follow the rules above. Called once, before anything in the window listens for
+ * events.
+ */
 export function clickByTouch(): void {
   followChanges()
   addEventListener('pointerdown', begin, true)
@@ -78,32 +89,33 @@ export function clickByTouch(): void {
 }
 
 /**
- * Runs at once, or after the press that is going on: a dialog that opened in the middle of it would take it from the
- * button that is being pressed.
+ * Calls `run` at once, or after the press that is going on: a dialog that opened in the middle of a press would take it
+ * from the button that is being pressed.
  */
 export function afterPress(run: () => void): void {
   if (newest === undefined) run()
   else waiting.push(run)
 }
 
-/** Why the last press of a pointer does not reach what lies under it. */
+/** Answers how much of a pointer's last press is kept from the element under it. */
 export function refusalOf(pointerId: number): Refused {
   return presses.get(pointerId)?.refused
 }
 
-/** When the presses began that whatever runs now belongs to. */
+/** Answers when the series of presses began that has set off the code that runs now. Without a press, that is now. */
 export function pressedSince(): number {
   return newest?.since ?? performance.now()
 }
 
 function noteKey({ isTrusted }: KeyboardEvent): void {
-  // Those of the keyboard on the screen are pressed by fingers.
+  // Events of the keyboard on the screen are not trusted. Its keys are pressed by fingers.
   if (isTrusted) isByFinger = false
 }
 
 /**
- * The focus ring is for whoever works by keys. Wherever a script gives the focus, the browser leaves the ring out after
- * a press of the mouse, but knows nothing of the clicks that are played here. Fields that are typed in always have it.
+ * Leaves the focus ring out while somebody works by finger, since the ring is for those who work by keys. After a press
+ * of the mouse, the browser does the same, but it knows nothing of the clicks that are played here. Fields in which
+ * somebody types always have the ring.
  */
 function hideRing(elements: HTMLOrSVGElement & Element): void {
   const { focus } = elements
@@ -119,26 +131,29 @@ function begin(pointer: PointerEvent): void {
   for (const [id, { isOver }] of presses) if (isOver) presses.delete(id)
   const path = pointer.composedPath()
   const { isMeant, since } = judgePress(pointer)
-  // A disabled one may be enabled before the press is over.
+  // A button that is disabled now may be enabled before the press is over.
   const isDisabled = (path[0] as Element).closest?.(':disabled')
   const refused = !isMeant ? 'all' : isDisabled ? 'click' : undefined
   const press: Press = { pointer, refused, since, isOver: false }
   newest = press
   presses.set(pointerId, press)
   if (refused === 'all') pointer.stopPropagation()
-  // Nor does it look pressed, as if it held something.
+  // The styles draw no button as pressed while a refused press goes on.
   document.documentElement.toggleAttribute('data-stray', refused === 'all')
 
-  // A pen clicks as a mouse does.
+  // The browser itself clicks for a pen, as it does for a mouse.
   if (pointer.pointerType !== 'touch') return
-  // It may only stop what still rolls after a swipe: the browser knows, and then sends no click.
+  // The touch may only stop a list that still rolls after a swipe. The browser knows that, and then sends no click.
   if (hasScrolled(path, pointer.timeStamp - SCROLL_STEP_MS)) return
   fingers.set(pointerId, { path, press, isAnswered: false, pointer })
-  // The window does not hear of its end when the element is replaced meanwhile.
+  // When the element is replaced meanwhile, the window is not told of the end of the touch, but the element is.
   path[0]?.addEventListener('touchend', click as EventListener, { passive: false })
 }
 
-/** The rest of a press. Keys have no pointer, and of what is played here the click tells it. */
+/**
+ * Keeps the mouse events of a refused press from the elements. Clicks by keys have no pointer, and so are never
+ * refused.
+ */
 function refuse(event: MouseEvent): void {
   const pointerId =
     event instanceof PointerEvent ? event.pointerId : event.isTrusted ? newest?.pointer.pointerId : undefined
@@ -148,7 +163,7 @@ function refuse(event: MouseEvent): void {
   event.preventDefault()
 }
 
-/** A mouse whose release was never reported, for example because it went up over another window. */
+/** Ends the press of a mouse whose release was never reported, for example because it went up over another window. */
 function move({ pointerId, buttons }: PointerEvent): void {
   if (buttons === 0 && pointerId === newest?.pointer.pointerId) end(newest)
 }
@@ -161,7 +176,9 @@ function cancel({ pointerId }: PointerEvent): void {
   if (press) end(press)
 }
 
-/** The click comes in the same turn. The same pointer may be down again before the page comes to the rest. */
+/**
+ * Ends a press after its click, which comes in the same turn. By then, the same pointer may have begun another press.
+ */
 function end(press: Press): void {
   setTimeout(() => {
     press.isOver = true
@@ -187,7 +204,10 @@ function lift(pointer: PointerEvent): void {
   finger.isAnswered = finger.pointer.defaultPrevented
 }
 
-/** The browser sends it right after "pointerup"; nobody else's click comes once it is prevented. */
+/**
+ * Clicks what the finger has pressed. The browser sends "touchend" right after "pointerup", and no click of its own
+ * once "touchend" is prevented.
+ */
 function click(event: TouchEvent): void {
   for (const [pointerId, finger] of fingers) {
     const { path, end, pointer, press } = finger
@@ -204,17 +224,23 @@ function click(event: TouchEvent): void {
     if (press.refused || target.closest(':disabled:not(fieldset)')) focusFrom(target)
     else playClick(target, finger)
   }
-  // The browser may have kept the end of one for itself.
+  // No finger is down any more, even if the browser has not reported the end of every touch.
   if (event.touches.length === 0) fingers.clear()
 }
 
-/** As with a mouse: the innermost thing that was under the finger then and is now. */
+/**
+ * Answers what the finger clicks. As with a mouse, it is the innermost element that lay at the pressed place and still
+ * lies there.
+ */
 function pressedBy({ path, pointer: { clientX, clientY } }: Finger): Element | undefined {
   const now = document.elementFromPoint(clientX, clientY)
   return path.find((then): then is Element => then instanceof Element && then.contains(now))
 }
 
-/** The button that a finger has rolled on without leaving it, unless it scrolled. Rows are only swiped. */
+/**
+ * Answers the button on which a finger has rolled without leaving it, unless the finger scrolled. Rows of a list take
+ * no such click, since they are swiped.
+ */
 function rolledOn({ path, pointer }: Finger, up: Pick<Touch, 'clientX' | 'clientY'>): Element | undefined {
   const under = path[0] as Element
   const taker = takerOf(under)
@@ -228,7 +254,10 @@ function rolledOn({ path, pointer }: Finger, up: Pick<Touch, 'clientX' | 'client
   return isSwipe ? undefined : pressed
 }
 
-/** A busy page hears that the finger is up before it hears that the browser scrolled with it. */
+/**
+ * Whether anything under the finger can scroll in its direction. A busy page is told that the finger is up before it is
+ * told that the browser has scrolled.
+ */
 function canScroll(path: readonly EventTarget[], right: number, below: number): boolean {
   const isUpright = Math.abs(below) > Math.abs(right)
   for (const place of path) {
@@ -244,7 +273,7 @@ function canScroll(path: readonly EventTarget[], right: number, below: number): 
   return false
 }
 
-/** What would take a press on the element. */
+/** Answers the element that takes a press on this one. */
 function takerOf(element: Element): Element {
   return element.closest(`${CONTROL}, ${SCREEN}`) ?? element
 }
@@ -259,7 +288,7 @@ function playClick(target: Element, { isAnswered, end, pointer }: Finger): void 
   last = isSecond ? undefined : { target, at: timeStamp }
   const place = { clientX, clientY, screenX, screenY, detail: isSecond ? 2 : 1 }
   const usual = { bubbles: true, cancelable: true, composed: true, view: window, ...place }
-  // For everybody else, a cancelled pointer has ended without a click.
+  // For all other code, a cancelled pointer has ended without a click, so that this click must not name it.
   const pointerId = end === 'cancelled' ? -1 : pointer.pointerId
 
   if (!isAnswered) {
@@ -272,7 +301,9 @@ function playClick(target: Element, { isAnswered, end, pointer }: Finger): void 
   if (target instanceof HTMLSelectElement) target.showPicker()
 }
 
-/** The nearest thing around a press that can have the focus gets it; beside all of them nothing has it. */
+/**
+ * Gives the focus to the nearest element around a press that can have it. If there is none, nothing keeps the focus.
+ */
 function focusFrom(target: Element): void {
   for (let place: Element | null = target; place; place = place.parentElement) {
     if (place instanceof HTMLElement || place instanceof SVGElement) place.focus({ preventScroll: true })

@@ -25,7 +25,7 @@ import { type WindowClock, windowClock } from './window-clock.ts'
 export type { ScreenOverrides, UiStore } from './override-table.ts'
 export type { HistoryPoint } from './tag-history.ts'
 
-/** What a client runs on. */
+/** The connection over which a client reaches the engine. */
 export interface EngineTransport {
   send(request: RpcRequest): void
   /** The frames of the engine in their order, and "disconnected" once the connection has closed. */
@@ -53,7 +53,7 @@ export class EngineError extends Error {
 interface Waiting {
   resolve(result: unknown): void
   reject(error: EngineError): void
-  /** Nobody waits for it. */
+  /** Whether the window has sent the request by itself, and not because somebody acts. */
   byItself: boolean
 }
 
@@ -144,7 +144,10 @@ export class EngineClient {
     return this.#tags.wasOn(tag, at)
   }
 
-  /** A watched tag that has no value although this is true is unknown to the engine, or not for this session. */
+  /**
+   * Whether the engine has told what it knows of a watched tag. If the tag has no value then, the engine does not know
+   * it or has no value yet, or this session may not see it.
+   */
   answered(tag: string): boolean {
     return this.#tags.answered(tag)
   }
@@ -162,7 +165,7 @@ export class EngineClient {
     void this.#tags.subscribeAgain()
   }
 
-  /** Completes when the script overrides are those of the engine, or could not be read. */
+  /** Reads the overrides of scripts from the engine. Completes also when they could not be read. */
   refreshUi(): Promise<void> {
     this.#snapshot ??= this.call('ui.snapshot', {}, { background: true })
       .then((patch) => {
@@ -207,7 +210,7 @@ export class EngineClient {
     const id = this.#nextId
     this.#nextId += 1
     const result = new Promise<unknown>((resolve, reject) => {
-      // A panel whose script leads from screen to screen signs its user out all the same.
+      // Nobody acts while a script leads from screen to screen, so that such a panel still signs out its idle user.
       const byItself = options?.background || !someoneActs()
       this.#waiting.set(id, { resolve, reject, byItself })
       this.#transport.send({
@@ -262,7 +265,7 @@ export class EngineClient {
   #settle(reply: RpcReply): void {
     const waiting = this.#waiting.get(reply.id)
     this.#waiting.delete(reply.id)
-    // What it draws has been asked for by a press.
+    // Somebody has asked for the answer by a press, so that whatever it draws answers that press.
     if (waiting?.byItself === false) answerPress()
     if ('error' in reply) waiting?.reject(new EngineError(reply.error.code, reply.error.message))
     else waiting?.resolve(reply.result)

@@ -10,7 +10,7 @@ const BATCH_MS = 16
  */
 const LINGER_MS = 2000
 
-/** Of each tag, for whoever presses a switch that has just changed. */
+/** So many changes between on and off are kept of each tag, for somebody who presses a switch that has just changed. */
 const KEPT_FLIPS = 8
 
 const NO_POINTS: readonly HistoryPoint[] = []
@@ -20,7 +20,9 @@ interface SubscribedTag {
   /** Whether the engine has told what it knows of the tag, or has refused to. */
   answered: boolean
   history?: TagHistory
-  /** Its last changes between on and off, the earliest first: what was shown, and until when. */
+  /**
+   * The tag's last changes between on and off, the earliest first: what was shown before each change, and until when.
+   */
   flips?: { isOn: boolean; until: number }[]
 }
 
@@ -106,7 +108,7 @@ export class TagWatches {
     if (wasOn !== undefined && wasOn !== isOn(value)) {
       const flip = { isOn: wasOn, until: Number.POSITIVE_INFINITY }
       tag.flips = [...(tag.flips ?? []), flip].slice(-KEPT_FLIPS)
-      // By then it is painted.
+      // The old value is seen until the new one is painted.
       this.#clock.nextFrame(() =>
         this.#clock.after(0, () => {
           flip.until = this.#clock.now()
@@ -130,7 +132,8 @@ export class TagWatches {
   }
 
   async #subscribe(names: string[], byItself = false): Promise<void> {
-    // The request was refused, as without the right to view, or was cut off. The values that were known before stay.
+    // When the request was refused, as without the right to view, or was cut off, the values that were known before
+    // stay.
     const known = await this.#requests.subscribe(names, byItself).catch(() => undefined)
     for (const name of names) {
       const tag = this.#tags.get(name)

@@ -49,12 +49,12 @@ export function toggledValue(value: TagValue | undefined): boolean | undefined {
   return value === undefined || value === null ? undefined : !value
 }
 
-/** Nobody who presses a switch has seen what it has shown for less. */
+/** In ms. Somebody who presses a switch has not yet seen what it has shown for a shorter time. */
 const REACTION_MS = 300
 
 /**
- * What a press on a switch writes that is going on now: the opposite of what its presser saw. Undefined where the window
- * does not know the tag.
+ * Answers what the present press on a switch writes: the opposite of what the switch showed when somebody decided to
+ * press it. Undefined where the window does not know the tag's value.
  */
 export function switchedValue(
   client: Pick<EngineClient, 'wasOn'> | null | undefined,

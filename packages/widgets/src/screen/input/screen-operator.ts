@@ -165,8 +165,8 @@ export class ScreenOperator {
     this.#presses.delete(id)
     if (!press?.element.events.release?.length) return
     const { element, started } = press
-    // With press actions, these end what the press has begun. Without any, they are commands like others, and must not
-    // come late.
+    // After press actions, the release actions end what these have begun. Without any, they are commands like others,
+    // and must not come late.
     const evenLate = Boolean(element.events.press?.length)
     void started
       .catch(console.error)
@@ -193,7 +193,7 @@ export class ScreenOperator {
     }
   }
 
-  /** Which way a switch goes is settled when it is pressed, and no longer once its action has its turn. */
+  /** The direction of a switch is decided when the switch is pressed, and not when its action has its turn. */
   readonly #asSeen = (action: Action): Action => {
     const { client } = this.screen
     if (action.type !== 'toggle' || !client) return action

@@ -16,7 +16,7 @@ export function useHeldOrder(
   return rows
 }
 
-/** Tells when somebody begins to press in a list, and when he has not for a while. */
+/** Calls `changed` when somebody begins to press in a list, and again when nobody has pressed there for a while. */
 export function usePressing(
   list: RefObject<HTMLElement | null>,
   changed: (isPressing: boolean) => void,

@@ -6,13 +6,14 @@ export interface RowRef {
 }
 
 /**
- * For a list that changes by itself: a press that was meant for one row must not reach another that has come to its
- * place. Answers what the row at a place needs for that. With another height, all rows below the first have moved.
+ * Keeps a press that was meant for one row of a list from another row that has just come to its place. Answers a
+ * function that gives the row at each place its `ref`. When the height of the rows changes, all rows below the first
+ * have moved.
  */
 export function useMovedRows(keys: readonly string[], rowHeight?: number) {
   const known = useRef({ keys, rowHeight })
   const rows = useRef<(HTMLElement | null)[]>([])
-  // The same ones each time, since a row that gets new ones is drawn again.
+  // Each place keeps its object, since a row that gets a new one is drawn again.
   const refs = useRef<RowRef[]>([])
   useLayoutEffect(() => {
     const before = known.current

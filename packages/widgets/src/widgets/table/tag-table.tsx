@@ -197,10 +197,13 @@ const NO_ALARMS: ReadonlyMap<string, TableAlarm> = new Map()
 
 /** The least time between two new orders of the rows, when they are sorted by values that change. */
 const REORDER_MS = 1000
-/** Until all values have come. */
+/** The time between two new orders of the rows until all their values have come. */
 const FIRST_ORDERS_MS = 200
 
-/** The searched and sorted rows. While somebody works in them, no new value moves them. */
+/**
+ * Answers the rows that the search has found, in the chosen order. While somebody works in the rows, no new value moves
+ * them.
+ */
 function useOrder(
   ctx: WidgetCtx,
   entries: readonly TableEntry[],
