@@ -1,6 +1,7 @@
+import { roundDecimals } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { textWidth } from '../../screen/text-measure.ts'
-import { fitLabel, fitNumber, fitWords, READABLE_SIZE } from './text-fit.ts'
+import { fitLabel, fitLine, fitNumber, fitWords, READABLE_SIZE } from './text-fit.ts'
 
 test('a label is cut where its room ends', () => {
   expect(fitLabel('Tank', 23.3, 12)).toBe('Ta…')
@@ -24,6 +25,13 @@ test('a number is never shown shorter than it is', () => {
 
 test('a missing value does not pass for a number without room', () => {
   expect(fitNumber({ caption: '– – –', units: '', size: 14, unitsSize: 7 }, 9).caption).toBe('– – –')
+})
+
+test('a label that was made smaller to fit is not cut as well', () => {
+  const label = 'Wet well LT-101'
+  const rooms = Array.from({ length: 40 }, (_, index) => 0.7 * textWidth(label, 18) + index)
+  const shown = rooms.map((room) => fitLabel(label, room, roundDecimals(fitLine(label, 18, room), 2)))
+  expect(new Set(shown)).toEqual(new Set([label]))
 })
 
 test('words shrink before they break', () => {

@@ -22,9 +22,12 @@ export function fitScale(width: number, room: number): number {
 /** Texts do not shrink below this size, in pixels. */
 export const READABLE_SIZE = 10
 
+/** In pixels. Font sizes are rounded, and a text that is wider than its room by a hundredth of a pixel would be cut. */
+const SPARE = 0.2
+
 /** The font size with which a text stays in one line, as far as it can be read. */
 export function fitLine(text: string, size: number, room: number, least = READABLE_SIZE): number {
-  return Math.max(Math.min(size, least), size * fitScale(textWidth(text, size), room))
+  return Math.max(Math.min(size, least), size * fitScale(textWidth(text, size), room - SPARE))
 }
 
 /** The gap between a value and its units, in pixels. */
