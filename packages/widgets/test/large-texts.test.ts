@@ -25,7 +25,8 @@ const panel: ProjectDocument = {
         at(150, 'core.clock', 92, 40),
         at(200, 'core.button', 108, 68, { label: 'Start P-101' }),
         at(280, 'core.toggle', 150, 64, { label: 'Run command' }),
-        at(360, 'core.heatExchanger', 140, 120, { label: 'HX-1' }),
+        at(345, 'core.toggle', 150, 40, { label: 'Low switch' }),
+        at(390, 'core.heatExchanger', 140, 105, { label: 'HX-1' }),
         at(500, 'core.trend', 290, 200, {
           title: 'Last 10 minutes',
           tags: ['Pump1.Speed', 'Pump1.Current'],

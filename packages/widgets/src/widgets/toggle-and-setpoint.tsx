@@ -1,7 +1,7 @@
+import { scaledPx } from '@zelmora/project-schema'
 import { Settings2Icon, ToggleLeftIcon } from 'lucide-react'
 import Pencil from 'lucide-react/icons/pencil'
 import { type MouseEvent, useEffect, useId } from 'react'
-import { fs } from '../paint/text-style.ts'
 import { fmtValue, qualityOf, valueOn } from '../values/value-format.ts'
 import type { WidgetCtx } from '../widget-context.ts'
 import { COND, DESIGN_PREVIEW, type WidgetDef } from './shared/definition.ts'
@@ -9,7 +9,7 @@ import { QualityBox } from './shared/frames.tsx'
 import { switchNames } from './shared/numbers.ts'
 import { designPreview, dv } from './shared/preview.ts'
 import { clearSetpointFace, publishSetpointFace, setpointFaceOf } from './shared/setpoint-faces.ts'
-import { fitLine, fitNumber, fitWords, READABLE_SIZE } from './shared/text-fit.ts'
+import { fitLine, fitNumber, fitWords, READABLE_SIZE, scaleOfLines } from './shared/text-fit.ts'
 import { L } from './shared/texts.ts'
 import './toggle-and-setpoint.css'
 
@@ -48,12 +48,17 @@ function Toggle(ctx: WidgetCtx) {
   const isOn = ctx.mode === 'live' ? valueOn(ctx.b.value) : Boolean(designPreview(ctx, 'value').value ?? true)
   const labelText = L(ctx, props.label)
   const texts = toggleNames(ctx)
-  const room = { w: w / 2 - 15, h: h - 6 - (labelText ? fs(ctx, 22) : 0) }
-  const fontSize = Math.min(...texts.map((text) => fitWords(text, fs(ctx, 14), room)))
+  // A large label must not take the room of the switch, whose state could then not be read.
+  const scale = labelText ? scaleOfLines([13, 14], ctx.textScale, h - 11) : ctx.textScale
+  const room = { w: w / 2 - 15, h: h - 6 - (labelText ? scaledPx(22, scale) : 0) }
+  const fontSize = Math.min(...texts.map((text) => fitWords(text, scaledPx(14, scale), room)))
   return (
     <QualityBox ctx={ctx} className="hmi-toggle" onClick={isClickBlocked(ctx) ? keep : undefined}>
       {labelText && (
-        <div className="hmi-control-label" style={{ fontSize: fitLine(labelText, fs(ctx, 13), w, 13) }}>
+        <div
+          className="hmi-control-label"
+          style={{ fontSize: fitLine(labelText, scaledPx(13, scale), w, 13) }}
+        >
           {labelText}
         </div>
       )}
@@ -122,14 +127,19 @@ function Setpoint(ctx: WidgetCtx) {
 
   const label = L(ctx, el.props.label, 'Setpoint')
   const shown = mode === 'live' ? ctx.b.value : dv(ctx, 'value')
-  const size = fs(ctx, Math.max(14, Math.min(el.h * 0.36, 24)))
+  const usualSize = Math.max(14, Math.min(el.h * 0.36, 24))
+  const scale = scaleOfLines([13, usualSize], ctx.textScale, el.h - 4)
+  const size = scaledPx(usualSize, scale)
   const caption = fmtValue(shown, tag, undefined, undefined, ctx.locale, { units: '' })
   const unitsSize = Math.max(READABLE_SIZE, size / 2)
   const reading = fitNumber({ caption, units: face.units, size, unitsSize }, el.w - 26)
   return (
     <QualityBox ctx={ctx} className="hmi-setpoint">
       <Pencil className="pencil" size={12} strokeWidth={1.5} aria-hidden />
-      <div className="hmi-control-label" style={{ fontSize: fitLine(label, fs(ctx, 13), el.w - 40, 13) }}>
+      <div
+        className="hmi-control-label"
+        style={{ fontSize: fitLine(label, scaledPx(13, scale), el.w - 40, 13) }}
+      >
         {label}
       </div>
       <div className="reading" style={{ fontSize: reading.size }}>
