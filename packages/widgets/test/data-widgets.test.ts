@@ -416,6 +416,28 @@ test('a banner offers to acknowledge what its user may acknowledge', async () =>
   ])
 })
 
+test('in a small banner, large texts leave the message its room beside the mark and the button', async () => {
+  const { page, engine, devices } = await open({
+    ...alarmPanel,
+    styles: { typography: { scale: 1.5 } },
+    connections: [plc],
+    tags: [deviceTag('Gas', { alarms: alarmed('Gas').alarms }), alarmed('Pump')],
+    screens: [screen('main', [element('banner', 'core.alarmBanner', { w: 320, h: 44 })], { width: 320 })],
+  } as ProjectDocument)
+  engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
+  devices[0]!.emit('values', [{ id: 'Gas', v: null, q: 'bad', ts: Date.now() }])
+  const banner = page.locator('.hmi-alarm-banner')
+  await banner.getByText('COMM').waitFor()
+  await banner.getByText('Ack all (1)').waitFor()
+  const isCut = await banner
+    .getByText('Pump fault')
+    .evaluate(
+      ({ scrollWidth, clientWidth, scrollHeight, clientHeight }) =>
+        scrollWidth > clientWidth || scrollHeight > clientHeight,
+    )
+  expect(isCut).toBe(false)
+})
+
 test('a banner marks its alarms as old without the engine', async () => {
   const { page, engine, disconnect } = await open({ ...alarmPanel, components: bannerCard })
   engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })

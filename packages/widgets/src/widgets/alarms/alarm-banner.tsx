@@ -12,6 +12,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
 import { isShown, P, type WidgetDef } from '../shared/definition.ts'
 import { AlarmShape, ControlBox } from '../shared/frames.tsx'
+import { scaleOfLines } from '../shared/text-fit.ts'
 import { ALARM_FILTER_PROPS, bannerAlarms } from './alarm-rows.ts'
 import { useAlarmDoubt } from './unknown-alarms.ts'
 import './alarms.css'
@@ -79,7 +80,7 @@ interface BannerRoom {
 export function bannerParts({ w, textScale, message, hasAckAll, counts }: BannerRoom): readonly BannerPart[] {
   // In px, with the gap before each part.
   const widths = { summary: 130, time: 66, counts: 6 + 50 * counts, state: 64 }
-  const wanted = Math.min(textWidth(message, 13 * textScale), w / 2)
+  const wanted = Math.min(textWidth(message, MESSAGE_SIZE * textScale), w / 2)
   const rest = w - 32 - textScale * (28 + (hasAckAll ? 130 : 0)) - wanted
   const fits = (parts: readonly BannerPart[]) =>
     textScale * parts.reduce((sum, part) => sum + widths[part], 0) <= rest
@@ -89,10 +90,20 @@ export function bannerParts({ w, textScale, message, hasAckAll, counts }: Banner
 
 /** In px, for the mark of a list that may lack alarms, with the gap behind the mark. */
 const MARK_ROOM = 50
+/** In px. A banner that is not wider has no room for larger texts: the message would be the first to go. */
+const LEAST_WIDTH = 480
+const MESSAGE_SIZE = 13
 
 const ACK_FAILED = 'Acknowledge failed'
 
-function AlarmBanner(ctx: WidgetCtx) {
+/** The scale of a banner's texts: as large as all others, as far as the message keeps its width and both its lines. */
+function bannerTextScale({ el, textScale }: WidgetCtx): number {
+  const scale = scaleOfLines([MESSAGE_SIZE, MESSAGE_SIZE], textScale, el.h)
+  return Math.min(scale, Math.max(1, el.w / LEAST_WIDTH))
+}
+
+function AlarmBanner(given: WidgetCtx) {
+  const ctx = { ...given, textScale: bannerTextScale(given) }
   const { client, mode, el } = ctx
   const system = useSystem()
   const project = system?.project ?? ctx.project
@@ -155,7 +166,9 @@ function AlarmBanner(ctx: WidgetCtx) {
         style={
           {
             '--alarm': tint?.color ?? 'var(--hmi-equip)',
-            '--lines': Math.max(1, Math.floor(el.h / fs(ctx, 13 * 1.2))),
+            '--zm-ts': ctx.textScale,
+            // Two lines that fit exactly must not become one because their size is rounded.
+            '--lines': Math.max(1, Math.floor(el.h / fs(ctx, MESSAGE_SIZE * 1.2) + 0.01)),
           } as CSSProperties
         }
       >

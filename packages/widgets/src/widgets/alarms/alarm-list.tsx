@@ -156,7 +156,7 @@ function AlarmList(ctx: WidgetCtx) {
         className={classes(
           'hmi-alarm-list hmi-data-card',
           isStacked && 'stacked',
-          isNarrow(ctx, 26, 13) && 'narrow',
+          isNarrow(ctx, 28, 13) && 'narrow',
         )}
         role="listbox"
         aria-label="Active alarms"
