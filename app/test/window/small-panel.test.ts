@@ -110,3 +110,19 @@ test('an opened audit record has its values as wide as the page', async () => {
   await deploy.click()
   expect((await deploy.locator('.new').boundingBox())!.width).toBeGreaterThan(900)
 })
+
+test('no tab of the alarms lies under what stands beside it, however narrow the panel is', async () => {
+  const { page, enter } = await openWindow(demoProject() as ProjectDocument, { viewport: PANEL })
+  await page.getByRole('button', { name: 'Sign in' }).click()
+  await enter('eve')
+  await page.getByRole('button', { name: /^More screens/ }).click()
+  await page.getByRole('button', { name: 'Alarms' }).click()
+  await page.getByRole('button', { name: 'Acknowledge all' }).waitFor()
+  const tabs = page.locator('.zm-alarms > header .zm-seg')
+  const count = page.locator('.zm-alarms .tools > .note')
+  for (const width of [800, 768, 720, 600]) {
+    await page.setViewportSize({ width, height: 1024 })
+    const [left, right] = [(await tabs.boundingBox())!, (await count.boundingBox())!]
+    expect([width, left.x + left.width <= right.x || left.y + left.height <= right.y]).toEqual([width, true])
+  }
+})
