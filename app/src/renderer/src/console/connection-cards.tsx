@@ -1,8 +1,9 @@
 import type { ConnectionProblem, DriverStatus } from '@zelmora/plugin-api'
 import type { PolicyLayer } from '@zelmora/project-schema'
-import { Button } from '@zelmora/ui'
+import { Button, classes } from '@zelmora/ui'
 import { useConnections, useEngine } from '@zelmora/widgets'
 import TriangleAlert from 'lucide-react/icons/triangle-alert'
+import { Fragment } from 'react'
 import type { AppliedPolicy } from '../../../shared/host-api.ts'
 import { useStationPolicy } from '../host.ts'
 import { engNotice } from '../notices.ts'
@@ -62,34 +63,41 @@ export function ConnectionsCard() {
             const problem = problems.get(id)
             const cause = problem?.cause ?? lastError
             const tone = connectionTone(status)
+            const hasReasons = Boolean(cause || problem?.items.length)
+            const look = tone === 'err' ? 'fault' : undefined
             return (
-              <tr
-                key={id}
-                className={tone === 'err' ? 'fault' : undefined}
-                data-testid={`sys-conn-${id}`}
-                data-status={status}
-              >
-                <td className="wrap">
-                  <strong>{name}</strong> <span className="zm-mono faded">{driver}</span>
-                </td>
-                <td className="wrap">
-                  <StatusDot tone={tone} /> {status}
-                  {cause && (
-                    <div className="zm-cause" data-testid={`sys-conn-cause-${id}`}>
-                      {cause}
-                    </div>
-                  )}
-                  {problem && <ConnectionItems problem={problem} />}
-                </td>
-                <td className="num">{reads}</td>
-                <td className="num">{errors}</td>
-                <td className="num">{avgLatencyMs === undefined ? '—' : `${avgLatencyMs.toFixed(1)} ms`}</td>
-                <td className="act">
-                  <Button size="sm" onClick={() => restart(id)}>
-                    Restart
-                  </Button>
-                </td>
-              </tr>
+              <Fragment key={id}>
+                <tr className={look} data-testid={`sys-conn-${id}`} data-status={status}>
+                  <td className="wrap" rowSpan={hasReasons ? 2 : 1}>
+                    <strong>{name}</strong> <span className="zm-mono faded">{driver}</span>
+                  </td>
+                  <td>
+                    <StatusDot tone={tone} /> {status}
+                  </td>
+                  <td className="num">{reads}</td>
+                  <td className="num">{errors}</td>
+                  <td className="num">
+                    {avgLatencyMs === undefined ? '—' : `${avgLatencyMs.toFixed(1)} ms`}
+                  </td>
+                  <td className="act">
+                    <Button size="sm" onClick={() => restart(id)}>
+                      Restart
+                    </Button>
+                  </td>
+                </tr>
+                {hasReasons && (
+                  <tr className={classes('reasons', look)}>
+                    <td className="wrap" colSpan={5}>
+                      {cause && (
+                        <div className="zm-cause" data-testid={`sys-conn-cause-${id}`}>
+                          {cause}
+                        </div>
+                      )}
+                      {problem && <ConnectionItems problem={problem} />}
+                    </td>
+                  </tr>
+                )}
+              </Fragment>
             )
           })}
         </tbody>
