@@ -156,6 +156,9 @@ export interface RollbackInspection {
   replaces: string | null
   /** The connections that would reach another device, with its address. */
   connections: ValueChange[]
-  /** Somebody has changed the site file on the station. It stays, even if the project ran with another one. */
-  keepsChangedSite: boolean
+  /** What somebody has done to the site file. It stays so, even if the project ran with another one. */
+  siteChange?: SiteFileChange | undefined
 }
+
+/** A change by hand to the site file on the station. */
+export type SiteFileChange = 'edited' | 'deleted'

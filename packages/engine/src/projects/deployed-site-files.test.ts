@@ -72,15 +72,16 @@ test('a site file that was changed since stays, and the question before a rollba
     name: 'first',
     replaces: second,
     connections: [change('10.0.0.1')],
-    keepsChangedSite: false,
   })
-  expect(await ask(second)).toMatchObject({ connections: [], keepsChangedSite: false })
+  expect(await ask(second)).toMatchObject({ connections: [], siteChange: undefined })
 
+  rmSync(siteFile(station))
+  expect(await ask(first)).toMatchObject({ connections: [change('192.0.2.1')], siteChange: 'deleted' })
   const changed = `${siteOf('second', '10.0.0.2')}\n`
   writeFileSync(siteFile(station), changed)
-  expect(await ask(first)).toMatchObject({ connections: [change('192.0.2.1')], keepsChangedSite: true })
+  expect(await ask(first)).toMatchObject({ connections: [change('192.0.2.1')], siteChange: 'edited' })
   // The second package ran with the site file as it was before the change.
-  expect(await ask(second)).toMatchObject({ connections: [], keepsChangedSite: true })
+  expect(await ask(second)).toMatchObject({ connections: [], siteChange: 'edited' })
   await station.parts.deployments.rollback(first, 'cli')
   expect(reached(station)).toEqual(['first', '192.0.2.1'])
   await station.engine.stop()

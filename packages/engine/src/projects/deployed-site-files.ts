@@ -9,6 +9,7 @@ import {
   statSync,
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import type { SiteFileChange } from '@zelmora/plugin-api'
 import { noSiteConfig, type Project, SITE_FILE, type SiteConfig } from '@zelmora/project-schema'
 import {
   DEPLOYMENTS_DIR,
@@ -51,8 +52,8 @@ interface SiteRecord {
 interface SiteReturn {
   /** The site file with which the package ran. */
   text: SiteText
-  /** Somebody has changed the present site file, which then stays. */
-  isChanged: boolean
+  /** What somebody has done to the site file, which then stays so. */
+  change: SiteFileChange | undefined
 }
 
 /** The folder with the previous site files, for people to go back to. */
@@ -95,11 +96,12 @@ export class DeployedSiteFiles {
     return site
   }
 
-  /** Whether somebody has changed the site file, so that a return to the package leaves it as it is. */
-  keepsChange(file: string): boolean {
+  /** What somebody has done to the site file, so that a return to the package leaves it as it is. */
+  keptChange(file: string): SiteFileChange | undefined {
     const { others, written = null } = this.#readRecord()
     const current = this.#current()
-    return current !== written && current !== others.get(file)
+    if (current === written || current === others.get(file)) return undefined
+    return current === null ? 'deleted' : 'edited'
   }
 
   /**
@@ -107,20 +109,20 @@ export class DeployedSiteFiles {
    */
   returnOf(file: string): SiteReturn | undefined {
     const text = this.#readRecord().others.get(file)
-    return text === undefined ? undefined : { text, isChanged: this.keepsChange(file) }
+    return text === undefined ? undefined : { text, change: this.keptChange(file) }
   }
 
   /** The site's values with which the package would run now. */
   readReturn(file: string, project: Project): SiteConfig {
     const back = this.returnOf(file)
-    if (!back || back.isChanged) return this.read(project)
+    if (!back || back.change) return this.read(project)
     return back.text === null ? noSiteConfig(project) : parseSiteText(back.text, project, this.path)
   }
 
   /** Writes the site file with which the package ran. Where that fails, the present one stays. */
   bringBack(file: string): SiteReturn | undefined {
     const back = this.returnOf(file)
-    if (back?.isChanged) {
+    if (back?.change) {
       const record = this.#readRecord()
       this.#writeRecord({ ...record, others: new Map([...record.others].filter(([name]) => name !== file)) })
     } else if (back) this.replace(back.text)
@@ -131,7 +133,7 @@ export class DeployedSiteFiles {
   replacedByReturn(file: string): ReplacedFile[] {
     const back = this.returnOf(file)
     if (!back) return []
-    return back.isChanged ? [{ path: this.#recordPath }] : this.replacedBy(back.text)
+    return back.change ? [{ path: this.#recordPath }] : this.replacedBy(back.text)
   }
 
   /** The files to which `replace` writes. */

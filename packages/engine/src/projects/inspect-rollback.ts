@@ -26,6 +26,6 @@ export function inspectionOfRollback(
       const [from, to] = [addresses.get(id), deviceAddress(connectionWithVars(connection, vars))]
       return enabled && from !== to ? [{ name: resolveString(project, name), from, to }] : []
     }),
-    keepsChangedSite: siteFiles.keepsChange(file),
+    siteChange: siteFiles.keptChange(file),
   }
 }

@@ -317,7 +317,7 @@ export class StoredDeployments {
     try {
       site = siteFiles.readReturn(file, project)
       const back = siteFiles.bringBack(file)
-      if (back) tell(back.isChanged ? 'was changed by hand and stays' : 'is again the one that it ran with')
+      if (back) tell(back.change ? `was ${back.change} by hand and stays so` : 'is again the one it ran with')
       return undefined
     } catch (error) {
       tell(`could not be put back: ${messageOf(error)}`)

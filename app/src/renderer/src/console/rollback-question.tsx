@@ -1,10 +1,15 @@
-import type { RollbackInspection, StoredDeployment } from '@zelmora/plugin-api'
+import type { RollbackInspection, SiteFileChange, StoredDeployment } from '@zelmora/plugin-api'
 import { Button, Dialog } from '@zelmora/ui'
 import { useEngine } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'
 import { ValueChanges } from '../deploy/value-changes.tsx'
 import { ipcError } from '../host.ts'
 import { fmtDateTime } from '../page-context.ts'
+
+const SITE_CHANGES: Record<SiteFileChange, string> = {
+  edited: 'site.json was edited on this station. It stays as it is.',
+  deleted: 'site.json was deleted on this station. It does not come back.',
+}
 
 interface RollbackQuestionProps {
   deployment: StoredDeployment
@@ -57,9 +62,10 @@ export function RollbackQuestion({ deployment, onCancel, onConfirm }: RollbackQu
   )
 }
 
-function Consequences({ inspection: { connections, keepsChangedSite } }: { inspection: RollbackInspection }) {
+function Consequences({ inspection: { connections, siteChange } }: { inspection: RollbackInspection }) {
   return (
     <>
+      {siteChange && <p>{SITE_CHANGES[siteChange]}</p>}
       {connections.length === 0 && <p>All connections keep their addresses.</p>}
       {connections.length > 0 && (
         <>
@@ -67,7 +73,6 @@ function Consequences({ inspection: { connections, keepsChangedSite } }: { inspe
           <ValueChanges changes={connections} />
         </>
       )}
-      {keepsChangedSite && <p>site.json was edited on this station. It stays as it is.</p>}
     </>
   )
 }
