@@ -11,6 +11,7 @@ export class RemoteStation {
   readonly #platform: StandInPlatform
   now = new Date('2026-10-11T12:00:00')
   fresh = false
+  engineRuns = true
   /** Whether the station has a project, whether or not that runs yet. */
   deployed = false
   policy: ReturnType<ConstructorParameters<typeof RemoteClient>[0]['policy']> = {
@@ -65,6 +66,7 @@ export class RemoteStation {
   }
 
   async #call(method: string, params: Record<string, unknown> = {}): Promise<never> {
+    if (!this.engineRuns) throw Object.assign(new Error('No engine'), { code: 'engine_stopped' })
     if (method === 'stationIdentity') return { state: 'ok', publicKey: 'seal-key', storage: 'test' } as never
     if (method === 'stationState') return { deployed: this.deployed } as never
     if (method === 'inspectKit') return this.verdict as never

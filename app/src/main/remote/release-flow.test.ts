@@ -300,7 +300,7 @@ describe('an installation that fails', () => {
     for (let attempt = 0; attempt < 3; attempt += 1) await poll()
     expect(reports()).toContain('failed: No driver')
     await poll()
-    expect(release()).toMatchObject({ state: 'failed', message: 'stopped' })
+    expect(release()).toMatchObject({ state: 'failed', message: 'The install was interrupted' })
 
     // The last installation takes the whole station down.
     holdInstall()
@@ -314,6 +314,38 @@ describe('an installation that fails', () => {
     expect(station.installed).toHaveLength(5)
     expect(release()).toMatchObject({ state: 'failed', message: 'The install was interrupted' })
     await station.client.installNow('engineer')
+    expect(release()?.state).toBe('installed')
+  })
+
+  test('counts also while the engine still inspects the kit', async () => {
+    const end = failure('stopped', 'engine_stopped')
+    const outcomes = [end, end, () => new Promise(() => {})]
+    const inspected = vi.fn(() => outcomes.shift()?.())
+    Object.defineProperty(station, 'verdict', { get: inspected })
+    publish()
+    await poll()
+    await poll()
+    // The last inspection takes the whole station down.
+    void poll()
+    await vi.waitFor(() => expect(inspected).toHaveBeenCalledTimes(3))
+    station.boot()
+    await poll()
+    expect(inspected).toHaveBeenCalledTimes(3)
+    expect(release()?.state).toBe('failed')
+    await station.client.installNow('engineer')
+    expect(release()?.state).toBe('installed')
+  })
+
+  test('does not begin without an engine', async () => {
+    station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
+    publish()
+    await poll()
+    station.now = new Date('2026-10-11T23:00:00')
+    station.engineRuns = false
+    await poll()
+    expect(release()?.state).toBe('scheduled')
+    station.engineRuns = true
+    await poll()
     expect(release()?.state).toBe('installed')
   })
 

@@ -1,10 +1,11 @@
+import type { KitVerdict } from '@zelmora/plugin-api'
 import type { RuntimePolicyResult } from '@zelmora/project-schema'
 import type { EngineHost } from '@zelmora/shell'
 import { KIT_MAX_BYTES } from '../../shared/package-files.ts'
 import { inTimeWindow } from '../time-window.ts'
 import type { DesiredRelease, PairedStation, Passwords } from './platform-api.ts'
-import type { RemoteRecord, StoredRelease } from './remote-record.ts'
-import { StoredKit, sha256Of } from './stored-kit.ts'
+import { INTERRUPTED, type RemoteRecord, type StoredRelease } from './remote-record.ts'
+import { type Kit, StoredKit, sha256Of } from './stored-kit.ts'
 
 const FIRST_RELEASE_UNCHECKED =
   "Confirm this station's seal key in Account, Stations to install it automatically, or install it here."
@@ -132,7 +133,9 @@ export class ReleaseFlow {
       ? await station.passwords(desired.secrets)
       : { passwords: 'none' }
 
-    const verdict = await station.during(this.#options.engine.call('inspectKit', { data: bytes, secrets }))
+    // Stored before the engine sees it, so that "Install now" also finds one that has ended the engine too often.
+    await station.during(this.#kit.store(offered, { bytes, secrets }))
+    const verdict = await this.#inspect(station, { ...offered, passwords }, { bytes, secrets })
     const release: StoredRelease = { ...offered, passwords, created: verdict.created }
     if (!verdict.ok) {
       const { reason } = verdict
@@ -153,8 +156,6 @@ export class ReleaseFlow {
       const message = `Station ${site || '(none)'} is not in this kit`
       return this.#refuse(station, release, message, 'station not in kit')
     }
-    await station.during(this.#kit.store(release, { bytes, secrets }))
-
     if (!(await station.during(this.#options.stationFresh()))) return this.#followPolicy(station, release)
     this.#logReceived(release, 'first release on an empty station')
     if (desired.stationChecked) {
@@ -168,6 +169,11 @@ export class ReleaseFlow {
       message: FIRST_RELEASE_UNCHECKED,
     })
     await this.#report(station, release, 'awaiting-confirmation', 'seal key not checked')
+  }
+
+  /** Deletes the downloaded kit, whose pairing has ended. */
+  dropKit(): Promise<void> {
+    return this.#kit.remove()
   }
 
   async installScheduled(station: PairedStation): Promise<void> {
@@ -207,6 +213,41 @@ export class ReleaseFlow {
     await this.#followPolicy(station, { ...release, firstRelease: undefined, message: undefined })
   }
 
+  async #inspect(
+    station: PairedStation,
+    release: StoredRelease,
+    { bytes, secrets }: Kit,
+  ): Promise<KitVerdict> {
+    const begun = await this.#begin(station, release)
+    try {
+      return await station.during(this.#options.engine.call('inspectKit', { data: bytes, secrets }))
+    } catch (error) {
+      if (station.ended) throw error
+      if (hasEndedEngine(error)) return this.#fail(station, begun, error)
+      this.#setRelease(release)
+      throw error
+    }
+  }
+
+  /**
+   * To be called before the engine gets a kit. The attempt counts as a failure from its beginning, since it may take
+   * the engine or the whole station down. It does not begin without an engine; one that starts answers once it runs.
+   */
+  async #begin(station: PairedStation, release: StoredRelease): Promise<StoredRelease> {
+    await station.during(this.#options.engine.call('stationState'))
+    const begun = { ...release, failedInstalls: (release.failedInstalls ?? 0) + 1 }
+    this.#setRelease(begun)
+    return begun
+  }
+
+  async #fail(station: PairedStation, release: StoredRelease, error: unknown): Promise<never> {
+    const failure = hasEndedEngine(error) ? new Error(INTERRUPTED) : (error as Error)
+    const { message } = failure
+    this.#setRelease({ ...release, state: 'failed', message })
+    await this.#report(station, release, 'failed', message.slice(0, 400))
+    throw failure
+  }
+
   /** Answers `false` when the station had to be empty and no longer is. */
   async #install(
     station: PairedStation,
@@ -220,9 +261,7 @@ export class ReleaseFlow {
     }
     const { releaseId, site, version } = release
     const warning = warningOf(release)
-    // The attempt is counted as a failure before it begins, since it may take the engine or the whole station down.
-    const failedInstalls = (release.failedInstalls ?? 0) + 1
-    this.#setRelease({ ...release, state: 'installing', message: warning, failedInstalls })
+    const begun = await this.#begin(station, { ...release, state: 'installing', message: warning })
     await this.#report(station, release, 'installing')
     try {
       const installed = this.#options.engine.call('installKit', {
@@ -236,12 +275,9 @@ export class ReleaseFlow {
       await station.during(installed)
     } catch (error) {
       if (station.ended) throw error
-      const { code, message } = error as Error & { code?: string }
+      const code = codeOf(error)
       if (requireFresh && code === 'not_fresh') return false
-      const hasBegun = code !== 'busy'
-      this.#setRelease({ ...release, state: 'failed', message, ...(hasBegun && { failedInstalls }) })
-      await this.#report(station, release, 'failed', message.slice(0, 400))
-      throw error
+      return this.#fail(station, code === 'busy' ? release : begun, error)
     }
     const at = this.#options.now().toISOString()
     this.#record.change({
@@ -278,6 +314,7 @@ export class ReleaseFlow {
     reported: string,
   ): Promise<void> {
     this.#setRelease({ ...release, state: 'refused', message })
+    await station.during(this.#kit.remove())
     await this.#report(station, release, 'refused', reported)
   }
 
@@ -294,6 +331,14 @@ export class ReleaseFlow {
     const what = `release ${release.version}${forSite(release)} received and verified`
     this.#options.log('info', `remote publish: ${what} (${circumstance})`)
   }
+}
+
+function codeOf(error: unknown): string | undefined {
+  return (error as { code?: string }).code
+}
+
+function hasEndedEngine(error: unknown): boolean {
+  return codeOf(error) === 'engine_stopped'
 }
 
 function warningOf({ passwords }: StoredRelease): string | undefined {

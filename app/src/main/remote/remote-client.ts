@@ -124,7 +124,7 @@ export class RemoteClient {
 
   async unpair(): Promise<void> {
     const station = await this.#openStation()
-    this.#forget('unpaired on this station')
+    await this.#forget('unpaired on this station')
     await station?.leave()
   }
 
@@ -180,7 +180,7 @@ export class RemoteClient {
     await station.during(this.#flow.forgetLost())
     const answer = await station.desired(this.#flow.awaitsSealKey ? undefined : record.data.etag)
     if (answer === 'unknown station') {
-      this.#forget('the server no longer knows this station (unpaired in the portal); pair again')
+      await this.#forget('the server no longer knows this station (unpaired in the portal); pair again')
       return
     }
     this.#setLastPoll()
@@ -281,11 +281,12 @@ export class RemoteClient {
     void this.tick()
   }
 
-  #forget(reason: string): void {
+  async #forget(reason: string): Promise<void> {
     this.#station?.end()
     this.#station = undefined
     this.#record.startOver()
     this.#options.log('info', `remote publish: ${reason}`)
+    await this.#flow.dropKit()
   }
 
   async #identity(name: string) {

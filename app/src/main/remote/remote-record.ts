@@ -11,7 +11,8 @@ export interface StoredRelease extends RemoteRelease {
   /** When the kit was made, in ISO 8601. */
   created?: string | undefined
   /**
-   * How many installations of this very kit have failed in a row. One that runs counts, too, until it has succeeded.
+   * How many installations of this very kit have failed in a row, or have ended the engine as it inspected the kit. One
+   * that runs counts, too, until it has succeeded.
    */
   failedInstalls?: number | undefined
 }
@@ -33,6 +34,7 @@ interface RemoteData {
 }
 
 const FILE = 'remote.json'
+export const INTERRUPTED = 'The install was interrupted'
 
 export class RemoteRecord {
   readonly #dataDir: string
@@ -89,15 +91,15 @@ function readRecord(file: string, log: (message: string) => void): RemoteData {
 
 /**
  * The record after a start: a download or an installation that the end of the application has interrupted has to begin
- * again.
+ * again. Where failures are counted, the engine may have had the kit.
  */
 function afterInterruption(data: RemoteData): RemoteData {
   const { release } = data
-  if (release?.state === 'downloading') return { ...data, etag: undefined }
-  if (release?.state !== 'installing') return data
+  if (release?.state === 'downloading' && !release.failedInstalls) return { ...data, etag: undefined }
+  if (release?.state !== 'downloading' && release?.state !== 'installing') return data
   return {
     ...data,
     etag: undefined,
-    release: { ...release, state: 'failed', message: 'The install was interrupted' },
+    release: { ...release, state: 'failed', message: INTERRUPTED },
   }
 }
