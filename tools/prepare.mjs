@@ -171,7 +171,9 @@ function aptGet(prefix, ...args) {
   const [command, ...rest] = [...prefix, 'env', ...settings, 'apt-get', ...args]
   const run = () => spawnSync(command, rest, { stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' })
   let result = run()
-  if (isLocked(result)) console.log(WAITING)
+  // Somebody has to end an installation that never ends by itself, and needs to know which one it is.
+  const holder = /held by (process .+)/.exec(result.stderr)?.[1]
+  if (isLocked(result)) console.log(holder ? `${WAITING} (${holder})` : WAITING)
   while (isLocked(result)) {
     spawnSync('sleep', ['2'])
     result = run()

@@ -109,9 +109,8 @@ test.skipIf(!existsSync('/usr/bin/apt-get')).each(['state/lists/lock', 'dpkg/loc
     let output = ''
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data))
     const ended = once(child, 'close')
-    await vi.waitUntil(() => output.includes('Waiting for another installation to end ...'), {
-      timeout: 30_000,
-    })
+    const waiting = `Waiting for another installation to end ... (process ${holder.pid} (python3))`
+    await vi.waitUntil(() => output.includes(waiting), { timeout: 30_000 })
     holder.stdin.end()
     await ended
     expect(output.match(/Waiting/g)).toHaveLength(1)
