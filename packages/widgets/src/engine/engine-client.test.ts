@@ -70,6 +70,24 @@ test('subscribes what is watched in one request, and ends it in one, two seconds
   expect(names('tags.unsubscribe')).toEqual([['B', 'A']])
 })
 
+test('asks for many tags in several requests, and unsubscribes in several', async () => {
+  const { client, clock, names } = connect({
+    'tags.subscribe': ({ names }: { names: string[] }) =>
+      Object.fromEntries(names.map((name) => [name, good(1)])),
+  })
+  const tags = Array.from({ length: 2500 }, (_, index) => `T${index}`)
+  const releases = tags.map((name) => client.watch(name, nothing))
+  await clock.pass(16)
+  const parts = [tags.slice(0, 1000), tags.slice(1000, 2000), tags.slice(2000)]
+  expect(names('tags.subscribe')).toEqual(parts)
+  expect([...client.values.keys()]).toEqual(tags)
+  client.resubscribe()
+  expect(names('tags.subscribe')).toEqual([...parts, ...parts])
+  for (const release of releases) release()
+  await clock.pass(2100)
+  expect(names('tags.unsubscribe')).toEqual(parts)
+})
+
 test('a tag that is watched again in time stays subscribed', async () => {
   const { client, clock, names } = connect(subscribeAll)
   const release = client.watch('A', nothing)

@@ -162,7 +162,7 @@ export class EngineClient {
 
   /** Called for a new project, which may have other tags under the watched names. */
   resubscribe(): void {
-    void this.#tags.subscribeAgain()
+    this.#tags.subscribeAgain()
   }
 
   /** Reads the overrides of scripts from the engine. Completes also when they could not be read. */

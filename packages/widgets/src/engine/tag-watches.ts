@@ -1,4 +1,5 @@
 import type { Vqt } from '@zelmora/plugin-api'
+import { inParts } from './long-lists.ts'
 import { type HistoryPoint, TagHistory } from './tag-history.ts'
 import type { WindowClock } from './window-clock.ts'
 
@@ -89,9 +90,9 @@ export class TagWatches {
     }
   }
 
-  async subscribeAgain(): Promise<void> {
+  subscribeAgain(): void {
     const names = [...this.#tags].filter(([, { watches }]) => watches.size > 0).map(([name]) => name)
-    if (names.length > 0) await this.#subscribe(names, true)
+    this.#subscribe(names, true)
   }
 
   /** Called when the engine is silent: the values may be out of date. */
@@ -125,13 +126,17 @@ export class TagWatches {
       this.#clock.after(BATCH_MS, () => {
         const names = [...this.#queue]
         this.#queue.clear()
-        void this.#subscribe(names)
+        this.#subscribe(names)
       })
     }
     this.#queue.add(name)
   }
 
-  async #subscribe(names: string[], byItself = false): Promise<void> {
+  #subscribe(names: string[], byItself = false): void {
+    for (const part of inParts(names)) void this.#subscribePart(part, byItself)
+  }
+
+  async #subscribePart(names: string[], byItself: boolean): Promise<void> {
     // When the request was refused, as without the right to view, or was cut off, the values that were known before
     // stay.
     const known = await this.#requests.subscribe(names, byItself).catch(() => undefined)
@@ -179,7 +184,7 @@ export class TagWatches {
       this.#tags.delete(name)
       this.values.delete(name)
     }
-    if (names.length > 0) this.#requests.unsubscribe(names)
+    for (const part of inParts(names)) this.#requests.unsubscribe(part)
   }
 }
 

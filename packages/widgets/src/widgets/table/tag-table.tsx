@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
+import { inParts } from '../../engine/long-lists.ts'
 import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import { tagStates } from '../../values/value-format.ts'
@@ -104,7 +105,8 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
   const exported = async (at: Date) => {
     const names = ordered.map(({ name }) => name)
     // The values of rows on other pages are as old as their last drawing, so that all are read anew.
-    const answers = isLive && client ? await client.call('tags.read', { names }) : undefined
+    const read = (part: string[]) => client!.call('tags.read', { names: part })
+    const answers = isLive && client ? (await Promise.all(inParts(names).map(read))).flat() : undefined
     const fresh = new Map(
       answers?.map(({ name, v = null, q, ts = 0, sub }) => [name, q && { v, q, ts, sub }]),
     )
