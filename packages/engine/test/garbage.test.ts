@@ -96,7 +96,7 @@ test('broken frames end no connection and do not keep others from their answers'
   const unanswerable = ['', '{', 'null', '7', '"text"', deep(50_000), '{"id":1}', '{"id":1,"method":["a"]}']
   for (const frame of unanswerable) socket.send(frame)
   socket.send(Buffer.from([0, 255, 254, 128, 10]))
-  const methods = ['', 'constructor', '__proto__', 'toString', 'tags', 'x'.repeat(1_000_000)]
+  const methods = ['', 'constructor', '__proto__', 'toString', 'tags', 'x'.repeat(200_000)]
   for (const method of methods) socket.send(JSON.stringify({ id: method.slice(0, 20), method }))
   for (const [index, params] of garbage.entries()) {
     socket.send(JSON.stringify({ id: [index], method: 'engine.info', params, background: params }))

@@ -14,14 +14,13 @@ afterEach(() => server?.close())
 class FakeEngine implements SessionHost {
   readonly links: SessionLink[] = []
   readonly detached: unknown[] = []
-  readonly perms = new Set<Permission>()
-  user: string | null = 'ann'
+  perms = new Set<Permission>(['view', 'operate'])
   fresh = false
   #waiting: (() => void) | undefined
 
   attach(link: SessionLink): Session {
     this.links.push(link)
-    return { link, perms: this.perms, user: this.user } as Session
+    return { link, perms: this.perms } as Session
   }
 
   async handle(session: Session, { id, method }: Parameters<SessionHost['handle']>[1]): Promise<void> {
@@ -38,6 +37,9 @@ class FakeEngine implements SessionHost {
     this.detached.push(session.link)
   }
 }
+
+/** Leaves the server time for whatever else it would do. */
+const aWhile = () => new Promise((resolve) => setTimeout(resolve, 100))
 
 const open = (query: string) => new WebSocket(`ws://127.0.0.1:${server!.port}/${query}`)
 
@@ -120,34 +122,82 @@ test('ends a client that stopped reading before its events fill the memory', asy
   })
 })
 
-test('ends a client whose unanswered requests would fill the memory, but takes a package from an engineer', async () => {
+test('reads no more from a client whose unanswered requests are long, until some are answered', async () => {
   const engine = new FakeEngine()
-  server = await startWsServer(engine, { token: 't' })
-  const request = (method: string, megabytes: number) =>
-    JSON.stringify({ id: 1, method, params: 'x'.repeat(megabytes * 1_000_000) })
-  const flooding = open('?token=t')
-  await once(flooding, 'open')
-  for (const method of ['done', 'done', 'done', 'slow']) {
-    flooding.send(request(method, 10))
-    if (method === 'done') await once(flooding, 'message')
+  const answers: (() => void)[] = []
+  engine.handle = async (session, { id }) => {
+    await new Promise<void>((resolve) => answers.push(resolve))
+    session.link.send({ id, result: 'done' })
   }
-  flooding.send(request('slow', 10))
-  await once(flooding, 'close')
+  server = await startWsServer(engine, { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  const ids: unknown[] = []
+  client.on('message', (data) => ids.push(JSON.parse(String(data)).id))
+  for (const id of [1, 2, 3, 4, 5]) {
+    client.send(JSON.stringify({ id, method: 'any', params: 'x'.repeat(7_000_000) }))
+  }
+  for (const id of [1, 2, 3, 4, 5]) {
+    await eventually(() => expect(answers).toHaveLength(Math.min(2, 6 - id)))
+    await aWhile()
+    expect(answers.length).toBeLessThan(3)
+    answers.shift()!()
+    await eventually(() => expect(ids).toContain(id))
+  }
+})
 
+test('a client whose user signs out keeps its connection, though a long request of that user is unanswered', async () => {
+  const engine = new FakeEngine()
   engine.perms.add('engineer')
-  const deploying = open('?token=t')
-  await once(deploying, 'open')
-  deploying.send(request('deployed', 60))
-  const [answer] = await once(deploying, 'message')
-  expect(JSON.parse(String(answer))).toEqual({ id: 1, result: 'deployed' })
+  let answer = () => {}
+  engine.handle = async (session, { id, method }) => {
+    if (method === 'deploy') await new Promise<void>((resolve) => (answer = resolve))
+    else if (method === 'logout') {
+      session.perms.clear()
+    }
+    session.link.send({ id, result: method })
+  }
+  server = await startWsServer(engine, { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  const results: unknown[] = []
+  client.on('message', (data) => results.push(JSON.parse(String(data)).result))
+  client.send(JSON.stringify({ id: 1, method: 'deploy', params: 'x'.repeat(20_000_000) }))
+  client.send('{"id":2,"method":"logout"}')
+  await eventually(() => expect(results).toEqual(['logout']))
+  client.send('{"id":3,"method":"login"}')
+  await aWhile()
+  answer()
+  await eventually(() => expect(results).toEqual(['logout', 'deploy', 'login']))
+})
+
+test('keeps no long message of a client that may only look, even while it is incomplete', async () => {
+  server = await startWsServer(Object.assign(new FakeEngine(), { perms: new Set(['view']) }), { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  client.on('error', () => {})
+  for (let sent = 0; sent < 4; sent += 1) client.send('x'.repeat(500_000), { fin: false })
+  await once(client, 'close')
+})
+
+test('a client that only pings is never ended for it', async () => {
+  server = await startWsServer(Object.assign(new FakeEngine(), { perms: new Set(['view']) }), { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  for (let sent = 0; sent < 10_000; sent += 1) client.ping('x'.repeat(125))
+  client.send('{"id":1,"method":"any"}')
+  const [answer] = await once(client, 'message')
+  expect(JSON.parse(String(answer)).result).toBe('any')
 })
 
 test.each([
-  ['the tags of a long table', 1_000_000, { user: null }, 'answered'],
-  ['more than anybody needs before signing in', 1_100_000, { user: null }, 'ended'],
-  ['a long recipe file', 15_000_000, { user: 'ann' }, 'answered'],
-  ['the first package of an empty station', 60_000_000, { user: null, fresh: true }, 'answered'],
-])('%s (%i bytes) from %o is %s', async (_what, bytes, state, outcome) => {
+  ['the tags of a long table', 200_000, ['view'], 'answered'],
+  ['more than anybody needs to look', 300_000, ['view'], 'ended'],
+  ['more than anybody needs before signing in', 300_000, [], 'ended'],
+  ['a long recipe file', 15_000_000, ['view', 'recipe.edit'], 'answered'],
+  ['the first package of an empty station', 60_000_000, 'all, since it is empty', 'answered'],
+])('%s (%i bytes) from somebody with the rights %o is %s', async (_what, bytes, rights, outcome) => {
+  const state = typeof rights === 'string' ? { fresh: true, perms: new Set() } : { perms: new Set(rights) }
   server = await startWsServer(Object.assign(new FakeEngine(), state), { token: 't' })
   const client = open('?token=t')
   await once(client, 'open')

@@ -10,17 +10,17 @@ import { ClientOutput } from './client-output.ts'
 /** The largest message that is accepted. */
 const MAX_BYTES = 64 * 1024 * 1024
 /**
- * The requests of a client that wait for an answer may be so long together. They are kept until then, and may take many
- * times their length. Whoever may deploy needs more, for packages.
+ * Requests are kept until they are answered, and may take many times their length. While those of a client are longer
+ * than this together, nothing more is read from it. A single one that is longer ends the connection, even before it is
+ * complete. Whoever may deploy needs more, for packages, and whoever may only look needs little.
  */
 const MOST_UNANSWERED = 16 * 1024 * 1024
 const MOST_OF_DEPLOYERS = 2 * MAX_BYTES
-/**
- * The same limit where nobody is signed in. A table of 10,000 tags, which subscribes to all at once, needs most of it.
- */
-const MOST_OF_STRANGERS = 1024 * 1024
+const MOST_OF_ONLOOKERS = 256 * 1024
 /** Each request counts for so much more than its text. */
 const REQUEST_BYTES = 1024
+/** So long is a ping or a pong without its data. */
+const PING_BYTES = 6
 const UNAUTHORIZED = 4401
 /** A client that was turned away has so long to close its end of the connection. */
 const FAREWELL_MS = 500
@@ -70,7 +70,7 @@ export async function startWsServer(engine: ServedEngine, options: WsServerOptio
     socket.on('error', () => {})
     if (isToken(tokenIn(url), token)) {
       const output = new ClientOutput(socket, options.patienceMs)
-      serve(engine, socket, connection.remoteAddress || 'ws', (text) => output.send(encode(text)))
+      serve(engine, socket, connection, (text) => output.send(encode(text)))
     } else turnAway(socket, connection)
   })
 
@@ -128,25 +128,41 @@ function textEncoder(): Encode {
 function serve(
   engine: ServedEngine,
   socket: WebSocket,
-  station: string,
+  connection: Socket,
   sendText: (text: string) => void,
 ): void {
+  const station = connection.remoteAddress || 'ws'
   const session = engine.attach({ station, sendText, send: (frame) => sendText(JSON.stringify(frame)) })
   const mostUnanswered = () => {
     if (session.perms.has('engineer') || engine.isFresh()) return MOST_OF_DEPLOYERS
-    return session.user === null ? MOST_OF_STRANGERS : MOST_UNANSWERED
+    const mayOnlyLook = [...session.perms].every((permission) => permission === 'view')
+    return mayOnlyLook ? MOST_OF_ONLOOKERS : MOST_UNANSWERED
   }
   let unanswered = 0
+  /** How much the connection had received when its last message was complete. */
+  let complete = connection.bytesRead
+  const limitReading = () => {
+    const incomplete = connection.bytesRead - complete
+    const most = mostUnanswered()
+    if (incomplete > most) socket.terminate()
+    else if (incomplete + unanswered > most) socket.pause()
+    else if (socket.isPaused) socket.resume()
+  }
+  connection.on('data', limitReading)
+  // A client may send nothing but these for weeks.
+  for (const event of ['ping', 'pong'] as const) {
+    socket.on(event, (data) => {
+      complete += PING_BYTES + data.length
+    })
+  }
   socket.on('message', async (data: Buffer) => {
     const bytes = data.length + REQUEST_BYTES
+    complete = connection.bytesRead
     unanswered += bytes
-    if (unanswered > mostUnanswered()) {
-      socket.terminate()
-      return
-    }
     const request = parseRequest(data.toString())
     if (request) await engine.handle(session, request)
     unanswered -= bytes
+    limitReading()
   })
   socket.on('close', () => engine.detach(session))
 }
