@@ -1,6 +1,6 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
-import { fingerOn } from '@zelmora/ui/test-support'
+import { fingerOn, holdTime } from '@zelmora/ui/test-support'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
@@ -137,6 +137,8 @@ test.each(['open', 'beside'])('a popup that opens in mid-press takes none of it:
 
 test('a finger that begins on a slider scrolls the screen and writes nothing', async () => {
   const { page, box, finger, tag } = await openPanel()
+  // The screen has just opened by itself, whose presses are judged by what lay there before.
+  await holdTime(page)
   const top = async () => (await box('speed').boundingBox())!.y
   const before = await top()
   await finger.down(box('speed').locator('input'))
@@ -148,8 +150,8 @@ test('a finger that begins on a slider scrolls the screen and writes nothing', a
   // The whole swipe happens while the window is busy.
   await finger.down(box('speed').locator('input'))
   const busy = page.evaluate(() => {
-    const end = performance.now() + 300
-    while (performance.now() < end);
+    const end = Date.now() + 300
+    while (Date.now() < end);
   })
   await Promise.all([busy, finger.move(2, 100), finger.up()])
   await page.locator('[data-el="speed"]').getByText('60.0').waitFor()
