@@ -336,6 +336,28 @@ describe('an installation that fails', () => {
     expect(release()?.state).toBe('installed')
   })
 
+  test('does not count because an engine ended after it had inspected the kit', async () => {
+    let inspections = 0
+    const { verdict } = station
+    Object.defineProperty(station, 'verdict', {
+      get() {
+        inspections += 1
+        station.engineRuns = inspections > 3
+        return verdict
+      },
+    })
+    publish()
+    for (let attempt = 0; attempt < 3; attempt += 1) {
+      station.engineRuns = true
+      await poll()
+    }
+    station.installs.push(failure('busy', 'busy'))
+    station.engineRuns = true
+    await poll()
+    await poll()
+    expect([inspections, release()?.state]).toEqual([5, 'installed'])
+  })
+
   test('does not begin without an engine', async () => {
     station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
     publish()

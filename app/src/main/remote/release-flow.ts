@@ -220,7 +220,9 @@ export class ReleaseFlow {
   ): Promise<KitVerdict> {
     const begun = await this.#begin(station, release)
     try {
-      return await station.during(this.#options.engine.call('inspectKit', { data: bytes, secrets }))
+      const verdict = await station.during(this.#options.engine.call('inspectKit', { data: bytes, secrets }))
+      this.#setRelease(release)
+      return verdict
     } catch (error) {
       if (station.ended) throw error
       if (hasEndedEngine(error)) return this.#fail(station, begun, error)

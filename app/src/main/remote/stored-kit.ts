@@ -16,6 +16,8 @@ export interface Kit {
 /** The one downloaded kit that waits for its installation. */
 export class StoredKit {
   readonly #folder: string
+  /** Ends when the folder is as it was last asked for: a kit that is being stored is removed afterwards. */
+  #changed: Promise<unknown> = Promise.resolve()
 
   constructor(dataDir: string) {
     this.#folder = join(dataDir, 'remote-kits')
@@ -25,12 +27,19 @@ export class StoredKit {
     return existsSync(this.#file(release, 'zmdeploy'))
   }
 
-  /** Stores a kit in place of any other. */
-  async store(release: StoredRelease, { bytes, secrets }: Kit): Promise<void> {
-    await this.remove()
-    await mkdir(this.#folder, { recursive: true })
-    if (secrets !== undefined) await writeFile(this.#file(release, 'zmsecrets'), secrets, { mode: 0o600 })
-    await writeFile(this.#file(release, 'zmdeploy'), bytes, { mode: 0o600 })
+  /** Stores a kit in place of any other. When that fails, as on a full disk, nothing of the kit stays. */
+  store(release: StoredRelease, { bytes, secrets }: Kit): Promise<void> {
+    return this.#change(async () => {
+      await this.#clear()
+      try {
+        await mkdir(this.#folder, { recursive: true })
+        if (secrets !== undefined) await writeFile(this.#file(release, 'zmsecrets'), secrets, { mode: 0o600 })
+        await writeFile(this.#file(release, 'zmdeploy'), bytes, { mode: 0o600 })
+      } catch (error) {
+        await this.#clear()
+        throw error
+      }
+    })
   }
 
   /**
@@ -48,6 +57,16 @@ export class StoredKit {
   }
 
   remove(): Promise<void> {
+    return this.#change(() => this.#clear())
+  }
+
+  #change(change: () => Promise<void>): Promise<void> {
+    const changed = this.#changed.then(change)
+    this.#changed = changed.catch(() => {})
+    return changed
+  }
+
+  #clear(): Promise<void> {
     return rm(this.#folder, { recursive: true, force: true })
   }
 
