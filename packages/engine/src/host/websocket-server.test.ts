@@ -146,15 +146,13 @@ test('reads no more from a client whose unanswered requests are long, until some
   }
 })
 
-test('a client whose user signs out keeps its connection, though a long request of that user is unanswered', async () => {
+test('who signs out is answered at once, though a long request of that user is unanswered', async () => {
   const engine = new FakeEngine()
   engine.perms.add('engineer')
   let answer = () => {}
   engine.handle = async (session, { id, method }) => {
     if (method === 'deploy') await new Promise<void>((resolve) => (answer = resolve))
-    else if (method === 'logout') {
-      session.perms.clear()
-    }
+    else if (method === 'logout') session.perms.clear()
     session.link.send({ id, result: method })
   }
   server = await startWsServer(engine, { token: 't' })
@@ -162,13 +160,13 @@ test('a client whose user signs out keeps its connection, though a long request 
   await once(client, 'open')
   const results: unknown[] = []
   client.on('message', (data) => results.push(JSON.parse(String(data)).result))
-  client.send(JSON.stringify({ id: 1, method: 'deploy', params: 'x'.repeat(20_000_000) }))
+  client.send(JSON.stringify({ id: 1, method: 'deploy', params: 'x'.repeat(50_000_000) }))
   client.send('{"id":2,"method":"logout"}')
   await eventually(() => expect(results).toEqual(['logout']))
   client.send('{"id":3,"method":"login"}')
-  await aWhile()
+  await eventually(() => expect(results).toEqual(['logout', 'login']))
   answer()
-  await eventually(() => expect(results).toEqual(['logout', 'deploy', 'login']))
+  await eventually(() => expect(results).toEqual(['logout', 'login', 'deploy']))
 })
 
 test('keeps no long message of a client that may only look, even while it is incomplete', async () => {

@@ -138,14 +138,17 @@ function serve(
     const mayOnlyLook = [...session.perms].every((permission) => permission === 'view')
     return mayOnlyLook ? MOST_OF_ONLOOKERS : MOST_UNANSWERED
   }
+  /**
+   * The share that the unanswered requests take of what their senders may have unanswered: whoever signs out owes no
+   * more for a long request than before.
+   */
   let unanswered = 0
   /** How much the connection had received when its last message was complete. */
   let complete = connection.bytesRead
   const limitReading = () => {
-    const incomplete = connection.bytesRead - complete
-    const most = mostUnanswered()
-    if (incomplete > most) socket.terminate()
-    else if (incomplete + unanswered > most) socket.pause()
+    const incomplete = (connection.bytesRead - complete) / mostUnanswered()
+    if (incomplete > 1) socket.terminate()
+    else if (incomplete + unanswered > 1) socket.pause()
     else if (socket.isPaused) socket.resume()
   }
   connection.on('data', limitReading)
@@ -156,12 +159,12 @@ function serve(
     })
   }
   socket.on('message', async (data: Buffer) => {
-    const bytes = data.length + REQUEST_BYTES
+    const share = (data.length + REQUEST_BYTES) / mostUnanswered()
     complete = connection.bytesRead
-    unanswered += bytes
+    unanswered += share
     const request = parseRequest(data.toString())
     if (request) await engine.handle(session, request)
-    unanswered -= bytes
+    unanswered -= share
     limitReading()
   })
   socket.on('close', () => engine.detach(session))
