@@ -96,17 +96,26 @@ const MESSAGE_SIZE = 13
 
 const ACK_FAILED = 'Acknowledge failed'
 
-/** The scale of a banner's texts: as large as all others, as far as the message keeps its width and both its lines. */
-function bannerTextScale({ el, textScale }: WidgetCtx): number {
-  const scale = scaleOfLines([MESSAGE_SIZE, MESSAGE_SIZE], textScale, el.h)
-  return Math.min(scale, Math.max(1, el.w / LEAST_WIDTH))
+/**
+ * The scale of a banner's texts: as large as all others, as far as the message keeps its width and, if it needs them,
+ * two lines.
+ */
+export function bannerTextScale(
+  { w, h }: Pick<WidgetCtx['el'], 'w' | 'h'>,
+  textScale: number,
+  message: string,
+): number {
+  const scale = Math.min(textScale, Math.max(1, w / LEAST_WIDTH))
+  const isOneLine = textWidth(message, MESSAGE_SIZE * scale) <= w / 2
+  return isOneLine
+    ? scaleOfLines([MESSAGE_SIZE], scale, h)
+    : scaleOfLines([MESSAGE_SIZE, MESSAGE_SIZE], scale, h)
 }
 
 function AlarmBanner(given: WidgetCtx) {
-  const ctx = { ...given, textScale: bannerTextScale(given) }
-  const { client, mode, el } = ctx
+  const { client, mode, el } = given
   const system = useSystem()
-  const project = system?.project ?? ctx.project
+  const project = system?.project ?? given.project
   const { alarmClasses } = project
   const active = useAlarms()
   const isHeard = useEngineHeard()
@@ -123,6 +132,7 @@ function AlarmBanner(given: WidgetCtx) {
     : doubt
       ? `Alarms unknown · ${doubt}`
       : 'No active alarms'
+  const ctx = { ...given, textScale: bannerTextScale(el, given.textScale, message) }
   const isOwn = useOwnAlarms()
   const ownUnacknowledged = alarms.filter((alarm) => !alarm.acked && isOwn(alarm)).length
   // Without the engine nobody can acknowledge, and the mark of old alarms takes the room of the button.

@@ -1,7 +1,7 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
 import type { AlarmClass } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { bannerCounts, bannerParts, topAlarm } from './alarm-banner.tsx'
+import { bannerCounts, bannerParts, bannerTextScale, topAlarm } from './alarm-banner.tsx'
 import {
   alarmsToBeep,
   bannerAlarms,
@@ -74,6 +74,13 @@ test.each([
 ])('in a banner of %i px with text × %d everything gives way to the message', (w, textScale, parts) => {
   const message = 'Pump P-101 does not answer any more'
   expect(bannerParts({ w, textScale, message, hasAckAll: true, counts: 4 })).toEqual(parts)
+})
+
+test.each([
+  ['a short message in a low banner', 28, 'Pump fault', 1.5],
+  ['a message that needs two lines', 36, 'Pump P-101 does not answer any more. '.repeat(4), 36 / 31.2],
+])('large texts stay as large as %s allows', (_case, h, message, scale) => {
+  expect(bannerTextScale({ w: 1280, h }, 1.5, message)).toBeCloseTo(scale, 2)
 })
 
 test('an alarm without a state has that of its flags', () => {
