@@ -1,5 +1,6 @@
-import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import { element, memoryTag, packageOf, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
+import { holdTime, letPass, noticed, pressAt } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { openWindow } from '../../test-support/open-window.ts'
@@ -184,4 +185,25 @@ test('a station whose project could not be loaded offers its console, which an e
   await enter('eve')
   await stationConsole(page).getByRole('button', { name: 'Notifications' }).click()
   await page.getByText('No notifications yet.').waitFor()
+})
+
+test('a plant that takes the place of the console by itself takes no press for half a second', async () => {
+  const { page, engine, users, signIn } = await openWindow(station())
+  const speed = page.locator('[data-el="speed"]')
+  await speed.waitFor()
+  await engine.parts.loader.unloadProject()
+  await page.reload()
+  await page.getByText('No project deployed').waitFor()
+  signIn('eve')
+  await noticed(stationConsole(page))
+  await holdTime(page)
+  await engine.deployPackage(packageOf(station(), users), 'test')
+  await speed.waitFor()
+  const { x, y } = (await speed.boundingBox())!
+  const keypad = page.getByRole('dialog', { name: 'Speed' })
+  await pressAt(page, 'mouse', x + 40, y + 40)
+  await letPass(page, 600)
+  expect(await keypad.count()).toBe(0)
+  await pressAt(page, 'mouse', x + 40, y + 40)
+  await keypad.waitFor()
 })

@@ -224,10 +224,10 @@ function isUnseen(thing: Element, x: number, y: number, at: number): boolean {
   return isNew && there.matches(`${CONTROL}, ${DIALOG}`)
 }
 
-/** Whether a change has removed the page, such as a whole screen, whose place the given one has taken. */
+/** Whether a change has removed what stood in the place of the given page, such as a whole screen. */
 function isPageBefore({ parent, root }: Change): (other: Change) => boolean {
-  const isPage = (it: Element) => !it.matches(`${ELEMENT}, ${DIALOG}, ${NOTICE}`)
-  return (other) => other.parent === parent && isPage(root) && isPage(other.root)
+  const isPage = !root.matches(`${ELEMENT}, ${DIALOG}, ${NOTICE}`)
+  return (other) => isPage && other.parent === parent
 }
 
 /**
