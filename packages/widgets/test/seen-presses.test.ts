@@ -42,12 +42,13 @@ const page = (number: number, ...others: object[]) => {
   ]
   return screen(`page${number}`, elements as never, size)
 }
+/** Its right end is empty, but belongs to the button that the whole component is. */
 const component = (id: string, text: string) => ({
   id,
   name: id,
   width: 120,
   height: 60,
-  elements: [element('face', 'core.text', { w: 120, h: 60, props: { text } })],
+  elements: [element('face', 'core.text', { w: 90, h: 60, props: { text } })],
 })
 
 const panel: ProjectDocument = {
@@ -221,6 +222,20 @@ test('"Stop" gives way to no "Start" elsewhere on it, though the window is still
   await pause(page)
   expect([tag('Running'), tag('Started')]).toEqual([false, false])
 })
+
+test.each([170, 260])(
+  'a component that takes the place of "Stop" by itself takes no press for half a second, at x=%i',
+  async (x) => {
+    const { page, press, tag, set, shown } = await openPanel()
+    set('Running', false)
+    await shown('startCard/face')
+    await press(x, 40)
+    await pause(page)
+    expect(tag('Started')).toBe(false)
+    await press(x, 40)
+    await expect.poll(() => tag('Started')).toBe(true)
+  },
+)
 
 test.each([250, 600])('a button that blinks every %i ms can be pressed whenever it is seen', async (ms) => {
   const { page, press, tag, set, shown, hidden } = await openPanel()
