@@ -133,6 +133,16 @@ export function wordyProject(version: string): ProjectDocument {
         params: { host: '127.0.0.1', port: 1, database: 'orders', user: 'zm', tls: 'off' },
       },
     ],
+    dbLoggers: [
+      {
+        id: 'levels',
+        name: 'Levels',
+        databaseId: 'log',
+        table: 'levels',
+        columns: [{ column: 'level', source: 'value', tag: 'WetWell.Level' }],
+        mode: { type: 'interval', ms: 60_000 },
+      },
+    ],
     dbQueries: [
       { id: 'batch', name: 'Last batch', databaseId: 'log', sql: 'select 7 as number, null as note' },
     ],
