@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { StandInPlatform } from '../../../test-support/platform.ts'
 import { RemoteStation } from '../../../test-support/remote-station.ts'
 import { pairLink } from './remote-client.ts'
+import { StoredKit } from './stored-kit.ts'
 
 const DESIRED = 'GET /api/v1/stations/me/desired'
 const PAIR_POLL = 'POST /api/v1/stations/pair/poll'
@@ -17,6 +18,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   vi.useRealTimers()
+  vi.restoreAllMocks()
   station.end()
   await platform.stop()
 })
@@ -157,6 +159,14 @@ test('a platform that does not answer holds nothing up for long', async () => {
   await station.client.unpair()
   expect(station.client.state.paired).toBe(false)
   answer()
+})
+
+test('the platform hears of the end of a pairing, also where a waiting kit cannot be deleted', async () => {
+  await station.pair()
+  await polled()
+  vi.spyOn(StoredKit.prototype, 'remove').mockRejectedValueOnce(new Error('EBUSY'))
+  await expect(station.client.unpair()).rejects.toThrow('EBUSY')
+  expect(sent('DELETE /api/v1/stations/me')).toHaveLength(1)
 })
 
 test('a locked keychain keeps the pairing until it opens', async () => {

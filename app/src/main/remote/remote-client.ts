@@ -124,8 +124,11 @@ export class RemoteClient {
 
   async unpair(): Promise<void> {
     const station = await this.#openStation()
-    await this.#forget('unpaired on this station')
-    await station?.leave()
+    try {
+      await this.#forget('unpaired on this station')
+    } finally {
+      await station?.leave()
+    }
   }
 
   setServer(url: string): void {
