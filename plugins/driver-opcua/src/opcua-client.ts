@@ -172,8 +172,7 @@ export class OpcUaClient {
     const late = () => {
       throw new Error('write timeout')
     }
-    const inTime = <Answer>(answer: Promise<Answer>) =>
-      within(startBefore - performance.now(), answer, late) as Promise<Answer>
+    const inTime = <Answer>(answer: Promise<Answer>) => within(startBefore - performance.now(), answer, late)
     const value = valueAs(await inTime(this.#nodeType(nodeId)))
     if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
     if (performance.now() > startBefore) late()

@@ -1,5 +1,5 @@
 import type { RecipeLoadResult } from '@zelmora/plugin-api'
-import { coversArea, messageOf } from '@zelmora/project-schema'
+import { clamp, coversArea, messageOf } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
@@ -185,7 +185,7 @@ export class RecipeLoads {
  */
 function lastShownAt({ givenAt, shownUntil }: RecipeLoadRequest): number | undefined {
   if (givenAt === undefined) return undefined
-  return Math.max(givenAt, Math.min(shownUntil?.() ?? givenAt, givenAt + LONGEST_SHOWN_MS))
+  return clamp(shownUntil?.() ?? givenAt, givenAt, givenAt + LONGEST_SHOWN_MS)
 }
 
 function isOfType(recipe: string, typeId: string): boolean {

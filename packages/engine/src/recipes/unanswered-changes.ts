@@ -122,12 +122,12 @@ function isAsWanted(table: RecipeTable, rows: DbCell[][], { name, before, wanted
     const value = ownValue(wanted, id)
     if (value === undefined) return true
     const decimals = Math.max(...before.concat(rows).map((row) => decimalsOf(row[index + 1])))
-    return isRounded(value, ownValue(stored.values, id), decimals)
+    return isRounded(value, decimals, ownValue(stored.values, id))
   })
 }
 
 /** Columns may have fewer digits than a value, or hold it in single precision. */
-function isRounded(value: number, stored = Number.NaN, decimals: number): boolean {
+function isRounded(value: number, decimals: number, stored = Number.NaN): boolean {
   return Math.fround(value) === Math.fround(stored) || Math.abs(stored - value) * 10 ** decimals < 0.500001
 }
 

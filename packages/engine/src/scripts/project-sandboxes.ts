@@ -176,6 +176,6 @@ function defineVars(vars: VarValues): string {
 /** Completes when no database call of the sandbox waits any longer, or when the time is up. */
 async function databaseAnswers(box: Sandbox, end: number): Promise<void> {
   while (box.pendingDb.size > 0 && performance.now() < end) {
-    await within(Math.max(1, end - performance.now()), Promise.all(box.pendingDb.values()))
+    await within(end - performance.now(), Promise.all(box.pendingDb.values()))
   }
 }

@@ -1,4 +1,4 @@
-import { ungrouped } from '@zelmora/project-schema'
+import { decimalNumber, ungrouped } from '@zelmora/project-schema'
 import { settledNumber } from '@zelmora/ui'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { isAllowed, NO_DECIMALS } from '../../widgets/shared/numbers.ts'
@@ -49,7 +49,7 @@ export function readEntry(
 }
 
 function numberOf(text: string): number {
-  return /^-?(\d+[.,]?\d*|[.,]\d+)$/.test(text) ? Number(text.replace(',', '.')) + 0 : Number.NaN
+  return decimalNumber(text.replace(',', '.')) + 0
 }
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'repeat'>
