@@ -71,6 +71,29 @@ test.each<[string, (request: Buffer, answer: Buffer) => boolean]>([
   await eventually(() => expect(shown()).toEqual([7, 9]))
 })
 
+test('a write does not wait until a line that has lost telegrams is proved to be clean', async () => {
+  const device = new TestDevice()
+  device.fill('hr', 50, 7)
+  device.fill('hr', 90, 9)
+  const answerTo = device.respond
+  let lost = 0
+  device.respond = async (request) => {
+    const answer = await answerTo(request)
+    if (request[0] === 6) return answer
+    lost -= 1
+    // The device says nothing about registers that it lacks, by which a line is proved quickly.
+    return lost >= 0 || answer[0] !== 3 ? new Promise(() => {}) : answer
+  }
+  const timeoutMs = 1000
+  const connection = await connect(device, [item('hr:50'), item('hr:90')], timeoutMs)
+  await eventually(() => expect(connection.shown('hr:90')).toBe(9))
+  lost = 1
+  await eventually(() => expect(lost).toBeLessThanOrEqual(0))
+  await new Promise((resolve) => setTimeout(resolve, 1.3 * timeoutMs))
+  const written = connection.write([{ ...item('hr:50'), value: 0 }], performance.now() + timeoutMs)
+  expect(await written).toMatchObject([{ ok: true }])
+})
+
 test('a lost telegram spoils no values but those that it asked for', async () => {
   const device = new TestDevice()
   const offsets = [50, 90, 130, 170]
