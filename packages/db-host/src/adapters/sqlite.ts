@@ -73,7 +73,7 @@ class SqliteAdapter implements DbAdapter {
     try {
       statement.run(bindable(values))
     } finally {
-      // It may have left a transaction or a temporary table behind, and later queries would read from those.
+      // The statement may have left a transaction or a temporary table behind, and later queries would read from those.
       this.#openReader()
     }
     return result.result()

@@ -41,7 +41,7 @@ export interface SentChange {
 export class UnansweredChanges {
   readonly #db: Database
   readonly #changes: Set<SentChange>
-  /** Whether the disk has them as they are now. */
+  /** Whether the disk has the changes as they are now. */
   #isKept = true
 
   constructor(db: Database) {
@@ -49,7 +49,7 @@ export class UnansweredChanges {
     this.#changes = new Set(JSON.parse(metaGet(db, KEY) ?? '[]'))
   }
 
-  /** Those of which nobody knows yet whether they were made. */
+  /** Answers the changes of which nobody knows yet whether they were made. */
   open(): SentChange[] {
     return [...this.#changes].filter(({ isMade }) => !isMade)
   }

@@ -91,7 +91,7 @@ function PidFaceplate(ctx: WidgetCtx) {
     const shown = value === undefined ? undefined : { v: value }
     const caption = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units: '' })
     const size = fs(ctx, 12)
-    // Small digits are a little wider than estimated, and would be cut at the edge.
+    // Small digits are drawn a little wider than they measure, and would be cut at the edge.
     const room = 0.98 * columns.value
     const fitted = fitNumber({ caption, units: String(units).trim(), size, unitsSize: size }, room)
     return (
