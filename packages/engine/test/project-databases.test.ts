@@ -9,12 +9,14 @@ import {
   startMariadb,
   startPostgres,
 } from '@zelmora/project-schema/test-support'
+import Database from 'better-sqlite3'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { AuditLog } from '../src/audit/audit-log.ts'
 import { DatabaseManager } from '../src/project-databases/database-manager.ts'
 import { DbProc } from '../src/project-databases/database-process.ts'
 import { DatabaseRecipes } from '../src/recipes/database-recipes.ts'
 import { Recipes } from '../src/recipes/station-recipes.ts'
+import { metaSet, runtimeDbPath } from '../src/runtime-database/runtime-database.ts'
 import { eventually } from '../test-support/eventually.ts'
 import { buildHost } from '../test-support/host-scripts.ts'
 import { openMemoryDb } from '../test-support/memory-db.ts'
@@ -192,6 +194,28 @@ test('an operator sees on a screen what a logger and a script have written', asy
   expect(await client.call('db.tableRows', { screenId: 'main', elementId: 'rows' })).toMatchObject({
     rows: [[10]],
   })
+})
+
+test('a station that ended before it heard of a changed recipe records the change after its next start', async () => {
+  const station = await startTestStation({ dbHostPath: hostScript })
+  const { databases, recipeTypes, tags } = project({ kind: 'sqlite', params: { file: 'plant.db' } })
+  const code = `
+    db.execute('plant', 'CREATE TABLE IF NOT EXISTS mixes (name TEXT PRIMARY KEY, level REAL)')
+    db.execute('plant', "INSERT OR IGNORE INTO mixes VALUES ('A', 5)")`
+  const scripts = [{ id: 's', name: 's', trigger: { type: 'startup' as const }, code }]
+  await station.engine.deployPackage(packageOf({ tags, databases, recipeTypes, scripts }, [engineer]), 'cli')
+  await eventually(() => expect(station.audit('db.execute')).toHaveLength(2))
+  await station.engine.stop()
+
+  const sent = { typeId: 'mix', databaseId: 'plant', name: 'A', user: 'eva', sentAt: Date.now(), before: [] }
+  const entries = [{ user: 'eva', action: 'recipe.save', target: 'mix/A' }]
+  const notes = new Database(runtimeDbPath(station.dataDir))
+  metaSet(notes, 'unanswered recipe changes', JSON.stringify([{ ...sent, wanted: { f: 5 }, entries }]))
+  notes.close()
+  await station.start()
+  await eventually(() =>
+    expect(station.audit('recipe.save')).toMatchObject([{ user: 'eva', target: 'mix/A' }]),
+  )
 })
 
 const servers = [
