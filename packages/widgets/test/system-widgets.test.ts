@@ -134,6 +134,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
               ...{ x: 330, w: 60, h: 60, props: { text: 'Jog' } },
               events: { click: [{ type: 'momentary', tag: '{pump}.Jog' }] },
             }),
+            element('name', 'core.text', { x: 330, y: 100, w: 60, h: 60, props: { text: '{pump}' } }),
             element('start', 'core.text', {
               ...{ x: 220, w: 100, h: 60, props: { text: 'Start' } },
               events: { click: [{ type: 'write', tag: '{pump}.Speed', value: 50 }] },
@@ -182,7 +183,7 @@ test('what was begun for one machine ends when the faceplate turns to another', 
   await (await noticed(page.locator('[data-el="loop"] .mode button'))).hover()
   await page.mouse.down()
   select('P101')
-  await expect.poll(() => dragged.isEnabled()).toBe(true)
+  await page.getByText('P101').waitFor()
   await typed.fill('3')
   select('P102')
   await expect.poll(() => typed.inputValue()).toBe('0')
