@@ -333,7 +333,7 @@ export type RequestArguments<Params> = NoParams extends Params
   ? [params?: Params, options?: RequestOptions]
   : [params: Params, options?: RequestOptions]
 
-export interface RequestOptions extends Pick<RpcRequest, 'background'> {
-  /** Set for calls that end an output: they are carried out however late they come. */
+export interface RequestOptions extends Pick<RpcRequest, 'background' | 'work'> {
+  /** Set for calls that end an output: they are carried out however late they come, and whoever is signed in then. */
   evenLate?: boolean
 }

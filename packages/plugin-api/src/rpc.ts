@@ -20,6 +20,11 @@ export interface RpcRequest {
   background?: boolean
   /** Sent with a command: the `at` of the last "alive" that the client has received. */
   heard?: number
+  /**
+   * The same number for all steps of one piece of work, which one press, entry or screen event has begun: a list of
+   * actions, for example. Its steps replace nothing that somebody has set since it began, and end with its user.
+   */
+  work?: number
 }
 
 export type RpcReply =

@@ -50,6 +50,8 @@ interface RecipeLoadRequest {
   correlationId: string
   /** When an operator asked for it, by the monotonic clock. */
   givenAt?: number | undefined
+  /** When the load was asked for, by the monotonic clock; absent for now. */
+  begunAt?: number | undefined
   /** Until when the operator's panel, which shows that the recipe is loading, is known to have heard the engine. */
   shownUntil?: (() => number | undefined) | undefined
   expected?: ExpectedValues
@@ -114,14 +116,15 @@ export class RecipeLoads {
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */
   async load(request: RecipeLoadRequest): Promise<RecipeLoadResult> {
     const { typeId, name, actor, scriptId, correlationId, expected, readbackDelayMs } = request
-    const { stores, tags, writes, log } = this.#parts
+    const { clock, stores, tags, writes, log } = this.#parts
+    const { begunAt = clock.monotonic() } = request
     this.#latest.set(typeId, request)
     const source: WriteSource = { kind: 'recipe', recipe: recipeTarget(typeId, name), scriptId }
     const io: RecipeIo = {
       read: (tag) => recipeReading(tags.get(tag)?.v),
       write: async (tag, value) => {
         try {
-          return await writes.writeTag({ tag, value, actor, source, correlationId })
+          return await writes.writeTag({ tag, value, actor, source, correlationId, begunAt })
         } catch (error) {
           return { ok: false, error: messageOf(error) }
         }

@@ -2,6 +2,7 @@ import { COMMANDS, type FailureCode, type RpcRequest } from '@zelmora/plugin-api
 import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { AuthError, RpcError } from '../base/errors.ts'
+import { workBegunAt } from '../sessions/client-work.ts'
 import type { Session } from '../sessions/session.ts'
 import type { MethodTable } from './method-table.ts'
 
@@ -45,7 +46,13 @@ export class Dispatcher {
 
   #run(
     session: Session,
-    { method: name, params, background, heard }: Omit<RpcRequest, 'id' | 'params'> & { params?: unknown },
+    {
+      method: name,
+      params,
+      background,
+      heard,
+      work,
+    }: Omit<RpcRequest, 'id' | 'params'> & { params?: unknown },
   ) {
     const { clock, methods } = this.#parts
     const now = clock.monotonic()
@@ -65,7 +72,7 @@ export class Dispatcher {
       session.lastActivity = clock.now()
       session.idleSince = now
     }
-    return method.run(session, recordOf(params), givenAt)
+    return method.run(session, recordOf(params), { givenAt, begunAt: workBegunAt(session, work, now) })
   }
 }
 

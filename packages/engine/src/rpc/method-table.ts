@@ -3,11 +3,19 @@ import type { Permission } from '@zelmora/project-schema'
 import type { Session } from '../sessions/session.ts'
 import type { Params } from './params.ts'
 
+/** When a request was asked for, by the engine's monotonic clock. */
+export interface Asked {
+  /** When the client gave this command. */
+  givenAt: number
+  /** When the piece of work began of which this is a step. */
+  begunAt: number
+}
+
 export interface Method<Result = unknown> {
   /** The permission that the session needs. Absent for a method that is open to every session. */
   permission?: Permission | undefined
-  /** A refusal is thrown. `givenAt`: when the client gave the command, by the engine's monotonic clock. */
-  run(session: Session, params: Params, givenAt: number): Result | Promise<Result>
+  /** A refusal is thrown. */
+  run(session: Session, params: Params, asked: Asked): Result | Promise<Result>
 }
 
 /** The methods of one area, each with the answer that clients expect of it. */

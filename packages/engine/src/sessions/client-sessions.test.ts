@@ -80,6 +80,22 @@ async function ask(session: Session, method: string, params?: unknown, more: Par
   return 'error' in reply! ? reply.error.code : reply!.result
 }
 
+test('a piece of work begins with its first step, and ends with its user', async () => {
+  const begun: number[] = []
+  methods.add({ step: { run: (_session, _params, { begunAt }) => begun.push(begunAt) } })
+  const session = attach()
+  sessions.signIn(session, { username: 'eva', displayName: 'Eva' })
+  const start = clock.monotonic()
+  await ask(session, 'step', {}, { work: 1 })
+  clock.pass(1000)
+  await ask(session, 'step', {}, { work: 2 })
+  await ask(session, 'step', {}, { work: 1 })
+  sessions.signIn(session, { username: 'max', displayName: 'Max' })
+  expect(await ask(session, 'step', {}, { work: 1 })).toBe('session_ended')
+  await ask(session, 'step')
+  expect(begun).toEqual([start, start + 1000, start, start + 1000])
+})
+
 /** Loads a project with the users "eve" (an engineer) and "bob" (an operator of line 1), as a deploy does. */
 function loadProject() {
   accounts.setRoles([

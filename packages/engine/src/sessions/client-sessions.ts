@@ -73,6 +73,7 @@ export class ClientSessions {
       lastActivity: clock.now(),
       idleSince: clock.monotonic(),
       lastSeen: clock.monotonic(),
+      works: new Map(),
       subs: new Set(),
       alarmsDirty: true,
       unmarked: 0,

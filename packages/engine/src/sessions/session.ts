@@ -1,5 +1,6 @@
 import type { EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
 import { isRecord, type Permission } from '@zelmora/project-schema'
+import type { ClientWork } from './client-work.ts'
 
 /** What a transport hands over for one client. */
 export interface SessionLink {
@@ -30,6 +31,8 @@ export interface Session {
   idleSince: number
   /** Monotonic time of the last request of any kind; held outputs end when it is too long ago. */
   lastSeen: number
+  /** The latest pieces of work, by the numbers that the client gave them. */
+  readonly works: Map<number, ClientWork>
   /** Subscribed tags. */
   subs: Set<string>
   /** The session is owed the active alarm list. */

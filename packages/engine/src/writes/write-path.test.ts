@@ -151,6 +151,31 @@ test('what a command has waited for is taken off the time that its device has to
   expect(write).toHaveBeenCalledWith([expect.objectContaining({ id: 'Pump' })], 2000)
 })
 
+test('a step of something older replaces nothing that somebody has written since it began', async () => {
+  const { device, writes } = station
+  const begunAt = performance.now()
+  await vi.advanceTimersByTimeAsync(100)
+  await writes.writeTag(request('Pump', false))
+  await vi.advanceTimersByTimeAsync(100)
+  await expect(writes.writeTag(request('Pump', true, { begunAt }))).rejects.toMatchObject({
+    code: 'changed',
+    message: 'Pump stays as it is: eva has written to it since this was begun',
+  })
+  // Other tags are still written, and what ends a hold always goes out.
+  await writes.writeTag(request('Level', 50, { begunAt }))
+  await writes.releaseWrite(request('Pump', false, { begunAt }), { holdId: 'h', reason: 'release' } as never)
+  // What a script does by itself is nobody's word.
+  await writes.writeTag(request('Level', 60, system))
+  await writes.writeTag(request('Level', 70, { begunAt }))
+  expect(device.written).toEqual([
+    ['Pump', false],
+    ['Level', 500],
+    ['Pump', false],
+    ['Level', 600],
+    ['Level', 700],
+  ])
+})
+
 test('writes what the device takes, and records who wrote what', async () => {
   const { device, rows, tags, writes } = station
   const reason = 'more water'

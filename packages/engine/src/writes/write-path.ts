@@ -10,6 +10,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, auditValue, newCorrelationId } from './audit-meta.ts'
 import { commandTimeLeft } from './command-age.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
+import { LastWords } from './last-words.ts'
 import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
 
@@ -30,6 +31,7 @@ type ReleaseInfo = NonNullable<AuditMeta['release']>
  */
 export class WritePath extends WriteChecks {
   readonly #parts: WritePathParts
+  readonly #lastWords = new LastWords()
 
   constructor(parts: WritePathParts) {
     super(parts)
@@ -70,6 +72,12 @@ export class WritePath extends WriteChecks {
   async #write(request: WriteRequest, release?: ReleaseInfo): Promise<WriteResult> {
     const check = this.checkWrite(request, release ? 'release' : 'write')
     if (check.refusal) return this.refuseWrite(request, check, release)
+    // The end of a hold or a pulse goes out whatever else was written since.
+    if (!release) {
+      const refusal = this.#lastWords.refusalOf(request)
+      if (refusal) return this.refuseWrite(request, { refusal, old: check.old })
+      this.#lastWords.note(request, this.#parts.clock.monotonic())
+    }
     const { actor, confirm, reason, source } = request
     if (confirm) this.#parts.tokens.take(confirm.token)
 

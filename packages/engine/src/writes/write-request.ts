@@ -23,6 +23,12 @@ export interface WriteRequest {
    * or the device, is not carried out. Absent where no operator stands and waits for the write.
    */
   givenAt?: number | undefined
+  /**
+   * When the work was asked for of which this write is a step, by the monotonic clock: the press that began a list of
+   * actions, the load of a recipe, the statement of a script. What somebody has written since then stays. Absent for a
+   * write that is asked for now.
+   */
+  begunAt?: number | undefined
   /** Ties the audit rows of one request, script run or recipe load together. */
   correlationId: string
 }

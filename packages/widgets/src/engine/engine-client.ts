@@ -88,6 +88,7 @@ export class EngineClient {
   readonly #listeners = new Map<keyof ClientEvents, Set<(data: never) => void>>()
   readonly #seenActions = new Set<string>()
   #nextId = 1
+  #lastWork = 0
   #snapshot: Promise<void> | undefined
   #state: 'alive' | 'silent' | 'disconnected' | 'closed' = 'alive'
   #missedSigns = 0
@@ -130,6 +131,12 @@ export class EngineClient {
     return () => {
       listeners.delete(listener)
     }
+  }
+
+  /** A new number for a piece of work whose steps are several requests. */
+  beginWork(): number {
+    this.#lastWork += 1
+    return this.#lastWork
   }
 
   /**
@@ -218,6 +225,7 @@ export class EngineClient {
         ...(params && { params }),
         ...(byItself && { background: true }),
         ...(isCommand && this.#heard !== undefined && { heard: this.#heard }),
+        ...(!options?.evenLate && options?.work !== undefined && { work: options.work }),
       })
     })
     if (UI_RESNAPSHOT.has(method)) {

@@ -9,7 +9,7 @@ import { withoutStoreLayout } from '../../sessions/project-view.ts'
 import type { Session } from '../../sessions/session.ts'
 import type { TagDB } from '../../tags/tag-database.ts'
 import { newCorrelationId } from '../../writes/audit-meta.ts'
-import type { Method, Methods } from '../method-table.ts'
+import type { Asked, Method, Methods } from '../method-table.ts'
 import { meaningIf, numberIf, type Params, textIf } from '../params.ts'
 
 interface RecipeMethodsParts {
@@ -30,7 +30,7 @@ interface RecipeCall {
   user: string
   session: Session
   params: Params
-  givenAt: number
+  asked: Asked
 }
 
 export function recipeMethods(parts: RecipeMethodsParts): Methods {
@@ -41,7 +41,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     run: (call: RecipeCall) => Result | Promise<Result>,
   ): Method<Result> => ({
     permission,
-    run: (session, params, givenAt) => {
+    run: (session, params, asked) => {
       const typeId = textIf(params.typeId) ?? ''
       const call = {
         typeId,
@@ -50,7 +50,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
         user: sessions.sessionUser(session),
         session,
         params,
-        givenAt,
+        asked,
       }
       return recipeLoads.rpc(session, () => run({ ...call, recipes: parts.stores.recipes.keeperOf(typeId) }))
     },
@@ -59,23 +59,23 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
   /** Wraps a method so that it refuses callers whose plant areas do not cover the tags of the recipe type. */
   const inArea = <Result>({ permission, run }: Method<Result>): Method<Result> => ({
     permission,
-    run: (session, params, givenAt) => {
+    run: (session, params, asked) => {
       recipeLoads.assertArea(session, textIf(params.typeId) ?? '')
-      return run(session, params, givenAt)
+      return run(session, params, asked)
     },
   })
 
   /** Wraps a method so that it refuses values that were entered for tags which have changed their meaning since. */
   const asMeant = <Result>({ permission, run }: Method<Result>): Method<Result> => ({
     permission,
-    run: (session, params, givenAt) => {
+    run: (session, params, asked) => {
       const { project } = parts.state
       for (const [tag, given] of Object.entries(recordOf(params.meanings))) {
         const meaning = meaningIf(given)
         const problem = project && meaning && meaningProblem(project, tag, meaning)
         if (problem) throw new RpcError('invalid', problem)
       }
-      return run(session, params, givenAt)
+      return run(session, params, asked)
     },
   })
 
@@ -131,13 +131,13 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
 
     'recipes.load': inArea(
       asMeant(
-        method('recipe.load', ({ typeId, name, user, session, params, givenAt }) =>
+        method('recipe.load', ({ typeId, name, user, session, params, asked }) =>
           recipeLoads.load({
             typeId,
             name,
             actor: { ...sessions.sessionActor(session), onBehalfOf: user },
             correlationId: newCorrelationId(),
-            givenAt,
+            ...asked,
             shownUntil: () => session.takenAt,
             expected: expectedValues(params),
             readbackDelayMs: numberIf(params.readbackDelayMs),

@@ -31,7 +31,8 @@ beforeEach(() => {
   station.tags.applyRaw('Pump.Jog', reading(false))
   const session = station.signIn('eva')
   const methods: Record<string, Method> = tagMethods(station)
-  call = (method, params = {}) => methods[method]!.run(session, params, performance.now())
+  call = (method, params = {}) =>
+    methods[method]!.run(session, params, { givenAt: performance.now(), begunAt: performance.now() })
 })
 
 afterEach(() => {

@@ -24,7 +24,7 @@ import type { HeldOutputs } from '../../writes/held-outputs.ts'
 import { clickActionOf, startHold } from '../../writes/start-hold.ts'
 import type { WritePath } from '../../writes/write-path.ts'
 import type { WriteRequest, WriteSource } from '../../writes/write-request.ts'
-import type { Methods } from '../method-table.ts'
+import type { Asked, Methods } from '../method-table.ts'
 import { listOf, meaningIf, numberOf, optStr, type Params, requireAtMost, textIf, textOf } from '../params.ts'
 
 interface TagMethodsParts {
@@ -139,10 +139,10 @@ async function write(
   { sessions, writes }: TagMethodsParts,
   session: Session,
   params: Params,
-  givenAt: number,
+  asked: Asked,
 ): Promise<true> {
   const result = await writes.writeTag({
-    ...writeOf(params, givenAt),
+    ...writeOf(params, asked),
     value: params.value,
     actor: sessions.sessionActor(session),
     reason: optStr(params.comment, 500),
@@ -152,7 +152,7 @@ async function write(
 }
 
 /** What the parameters of every method that writes have in common. */
-function writeOf(params: Params, givenAt: number): Omit<WriteRequest, 'value' | 'actor' | 'reason'> {
+function writeOf(params: Params, asked: Asked): Omit<WriteRequest, 'value' | 'actor' | 'reason'> {
   const { token, expectedOld = null } = recordOf(params.confirm)
   return {
     tag: textOf(params.name),
@@ -160,7 +160,7 @@ function writeOf(params: Params, givenAt: number): Omit<WriteRequest, 'value' | 
     source: sourceOf(params, params.source === 'alarm' ? 'alarm' : 'ui'),
     confirm: typeof token === 'string' ? { token, expectedOld } : undefined,
     correlationId: optStr(params.cid) ?? newCorrelationId(),
-    givenAt,
+    ...asked,
   }
 }
 
@@ -202,9 +202,9 @@ async function hold(
   parts: TagMethodsParts,
   session: Session,
   params: Params,
-  givenAt: number,
+  asked: Asked,
 ): Promise<HoldResult> {
-  const request = writeOf(params, givenAt)
+  const request = writeOf(params, asked)
   const { tag, source } = request
   const action = clickActionOf(parts.writes, source, tag, 'momentary')
   const settings = momentaryParams(action ?? { type: 'momentary', tag })
@@ -217,9 +217,9 @@ async function pulse(
   parts: TagMethodsParts,
   session: Session,
   params: Params,
-  givenAt: number,
+  asked: Asked,
 ): Promise<PulseResult> {
-  const request = writeOf(params, givenAt)
+  const request = writeOf(params, asked)
   const { tag, source } = request
   const ms = clickActionOf(parts.writes, source, tag, 'pulse')?.ms ?? pulseLength(numberOf(params.ms))
   const settings = { kind: 'pulse', safeValue: false, pulseMs: ms, maxHoldMs: null } as const
