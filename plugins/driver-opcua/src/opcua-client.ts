@@ -12,7 +12,6 @@ import {
   NodeClass,
   OPCUAClient,
   readOperationLimits,
-  resolveNodeId,
   type StatusCode,
   setErrorLogger,
   setWarningLogger,
@@ -22,8 +21,10 @@ import {
 import { type IAcceptedReverseConnection, makeReverseClientTransportFactory } from 'node-opcua-transport'
 import { opcuaCause, parseEndpoint } from './failure-cause.ts'
 import { checkKnownServer } from './known-server.ts'
+import { nodeIdOf } from './node-id.ts'
 import { zelmoraTypeFromUa } from './opcua-values.ts'
 import type { StationIdentity } from './station-identity.ts'
+import { writeTimeout } from './write-queue.ts'
 
 /** The project's settings with what the station adds to them. */
 export interface OpcUaSettings extends OpcUaParams {
@@ -154,10 +155,11 @@ export class OpcUaClient {
     await disconnected
   }
 
-  async read(nodeIds: readonly string[], attributeId = AttributeIds.Value): Promise<DataValue[]> {
+  async read(addresses: readonly string[], attributeId = AttributeIds.Value): Promise<DataValue[]> {
     const values: DataValue[] = []
-    for (const part of inParts(nodeIds, this.#nodesPerRead)) {
-      values.push(...(await this.session.read(part.map((nodeId) => ({ nodeId, attributeId })))))
+    for (const part of inParts(addresses, this.#nodesPerRead)) {
+      const nodes = part.map((address) => ({ nodeId: nodeIdOf(address)!, attributeId }))
+      values.push(...(await this.session.read(nodes)))
       this.#answeredAt = performance.now()
     }
     return values
@@ -165,46 +167,48 @@ export class OpcUaClient {
 
   /** Fails, and sends nothing, when the server doesn't answer before `startBefore`. */
   async write(
-    nodeId: string,
+    address: string,
     valueAs: (nodeType: DataType | undefined) => VariantOptions,
     startBefore: number,
   ): Promise<StatusCode> {
-    const late = () => {
-      throw new Error('write timeout')
-    }
-    const inTime = <Answer>(answer: Promise<Answer>) => within(startBefore - performance.now(), answer, late)
-    const value = valueAs(await inTime(this.#nodeType(nodeId)))
+    const inTime = <Answer>(answer: Promise<Answer>) =>
+      within(startBefore - performance.now(), answer, writeTimeout)
+    const value = valueAs(await inTime(this.#nodeType(address)))
     if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
-    if (performance.now() > startBefore) late()
+    if (performance.now() > startBefore) writeTimeout()
+    const nodeId = nodeIdOf(address)!
     const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
     this.#answeredAt = performance.now()
     // The node may be created later, or come back with another type.
-    if (status.isBad()) this.#types.delete(nodeId)
+    if (status.isBad()) this.#types.delete(address)
     return status
   }
 
   /** The type in which a node stores its value; `undefined` when the server does not tell. */
-  async #nodeType(nodeId: string): Promise<DataType | undefined> {
-    if (!this.#types.has(nodeId)) this.#types.set(nodeId, await this.#readType(nodeId))
-    return this.#types.get(nodeId)
+  async #nodeType(address: string): Promise<DataType | undefined> {
+    if (!this.#types.has(address)) this.#types.set(address, await this.#readType(address))
+    return this.#types.get(address)
   }
 
-  async #readType(nodeId: string): Promise<DataType | undefined> {
+  async #readType(address: string): Promise<DataType | undefined> {
     try {
-      const type = await this.session.getBuiltInDataType(resolveNodeId(nodeId))
+      const type = await this.session.getBuiltInDataType(nodeIdOf(address)!)
+      this.#answeredAt = performance.now()
       return type === DataType.Null || type === DataType.Variant ? undefined : type
     } catch {
       // This read also fails where the link has failed. Then nothing is remembered about the type, since the server has
       // not answered.
-      await this.read([nodeId])
+      await this.read([address])
       return undefined
     }
   }
 
   async browse(nodeId: string): Promise<BrowseNode[]> {
     const { session } = this
+    const parent = nodeIdOf(nodeId || 'i=85')
+    if (!parent) throw new Error(`BadNodeIdInvalid: "${nodeId}" is not a NodeId`)
     let result = await session.browse({
-      nodeId: nodeId || 'i=85',
+      nodeId: parent,
       browseDirection: BrowseDirection.Forward,
       referenceTypeId: 'HierarchicalReferences',
       includeSubtypes: true,

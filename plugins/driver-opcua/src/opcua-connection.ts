@@ -11,10 +11,12 @@ import type {
 } from '@zelmora/plugin-api'
 import { GrowingPause, messageOf } from '@zelmora/project-schema'
 import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
+import { nodeIdOf } from './node-id.ts'
 import { OpcUaClient, type OpcUaSettings } from './opcua-client.ts'
 import { OpcUaSubscription } from './opcua-subscription.ts'
-import { isNodeId, nodeValue, UA_TYPE } from './opcua-values.ts'
+import { nodeValue, UA_TYPE } from './opcua-values.ts'
 import { stationIdentity } from './station-identity.ts'
+import { WriteQueue } from './write-queue.ts'
 
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
@@ -28,12 +30,12 @@ export class OpcUaConnection implements DriverConnection {
   readonly #context: DriverContext
   readonly #diagnostics: DriverDiagnostics = { status: 'stopped', reads: 0, writes: 0, errors: 0 }
   readonly #closing = new AbortController()
+  readonly #writes = new WriteQueue()
   #items: readonly DriverItem[] = []
   #client: OpcUaClient | undefined
   #subscription: OpcUaSubscription | undefined
   /** Whether values come from the server. */
   #isUp = false
-  #lastWrite: Promise<unknown> = Promise.resolve()
   /** Why the link is not up. */
   #lastCause: string | undefined
   #backoffReports = 0
@@ -70,28 +72,24 @@ export class OpcUaConnection implements DriverConnection {
     return this.#client.browse(nodeId)
   }
 
-  /** Sends the writes one after the other, so that they take effect in the order in which they were asked for. */
+  /** The order in which writes are sent is that of `WriteQueue`. */
   write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]> {
-    const results = this.#lastWrite.then(async () => {
-      const written: DriverWriteResult[] = []
-      for (const item of items) written.push(await this.#write(item, startBefore))
-      return written
-    })
-    this.#lastWrite = results
-    return results
+    return Promise.all(items.map((item) => this.#write(item, startBefore)))
   }
 
   async #write(item: DriverWriteItem, startBefore: number): Promise<DriverWriteResult> {
     const { address, dataType, id, value } = item
     try {
-      const client = this.#client
-      if (!client) throw new Error('not connected')
       if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
-      if (!isNodeId(address)) throw new Error('BadNodeIdInvalid')
+      const nodeId = nodeIdOf(address)
+      if (!nodeId) throw new Error('BadNodeIdInvalid')
       const valueAs = (nodeType = UA_TYPE[dataType]) => nodeValue(value, nodeType)
-      const status = await client.write(address, valueAs, startBefore)
+      const status = await this.#writes.add(nodeId.toString(), startBefore, async () => {
+        if (!this.#client) throw new Error('not connected')
+        return this.#client.write(address, valueAs, startBefore)
+      })
       this.#diagnostics.writes += 1
-      return status.isGood() ? { id, ok: true } : { id, ok: false, error: status.name }
+      return status.isGoodish() ? { id, ok: true } : { id, ok: false, error: status.name }
     } catch (failure) {
       this.#diagnostics.errors += 1
       return { id, ok: false, error: messageOf(failure) }

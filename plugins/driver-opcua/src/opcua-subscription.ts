@@ -9,8 +9,9 @@ import {
   type StatusCode,
   TimestampsToReturn,
 } from 'node-opcua-client'
+import { nodeIdOf } from './node-id.ts'
 import { inParts, type OpcUaClient } from './opcua-client.ts'
-import { isNodeId, tagValue } from './opcua-values.ts'
+import { tagValue } from './opcua-values.ts'
 
 interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
   onRead(): void
@@ -92,7 +93,7 @@ export class OpcUaSubscription {
     })
     const created = new OpcUaSubscription(client, subscription, settings, events)
     created.#reportMalformed(items)
-    const valid = items.filter(({ address }) => isNodeId(address))
+    const valid = items.filter(({ address }) => nodeIdOf(address))
     try {
       await created.#monitorThere(valid)
       if (created.#ended) await created.#over
@@ -112,7 +113,7 @@ export class OpcUaSubscription {
 
   #reportMalformed(items: readonly DriverItem[]): void {
     const ts = Date.now()
-    for (const { address, id } of items.filter((item) => !isNodeId(item.address))) {
+    for (const { address, id } of items.filter((item) => !nodeIdOf(item.address))) {
       this.#events.onError(`BadNodeIdInvalid: "${address}" is not a NodeId`)
       this.#events.onValues([{ id, v: null, q: 'bad', ts, sub: 'BadNodeIdInvalid' }])
     }
@@ -153,7 +154,7 @@ export class OpcUaSubscription {
   async #monitor(items: readonly DriverItem[]): Promise<DriverItem[]> {
     const group = ClientMonitoredItemGroup.create(
       this.#subscription,
-      items.map(({ address }) => ({ nodeId: address, attributeId: AttributeIds.Value })),
+      items.map(({ address }) => ({ nodeId: nodeIdOf(address)!, attributeId: AttributeIds.Value })),
       { samplingInterval: this.#settings.samplingIntervalMs, queueSize: 1, discardOldest: true },
       TimestampsToReturn.Both,
     )

@@ -5,15 +5,8 @@ import {
   numberFromText,
   shortFloat,
   type DataType as TagType,
-  validateNodeId,
 } from '@zelmora/project-schema'
-import {
-  DataType,
-  type DataValue,
-  resolveNodeId,
-  VariantArrayType,
-  type VariantOptions,
-} from 'node-opcua-client'
+import { DataType, type DataValue, VariantArrayType, type VariantOptions } from 'node-opcua-client'
 
 /** How a tag is written to a node that does not tell its own type. */
 export const UA_TYPE: Record<TagType, DataType> = {
@@ -57,20 +50,6 @@ const BOOLEAN_TEXTS: ReadonlyMap<string, boolean> = new Map([
   ['false', false],
   ['0', false],
 ])
-
-/**
- * Whether the client can ask for a node at this address. A single address that it cannot read spoils the request for
- * all others.
- */
-export function isNodeId(address: string): boolean {
-  if (validateNodeId(address)) return false
-  try {
-    resolveNodeId(address)
-    return true
-  } catch {
-    return false
-  }
-}
 
 /** What a tag shows of a node. */
 export function tagValue(id: string, { sourceTimestamp, statusCode, value }: DataValue): DriverValue {

@@ -5,12 +5,16 @@ import type { UAVariable } from 'node-opcua-address-space'
 import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
 import {
   DataType,
+  type StatusCode,
   StatusCodes,
   setWarningLogger,
   VariantArrayType,
   type VariantOptions,
+  type WriteValueOptions,
 } from 'node-opcua-client'
 import { OPCUAServer } from 'node-opcua-server'
+
+type StatusCodeCallback = (error: null, status: StatusCode) => void
 
 export interface TestServer {
   port: number
@@ -20,6 +24,8 @@ export interface TestServer {
   signIns: string[]
   server: OPCUAServer
   addNode(name: string, value: VariantOptions): void
+  /** Answers writes to a node in this way. The node itself keeps its value. */
+  answerWrites(name: string, answer: (value: unknown) => StatusCode | Promise<StatusCode>): void
   removeNode(name: string): void
   close(): Promise<void>
 }
@@ -104,6 +110,14 @@ export async function startTestServer(
     signIns,
     server,
     addNode,
+    answerWrites(name, answer) {
+      const writeAttribute = async (
+        _context: unknown,
+        { value }: WriteValueOptions,
+        tell: StatusCodeCallback,
+      ) => tell(null, await answer(value?.value?.value))
+      Object.assign(nodes.get(name)!, { writeAttribute })
+    },
     removeNode: (name) => addressSpace!.deleteNode(nodes.get(name)!),
     async close() {
       await server.shutdown(0)

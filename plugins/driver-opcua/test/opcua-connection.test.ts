@@ -141,6 +141,53 @@ test("writes in the node's own type, or says why not", async () => {
   expect([held('Int16'), held('Bool')]).toEqual([3, true])
 })
 
+test('a write that is never answered holds up only those to its own node', async () => {
+  const away = await startTestServer(2)
+  onTestFinished(() => away.close())
+  const connection = await connect([], { endpointUrl: `opc.tcp://127.0.0.1:${away.port}` })
+  const arrived: string[] = []
+  const answers: (() => void)[] = []
+  away.answerWrites('N0', (value) => {
+    arrived.push(`N0 ${value}`)
+    return new Promise((resolve) => answers.push(() => resolve(StatusCodes.Good)))
+  })
+  away.answerWrites('N1', (value) => {
+    arrived.push(`N1 ${value}`)
+    return StatusCodes.Good
+  })
+  const write = (name: string, value: number, startBefore = soon()) =>
+    connection.write([{ ...item(name), value }], startBefore)
+  const batch = [
+    { ...item('N0'), value: 1 },
+    { ...item('N1'), value: 2 },
+    { ...item('Nowhere'), value: 3 },
+  ]
+  const first = connection.write(batch, soon())
+  expect(await write('N0', 4, performance.now() + 100)).toEqual([
+    { id: 'N0', ok: false, error: 'write timeout' },
+  ])
+  const last = write('N0', 5, performance.now() + 60_000)
+  expect(await write('N1', 6)).toEqual([{ id: 'N1', ok: true }])
+  expect(arrived).toEqual(['N0 1', 'N1 2', 'N1 6'])
+  answers[0]!()
+  expect((await first).map(({ error, id }) => [id, error])).toEqual([
+    ['N0', undefined],
+    ['N1', undefined],
+    ['Nowhere', 'BadNodeIdUnknown'],
+  ])
+  await eventually(() => expect(arrived.slice(3)).toEqual(['N0 5']))
+  answers[1]!()
+  expect(await last).toEqual([{ id: 'N0', ok: true }])
+})
+
+test('a write that the server takes in its own way is told as done', async () => {
+  const connection = await connect([])
+  for (const status of [StatusCodes.GoodClamped, StatusCodes.GoodCompletesAsynchronously]) {
+    server.answerWrites('N0', () => status)
+    expect(await connection.write([{ ...item('N0'), value: 1 }], soon())).toEqual([{ id: 'N0', ok: true }])
+  }
+})
+
 test('lists all children of a node', async () => {
   const connection = await connect([])
   expect(await connection.browse('')).toContainEqual({

@@ -68,6 +68,8 @@ type DriverAnswer = DriverReport & { t: 'writeResult' | 'browseResult' }
  * write itself.
  */
 const WRITE_MUST_START_MS = 4500
+/** An OPC UA server may ask the device behind it. Its client gives up an answer after this time. */
+const OPCUA_ANSWER_MS = 15_000
 /** What the driver has to pass on how a write ended. */
 const DRIVER_ANSWER_MS = 500
 const BROWSE_TIMEOUT_MS = 10_000
@@ -87,8 +89,8 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     super()
     this.#extra = extra
     const { id, params } = connection
-    const answerMs = 'timeoutMs' in params ? params.timeoutMs : WRITE_MUST_START_MS
-    this.#writeTimeoutMs = WRITE_MUST_START_MS + Math.min(answerMs, WRITE_MUST_START_MS) + DRIVER_ANSWER_MS
+    const answerMs = 'timeoutMs' in params ? Math.min(params.timeoutMs, WRITE_MUST_START_MS) : OPCUA_ANSWER_MS
+    this.#writeTimeoutMs = WRITE_MUST_START_MS + answerMs + DRIVER_ANSWER_MS
     this.#child = new DriverSeat(connection, hostScript, {
       init: () => {
         const conn = { ...connection, params: { ...params, ...this.#extra } } as Connection
