@@ -23,7 +23,7 @@ import { type Clock, systemClock } from '../base/clock.ts'
 import type { Log } from '../base/log.ts'
 import { atOnce, inSlices } from '../base/slices.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
-import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
+import type { WaitingCounts } from '../runtime-database/waiting-rows.ts'
 import { AlarmJournal } from './alarm-journal.ts'
 import {
   type AlarmRuntime,
@@ -38,6 +38,7 @@ import {
   onDelay,
   toActiveAlarm,
 } from './alarm-record.ts'
+import { AlarmStorage } from './alarm-storage.ts'
 import type { TextsOfAlarms } from './alarm-texts.ts'
 import { restoreState } from './saved-alarm-state.ts'
 
@@ -60,6 +61,7 @@ interface AlarmEngineOptions {
  */
 export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [event: AlarmEvent] }> {
   readonly #journal: AlarmJournal
+  readonly #storage: AlarmStorage
   readonly #evaluate: (expression: string) => boolean | undefined
   readonly #log: Log
   readonly #clock: Clock
@@ -73,13 +75,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   /** The active list until the next change. */
   #activeList: readonly ActiveAlarm[] | undefined
 
-  #persistState = true
   /** Transitions that are neither stored nor announced yet. */
   #transitions: AlarmEvent[] = []
-  /** States to save. They stay here while the database refuses them. */
-  readonly #unsaved = new Set<AlarmRuntime>()
-  /** Announced transitions that the database refused. */
-  readonly #waiting = new WaitingRows<AlarmEvent>()
   #batching = false
 
   constructor(db: Database, options: AlarmEngineOptions = {}) {
@@ -88,6 +85,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     this.#evaluate = options.evaluate ?? (() => false)
     this.#log = options.log ?? (() => {})
     this.#clock = options.clock ?? systemClock
+    this.#storage = new AlarmStorage(this.#journal, this.#log)
   }
 
   #moment(): Moment {
@@ -239,7 +237,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     const corrected = Math.abs(now.wall + left - shelved.until) >= CORRECTION_MS
     if (!corrected && shelved.savedLeft - left < MINUTE) return
     shelved.savedLeft = left
-    this.#unsaved.add(alarm)
+    this.#storage.noteState(alarm)
     if (!corrected) return
     shelved.until = now.wall + left
     this.#touch(alarm)
@@ -408,33 +406,36 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
 
   /** Whether the states of alarms survive a restart. The journal is kept in any case. */
   setPersistState(persist: boolean): void {
-    // The saved states are from before this was switched off.
-    if (persist && !this.#persistState) for (const alarm of this.#alarms.values()) this.#unsaved.add(alarm)
-    this.#persistState = persist
+    this.#storage.setPersistState(persist, this.#alarms.values())
+  }
+
+  /** Stores the events and states that the database has refused so far. Fails while the database still refuses them. */
+  writeWaiting(): WaitingCounts {
+    return this.#storage.writeWaiting()
   }
 
   reloadState(): void {
-    if (!this.#persistState) return
+    if (!this.#storage.persistState) return
     this.#applyPersisted(this.#alarms)
     this.#announce(() => this.emit('changed'))
   }
 
   #applyPersisted(alarms: ReadonlyMap<string, AlarmRuntime>): void {
-    if (!this.#persistState) return
+    if (!this.#storage.persistState) return
     const now = this.#moment()
     for (const row of this.#journal.savedStates()) {
       const alarm = alarms.get(row.key)
       if (!alarm) continue
       restoreState(alarm, row, now)
       // A shelve that ended while the station had no power would be back at a start with an earlier date.
-      if (row.shelvedUntil !== null && !alarm.shelved) this.#unsaved.add(alarm)
+      if (row.shelvedUntil !== null && !alarm.shelved) this.#storage.noteState(alarm)
       this.#touch(alarm)
     }
   }
 
   /** Notes a transition that was just made, with the alarm's text and value of this moment. */
   #record(alarm: AlarmRuntime, event: AlarmEventKind, ts: number, user?: string, comment?: string): void {
-    this.#unsaved.add(alarm)
+    this.#storage.noteState(alarm)
     this.#touch(alarm)
     this.#transitions.push({
       id: 0,
@@ -457,7 +458,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     // "Ack all" silences suppressed and shelved alarms as well: once people are shown such an alarm, it asks again.
     if (alarm.ackedUnseen && alarm.active && isInService(alarm)) {
       Object.assign(alarm, { acked: false, ackTs: undefined, ackBy: undefined, ackedUnseen: false })
-      this.#unsaved.add(alarm)
+      this.#storage.noteState(alarm)
     }
     if (hornState([alarm])) this.#sounding.add(alarm)
     else this.#sounding.delete(alarm)
@@ -470,38 +471,9 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     const transitions = this.#transitions
     if (transitions.length === 0) return
     this.#transitions = []
-    this.#keep(transitions)
+    this.#storage.keep(transitions)
     for (const event of transitions) this.#announce(() => this.emit('event', event))
     this.#announce(() => this.emit('changed'))
-  }
-
-  /** What has happened is true on a full disk as well, so a failure is only logged. */
-  #keep(transitions: readonly AlarmEvent[]): void {
-    try {
-      // On a full disk, thousands of attempts would hold up the engine.
-      if (this.#waiting.isEmpty) this.#store(transitions)
-      else this.#waiting.add(transitions)
-    } catch (error) {
-      this.#waiting.addRefused(transitions, error)
-      const first = transitions[0]!
-      this.#log(
-        'error',
-        `alarm journal: ${messageOf(error)}; ` +
-          `${transitions.length} event(s) not stored yet, the first ${first.event} ${first.key}`,
-      )
-    }
-  }
-
-  /** Stores the events and states that the database has refused so far. Fails while the database still refuses them. */
-  writeWaiting(): WaitingCounts {
-    this.#waiting.write((events) => this.#journal.store(events, []))
-    if (this.#unsaved.size > 0) this.#store([])
-    return this.#waiting.takeCounts()
-  }
-
-  #store(transitions: readonly AlarmEvent[]): void {
-    this.#journal.store(transitions, this.#persistState ? this.#unsaved : [])
-    this.#unsaved.clear()
   }
 
   /** A listener that fails must not silence the alarms after this one. */
