@@ -6,6 +6,7 @@ import { openMemoryDb } from '../../test-support/memory-db.ts'
 import { TestClock } from '../../test-support/test-clock.ts'
 import { testTag } from '../../test-support/test-project.ts'
 import { AlarmEngine } from './alarm-engine.ts'
+import type { Suppression } from './suppression.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -29,6 +30,7 @@ beforeEach(() => {
   heard = []
   events = []
   logged = []
+  suppressing = false
   start()
 })
 
@@ -46,7 +48,7 @@ function start() {
 }
 
 /** The value of every expression that suppresses an alarm. */
-let suppressing: boolean | undefined = false
+let suppressing: ReturnType<Suppression> = false
 
 const tag = (name: string, ...defs: Partial<AlarmDef>[]) =>
   testTag(name, {
@@ -92,6 +94,24 @@ test('an alarm rises, returns and is acknowledged', () => {
     ['ACTIVE', '120', undefined, undefined],
   ])
   expect(events.map((event) => event.id)).toEqual([1, 2, 3])
+})
+
+test('a message with its value is told anew when the value changes, but not for every change', () => {
+  configure(tag('T', {}), tag('Mute', { message: 'too hot' }), tag('Named', { message: 'string:hot' }))
+  const told = (...changes: [name: string, v: number][]) => {
+    heard.length = 0
+    for (const [name, v] of changes) set(name, v)
+    alarms.tick()
+    return heard
+  }
+  told(['T', 120], ['Mute', 120], ['Named', 120])
+  expect(told()).toEqual([])
+  expect(told(['T', 121], ['T', 122], ['Named', 121])).toEqual(['changed'])
+  expect(alarms.active()[0]!.message).toBe('at 122')
+  expect(told(['Mute', 121])).toEqual([])
+  alarms.ack(['T:HI'], 'ann')
+  set('T', 0)
+  expect(told(['T', 1])).toEqual([])
 })
 
 test.each(['deploy', 'restart'])('after a %s an alarm stands until its device says otherwise', (what) => {
@@ -179,6 +199,24 @@ test('delays run from the first value and start anew when interrupted', () => {
   expect(at(5500, 0)).toBe('UNACK_ACTIVE')
   expect(at(6499)).toBe('UNACK_ACTIVE')
   expect(at(6500, 0)).toBe('UNACK_RTN')
+})
+
+test('an off-delay starts anew when nobody knows the value meanwhile', () => {
+  configure(tag('Gas', { offDelayMs: 5000 }))
+  set('Gas', 120)
+  set('Gas', 0)
+  clock.pass(1000)
+  set('Gas', 0, 'bad')
+  clock.pass(60_000)
+  alarms.tick()
+  expect(states()).toEqual({ 'Gas:HI': 'UNACK_ACTIVE' })
+  set('Gas', 0)
+  clock.pass(4999)
+  alarms.tick()
+  expect(states()).toEqual({ 'Gas:HI': 'UNACK_ACTIVE' })
+  clock.pass(1)
+  alarms.tick()
+  expect(states()).toEqual({ 'Gas:HI': 'UNACK_RTN' })
 })
 
 test('a short loss of quality raises nothing', () => {
@@ -351,8 +389,51 @@ test('an alarm waits for its suppression to be known before it is raised', () =>
   ])
 })
 
-test('a deploy holds up no alarm whose suppression was known before', () => {
+test('an alarm that came and went while it was suppressed asks nobody for anything', () => {
+  const low = tag('A', { suppressWhen: 'cleaning' })
+  configure(low, tag('B', { suppressWhen: 'cleaning' }), tag('C', { suppressWhen: 'cleaning' }))
+  set('C', 120)
+  set('C', 0)
+  suppressing = true
+  alarms.tick()
+  for (const name of ['A', 'B', 'C']) set(name, 120)
+  alarms.writeWaiting()
+  start()
+  configure(low, tag('B', { suppressWhen: 'cleaning' }), tag('C', { suppressWhen: 'cleaning' }))
+  for (const name of ['A', 'C']) set(name, 0)
   suppressing = false
+  alarms.tick()
+  // People were shown C before it was suppressed, and see B now.
+  expect(states()).toEqual({ 'B:HI': 'UNACK_ACTIVE', 'C:HI': 'UNACK_RTN' })
+  set('B', 0)
+  expect(states()).toEqual({ 'B:HI': 'UNACK_RTN', 'C:HI': 'UNACK_RTN' })
+  expect(alarms.kpis().top10Last24h.map(({ akey, n }) => [akey, n])).toEqual([
+    ['C:HI', 2],
+    ['B:HI', 1],
+  ])
+})
+
+test('what suppresses an alarm has to be known, unless nobody knows the alarm itself', () => {
+  configure(tag('Own', { suppressWhen: 'clean' }), tag('Lost', { suppressWhen: 'clean' }))
+  suppressing = true
+  alarms.tick()
+  for (const name of ['Own', 'Lost']) set(name, 120)
+  set('Lost', 120, 'bad')
+  suppressing = 'perhaps'
+  const shown = () => alarms.annunciated().map(({ key }) => key)
+  alarms.tick()
+  clock.pass(2999)
+  alarms.tick()
+  expect(shown()).toEqual([])
+  clock.pass(1)
+  alarms.tick()
+  expect(shown()).toEqual(['Own:HI'])
+  suppressing = true
+  alarms.tick()
+  expect(shown()).toEqual([])
+})
+
+test('a deploy holds up no alarm whose suppression was known before', () => {
   configure(tag('A', { suppressWhen: 'off' }))
   alarms.tick()
   configure(tag('A', { suppressWhen: 'off' }))
@@ -399,6 +480,30 @@ test('a new configuration keeps the state of the alarms it shares with the last'
   expect([alarms.areaOf('A:HI'), alarms.areaOf('B:HI')]).toEqual(['north', null])
   expect(alarms.definitions()).toMatchObject([{ key: 'A:HI', tag: 'A', classId: 'high' }])
   expect(events.filter((event) => event.event === 'RTN')).toEqual([])
+})
+
+test.each([
+  ['just now', () => {}],
+  ['a while ago', () => alarms.writeWaiting()],
+  [
+    'before a restart',
+    () => {
+      alarms.writeWaiting()
+      start()
+    },
+  ],
+])('an alarm that was left out %s is raised anew, whoever had acknowledged it before', (_, pass) => {
+  const gas = tag('Gas', { offDelayMs: 5000 })
+  configure(gas)
+  set('Gas', 120)
+  alarms.ack(['Gas:HI'], 'ann')
+  configure()
+  pass()
+  configure(gas)
+  expect(states()).toEqual({})
+  set('Gas', 120)
+  expect(states()).toEqual({ 'Gas:HI': 'UNACK_ACTIVE' })
+  expect([alarms.isSounding(), heard]).toEqual([true, ['ACTIVE Gas:HI', 'changed']])
 })
 
 test('a database that refuses writes hides no alarm', () => {

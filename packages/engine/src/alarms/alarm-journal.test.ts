@@ -14,6 +14,7 @@ import { TestClock } from '../../test-support/test-clock.ts'
 import { testTag } from '../../test-support/test-project.ts'
 import { prepareRuntimeDb } from '../runtime-database/runtime-database.ts'
 import { AlarmEngine } from './alarm-engine.ts'
+import type { Suppression } from './suppression.ts'
 
 const DAY = 86_400_000
 const START = Date.UTC(2025, 5, 1)
@@ -198,6 +199,7 @@ function replay(alarms: AlarmEngine, restarts: readonly number[]): [string, Repl
     ]),
   )
   const ackedUnseen = new Set<string>()
+  const unseen = new Set<string>()
   const askAgain = (key: string, state: Replayed) => {
     if (state.active && isInService(state) && ackedUnseen.delete(key)) {
       Object.assign(state, { acked: false, ackTs: undefined, ackBy: undefined })
@@ -229,13 +231,17 @@ function replay(alarms: AlarmEngine, restarts: readonly number[]): [string, Repl
         ackBy: undefined,
         rtnTs: undefined,
       })
-    } else if (event === 'RTN') Object.assign(state, { active: false, rtnTs: ts })
-    else if (event === 'ACK') Object.assign(state, { acked: true, ackTs: ts, ackBy: user })
+      if (comment === 'while suppressed') unseen.add(key)
+      else unseen.delete(key)
+    } else if (event === 'RTN') {
+      Object.assign(state, { active: false, acked: state.acked || unseen.has(key), rtnTs: ts })
+    } else if (event === 'ACK') Object.assign(state, { acked: true, ackTs: ts, ackBy: user })
     else if (event === 'SHELVE') {
       state.shelved = { by: user!, reason: comment!.replace(/^\d+ min: /, '') }
     } else if (event === 'UNSHELVE') state.shelved = undefined
     else if (event === 'SUPPRESS' || event === 'UNSUPPRESS') state.suppressed = event === 'SUPPRESS'
     else state.outOfService = event === 'OOS'
+    if (event === 'UNSUPPRESS') unseen.delete(key)
     askAgain(key, state)
   }
   restartBefore(Number.POSITIVE_INFINITY)
@@ -271,7 +277,7 @@ function seeded(seed: number) {
 test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i', (seed) => {
   const random = seeded(seed)
   const below = (limit: number) => Math.floor(random() * limit)
-  let suppressing: boolean | undefined = false
+  let suppressing: ReturnType<Suppression> = false
   const tags = Array.from({ length: 6 }, (_, index) =>
     tag(
       `T${index}`,
@@ -300,7 +306,7 @@ test.each([1, 2, 3, 4, 5, 6])('the live list is what the journal tells, run %i',
     () => alarms.unshelve(anyKey(), 'bob'),
     () => alarms.setOutOfService(anyKey(), below(2) === 1, 'eve'),
     () => {
-      suppressing = below(2) === 1
+      suppressing = ([true, false, 'perhaps'] as const)[below(3)]
     },
     () => alarms.configure(tags, CLASSES),
     // After this, the controllers do not answer until the next steps.

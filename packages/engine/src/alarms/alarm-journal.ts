@@ -31,6 +31,24 @@ interface JournalRow {
   comment: string | null
 }
 
+/** The comment of an alarm that is raised while it is suppressed: nobody is shown it. */
+export const WHILE_SUPPRESSED = 'while suppressed'
+/** The comment where the suppression of such an alarm ends before the alarm does: now people are shown it. */
+export const STILL_ACTIVE = 'still active'
+
+/** Whether people were shown a new alarm, which is what reports and figures count. */
+export function isOccurrence({ event, comment }: Pick<AlarmEvent, 'event' | 'comment'>): boolean {
+  return event === 'ACTIVE'
+    ? comment !== WHILE_SUPPRESSED
+    : event === 'UNSUPPRESS' && comment === STILL_ACTIVE
+}
+
+/** The same in SQL. */
+const IS_OCCURRENCE = `(
+  event = 'ACTIVE' AND comment IS NOT '${WHILE_SUPPRESSED}'
+  OR event = 'UNSUPPRESS' AND comment = '${STILL_ACTIVE}'
+)`
+
 const TEN_MINUTES = 600_000
 const DAY = 86_400_000
 /** More activations than this in ten minutes are more than one operator can follow. */
@@ -121,14 +139,14 @@ export class AlarmJournal {
   kpis(now: number): Omit<AlarmKpis, 'stale'> {
     const { n } = this.#db
       .prepare<unknown[], { n: number }>(
-        "SELECT COUNT(*) AS n FROM alarm_events WHERE event = 'ACTIVE' AND ts > ? AND ts <= ?",
+        `SELECT COUNT(*) AS n FROM alarm_events WHERE ${IS_OCCURRENCE} AND ts > ? AND ts <= ?`,
       )
       .get(now - TEN_MINUTES, now)!
     const frequent = this.#db
       .prepare<unknown[], { akey: string; message: string; n: number }>(
         `SELECT frequent.akey, ${shortened('message', LONGEST_LINE)}, n FROM (
            SELECT akey, COUNT(*) AS n, MAX(id) AS latest FROM alarm_events
-           WHERE event = 'ACTIVE' AND ts > ? AND ts <= ? GROUP BY akey ORDER BY n DESC, latest DESC LIMIT 10
+           WHERE ${IS_OCCURRENCE} AND ts > ? AND ts <= ? GROUP BY akey ORDER BY n DESC, latest DESC LIMIT 10
          ) AS frequent JOIN alarm_events ON id = latest ORDER BY n DESC, latest DESC`,
       )
       .all(now - DAY, now)

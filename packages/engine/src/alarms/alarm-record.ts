@@ -46,9 +46,13 @@ export interface AlarmRuntime {
   ackBy?: string | undefined
   /** The alarm was acknowledged while nobody was shown it. */
   ackedUnseen?: boolean
+  /** The alarm came while it was suppressed, and nobody has been shown it since. */
+  unseen?: boolean
   rtnTs?: number | undefined
   shelved?: Shelve | undefined
   suppressed?: boolean | undefined
+  /** In monotonic time: since when a value is lost by which the alarm is suppressed. */
+  suppressionLostAt?: number | undefined
   outOfService?: boolean | undefined
 }
 
@@ -66,8 +70,8 @@ export const FALLBACK_CLASS: AlarmClass = {
 /** Seven days. */
 export const MAX_SHELVE_MS = 7 * 24 * 3_600_000
 
-/** A connection that is gone for less than this, in ms, raises no alarm. */
-const QUALITY_MIN_DELAY_MS = 3000
+/** A value that is lost for less than this, in ms, changes nothing about alarms. */
+export const SHORT_LOSS_MS = 3000
 
 export function newAlarm(tag: Tag, def: AlarmDef, cls: AlarmClass, order: number): AlarmRuntime {
   return {
@@ -120,7 +124,7 @@ export function condition(
 }
 
 export function onDelay(def: AlarmDef): number {
-  return def.type === 'quality' ? Math.max(def.onDelayMs, QUALITY_MIN_DELAY_MS) : def.onDelayMs
+  return def.type === 'quality' ? Math.max(def.onDelayMs, SHORT_LOSS_MS) : def.onDelayMs
 }
 
 /** Something for the operator to see: the alarm stands, or nobody has acknowledged it yet. */
@@ -131,6 +135,11 @@ function inList(alarm: AlarmRuntime): boolean {
 /** Shelved and out-of-service alarms are listed even when normal, so that they can be put back. */
 export function isShown(alarm: AlarmRuntime): boolean {
   return inList(alarm) || alarm.shelved !== undefined || alarm.outOfService === true
+}
+
+/** Whether the alarm's message changes with its value. That of a translated one may, which only its readers know. */
+export function tellsValue({ message }: AlarmDef): boolean {
+  return message.includes('{value}') || message.startsWith('string:')
 }
 
 /** An area of the alarm itself wins over its tag's. */

@@ -4,6 +4,7 @@ import type { Log } from '../base/log.ts'
 import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
 import type { AlarmJournal } from './alarm-journal.ts'
 import type { AlarmRuntime } from './alarm-record.ts'
+import { type SavedAlarmState, savedStateOf } from './saved-alarm-state.ts'
 
 /** Brings transitions and states to the disk. What a full disk refuses waits here, so that it keeps no alarm back. */
 export class AlarmStorage {
@@ -34,6 +35,13 @@ export class AlarmStorage {
   /** The alarm's state is saved with the next transitions, or with what waits. */
   noteState(alarm: AlarmRuntime): void {
     this.#unsaved.add(alarm)
+  }
+
+  /** The states as they were last noted, also those that the disk has not taken yet. */
+  savedStates(): Iterable<SavedAlarmState> {
+    const states = new Map(this.#journal.savedStates().map((state) => [state.key, state]))
+    for (const alarm of this.#unsaved) states.set(alarm.key, savedStateOf(alarm))
+    return states.values()
   }
 
   /** What has happened is true on a full disk as well, so a failure is only logged. */

@@ -22,6 +22,7 @@ export interface SavedAlarmState {
   active: Flag | null
   ackTs: number | null
   ackedUnseen: Flag | null
+  unseen: Flag | null
   rtnTs: number | null
   suppressed: Flag | null
   value: string | null
@@ -40,6 +41,7 @@ const COLUMNS: Record<keyof SavedAlarmState, (value: unknown) => boolean> = {
   active: isFlag,
   ackTs: Number.isFinite,
   ackedUnseen: isFlag,
+  unseen: isFlag,
   rtnTs: Number.isFinite,
   suppressed: isFlag,
   value: isText,
@@ -74,6 +76,7 @@ export function savedStateOf(alarm: AlarmRuntime): SavedAlarmState {
     active: flag(alarm.active),
     ackTs: alarm.ackTs ?? null,
     ackedUnseen: flag(alarm.ackedUnseen),
+    unseen: flag(alarm.unseen),
     rtnTs: alarm.rtnTs ?? null,
     suppressed: flag(alarm.suppressed),
     value: storedText(alarm.value),
@@ -97,6 +100,7 @@ export function restoreState(alarm: AlarmRuntime, saved: SavedAlarmState, now: M
     ackTs: saved.ackTs ?? undefined,
     ackBy: saved.ackBy ?? undefined,
     ackedUnseen: saved.ackedUnseen === 1,
+    unseen: saved.unseen === 1,
     rtnTs: saved.rtnTs ?? undefined,
     shelved: savedShelve(saved, now),
     // Whether one that was not suppressed still is not has to be known before it is raised.

@@ -351,6 +351,8 @@ export class ProjectLoader {
     scripts.configure({ scripts: [] })
     expressions.configure({ tags: [] })
     tags.configure(systemTags())
+    // Nobody watches the others any more.
+    stores.alarms.configure(systemTags(), [SYSTEM_ALARM_CLASS])
     // Without this, the historian would go on repeating the last values.
     stores.historian.configure([])
     events.resendAll()

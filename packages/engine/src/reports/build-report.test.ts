@@ -43,11 +43,17 @@ beforeEach(() => {
   }
 })
 
-function journal(hoursAgo: number, key: string, event: AlarmEvent['event'], message = key) {
+function journal(
+  hoursAgo: number,
+  key: string,
+  event: AlarmEvent['event'],
+  message = key,
+  comment: string | null = null,
+) {
   db.prepare(
-    `INSERT INTO alarm_events (ts, akey, tag, alarm_id, class_id, priority, event, message)
-     VALUES (?, ?, 'Pump', 'a', 'c', 1, ?, ?)`,
-  ).run(NOW - hoursAgo * 3_600_000, key, event, message)
+    `INSERT INTO alarm_events (ts, akey, tag, alarm_id, class_id, priority, event, message, comment)
+     VALUES (?, ?, 'Pump', 'a', 'c', 1, ?, ?, ?)`,
+  ).run(NOW - hoursAgo * 3_600_000, key, event, message, comment)
 }
 
 const run = () => buildReport(definition, project, sources, NOW, 'UTC')
@@ -69,11 +75,14 @@ test('counts the alarms of the whole period, the most frequent and then the late
   journal(2, 'old', 'ACK', 'old')
   journal(1, 'string:pump_trip', 'RTN')
   journal(0, 'acked only', 'ACK')
+  for (const hoursAgo of [3, 2]) journal(hoursAgo, 'seen late', 'ACTIVE', 'seen late', 'while suppressed')
+  journal(1, 'seen late', 'UNSUPPRESS', 'seen late', 'still active')
   const [, alarms] = (await run()).sections
   expect(alarms!.columns.at(-1)).toBe('Last event · Local time (UTC+00:00)')
   expect(alarms!.rows).toEqual([
     ['Pump tripped', 'Pump', 2, 0, '2024-05-01 09:00:00 +00:00'],
     ['old', 'Pump', 2, 1, '2024-05-01 08:00:00 +00:00'],
+    ['seen late', 'Pump', 1, 0, '2024-05-01 09:00:00 +00:00'],
     ['acked only', 'Pump', 0, 1, '2024-05-01 10:00:00 +00:00'],
   ])
 })

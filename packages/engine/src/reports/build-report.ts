@@ -10,6 +10,7 @@ import {
   shownDecimals,
 } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
+import { isOccurrence } from '../alarms/alarm-journal.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import type { Historian } from '../historian/historian.ts'
 import { reportPeriod } from './report-period.ts'
@@ -107,7 +108,7 @@ async function alarmSummary(
     }
     // After a time correction the newest event need not have the latest time.
     alarm.lastTs = Math.max(alarm.lastTs, event.ts)
-    if (event.event === 'ACTIVE') {
+    if (isOccurrence(event)) {
       alarm.raised ??= event
       alarm.occurrences += 1
     }

@@ -128,6 +128,7 @@ const LATER_COLUMNS = {
     active: 'INTEGER',
     ackTs: 'INTEGER',
     ackedUnseen: 'INTEGER',
+    unseen: 'INTEGER',
     rtnTs: 'INTEGER',
     suppressed: 'INTEGER',
     value: 'TEXT',

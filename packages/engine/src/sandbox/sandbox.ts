@@ -90,6 +90,8 @@ export class Sandbox {
   uiActions: ScriptUiAction[] = []
   /** Whether the current run has read a tag that still waits for its first value. */
   hasReadAwaited = false
+  /** Whether the current run has read the value of a tag that nobody knows now. */
+  hasReadLost = false
   /** Widget calls since the current run, timer callback or database answer began. */
   uiOps = 0
   /** The limit of promise continuations and database answers. */
@@ -266,6 +268,7 @@ export class Sandbox {
     const start = performance.now()
     const firstLine = this.linesLogged
     this.hasReadAwaited = false
+    this.hasReadLost = false
     const bridge = this.open()
     if (!bridge) return { ok: false, error: NOT_READY, ms: 0, logs: [] }
     this.uiActions = []

@@ -24,6 +24,8 @@ const EXPR_HELPERS = [
 export interface ExprResult extends ScriptRunResult {
   /** The expression has read a tag that still waits for its first value: its outcome means nothing yet. */
   waits?: boolean
+  /** The expression has read a value that is no longer known. */
+  isDoubtful?: boolean
 }
 
 interface SlowExpression {
@@ -122,7 +124,8 @@ export class ExprVm {
 
   #call(compiled: QuickJSHandle): ExprResult {
     const result = this.#box.call(compiled, EVALUATE_MS)
-    return this.#box.hasReadAwaited ? { ...result, waits: true } : result
+    if (this.#box.hasReadAwaited) return { ...result, waits: true }
+    return this.#box.hasReadLost ? { ...result, isDoubtful: true } : result
   }
 
   dispose(): void {

@@ -90,6 +90,21 @@ test('what is worked out from devices has no value before they have told theirs'
   expect(suppressed()).toBe(false)
 })
 
+test('a condition that holds by a lost value holds perhaps, unless it asks for the quality itself', async () => {
+  station = await scriptStation({ tags: [memoryTag('Clean'), memoryTag('Dirty')] })
+  const { scripts, tags } = station
+  const holds = (expr: string) => scripts.evaluateCondition(expr)
+  tags.set('Clean', { v: 1, q: 'good', ts: 0 })
+  expect([holds('tag("Clean") === 1'), holds('tag("Dirty") === 1')]).toEqual([true, false])
+  tags.markBad(['Clean'], 'CommFailure')
+  expect([
+    holds('tag("Clean") === 1'),
+    holds('tag("Clean") === 0'),
+    holds('tags.quality("Clean") === "bad"'),
+    holds('tag("Dirty") === 0'),
+  ]).toEqual(['perhaps', false, true, true])
+})
+
 test('long chains follow their first tag at once, and one that changes what it reads ends as a bad value', async () => {
   const length = 5000
   station = await scriptStation({

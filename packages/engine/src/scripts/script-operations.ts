@@ -41,7 +41,7 @@ export interface ScriptApiParts {
     audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
   }
-  sessions: Pick<ClientSessions, 'all' | 'callerRights'>
+  sessions: Pick<ClientSessions, 'all' | 'callerRights' | 'find'>
   events: Pick<ClientEvents, 'send'>
   recipeLoads: Pick<RecipeLoads, 'areaDenied' | 'load'>
   databases: Pick<DatabaseManager, 'scriptCall' | 'scriptRefused' | 'statusOf'>
@@ -154,7 +154,9 @@ function ackAlarms(
   const asked =
     keys === 'all' ? stores.alarms.annunciated().flatMap(({ key, acked }) => (acked ? [] : [key])) : keys
   const actor = actorOf(caller)
-  const acknowledged = stores.alarms.ack(asked.filter(inReach), actor.user)
+  // Whoever presses a button for all alarms means those that the panel shows.
+  const seen = keys === 'all' && caller ? sessions.find(caller.sessionId)?.alarmsSent : undefined
+  const acknowledged = stores.alarms.ack(asked.filter(inReach), actor.user, undefined, seen)
   const row = {
     user: actor.user,
     action: 'alarm.ack',

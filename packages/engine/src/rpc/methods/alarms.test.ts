@@ -6,6 +6,7 @@ import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import type { EngineParts } from '../../engine-parts.ts'
 
+let clock: TestClock
 let station: EngineParts
 let alarms: AlarmEngine
 let audit: AuditLog
@@ -19,7 +20,8 @@ const tag = (name: string, area?: string) =>
   })
 
 beforeEach(() => {
-  station = memoryStation({ clock: new TestClock(), scripts: false })
+  clock = new TestClock()
+  station = memoryStation({ clock, scripts: false })
   ;({ alarms, audit } = station.stores)
   placeProject(station, { tags: [tag('Mine', 'Line 1'), tag('Theirs', 'Line 2'), tag('Any')] })
   for (const name of ['Mine', 'Theirs', 'Any']) station.tags.set(name, { v: true, q: 'good', ts: 1 })
@@ -40,6 +42,22 @@ test('acknowledging everything leaves the alarms of other areas alone', async ()
     ['alarm.ack', 'Mine:A', undefined, 'seen'],
     ['alarm.ack', 'Any:A', undefined, 'seen'],
   ])
+})
+
+test.each([
+  ['all', { all: true }],
+  ['by name', { keys: ['Mine:A', 'Any:A', 'Late:A'] }],
+])('nobody acknowledges %s what came up since his panel was sent the alarms', async (_, asked) => {
+  const tell = (name: string, v: boolean) => station.tags.set(name, { v, q: 'good', ts: 1 })
+  placeProject(station, { tags: [tag('Mine'), tag('Any'), tag('Late')] })
+  station.events.alarmsChanged()
+  station.events.flushClients()
+  clock.pass(50)
+  for (const v of [false, true]) tell('Any', v)
+  tell('Late', true)
+  expect(await call('alarms.ack', asked)).toEqual(['Mine:A'])
+  station.events.flushClients()
+  expect(await call('alarms.ack', asked)).toEqual(['Any:A', 'Late:A'])
 })
 
 test('one alarm of another area among those named refuses them all, an unknown one does not', async () => {

@@ -21,7 +21,13 @@ interface AlarmMethodsParts {
 /** Everyone reads every alarm; what an operator does to one needs the right to its area. */
 export const alarmMethods = (parts: AlarmMethodsParts) =>
   ({
-    'alarms.active': { permission: 'view', run: () => parts.stores.alarms.active() },
+    'alarms.active': {
+      permission: 'view',
+      run(session) {
+        session.alarmsSent = parts.stores.alarms.active()
+        return session.alarmsSent
+      },
+    },
     'alarms.history': {
       permission: 'view',
       run: (_session, params) =>
@@ -83,7 +89,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
   }) satisfies Methods
 
 /**
- * Answers the keys that were acknowledged. If one of the named alarms lies in an area of others, none is acknowledged.
+ * Answers the keys that were acknowledged: none that was raised since the session was last sent the alarms. If one of the named alarms lies in an area of others, none is acknowledged.
  */
 function acknowledge(parts: AlarmMethodsParts, session: Session, params: Params): string[] {
   const { sessions, stores } = parts
@@ -98,7 +104,7 @@ function acknowledge(parts: AlarmMethodsParts, session: Session, params: Params)
   }
   const user = sessions.sessionUser(session)
   const comment = optStr(params.comment)
-  const acknowledged = alarms.ack(keys, user, comment)
+  const acknowledged = alarms.ack(keys, user, comment, session.alarmsSent)
   const rows = acknowledged.map((target) => ({ user, action: 'alarm.ack', target, comment }))
   recordAllAfterwards(parts, rows)
   return acknowledged

@@ -145,8 +145,12 @@ test('what a run left behind is refused once its operator has signed out', async
   )
 })
 
-test('scripts acknowledge the alarms of their operator alone', () => {
+test('scripts acknowledge the alarms of their operator alone, once the panel has been sent them', () => {
+  station.events.flushClients()
   for (const name of ['Level', 'North.Level']) station.tags.set(name, { v: 1, q: 'good', ts: 0 })
+  expect(run(operator, 'ack').value).toEqual([])
+  station.rows.length = 0
+  station.events.flushClients()
   const { cid, value } = run(operator, 'ack')
   expect(value).toEqual(['Level:HI'])
   expect(station.rows[0]).toMatchObject({
