@@ -284,6 +284,49 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await run('DROP TABLE mixes')
   })
 
+  test('lines that share a table of recipes keep apart: a name with several rows is refused', async () => {
+    const { manager, run } = await connect()
+    await run('DROP TABLE IF EXISTS mixes')
+    await run('CREATE TABLE shared (line integer, name varchar(20), level integer)')
+    await run(`INSERT INTO shared VALUES (2, 'A', 900), (1, 'A', 12), (1, 'B', 7)`)
+    await run('CREATE VIEW mixes AS SELECT * FROM shared')
+    const recipes = recipesIn(manager)
+    const written: number[] = []
+    const io = {
+      read: () => 13,
+      write: async (_tag: string, value: number) => ({ ok: written.push(value) > 0 }),
+    }
+    for (const call of [
+      () => recipes.load('mix', 'A', 'eva', io, 0),
+      () => recipes.save('mix', 'A', { f: 13 }, 'eva'),
+      () => recipes.teachIn('mix', 'A', 'eva', io),
+      () => recipes.compare('mix', 'A', io),
+      () => recipes.duplicate('mix', 'A', 'C', 'eva'),
+      () => recipes.rename('mix', 'A', 'C', 'eva'),
+      () => recipes.rename('mix', 'B', 'A', 'eva'),
+      () => recipes.delete('mix', 'A', 'eva'),
+    ]) {
+      await expect(call()).rejects.toThrow('Table mixes has 2 rows named "A"')
+    }
+    expect(await recipes.list('mix')).toMatchObject([
+      { name: 'A', values: {} },
+      { name: 'B', values: { f: 7 } },
+    ])
+
+    await run('CREATE OR REPLACE VIEW mixes AS SELECT * FROM shared WHERE line = 1')
+    await recipes.save('mix', 'A', { f: 13 }, 'eva', { f: 12 })
+    expect(await recipes.load('mix', 'A', 'eva', io, 0)).toMatchObject({ ok: true })
+    expect(written).toEqual([13])
+    const stored = (await manager.query('plant', 'SELECT * FROM shared ORDER BY level', [])).rows
+    expect(stored).toEqual([
+      [1, 'B', 7],
+      [1, 'A', 13],
+      [2, 'A', 900],
+    ])
+    await run('DROP VIEW mixes')
+    await run('DROP TABLE shared')
+  })
+
   test('a recipe whose save is cut off is recorded if the server made it', async () => {
     const link = await linkTo(server.connection)
     onTestFinished(() => link.close())

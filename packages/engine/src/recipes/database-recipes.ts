@@ -45,8 +45,13 @@ export class DatabaseRecipes {
     this.#changes = new RecipeChanges((typeId) => this.#table(typeId), trail)
   }
 
+  /** A name that several rows have is listed once, without values: they may be those of another line. */
   async list(typeId: string): Promise<RecipeRecord[]> {
-    return readRows(this.#table(typeId))
+    const listed = new Map<string, RecipeRecord>()
+    for (const record of await readRows(this.#table(typeId))) {
+      listed.set(record.name, listed.has(record.name) ? { ...record, values: {} } : record)
+    }
+    return [...listed.values()]
   }
 
   async get(typeId: string, name: string): Promise<RecipeRecord | undefined> {

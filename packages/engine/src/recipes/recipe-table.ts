@@ -76,12 +76,20 @@ export function recordsOf({ type }: RecipeTable, rows: readonly DbCell[][]): Rec
 }
 
 /** The database may find others by the name, too. */
+export function recordsNamed(name: string, table: RecipeTable, rows: readonly DbCell[][]): RecipeRecord[] {
+  return recordsOf(table, rows).filter((record) => record.name === name)
+}
+
+/** Fails where several rows have the name, as in a table that lines share: another line's values are not for this one. */
 export function recordNamed(
   name: string,
   table: RecipeTable,
   rows: readonly DbCell[][],
 ): RecipeRecord | undefined {
-  return recordsOf(table, rows).find((record) => record.name === name)
+  const [record, ...others] = recordsNamed(name, table, rows)
+  if (others.length === 0) return record
+  const found = `Table ${table.type.store!.table} has ${others.length + 1} rows named "${clip(name)}"`
+  throw new Error(`${found}. Where lines share a table, each needs a view with its own rows`)
 }
 
 export async function readRows(table: RecipeTable): Promise<RecipeRecord[]> {

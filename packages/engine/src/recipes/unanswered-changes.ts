@@ -3,7 +3,7 @@ import { ownValue } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
-import { type RecipeTable, recordNamed } from './recipe-table.ts'
+import { type RecipeTable, recordsNamed } from './recipe-table.ts'
 import type { ExpectedValues } from './recipe-values.ts'
 
 const KEY = 'unanswered recipe changes'
@@ -116,8 +116,9 @@ export class UnansweredChanges {
 
 /** Whether the recipe is as the change would have left it. */
 function isAsWanted(table: RecipeTable, rows: DbCell[][], { name, before, wanted }: SentChange): boolean {
-  const stored = recordNamed(name, table, rows)
+  const [stored, ...others] = recordsNamed(name, table, rows)
   if (!stored || !wanted) return !stored && !wanted
+  if (others.length > 0) return false
   return table.type.fields.every(({ id }, index) => {
     const value = ownValue(wanted, id)
     if (value === undefined) return true
