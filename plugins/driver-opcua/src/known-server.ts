@@ -19,7 +19,7 @@ export async function checkKnownServer(file: string, certificate: Buffer): Promi
   } else if (known !== fingerprint) throw new Error(CHANGED)
 }
 
-async function readIfThere(file: string): Promise<string> {
+export async function readIfThere(file: string): Promise<string> {
   try {
     return (await readFile(file, 'utf8')).trim()
   } catch (error) {

@@ -1,4 +1,4 @@
-import type { BrowseNode, DriverContext } from '@zelmora/plugin-api'
+import type { BrowseNode, DriverContext, DriverItem } from '@zelmora/plugin-api'
 import { type OpcUaParams, within } from '@zelmora/project-schema'
 import { callDevice, JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
 import {
@@ -10,6 +10,7 @@ import {
   type DataValue,
   extractFirstCertificateInChain,
   NodeClass,
+  type NodeId,
   OPCUAClient,
   readOperationLimits,
   type StatusCode,
@@ -20,6 +21,7 @@ import {
 } from 'node-opcua-client'
 import { type IAcceptedReverseConnection, makeReverseClientTransportFactory } from 'node-opcua-transport'
 import { opcuaCause, parseEndpoint } from './failure-cause.ts'
+import { checkNamespaces, type Renumbering } from './known-namespaces.ts'
 import { checkKnownServer } from './known-server.ts'
 import { nodeIdOf } from './node-id.ts'
 import { zelmoraTypeFromUa } from './opcua-values.ts'
@@ -34,6 +36,8 @@ export interface OpcUaSettings extends OpcUaParams {
   certificateFolder: string
   /** Remembers the certificate of the server. */
   knownServerFile: string
+  /** Remembers what the numbers of the server's namespaces mean. */
+  knownNamespacesFile: string
 }
 
 /** Items in one request, for servers that state no limit of their own. */
@@ -42,7 +46,8 @@ const ITEMS_PER_CALL = 100
 const CONNECT_TIMEOUT_MS = 10_000
 /** A session gets so long to end in order: the server then has its place free at once. */
 const GOODBYE_MS = 800
-const SERVER_STATE = 'i=2259'
+const SERVER_STATE = nodeIdOf('i=2259')!
+const NAMESPACE_NAMES = nodeIdOf('i=2255')!
 const EVERY_RESULT_FIELD = 63
 
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
@@ -53,6 +58,8 @@ export class OpcUaClient {
   readonly #types = new Map<string, DataType | undefined>()
   readonly #closing = new AbortController()
   #session: ClientSession | undefined
+  #namespaceNames = ''
+  #renumbering: Renumbering = new Map()
   /** When the server last answered a request for values, in monotonic milliseconds. Reports come unasked. */
   #answeredAt = Number.NEGATIVE_INFINITY
   #nodesPerRead = ITEMS_PER_CALL
@@ -102,11 +109,12 @@ export class OpcUaClient {
     return this.#itemsPerSubscribe
   }
 
-  /** Fails with a cause. */
-  async connect(): Promise<void> {
+  /** Fails with a cause. The items are those that will be read and written. */
+  async connect(items: readonly DriverItem[]): Promise<void> {
     await withCause('ConnectFailed', this.#openChannel())
     await this.#checkServer()
     await withCause('SessionFailed', this.#signIn())
+    await this.#findNamespaces(items)
   }
 
   async #openChannel(): Promise<void> {
@@ -145,6 +153,32 @@ export class OpcUaClient {
     this.#itemsPerSubscribe = limits.maxMonitoredItemsPerCall || ITEMS_PER_CALL
   }
 
+  async #findNamespaces(items: readonly DriverItem[]): Promise<void> {
+    const names = await this.#readNamespaceNames()
+    this.#namespaceNames = names.join('\n')
+    this.#renumbering = await checkNamespaces(this.#settings.knownNamespacesFile, names, items)
+    if (this.#renumbering.size > 0) {
+      this.#log.warn('The server numbers its namespaces anew. The tags keep the nodes that they had')
+    }
+  }
+
+  async #readNamespaceNames(): Promise<string[]> {
+    const [names] = await this.read([NAMESPACE_NAMES])
+    return names?.value?.value ?? []
+  }
+
+  /** Whether the server has other namespaces than when this session began. */
+  async hasOtherNamespaces(): Promise<boolean> {
+    return (await this.#readNamespaceNames()).join('\n') !== this.#namespaceNames
+  }
+
+  /** The node that a valid address means on this server. */
+  nodeAt(address: string): NodeId {
+    const nodeId = nodeIdOf(address)!
+    nodeId.namespace = this.#renumbering.get(nodeId.namespace) ?? nodeId.namespace
+    return nodeId
+  }
+
   /** Never fails. */
   async close(): Promise<void> {
     const goodbye = this.#session?.close(true).catch(() => {})
@@ -155,11 +189,10 @@ export class OpcUaClient {
     await disconnected
   }
 
-  async read(addresses: readonly string[], attributeId = AttributeIds.Value): Promise<DataValue[]> {
+  async read(nodeIds: readonly NodeId[], attributeId = AttributeIds.Value): Promise<DataValue[]> {
     const values: DataValue[] = []
-    for (const part of inParts(addresses, this.#nodesPerRead)) {
-      const nodes = part.map((address) => ({ nodeId: nodeIdOf(address)!, attributeId }))
-      values.push(...(await this.session.read(nodes)))
+    for (const part of inParts(nodeIds, this.#nodesPerRead)) {
+      values.push(...(await this.session.read(part.map((nodeId) => ({ nodeId, attributeId })))))
       this.#answeredAt = performance.now()
     }
     return values
@@ -176,7 +209,7 @@ export class OpcUaClient {
     const value = valueAs(await inTime(this.#nodeType(address)))
     if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
     if (performance.now() > startBefore) writeTimeout()
-    const nodeId = nodeIdOf(address)!
+    const nodeId = this.nodeAt(address)
     const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
     this.#answeredAt = performance.now()
     // The node may be created later, or come back with another type.
@@ -191,14 +224,15 @@ export class OpcUaClient {
   }
 
   async #readType(address: string): Promise<DataType | undefined> {
+    const nodeId = this.nodeAt(address)
     try {
-      const type = await this.session.getBuiltInDataType(nodeIdOf(address)!)
+      const type = await this.session.getBuiltInDataType(nodeId)
       this.#answeredAt = performance.now()
       return type === DataType.Null || type === DataType.Variant ? undefined : type
     } catch {
       // This read also fails where the link has failed. Then nothing is remembered about the type, since the server has
       // not answered.
-      await this.read([address])
+      await this.read([nodeId])
       return undefined
     }
   }
@@ -235,7 +269,7 @@ export class OpcUaClient {
   async #addTypes(variables: BrowseNode[]): Promise<void> {
     try {
       const types = await this.read(
-        variables.map(({ nodeId }) => nodeId),
+        variables.map(({ nodeId }) => nodeIdOf(nodeId)!),
         AttributeIds.DataType,
       )
       for (const [index, { statusCode, value }] of types.entries()) {

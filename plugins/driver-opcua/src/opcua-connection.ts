@@ -22,7 +22,7 @@ const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
 const MOST_ATTEMPTS = 1000
 /** After these failures, trying again changes nothing, and may lock the account. */
-const FINAL_FAILURE = /^Bad(Certificate|Identity|Security|User|TcpEndpointUrlInvalid)/
+const FINAL_FAILURE = /^Bad(Certificate|Identity|Namespaces|Security|User|TcpEndpointUrlInvalid)/
 
 /** Keeps a session and a subscription with one server, from one start to the next. */
 export class OpcUaConnection implements DriverConnection {
@@ -148,7 +148,7 @@ export class OpcUaConnection implements DriverConnection {
     })
     this.#client = client
     try {
-      await client.connect()
+      await client.connect(this.#items)
       return client
     } catch (failure) {
       void client.close()

@@ -141,7 +141,7 @@ export class OpcUaSubscription {
   /** Reads the items, and reports those without a value as bad: no monitoring may tell why they have none. */
   async #readStatuses(items: readonly DriverItem[]): Promise<Map<DriverItem, StatusCode>> {
     const askedAt = performance.now()
-    const values = await this.#client.read(items.map(({ address }) => address))
+    const values = await this.#client.read(items.map(({ address }) => this.#client.nodeAt(address)))
     this.#events.onLatency(performance.now() - askedAt)
     const statuses = new Map(items.map((item, index) => [item, values[index]!.statusCode]))
     const ts = Date.now()
@@ -154,7 +154,7 @@ export class OpcUaSubscription {
   async #monitor(items: readonly DriverItem[]): Promise<DriverItem[]> {
     const group = ClientMonitoredItemGroup.create(
       this.#subscription,
-      items.map(({ address }) => ({ nodeId: nodeIdOf(address)!, attributeId: AttributeIds.Value })),
+      items.map(({ address }) => ({ nodeId: this.#client.nodeAt(address), attributeId: AttributeIds.Value })),
       { samplingInterval: this.#settings.samplingIntervalMs, queueSize: 1, discardOldest: true },
       TimestampsToReturn.Both,
     )
@@ -181,6 +181,9 @@ export class OpcUaSubscription {
   /** Looks for missing nodes part by part. As long as some have come back, the next ones probably have, too. */
   async #lookForMissing(): Promise<void> {
     if (this.#missing.size === 0) return
+    if (await this.#client.hasOtherNamespaces()) {
+      return this.#end('NamespacesChanged: the server has other namespaces than before')
+    }
     let before: number
     do {
       before = this.#missing.size
@@ -197,7 +200,7 @@ export class OpcUaSubscription {
   async #poll(): Promise<void> {
     if (this.#polled.size === 0) return
     const items = [...this.#polled]
-    const values = await this.#client.read(items.map(({ address }) => address))
+    const values = await this.#client.read(items.map(({ address }) => this.#client.nodeAt(address)))
     if (this.#ended) return
     this.#events.onRead()
     this.#events.onValues(items.map(({ id }, index) => tagValue(id, values[index]!)))

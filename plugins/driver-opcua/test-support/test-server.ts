@@ -39,10 +39,17 @@ const NODES: Record<string, VariantOptions> = {
   Text: { dataType: DataType.String, value: 'open' },
 }
 
+interface TestServerOptions {
+  mostMonitoredItems?: number
+  certificateFrom?: Date
+  /** Machines with a namespace each, from number 2 on. Its node "s=Name" holds the machine's name. */
+  machines?: string[]
+}
+
 /** A server that takes only a few operations in a call. "ann" signs in with "secret". */
 export async function startTestServer(
   extraNodes: number,
-  options: { mostMonitoredItems?: number; certificateFrom?: Date } = {},
+  options: TestServerOptions = {},
 ): Promise<TestServer> {
   const folder = mkdtempSync(join(tmpdir(), 'opcua-server-'))
   const signIns: string[] = []
@@ -103,6 +110,16 @@ export async function startTestServer(
     nodes.set(name, node)
   }
   for (const [name, value] of [...Object.entries(NODES), ...extra]) addNode(name, value)
+  for (const machine of options.machines ?? []) {
+    const node = addressSpace!.registerNamespace(`urn:${machine}`).addVariable({
+      componentOf: plant,
+      browseName: machine,
+      nodeId: 's=Name',
+      dataType: DataType.String,
+    })
+    node.setValueFromSource({ dataType: DataType.String, value: machine })
+    nodes.set(machine, node)
+  }
   await server.start()
   return {
     port: server.endpoints[0]!.port,

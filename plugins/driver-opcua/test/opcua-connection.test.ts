@@ -46,6 +46,7 @@ function connectionTo(params: object = {}): OpcUaConnection {
     connectionId: 'server',
     certificateFolder: join(folder, 'certificates'),
     knownServerFile: join(folder, 'known-servers', 'server.txt'),
+    knownNamespacesFile: join(folder, 'known-servers', 'namespaces.txt'),
     ...params,
   }
   const connection = new OpcUaConnection(settings, context)
@@ -114,6 +115,40 @@ test('an address that is no node id spoils no tag but its own', async () => {
   expect(malformed.map(shown)).toEqual(malformed.map(() => 'BadNodeIdInvalid'))
   const written = await connection.write([{ ...wrong[0]!, value: 1 }], soon())
   expect(written).toEqual([{ id: 'Pump1', ok: false, error: 'BadNodeIdInvalid' }])
+})
+
+test('tags keep their machine when the server numbers its namespaces anew', async () => {
+  const items = [2, 3].map(
+    (namespace): DriverItem => ({
+      id: `M${namespace}`,
+      address: `ns=${namespace};s=Name`,
+      dataType: 'string',
+    }),
+  )
+  const connectTo = async (machines: string[], tags = items) => {
+    const shop = await startTestServer(0, { machines })
+    onTestFinished(() => shop.close())
+    const connection = connectionTo({ endpointUrl: `opc.tcp://127.0.0.1:${shop.port}` })
+    await connection.setItems(tags)
+    values.clear()
+    await connection.connect()
+    return { connection, shop }
+  }
+  await connectTo(['saw', 'press'])
+  await eventually(() => expect(['M2', 'M3'].map(shown)).toEqual(['saw', 'press']))
+  const { connection, shop } = await connectTo(['mill', 'press', 'saw'])
+  await eventually(() => expect(['M2', 'M3'].map(shown)).toEqual(['saw', 'press']))
+  expect(await connection.write([{ ...items[0]!, value: 'on' }], soon())).toEqual([{ id: 'M2', ok: true }])
+  expect(shop.nodes.get('saw')!.readValue().value.value).toBe('on')
+  const renamed = items.map((tag) => ({ ...tag, id: `New${tag.id}` }))
+  await expect(connectTo(['press', 'saw'], renamed)).rejects.toThrow(/^BadNamespacesChanged: /)
+
+  // A machine whose program is loaded late.
+  const late = await connectTo(['press'])
+  await eventually(() => expect(['M2', 'M3'].map(shown)).toEqual(['BadNodeIdUnknown', 'press']))
+  expect(await late.connection.write([{ ...items[0]!, value: 'on' }], soon())).toMatchObject([{ ok: false }])
+  late.shop.server.engine.addressSpace!.registerNamespace('urn:saw')
+  await eventually(() => expect(statuses.at(-1)).toMatch(/^error NamespacesChanged: /))
 })
 
 test("writes in the node's own type, or says why not", async () => {

@@ -129,26 +129,30 @@ test('a new password restarts the drivers that read it', async () => {
   expect(devices[1]).toMatchObject({ extra: { password: 'new' }, running: 1 })
 })
 
-test('only an engineer makes a station accept another certificate of a server', async () => {
+test.each([
+  [
+    'another certificate',
+    'knownServerFile',
+    'BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one',
+  ],
+  ['other numbers of namespaces', 'knownNamespacesFile', 'BadNamespacesChanged: check the addresses'],
+])('only an engineer makes a station accept %s of a server', async (_name, file, refusal) => {
   const dataDir = temporaryFolder()
   const station = connectionStation({ connections: [opc] })
   station.options.dataDir = dataDir
   station.drivers.startAll(station.state.running!)
   const [server] = station.devices
-  const knownServer = String(server!.extra.knownServerFile)
-  mkdirSync(dirname(knownServer), { recursive: true })
-  writeFileSync(knownServer, 'fingerprint')
+  const known = String(server!.extra[file])
+  mkdirSync(dirname(known), { recursive: true })
+  writeFileSync(known, 'as before')
   server!.report('backoff', 'retrying in 1 s: BadCertificateUntrusted: the server does not trust us')
   await station.drivers.restart('opc')
-  server!.report(
-    'backoff',
-    'retrying in 1 s: BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one',
-  )
+  server!.report('backoff', `retrying in 1 s: ${refusal}`)
   await station.drivers.restartUsing(['connection:opc'])
-  expect(existsSync(knownServer)).toBe(true)
-  server!.report('error', 'BadCertificateUntrusted: the server certificate has changed; restart …')
+  expect(existsSync(known)).toBe(true)
+  server!.report('error', refusal)
   await station.drivers.restart('opc')
-  expect(existsSync(knownServer)).toBe(false)
+  expect(existsSync(known)).toBe(false)
 })
 
 test.each([

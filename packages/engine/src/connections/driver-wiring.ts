@@ -17,8 +17,8 @@ import type { TagDB } from '../tags/tag-database.ts'
 import type { HeldOutputs } from '../writes/held-outputs.ts'
 import type { DriverProcess } from './driver-process.ts'
 import {
+  acceptChangedServer,
   createDriver,
-  forgetServerCertificate,
   type StationSettingsParts,
   stationSettings,
 } from './station-settings.ts'
@@ -39,8 +39,6 @@ interface NotStarted {
 
 /** The status detail of every tag whose connection is down. */
 export const COMM_FAILURE = 'CommFailure'
-/** What an OPC UA connection says when another certificate than before answers. */
-const CHANGED_CERTIFICATE = 'BadCertificateUntrusted: the server certificate has changed'
 
 /** The driver processes of the running project: one for each enabled connection. */
 export class Drivers {
@@ -81,14 +79,12 @@ export class Drivers {
 
   /**
    * Stops a running driver and starts it again with the settings and password that it has. An engineer asks for it, so
-   * it also accepts a server certificate that has changed.
+   * it also accepts a server that has changed.
    */
   async restart(connectionId: string): Promise<void> {
     const process = this.#processes.get(connectionId)
     const connection = this.#parts.state.running?.connections.find(({ id }) => id === connectionId)
-    if (connection && process?.lastError?.includes(CHANGED_CERTIFICATE)) {
-      forgetServerCertificate(this.#parts, connection)
-    }
+    if (connection) acceptChangedServer(this.#parts, connection, process?.lastError)
     if (!process || !(await this.#restart(connectionId, process))) {
       throw new RpcError('not_found', 'Connection not running')
     }

@@ -39,19 +39,37 @@ export function stationSettings(
     ...(password !== undefined && { password }),
     ...(connection.driver === 'opcua' && {
       certificateFolder: join(options.dataDir, 'opcua'),
-      knownServerFile: knownServerFile(options.dataDir, connection),
+      ...knownFiles(options.dataDir, connection),
     }),
   }
 }
 
-/** Forgets the certificate that a server had, so that the next one that it shows is trusted. */
-export function forgetServerCertificate({ options }: StationSettingsParts, connection: Connection): void {
-  if (connection.driver === 'opcua') rmSync(knownServerFile(options.dataDir, connection), { force: true })
+/** What an OPC UA connection says when its server is not as before, and where the earlier state is remembered. */
+const CHANGES_OF_SERVER = [
+  ['BadCertificateUntrusted: the server certificate has changed', 'knownServerFile'],
+  ['BadNamespacesChanged: ', 'knownNamespacesFile'],
+] as const
+
+/** Forgets what a server was like, where the connection has refused it for a change: the next start accepts it. */
+export function acceptChangedServer(
+  { options }: StationSettingsParts,
+  connection: Connection,
+  refusal = '',
+): void {
+  if (connection.driver !== 'opcua') return
+  const files = knownFiles(options.dataDir, connection)
+  for (const [cause, file] of CHANGES_OF_SERVER) {
+    if (refusal.includes(cause)) rmSync(files[file], { force: true })
+  }
 }
 
-function knownServerFile(dataDir: string, { id, params }: Connection & { driver: 'opcua' }): string {
+function knownFiles(dataDir: string, { id, params }: Connection & { driver: 'opcua' }) {
   const name = createHash('sha256')
     .update(JSON.stringify([id, params.endpointUrl]))
     .digest('hex')
-  return join(dataDir, 'opcua', 'known-servers', `${name}.txt`)
+  const folder = join(dataDir, 'opcua', 'known-servers')
+  return {
+    knownServerFile: join(folder, `${name}.txt`),
+    knownNamespacesFile: join(folder, `${name}.namespaces.txt`),
+  }
 }
