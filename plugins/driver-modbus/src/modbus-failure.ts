@@ -24,6 +24,16 @@ export function exceptionName(failure: unknown): string | undefined {
   return modbusCode ? (MODBUS_EXCEPTIONS.get(modbusCode) ?? `ModbusException${modbusCode}`) : undefined
 }
 
+/** The device has taken the request, and needs long to carry it out. */
+export function isAccepted(failure: unknown): boolean {
+  return (failure as ModbusFailure).modbusCode === 5
+}
+
+/** The device has not taken the request, and wants to be asked again. */
+export function isBusy(failure: unknown): boolean {
+  return (failure as ModbusFailure).modbusCode === 6
+}
+
 export function modbusCause(failure: unknown): string {
   const { code, errno } = failure as ModbusFailure
   const message = messageOf(failure)

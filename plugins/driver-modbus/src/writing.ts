@@ -1,6 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { DriverDiagnostics, DriverWriteItem, DriverWriteResult } from '@zelmora/plugin-api'
-import { parseAddress } from '@zelmora/project-schema'
-import { exceptionName, messageOf, modbusCause } from './modbus-failure.ts'
+import { type ModbusAddress, parseAddress } from '@zelmora/project-schema'
+import { exceptionName, isAccepted, isBusy, messageOf, modbusCause } from './modbus-failure.ts'
 import type { ModbusLink, ModbusSettings } from './modbus-link.ts'
 import { encodeRegisters } from './register-codec.ts'
 
@@ -10,32 +11,59 @@ interface WritingParts {
   diagnostics: DriverDiagnostics
 }
 
-/** Writes values to one device. */
+interface Write {
+  place: ModbusAddress
+  startBefore: number
+  send(): Promise<void>
+  resolve(): void
+  reject(failure: unknown): void
+}
+
+/** For so long, a device that is busy is asked again. */
+const BUSY_MS = 2000
+const ASK_AGAIN_MS = 20
+/** Many controllers take written registers only at the end of their cycle, which rarely takes longer than this. */
+const LONGEST_CYCLE_MS = 200
+
+/** The register does not show yet what was last written to it. */
+class NotTaken extends Error {}
+
+/**
+ * Writes values to one device, in the order in which they were asked for. A write that the device puts off is repeated,
+ * and holds up those after it, but no other device on the same line.
+ */
 export class Writing {
   readonly #parts: WritingParts
+  /** The oldest first. */
+  readonly #waiting: Write[] = []
   /**
    * By register, the last write to one of its bits that waits until the register can be read. Later writes to the
    * register wait for it.
    */
   readonly #waitingBits = new Map<number, Promise<void>>()
+  /** By register, the bits that were last written to it, and when. */
+  readonly #written = new Map<number, { word: number; mask: number; at: number }>()
 
   constructor(parts: WritingParts) {
     this.#parts = parts
   }
 
-  /** All writes enter the queue at once, so that they take effect in the order in which they were asked for. */
   write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]> {
     return Promise.all(items.map((item) => this.#write(item, startBefore)))
   }
 
   async #write(item: DriverWriteItem, startBefore: number): Promise<DriverWriteResult> {
-    const { diagnostics, link } = this.#parts
+    const { diagnostics } = this.#parts
     const { id } = item
     try {
-      const send = this.#prepareWrite(item, startBefore)
-      const earlier = this.#waitBefore(item, startBefore)
+      const place = parseAddress(item.address)
+      const send = this.#prepareWrite(place, item, startBefore)
+      const earlier = this.#waitBefore(place, startBefore)
       if (earlier) await earlier
-      await link.queue.run(send)
+      await new Promise<void>((resolve, reject) => {
+        this.#waiting.push({ place, startBefore, send, resolve, reject })
+        if (this.#waiting.length === 1) void this.#sendAll()
+      })
       diagnostics.writes += 1
       return { id, ok: true }
     } catch (failure) {
@@ -45,9 +73,8 @@ export class Writing {
   }
 
   /** What a write has to wait for before it enters the queue, or `undefined`. */
-  #waitBefore({ address }: DriverWriteItem, startBefore: number): Promise<void> | undefined {
+  #waitBefore({ area, bit, offset }: ModbusAddress, startBefore: number): Promise<void> | undefined {
     const { link } = this.#parts
-    const { area, bit, offset } = parseAddress(address)
     const earlier = area === 'hr' ? this.#waitingBits.get(offset) : undefined
     if (bit === undefined || (!earlier && link.isReadable)) return earlier
     const wait = (earlier ?? Promise.resolve())
@@ -59,22 +86,85 @@ export class Writing {
     return wait
   }
 
+  async #sendAll(): Promise<void> {
+    let putOffAt: number | undefined
+    while (this.#waiting.length > 0) {
+      const write = this.#waiting[0]!
+      try {
+        await this.#parts.link.queue.run(write.send)
+        write.resolve()
+      } catch (failure) {
+        putOffAt ??= performance.now()
+        if (this.#isPutOff(failure, write, putOffAt)) {
+          await pause(ASK_AGAIN_MS)
+          continue
+        }
+        write.reject(failure)
+      }
+      putOffAt = undefined
+      this.#waiting.shift()
+    }
+  }
+
+  /** Whether the write is to be tried again. Once a newer value waits for the same place, the older one has no use. */
+  #isPutOff(failure: unknown, { place, startBefore }: Write, since: number): boolean {
+    if (failure instanceof NotTaken) return true
+    const now = performance.now()
+    if (!isBusy(failure) || now > since + BUSY_MS || now + ASK_AGAIN_MS > startBefore) return false
+    const { area, bit, offset } = place
+    return !this.#waiting
+      .slice(1)
+      .some((newer) => newer.place.area === area && newer.place.offset === offset && newer.place.bit === bit)
+  }
+
   /** Makes the request for a write. Fails for every write that can be refused without asking the device. */
-  #prepareWrite({ address, dataType, value }: DriverWriteItem, startBefore: number): () => Promise<void> {
+  #prepareWrite(
+    { area, bit, offset }: ModbusAddress,
+    { dataType, value }: DriverWriteItem,
+    startBefore: number,
+  ): () => Promise<void> {
     const { link, settings } = this.#parts
-    const { area, bit, offset } = parseAddress(address)
     if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
-    if (area === 'coil') return () => link.writeCoil(offset, Boolean(value), startBefore)
+    if (area === 'coil') return () => accepted(link.writeCoil(offset, Boolean(value), startBefore))
     if (area !== 'hr') throw new Error(`Area ${area} is read-only`)
     if (bit !== undefined) {
       return async () => {
-        const [word = 0] = await link.read('hr', offset, 1, startBefore)
+        const word = await this.#readTaken(offset, startBefore)
         const mask = 1 << bit
-        await link.writeRegisters(offset, [value ? word | mask : word & ~mask], startBefore)
+        await this.#writeRegisters(offset, [value ? word | mask : word & ~mask], startBefore, mask)
       }
     }
     const type = dataType === 'bool' ? 'uint16' : dataType
     const words = encodeRegisters(Number(value), type, settings.params.byteOrder)
-    return () => link.writeRegisters(offset, words, startBefore)
+    return () => this.#writeRegisters(offset, words, startBefore)
+  }
+
+  /** Reads a register of which one bit is to change, once it shows what was last written to it. */
+  async #readTaken(offset: number, startBefore: number): Promise<number> {
+    const [word = 0] = await this.#parts.link.read('hr', offset, 1, startBefore)
+    const last = this.#written.get(offset)
+    const isTaken = !last || (word & last.mask) === (last.word & last.mask)
+    if (!isTaken && performance.now() < last.at + LONGEST_CYCLE_MS) throw new NotTaken()
+    return word
+  }
+
+  async #writeRegisters(
+    offset: number,
+    words: readonly number[],
+    startBefore: number,
+    mask = 0xffff,
+  ): Promise<void> {
+    await accepted(this.#parts.link.writeRegisters(offset, words, startBefore))
+    const at = performance.now()
+    for (const [index, word] of words.entries()) this.#written.set(offset + index, { word, mask, at })
+  }
+}
+
+/** A device that needs long for a write may say at once that it has accepted it. */
+async function accepted(write: Promise<void>): Promise<void> {
+  try {
+    await write
+  } catch (failure) {
+    if (!isAccepted(failure)) throw failure
   }
 }

@@ -1,8 +1,9 @@
 import type { DriverContext, DriverItem, DriverValue, DriverWriteItem } from '@zelmora/plugin-api'
 import { Connection, type DataType } from '@zelmora/project-schema'
-import { vi } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import { ModbusConnection } from '../src/modbus-connection.ts'
 import type { ModbusSettings } from '../src/modbus-link.ts'
+import type { TestDevice } from './test-device.ts'
 
 /** An item that is named like its address. */
 export function item(address: string, dataType: DataType = 'uint16'): DriverItem {
@@ -42,4 +43,29 @@ export class DrivenConnection extends ModbusConnection {
     const value = this.values.get(address)
     return value && (value.q === 'good' ? value.v : `${value.q} ${value.sub}`)
   }
+}
+
+/** A connection over TCP. Both it and the device end with the test. */
+export async function connectTo(
+  device: TestDevice,
+  items: DriverItem[],
+  params: object = {},
+  pollMs = 5,
+): Promise<DrivenConnection> {
+  const port = await device.listen()
+  const connection = new DrivenConnection('modbus-tcp', {
+    host: '127.0.0.1',
+    port,
+    timeoutMs: 20_000,
+    ...params,
+  })
+  onTestFinished(async () => {
+    vi.useRealTimers()
+    device.gate = () => undefined
+    await connection.disconnect()
+    device.close()
+  })
+  await connection.setItems(items, pollMs)
+  await connection.connect()
+  return connection
 }
