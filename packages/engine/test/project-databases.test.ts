@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { DbCell } from '@zelmora/plugin-api'
 import type { SqlValue } from '@zelmora/project-schema'
 import {
@@ -72,12 +73,13 @@ const project = (database: object) =>
 /** A station's databases, with processes of their own and a clock that the test moves. */
 function startDatabases(database: object) {
   const clock = new TestClock()
+  const dataDir = temporaryFolder()
   const events: string[] = []
   const processes: DbProc[] = []
   let values = new Map<string, DbCell>()
   const manager = new DatabaseManager({
     clock,
-    dataDir: temporaryFolder(),
+    dataDir,
     station: 'Line 1',
     hostPath: () => hostScript,
     log: (_level, message) => events.push(message),
@@ -96,6 +98,7 @@ function startDatabases(database: object) {
   manager.configure(project(database))
   return {
     clock,
+    dataDir,
     events,
     manager,
     kill: () => processes[0]!.kill(),
@@ -163,6 +166,34 @@ async function everythingWorks(databases: Databases): Promise<void> {
 test('a SQLite file is there with its tables at the first row', async () => {
   const databases = startDatabases({ kind: 'sqlite', params: { file: 'plant.db' } })
   await everythingWorks(databases)
+})
+
+test.each(['deleted', 'moved'])('a SQLite file that is %s costs no row', async (what) => {
+  const { clock, dataDir, log, logger, manager, rows } = startDatabases({
+    kind: 'sqlite',
+    params: { file: 'plant.db' },
+  })
+  const levels = () => rows(`SELECT level FROM ${table} ORDER BY level`)
+  const written = () =>
+    eventually(() => {
+      clock.pass(1000)
+      expect(logger()).toMatchObject({ status: 'ok', queue: 0, lastWriteTs: expect.any(Number) })
+    })
+  for (const level of [1, 2]) log(level)
+  await written()
+  const file = join(dataDir, 'databases', 'plant.db')
+  const moved = join(dataDir, 'archive.db')
+  if (what === 'moved') renameSync(file, moved)
+  else rmSync(file)
+
+  for (const level of [3, 4]) log(level)
+  await written()
+  expect(await levels()).toEqual([[3], [4]])
+  expect(manager.states()).toMatchObject([{ status: 'connected' }])
+  if (what === 'deleted') return
+  const archive = new Database(moved)
+  onTestFinished(() => void archive.close())
+  expect(archive.prepare(`SELECT level FROM ${table}`).pluck().all()).toEqual([1, 2])
 })
 
 test('an operator sees on a screen what a logger and a script have written', async () => {
