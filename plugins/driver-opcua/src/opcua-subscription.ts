@@ -5,7 +5,7 @@ import {
   AttributeIds,
   type ClientMonitoredItemBase,
   ClientMonitoredItemGroup,
-  type ClientSubscription,
+  ClientSubscription,
   type StatusCode,
   TimestampsToReturn,
 } from 'node-opcua-client'
@@ -22,11 +22,13 @@ interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
   onEnded(cause: string): void
 }
 
-/** A server without new values says in every so many publishing intervals that it is still there. */
-const KEEP_ALIVE_COUNT = 10
-const SILENT_KEEP_ALIVES = 3
-const SHORTEST_SILENCE_MS = 5000
-const WATCH_MS = 500
+/** A server without new values says this often that it is still there, where its publishing interval allows it. */
+const KEEP_ALIVE_MS = 2500
+/** How much later than it should a sign of the server may come. */
+const LATE_MS = 5000
+/** How long the server may be silent before it is asked, and how long it may then take for the answer. */
+const ASK_AFTER_MS = 5000
+const LOOK_MS = 500
 /** So many missing nodes are looked for at a time, with such a pause between two looks: a server may lack thousands. */
 const NODES_PER_LOOK = 100
 const LOOK_PAUSE_MS = 1000
@@ -40,7 +42,12 @@ export class OpcUaSubscription {
   readonly #settings: Settings
   readonly #events: SubscriptionEvents
   readonly #watch: NodeJS.Timeout
-  #heardAt = performance.now()
+  /**
+   * How long no value or keep-alive has come, and no answer either. Counted in looks: between two looks this process reads
+   * what has arrived, also after it was itself asleep.
+   */
+  #withoutNewsMs = 0
+  #withoutAnswerMs = 0
   #ended = false
   /** Fails when the subscription ends. */
   readonly #over: Promise<never>
@@ -70,11 +77,12 @@ export class OpcUaSubscription {
     this.#over.catch(() => {})
     // Comes for values and for keep-alives.
     subscription.on('raw_notification', () => {
-      this.#heardAt = performance.now()
+      this.#withoutNewsMs = 0
+      this.#withoutAnswerMs = 0
     })
     subscription.on('terminated', () => this.#end('SubscriptionEnded: the server ended the subscription'))
     subscription.on('internal_error', ({ message }) => events.onError(message))
-    this.#watch = setInterval(() => this.#checkSilence(), WATCH_MS)
+    this.#watch = setInterval(() => this.#look(), LOOK_MS)
   }
 
   static async create(
@@ -83,10 +91,13 @@ export class OpcUaSubscription {
     settings: Settings,
     events: SubscriptionEvents,
   ): Promise<OpcUaSubscription> {
+    const keepAliveCount = Math.ceil(KEEP_ALIVE_MS / settings.publishingIntervalMs)
+    // The library refuses keep-alives that are rarer than the session's time-out, though it keeps the session alive.
+    ClientSubscription.ignoreNextWarning = true
     const subscription = await client.session.createSubscription2({
       requestedPublishingInterval: settings.publishingIntervalMs,
-      requestedLifetimeCount: 100,
-      requestedMaxKeepAliveCount: KEEP_ALIVE_COUNT,
+      requestedLifetimeCount: Math.max(100, 3 * keepAliveCount),
+      requestedMaxKeepAliveCount: keepAliveCount,
       maxNotificationsPerPublish: 1000,
       publishingEnabled: true,
       priority: 10,
@@ -213,11 +224,23 @@ export class OpcUaSubscription {
     }
   }
 
-  #checkSilence(): void {
+  #look(): void {
     const { maxKeepAliveCount, publishingInterval } = this.#subscription
-    const limit = Math.max(SHORTEST_SILENCE_MS, SILENT_KEEP_ALIVES * maxKeepAliveCount * publishingInterval)
-    const silent = performance.now() - this.#heardAt
-    if (silent > limit) this.#end(`BadTimeout: the server was silent for ${Math.round(silent / 1000)} s`)
+    this.#withoutNewsMs += LOOK_MS
+    this.#withoutAnswerMs += LOOK_MS
+    const nextNewsMs = (maxKeepAliveCount + 1) * publishingInterval
+    if (this.#withoutNewsMs > nextNewsMs + LATE_MS || this.#withoutAnswerMs > 2 * ASK_AFTER_MS) {
+      this.#end(`BadTimeout: the server was silent for ${Math.round(this.#withoutNewsMs / 1000)} s`)
+    } else if (this.#withoutNewsMs % ASK_AFTER_MS === 0) void this.#ask()
+  }
+
+  /** A server may drop a subscription without a word, and its next keep-alive may be far away. */
+  async #ask(): Promise<void> {
+    const answer = await this.#subscription.setPublishingMode(true).then(({ name }) => name, messageOf)
+    if (/BadSubscriptionIdInvalid|BadNoSubscription/.test(answer)) {
+      this.#end('SubscriptionEnded: the server has dropped the subscription')
+    }
+    this.#withoutAnswerMs = 0
   }
 
   #end(cause?: string): void {

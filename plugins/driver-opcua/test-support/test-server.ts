@@ -12,7 +12,7 @@ import {
   type VariantOptions,
   type WriteValueOptions,
 } from 'node-opcua-client'
-import { OPCUAServer } from 'node-opcua-server'
+import { OPCUAServer, type ServerSession } from 'node-opcua-server'
 
 type StatusCodeCallback = (error: null, status: StatusCode) => void
 
@@ -27,6 +27,8 @@ export interface TestServer {
   /** Answers writes to a node in this way. The node itself keeps its value. */
   answerWrites(name: string, answer: (value: unknown) => StatusCode | Promise<StatusCode>): void
   removeNode(name: string): void
+  /** Forgets all subscriptions, and tells nobody. */
+  dropSubscriptions(): void
   close(): Promise<void>
 }
 
@@ -120,6 +122,8 @@ export async function startTestServer(
     node.setValueFromSource({ dataType: DataType.String, value: machine })
     nodes.set(machine, node)
   }
+  const sessions: ServerSession[] = []
+  server.on('create_session', (session) => sessions.push(session))
   await server.start()
   return {
     port: server.endpoints[0]!.port,
@@ -136,6 +140,11 @@ export async function startTestServer(
       Object.assign(nodes.get(name)!, { writeAttribute })
     },
     removeNode: (name) => addressSpace!.deleteNode(nodes.get(name)!),
+    dropSubscriptions() {
+      for (const session of sessions) {
+        for (const { id } of session.publishEngine?.subscriptions ?? []) session.deleteSubscription(id)
+      }
+    },
     async close() {
       await server.shutdown(0)
       rmSync(folder, { recursive: true, force: true })

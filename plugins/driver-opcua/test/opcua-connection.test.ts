@@ -332,16 +332,30 @@ test('what the server does not monitor any more is read', async () => {
 })
 
 test('a server that falls silent is given up, though its link stays open', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   await connect(['Double'])
   await eventually(() => expect(shown('Double')).toBe(1.5))
-  vi.useFakeTimers({ toFake: ['performance'] })
   cable.isDead = true
-  vi.advanceTimersByTime(60_000)
+  vi.advanceTimersByTime(10_500)
   await eventually(() =>
     expect(statuses.at(-1)).toMatch(/^error BadTimeout: the server was silent for \d+ s$/),
   )
   expect(shown('Double')).toBe('CommFailure')
   cable.cut()
+})
+
+test('a server with keep-alives rarer than its session time-out sends values, and shows when it drops them', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const quickly = (check: () => void) =>
+    eventually(() => {
+      vi.advanceTimersByTime(200)
+      check()
+    })
+  await connect(['Double'], { publishingIntervalMs: 30_000 })
+  await quickly(() => expect(shown('Double')).toBe(1.5))
+  server.dropSubscriptions()
+  await quickly(() => expect(statuses.at(-1)).toMatch(/^error SubscriptionEnded: /))
+  expect(shown('Double')).toBe('CommFailure')
 })
 
 test('a subscription that ends before the first values come leaves no connection without news', async () => {
