@@ -454,6 +454,33 @@ test('an alarm that loses its suppression with the next project is back at once'
   expect(events.at(-1)?.event).toBe('UNSUPPRESS')
 })
 
+test('an alarm of the station that stands for several things is raised anew for each, also after a restart', () => {
+  const held = { ...tag('Held', { type: 'digital', message: 'still on' }), name: '$System.Held' }
+  const name = (...names: string[]) => {
+    heard.length = 0
+    alarms.onValue(held.name, { v: names.length > 0, q: 'good', ts: 0, sub: names.join(', ') || undefined })
+    return heard
+  }
+  configure(held)
+  expect(name('Saw')).toEqual(['ACTIVE $System.Held:HI', 'changed'])
+  alarms.ack(['$System.Held:HI'], 'ann')
+  expect(name('Saw')).toEqual([])
+  alarms.writeWaiting()
+  start()
+  configure(held)
+  expect(name('Saw')).toEqual([])
+  expect(name('Saw', 'Press')).toEqual(['ACTIVE $System.Held:HI', 'changed'])
+  expect([alarms.isSounding(), alarms.active()[0]!.message]).toEqual([true, 'Saw, Press · still on'])
+  alarms.ack(['$System.Held:HI'], 'ann')
+  expect(name('Press')).toEqual([])
+  alarms.tick()
+  expect([heard, alarms.active()[0]!.message]).toEqual([['changed'], 'Press · still on'])
+  expect(name('Saw', 'Press')).toEqual(['ACTIVE $System.Held:HI', 'changed'])
+  // Who acknowledges it afterwards is told what it was about.
+  name()
+  expect(alarms.active()).toMatchObject([{ state: 'UNACK_RTN', message: 'Saw, Press · still on' }])
+})
+
 test('lists by priority, then the newest, then as configured', () => {
   configure(
     tag('A', { classId: 'info' }),

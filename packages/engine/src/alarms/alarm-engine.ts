@@ -12,7 +12,6 @@ import type {
 import {
   type AlarmClass,
   type AlarmDef,
-  formatAlarmMessage,
   hornState,
   isInService,
   messageOf,
@@ -24,6 +23,7 @@ import type { Log } from '../base/log.ts'
 import { atOnce, inSlices } from '../base/slices.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
 import type { WaitingCounts } from '../runtime-database/waiting-rows.ts'
+import { isSystemTag, namesMore } from '../tags/system-tags.ts'
 import { AlarmJournal, STILL_ACTIVE, WHILE_SUPPRESSED } from './alarm-journal.ts'
 import {
   type AlarmRuntime,
@@ -34,6 +34,7 @@ import {
   isShown,
   MAX_SHELVE_MS,
   type Moment,
+  messageOfAlarm,
   newAlarm,
   onDelay,
   tellsValue,
@@ -170,8 +171,12 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
         continue
       }
       this.#takeValue(alarm, value.v)
+      const isNews = holds && this.#takeNames(alarm, value.sub)
       alarm.cond = holds
-      if (holds === alarm.active) {
+      if (isNews && alarm.active) {
+        now ??= this.#moment()
+        this.#activate(alarm, now)
+      } else if (holds === alarm.active) {
         alarm.pendingOn = undefined
         alarm.pendingOff = undefined
       } else {
@@ -192,6 +197,17 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
       this.#hasNewValues ||= tellsValue(alarm.def)
     }
     alarm.value = shown
+  }
+
+  /** Answers whether one of the station's own alarms stands for something more than before. */
+  #takeNames(alarm: AlarmRuntime, names: string | undefined): boolean {
+    if (!names || names === alarm.names || !isSystemTag(alarm.tag)) return false
+    const isNews = namesMore(alarm.names, names)
+    alarm.names = names
+    this.#storage.noteState(alarm)
+    this.#activeList = undefined
+    this.#hasNewValues = true
+    return isNews
   }
 
   /** Ends delays and shelves, evaluates suppressions, and tells the present values of listed messages. */
@@ -471,7 +487,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
       classId: alarm.cls.id,
       priority: alarm.cls.priority,
       event,
-      message: formatAlarmMessage(alarm.def.message, alarm.value, alarm.tag),
+      message: messageOfAlarm(alarm),
       value: alarm.value,
       user,
       comment,

@@ -6,6 +6,7 @@ import {
   formatAlarmMessage,
   type Tag,
 } from '@zelmora/project-schema'
+import { clip } from '../base/text.ts'
 
 /** Both clocks, read at the same time. */
 export interface Moment {
@@ -39,6 +40,8 @@ export interface AlarmRuntime {
   /** `activeTs` in monotonic time. */
   activeSince: number
   value: TagValue
+  /** What an alarm of the station itself was last raised for, where it may stand for several things. */
+  names?: string | undefined
   /** In monotonic time: since when the condition holds, or is gone, while its delay runs. */
   pendingOn?: number | undefined
   pendingOff?: number | undefined
@@ -137,6 +140,11 @@ export function isShown(alarm: AlarmRuntime): boolean {
   return inList(alarm) || alarm.shelved !== undefined || alarm.outOfService === true
 }
 
+export function messageOfAlarm({ def, names, tag, value }: AlarmRuntime): string {
+  const message = formatAlarmMessage(def.message, value, tag)
+  return names ? `${clip(names, 100)} · ${message}` : message
+}
+
 /** Whether the alarm's message changes with its value. That of a translated one may, which only its readers know. */
 export function tellsValue({ message }: AlarmDef): boolean {
   return message.includes('{value}') || message.startsWith('string:')
@@ -158,7 +166,7 @@ export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
     classId: cls.id,
     priority: cls.priority,
     kind: cls.kind,
-    message: formatAlarmMessage(def.message, alarm.value, alarm.tag),
+    message: messageOfAlarm(alarm),
     cause: def.cause,
     consequence: def.consequence,
     action: def.action,

@@ -26,6 +26,7 @@ export interface SavedAlarmState {
   rtnTs: number | null
   suppressed: Flag | null
   value: string | null
+  names: string | null
 }
 
 /** The columns, and what each may hold beside null. */
@@ -45,6 +46,7 @@ const COLUMNS: Record<keyof SavedAlarmState, (value: unknown) => boolean> = {
   rtnTs: Number.isFinite,
   suppressed: isFlag,
   value: isText,
+  names: isText,
 }
 
 export const STATE_COLUMNS = Object.keys(COLUMNS) as (keyof SavedAlarmState)[]
@@ -80,6 +82,7 @@ export function savedStateOf(alarm: AlarmRuntime): SavedAlarmState {
     rtnTs: alarm.rtnTs ?? null,
     suppressed: flag(alarm.suppressed),
     value: storedText(alarm.value),
+    names: alarm.names ?? null,
   }
 }
 
@@ -97,6 +100,7 @@ export function restoreState(alarm: AlarmRuntime, saved: SavedAlarmState, now: M
     activeTs,
     activeSince: now.monotonic - Math.max(0, now.wall - activeTs),
     value: saved.value,
+    names: saved.names ?? undefined,
     ackTs: saved.ackTs ?? undefined,
     ackBy: saved.ackBy ?? undefined,
     ackedUnseen: saved.ackedUnseen === 1,

@@ -26,7 +26,7 @@ export interface DatabaseManagerHost {
   /** The password stored under a name. */
   secret(ref: string): string | undefined
   tag(name: string): Vqt | undefined
-  /** Raises or ends the alarm about databases and loggers. */
+  /** Raises or ends the alarm about databases and loggers. `detail` names them, separated by ", ". */
   setErrorTag(on: boolean, detail?: string): void
   /** Tells of what has happened already: it never fails. */
   audit(entry: AuditEntry): void
@@ -43,8 +43,6 @@ interface DatabaseHostParts {
   stores: { audit: Pick<AuditLog, 'log'> }
 }
 
-const DETAIL_LENGTH = 200
-
 export function databaseHost(parts: DatabaseHostParts): DatabaseManagerHost {
   const { clock, log, options, tags } = parts
   return {
@@ -57,7 +55,7 @@ export function databaseHost(parts: DatabaseHostParts): DatabaseManagerHost {
     secret: (ref) => parts.keys.secrets.get(ref),
     tag: (name) => tags.get(name),
     setErrorTag(on, detail) {
-      const sub = on && detail ? { sub: detail.slice(0, DETAIL_LENGTH) } : {}
+      const sub = on && detail ? { sub: detail } : {}
       tags.set(DATABASE_ERROR, { v: on, q: 'good', ts: clock.now(), ...sub })
     },
     audit: (entry) => recordAfterwards(parts, entry),

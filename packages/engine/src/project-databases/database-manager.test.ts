@@ -222,6 +222,25 @@ test('a queue that loses rows raises the alarm, and says so once a minute', asyn
   ])
 })
 
+test('each database and logger in trouble is named, and what becomes of their troubles is no news', async () => {
+  configure({ databases: [plant, erp], dbLoggers: [logger('one')] })
+  played.get('plant')!.fail('auth: no')
+  await pass(31)
+  played.get('erp')!.fail('auth: no')
+  played.get('plant')!.emit('status', 'connecting', undefined)
+  for (let value = 0; value <= 800; value += 1) change(value)
+  await pass(1)
+  await pass(31)
+  expect(errorTag).toEqual([
+    [true, 'Plant: backoff'],
+    [true, 'Plant: backoff, Logger one: queue 801 of 1000'],
+    [true, 'Plant: backoff, ERP: backoff, Logger one: queue 801 of 1000'],
+  ])
+  played.get('erp')!.connect()
+  await pass(1)
+  expect(errorTag.at(-1)).toEqual([true, 'Plant: backoff, Logger one: queue 801 of 1000'])
+})
+
 test('a new password restarts the databases that use it', async () => {
   const other = { ...erp, id: 'mes', params: { ...erp.params, secretRef: '' } }
   configure({ databases: [plant, erp, other] })

@@ -59,7 +59,8 @@ export class DatabaseManager {
   #running: Running | undefined
   /** The queue of the loggers' rows. It stays open from one project to the next. */
   #outbox: Outbox | undefined
-  #errorTag = false
+  /** What the alarm names, by the ids of the databases and loggers. */
+  #troubles: ReadonlyMap<string, string> = new Map()
 
   constructor(host: DatabaseManagerHost) {
     this.#host = host
@@ -155,19 +156,20 @@ export class DatabaseManager {
       if (!database.isReady) void database.prepare()
     }
     loggers.tick()
-    const trouble = this.#databaseTrouble() ?? loggers.trouble()
-    const isTrouble = trouble !== undefined
-    if (isTrouble === this.#errorTag) return
-    this.#errorTag = isTrouble
-    this.#host.setErrorTag(isTrouble, trouble)
+    const before = this.#troubles
+    const troubles = new Map([...this.#databaseTroubles(), ...loggers.troubles()])
+    if (troubles.size === before.size && [...troubles.keys()].every((id) => before.has(id))) return
+    // Each is named as it was at first: only another one is news.
+    for (const [id, text] of before) if (troubles.has(id)) troubles.set(id, text)
+    this.#troubles = troubles
+    this.#host.setErrorTag(troubles.size > 0, [...troubles.values()].join(', ') || undefined)
   }
 
-  #databaseTrouble(): string | undefined {
+  *#databaseTroubles(): Iterable<[id: string, text: string]> {
     const now = this.#host.clock.monotonic()
-    for (const { definition, status, troubleSince = now } of this.#running!.databases.values()) {
-      if (now - troubleSince > ERROR_AFTER_MS) return `${definition.name}: ${status}`
+    for (const [id, { definition, status, troubleSince = now }] of this.#running!.databases) {
+      if (now - troubleSince > ERROR_AFTER_MS) yield [`database ${id}`, `${definition.name}: ${status}`]
     }
-    return undefined
   }
 
   onTagChange(name: string, value: Vqt): void {

@@ -175,16 +175,15 @@ export class Loggers {
   }
 
   /** What an operator should know: rows are lost, or soon will be. */
-  trouble(): string | undefined {
+  *troubles(): Iterable<[id: string, text: string]> {
     const now = this.#parts.clock.monotonic()
     for (const { definition, droppedAt } of this.#loggers.values()) {
       const { id, name, queueMaxRows } = definition
       const queue = this.#queue(id)
       if (queue > queueMaxRows * 0.8 || now - droppedAt < QUIET_MS) {
-        return `Logger ${name}: queue ${queue} of ${queueMaxRows}`
+        yield [`logger ${id}`, `Logger ${name}: queue ${queue} of ${queueMaxRows}`]
       }
     }
-    return undefined
   }
 
   #queue(loggerId: string): number {

@@ -11,7 +11,7 @@ import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
 import type { Session, SessionActor } from '../sessions/session.ts'
-import { RECIPE_INTERRUPTED } from '../tags/system-tags.ts'
+import { namingValue, RECIPE_INTERRUPTED } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf } from '../writes/audit-meta.ts'
 import { lateCommandRefusal } from '../writes/command-age.ts'
@@ -108,9 +108,7 @@ export class RecipeLoads {
     const { clock, state, tags } = this.#parts
     const types = state.project?.recipeTypes ?? []
     const recipes = [...this.#interrupted].filter((recipe) => types.some(({ id }) => isOfType(recipe, id)))
-    const isInterrupted = recipes.length > 0
-    const sub = isInterrupted ? recipes.join(', ') : undefined
-    tags.set(RECIPE_INTERRUPTED, { v: isInterrupted, q: 'good', ts: clock.now(), sub })
+    tags.set(RECIPE_INTERRUPTED, namingValue(recipes, clock.now()))
   }
 
   /** Each value takes the road of every other write: with its rights, its checks and its audit row. */

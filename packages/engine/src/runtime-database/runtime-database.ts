@@ -132,6 +132,7 @@ const LATER_COLUMNS = {
     rtnTs: 'INTEGER',
     suppressed: 'INTEGER',
     value: 'TEXT',
+    names: 'TEXT',
   },
 }
 

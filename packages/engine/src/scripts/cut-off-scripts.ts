@@ -1,7 +1,7 @@
 import type { AlarmEvent } from '@zelmora/plugin-api'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
-import { SCRIPT_CUT_OFF } from '../tags/system-tags.ts'
+import { namingValue, SCRIPT_CUT_OFF } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 
 export interface CutOffScriptsParts {
@@ -36,8 +36,7 @@ export class CutOffScripts {
   }
 
   #show(): void {
-    const names = [...this.#ids].join(', ').slice(0, 200)
     const { clock, tags } = this.#parts
-    tags.set(SCRIPT_CUT_OFF, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })
+    tags.set(SCRIPT_CUT_OFF, namingValue([...this.#ids], clock.now()))
   }
 }

@@ -1,3 +1,4 @@
+import type { Vqt } from '@zelmora/plugin-api'
 import type { AlarmClass, Tag } from '@zelmora/project-schema'
 
 /** The engine's own tags, which tell of faults of the station itself. Every load appends them to the project's tags. */
@@ -15,6 +16,22 @@ export const SYSTEM_ALARM_CLASS: AlarmClass = {
   color: '#E5484D',
   shape: 'diamond',
   requireAck: true,
+}
+
+/** No tag of a project can have such a name. */
+export function isSystemTag({ name }: Pick<Tag, 'name'>): boolean {
+  return name.startsWith('$System.')
+}
+
+/** The value of a system tag that is true while there is something to name. The tag's alarm comes up for each name. */
+export function namingValue(names: readonly string[], ts: number): Vqt {
+  return { v: names.length > 0, q: 'good', ts, ...(names.length > 0 && { sub: names.join(', ') }) }
+}
+
+/** Whether a system tag names something that it did not before. */
+export function namesMore(before: string | undefined, after: string): boolean {
+  const known = new Set(before?.split(', '))
+  return after.split(', ').some((name) => !known.has(name))
 }
 
 export function systemTags(): Tag[] {

@@ -4,7 +4,7 @@ import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'
-import { HELD_RELEASE_FAILED } from '../tags/system-tags.ts'
+import { HELD_RELEASE_FAILED, namingValue } from '../tags/system-tags.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { EntrustedOutputs, type EntrustedOutputsParts } from './entrusted-outputs.ts'
 import type { HeldOutputNote, HeldOutputNotes } from './held-output-notes.ts'
@@ -202,8 +202,7 @@ export class OutputDuties {
     stores.heldOutputs.save(duties.filter(({ state }) => state !== 'off').map(({ note }) => note))
     this.#entrusted.entrust(duties)
     const alarmed = duties.filter(({ isAlarmed }) => isAlarmed).map(({ note }) => note.tag)
-    const names = [...new Set(alarmed)].join(', ').slice(0, 200)
-    tags.set(HELD_RELEASE_FAILED, { v: names !== '', q: 'good', ts: clock.now(), sub: names || undefined })
+    tags.set(HELD_RELEASE_FAILED, namingValue([...new Set(alarmed)], clock.now()))
   }
 
   /**
