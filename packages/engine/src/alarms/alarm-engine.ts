@@ -32,23 +32,21 @@ import {
   condition,
   FALLBACK_CLASS,
   isShown,
-  MAX_SHELVE_MS,
   type Moment,
-  messageOfAlarm,
   newAlarm,
   onDelay,
   tellsValue,
   toActiveAlarm,
+  toAlarmEvent,
+  unknownAlarms,
 } from './alarm-record.ts'
 import { AlarmStorage } from './alarm-storage.ts'
 import type { TextsOfAlarms } from './alarm-texts.ts'
 import { restoreState } from './saved-alarm-state.ts'
+import { followShelve, newShelve } from './shelving.ts'
 import { isSuppressed, type Suppression } from './suppression.ts'
 
-const MINUTE = 60_000
 const DAY = 86_400_000
-/** In ms. Where the wall clock strays further from the monotonic one, somebody has corrected it. */
-const CORRECTION_MS = 1000
 
 interface AlarmEngineOptions {
   /** Evaluates a `suppressWhen` expression. */
@@ -219,7 +217,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     this.batch(() => {
       for (const alarm of due) {
         if (alarm.pendingOn !== undefined || alarm.pendingOff !== undefined) this.#step(alarm, now)
-        this.#watchShelve(alarm, now)
+        this.#followShelve(alarm, now)
         this.#suppress(alarm, now)
         if (!isTimed(alarm)) this.#timed.delete(alarm)
       }
@@ -265,22 +263,16 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     this.#record(alarm, 'RTN', now)
   }
 
-  /** Ends a shelve after its time. After a correction of the clock, people are told its end by the new time. */
-  #watchShelve(alarm: AlarmRuntime, now: Moment): void {
-    const { shelved } = alarm
-    if (!shelved) return
-    if (shelved.endsAt <= now.monotonic) {
+  #followShelve(alarm: AlarmRuntime, now: Moment): void {
+    const outcome = alarm.shelved && followShelve(alarm.shelved, now)
+    if (outcome === undefined) return
+    if (outcome === 'end') {
       alarm.shelved = undefined
       this.#record(alarm, 'UNSHELVE', now.wall, 'system', 'shelve expired')
       return
     }
-    const left = Math.round(shelved.endsAt - now.monotonic)
-    const corrected = Math.abs(now.wall + left - shelved.until) >= CORRECTION_MS
-    if (!corrected && shelved.savedLeft - left < MINUTE) return
-    shelved.savedLeft = left
     this.#storage.noteState(alarm)
-    if (!corrected) return
-    shelved.until = now.wall + left
+    if (outcome === 'save') return
     this.#touch(alarm)
     this.#tellList()
   }
@@ -328,20 +320,10 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
 
   shelve(key: string, minutes: number, reason: string, user: string): void {
     const alarm = this.#known(key)
-    if (!reason?.trim()) throw new Error('Shelving requires a reason')
-    const ms = minutes * MINUTE
-    if (!Number.isFinite(minutes) || ms < MINUTE || ms > MAX_SHELVE_MS) {
-      throw new Error('Shelve duration must be 1 min .. 7 days')
-    }
+    const now = this.#moment()
+    const shelved = newShelve(minutes, reason, user, now)
     this.batch(() => {
-      const now = this.#moment()
-      alarm.shelved = {
-        until: now.wall + ms,
-        endsAt: now.monotonic + ms,
-        savedLeft: ms,
-        by: user,
-        reason: clip(reason, LONGEST_LINE),
-      }
+      alarm.shelved = shelved
       this.#record(alarm, 'SHELVE', now.wall, user, `${minutes} min: ${reason}`)
     })
   }
@@ -379,16 +361,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   }
 
   unknown(): UnknownAlarm[] {
-    const found = new Map<string, UnknownAlarm>()
-    for (const alarm of this.#alarms.values()) {
-      if (!alarm.unknown || !isInService(alarm)) continue
-      const { cls, tag } = alarm
-      const area = alarmArea(alarm)
-      const connectionId = tag.source.type === 'device' ? tag.source.connectionId : undefined
-      const unknown = { tag: tag.name, connectionId, classId: cls.id, priority: cls.priority, area }
-      found.set([connectionId ?? tag.name, cls.id, area].join('\n'), unknown)
-    }
-    return [...found.values()]
+    return unknownAlarms(this.#alarms.values())
   }
 
   /** What operators have to deal with now. */
@@ -478,20 +451,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   #record(alarm: AlarmRuntime, event: AlarmEventKind, ts: number, user?: string, comment?: string): void {
     this.#storage.noteState(alarm)
     this.#touch(alarm)
-    this.#transitions.push({
-      id: 0,
-      ts,
-      key: alarm.key,
-      tag: alarm.tag.name,
-      alarmId: alarm.def.id,
-      classId: alarm.cls.id,
-      priority: alarm.cls.priority,
-      event,
-      message: messageOfAlarm(alarm),
-      value: alarm.value,
-      user,
-      comment,
-    })
+    this.#transitions.push(toAlarmEvent(alarm, { event, ts, user, comment }))
   }
 
   /** Brings everything derived from an alarm up to date with it. */

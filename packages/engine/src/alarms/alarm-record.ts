@@ -1,24 +1,19 @@
-import type { ActiveAlarm, AlarmShelve, TagValue, Vqt } from '@zelmora/plugin-api'
+import type { ActiveAlarm, AlarmEvent, TagValue, UnknownAlarm, Vqt } from '@zelmora/plugin-api'
 import {
   type AlarmClass,
   type AlarmDef,
   alarmStateOf,
   formatAlarmMessage,
+  isInService,
   type Tag,
 } from '@zelmora/project-schema'
 import { clip } from '../base/text.ts'
+import type { Shelve } from './shelving.ts'
 
 /** Both clocks, read at the same time. */
 export interface Moment {
   wall: number
   monotonic: number
-}
-
-/** People are told `until`. The shelve ends at `endsAt`, in monotonic time, so that no corrected clock ends it. */
-interface Shelve extends AlarmShelve {
-  endsAt: number
-  /** In ms, what was left when last saved: on a panel that starts in 1970 every morning, no date would end a shelve. */
-  savedLeft: number
 }
 
 /** One configured alarm of a tag, and where it stands. Times are milliseconds since 1970 where nothing else is said. */
@@ -69,9 +64,6 @@ export const FALLBACK_CLASS: AlarmClass = {
   shape: 'square',
   requireAck: true,
 }
-
-/** Seven days. */
-export const MAX_SHELVE_MS = 7 * 24 * 3_600_000
 
 /** A value that is lost for less than this, in ms, changes nothing about alarms. */
 export const SHORT_LOSS_MS = 3000
@@ -184,4 +176,28 @@ export function toActiveAlarm(alarm: AlarmRuntime): ActiveAlarm {
     outOfService: alarm.outOfService,
     area: alarmArea(alarm),
   }
+}
+
+/** The alarm's text and value at the moment of a transition. It has no row in the journal yet. */
+export function toAlarmEvent(
+  alarm: AlarmRuntime,
+  transition: Pick<AlarmEvent, 'event' | 'ts' | 'user' | 'comment'>,
+): AlarmEvent {
+  const { cls, def, key, tag, value } = alarm
+  const what = { key, tag: tag.name, alarmId: def.id, classId: cls.id, priority: cls.priority }
+  return { id: 0, ...what, message: messageOfAlarm(alarm), value, ...transition }
+}
+
+/** The alarms of which nobody knows whether they stand, one for each connection, class and area. */
+export function unknownAlarms(alarms: Iterable<AlarmRuntime>): UnknownAlarm[] {
+  const found = new Map<string, UnknownAlarm>()
+  for (const alarm of alarms) {
+    if (!alarm.unknown || !isInService(alarm)) continue
+    const { cls, tag } = alarm
+    const area = alarmArea(alarm)
+    const connectionId = tag.source.type === 'device' ? tag.source.connectionId : undefined
+    const unknown = { tag: tag.name, connectionId, classId: cls.id, priority: cls.priority, area }
+    found.set([connectionId ?? tag.name, cls.id, area].join('\n'), unknown)
+  }
+  return [...found.values()]
 }

@@ -1,6 +1,7 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import { clip, LONGEST_LINE } from '../base/text.ts'
-import { type AlarmRuntime, MAX_SHELVE_MS, type Moment } from './alarm-record.ts'
+import type { AlarmRuntime, Moment } from './alarm-record.ts'
+import { MAX_SHELVE_MS } from './shelving.ts'
 
 /** A flag in SQLite. */
 type Flag = 0 | 1
