@@ -210,6 +210,7 @@ class BusyStation {
       sessionId: session.id,
       station: 'panel',
       denied: [],
+      gaveWay: new Set<string>(),
     }
     const scope = pick(['session', 'global'] as const)
     const address = { scope, screenId: pick(SCREENS), elementId: pick(TEXTS) }

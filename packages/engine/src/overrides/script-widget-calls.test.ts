@@ -29,7 +29,7 @@ const runFor = ({ id: sessionId, user }: Session, id: string) =>
   station.scripts.run(
     id,
     { type: 'action' },
-    { caller: { user: user!, sessionId, station: 'p', denied: [] } },
+    { caller: { user: user!, sessionId, station: 'p', denied: [], gaveWay: new Set() } },
   )
 
 test('a script changes the looks of an element, for all or for its own panel', () => {

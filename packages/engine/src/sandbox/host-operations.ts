@@ -48,6 +48,11 @@ export interface ScriptRunContext {
   cid?: string | undefined
   /** The scripts that set off one another, up to this run. */
   cascade?: Set<string> | undefined
+  /**
+   * When the work began of which the run is a step, in monotonic time: what somebody has written since then stays. For
+   * an operator's run, that is the press which has started it.
+   */
+  begunAt?: number | undefined
 }
 
 export interface ScriptCaller {
@@ -56,6 +61,8 @@ export interface ScriptCaller {
   station: string
   /** Why writes of the run were refused. */
   denied: string[]
+  /** The tags at which the run gave way to what somebody has written. What it writes there later is newer. */
+  gaveWay: Set<string>
 }
 
 export type ScriptLogLevel = 'info' | 'warn' | 'error'

@@ -60,6 +60,34 @@ test('an interval may be longer than the longest timer', async () => {
   }
 })
 
+test('a script that repeats itself goes on after somebody has written its tag', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  station = await scriptStation({
+    tags: [memoryTag('Fan')],
+    scripts: [
+      script(
+        'fan',
+        { type: 'startup' },
+        'const turn = () => { tags.write("Fan", 1); setTimeout(turn, 100) }; turn()',
+      ),
+    ],
+  })
+  station.scripts.runStartup()
+  const actor = station.sessions.sessionActor(station.signIn('eva'))
+  const seen: unknown[] = []
+  for (let second = 0; second < 3; second += 1) {
+    station.clock.pass(50)
+    await station.writes.writeTag({ tag: 'Fan', value: 5, actor, source: { kind: 'ui' }, correlationId: '' })
+    for (const ms of [50, 100]) {
+      station.clock.pass(ms)
+      vi.advanceTimersByTime(100)
+      await station.idle()
+      seen.push(value('Fan'))
+    }
+  }
+  expect(seen).toEqual([5, 1, 5, 1, 5, 1])
+})
+
 test('a write to a memory tag is done and recorded before the next line, as the system', async () => {
   station = await scriptStation({
     tags: [memoryTag('Level'), memoryTag('Shown', { access: 'R' }), memoryTag('Byte', { dataType: 'int16' })],

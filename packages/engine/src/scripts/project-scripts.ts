@@ -49,6 +49,8 @@ interface ScriptRunOptions {
   cascade?: Set<string> | undefined
   caller?: ScriptCaller | undefined
   cid?: string | undefined
+  /** When somebody started the run, in monotonic time; absent for now. */
+  begunAt?: number | undefined
 }
 
 /** Runs the scripts of the project when their triggers say so, and keeps those that run wild in check. */
@@ -100,6 +102,7 @@ export class ProjectScripts {
     this.#numberRuns.clear()
     this.#triggers = new Map()
     this.#variables.clear()
+    this.#parts.writes.endScriptWrites()
   }
 
   /** Exchanges all sandboxes for prepared ones. */
@@ -160,7 +163,8 @@ export class ProjectScripts {
   /** Runs a script now, with the caller, the cascade and the correlation id of this run. */
   run(id: string, event: ScriptEvent, options: ScriptRunOptions = {}): ScriptRunResult {
     const { caller, cascade = new Set([id]), cid = newCorrelationId() } = options
-    let result = this.#context.within({ caller, cascade, cid }, () => this.#host.run(id, event))
+    const { begunAt = this.#parts.clock.monotonic() } = options
+    let result = this.#context.within({ caller, cascade, cid, begunAt }, () => this.#host.run(id, event))
     if (result.ok && caller && caller.denied.length > 0) {
       const { value: _, ...rest } = result
       const error = clip(`${caller.denied.length} write(s) refused: ${caller.denied.join('; ')}`, 10_000)

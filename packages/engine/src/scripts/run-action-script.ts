@@ -22,6 +22,7 @@ export function runActionScript(
   parts: RunActionScriptParts,
   session: Session,
   scriptId: string,
+  begunAt: number,
 ): ScriptRunResult & { cid: string } {
   const { scripts, sessions, state } = parts
   const script = state.project?.scripts.find(({ id }) => id === scriptId)
@@ -32,10 +33,10 @@ export function runActionScript(
   const cid = newCorrelationId()
   const user = sessions.sessionUser(session)
   const { station } = session.link
-  const caller = { user, sessionId: session.id, station, denied: [] }
+  const caller = { user, sessionId: session.id, station, denied: [], gaveWay: new Set<string>() }
   const event = { type: 'action', user: session.user ?? undefined } as const
   // The navigation that the script asked for is left out of the answer: the panel has it already.
-  const { uiActions: _, ...result } = scripts.run(scriptId, event, { caller, cid })
+  const { uiActions: _, ...result } = scripts.run(scriptId, event, { caller, cid, begunAt })
   recordAfterwards(parts, {
     user,
     action: 'script.run',

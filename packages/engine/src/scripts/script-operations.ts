@@ -2,7 +2,8 @@ import { alarmMessage, coversArea, messageOf } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAllAfterwards } from '../audit/record-afterwards.ts'
-import { DbCallError } from '../base/errors.ts'
+import type { Clock } from '../base/clock.ts'
+import { DbCallError, RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptOverrides } from '../overrides/script-overrides.ts'
@@ -22,7 +23,7 @@ import type { SessionActor } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
 import type { WritePath } from '../writes/write-path.ts'
-import type { WriteRequest } from '../writes/write-request.ts'
+import { isOff, type WriteRequest } from '../writes/write-request.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
 import type { RunContext } from './run-context.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
@@ -33,10 +34,10 @@ export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
 
 export interface ScriptApiParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
-  clock: { now(): number }
+  clock: Pick<Clock, 'monotonic' | 'now'>
   state: Pick<ProjectState, 'project'>
   tags: Pick<TagDB, 'get' | 'isAwaited'>
-  writes: Pick<WritePath, 'checkWrite' | 'writeTag'>
+  writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'writeTag'>
   stores: {
     audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
@@ -90,7 +91,12 @@ export function engineScriptApi(
       if (status === 'not_found') throw new Error(`Unknown database ${clip(databaseId, 80)}`)
       return status
     },
-    captureContext: () => run.current,
+    captureContext() {
+      // What a script does by itself may go on for good, from timer to timer. What somebody has started is as old as
+      // the press, however many pauses it makes.
+      const begunAt = run.current.caller ? run.current.begunAt : parts.clock.monotonic()
+      return { ...run.current, begunAt }
+    },
     runInContext({ caller, ...context }, callback) {
       // The run that set the timer has ended, and its list of refusals with it: the callback gets a list of its own.
       run.within({ ...context, caller: caller && { ...caller, denied: [] } }, callback)
@@ -102,18 +108,29 @@ export function engineScriptApi(
 
 /** The script learns nothing of the write's outcome, which is in the log and in the audit trail. */
 function writeTag(
-  { log, writes }: ScriptApiParts,
-  { current: { caller, cid = newCorrelationId() } }: RunContext,
+  { clock, log, writes }: ScriptApiParts,
+  { current: { begunAt, caller, cid = newCorrelationId() } }: RunContext,
   { tag, value, scriptId }: { tag: string; value: unknown; scriptId: string },
 ): void {
   const source = { kind: 'script', scriptId } as const
-  const request: WriteRequest = { tag, value, actor: actorOf(caller), source, correlationId: cid }
+  const askedAt = clock.monotonic()
+  const isNew = isOff(value) || caller?.gaveWay.has(tag)
+  const request: WriteRequest = {
+    tag,
+    value,
+    actor: actorOf(caller),
+    source,
+    begunAt: isNew ? askedAt : begunAt,
+    askedAt,
+    correlationId: cid,
+  }
   const refusal = caller && writes.checkWrite(request).refusal
   if (refusal) {
     caller.denied.push(refusal.error)
     log.log('warn', `script ${scriptId} (run by ${caller.user}) write ${clip(tag)} refused: ${refusal.error}`)
   }
   writes.writeTag(request).catch((error) => {
+    if (error instanceof RpcError && error.code === 'changed') caller?.gaveWay.add(tag)
     if (!refusal) log.log('warn', `script ${scriptId} write ${clip(tag)}: ${messageOf(error)}`)
   })
 }
@@ -174,7 +191,7 @@ function ackAlarms(
 /** Starts the load of a recipe, and answers before any value is written. The log tells how the load ended. */
 function loadRecipe(
   { log, recipeLoads, sessions, state }: ScriptApiParts,
-  { current: { caller, cid = newCorrelationId() } }: RunContext,
+  { current: { begunAt, caller, cid = newCorrelationId() } }: RunContext,
   { typeId, name, scriptId }: { typeId: string; name: string; scriptId: string },
 ): ScriptRecipeAnswer {
   if (!state.project?.recipeTypes.some(({ id }) => id === typeId)) {
@@ -188,7 +205,7 @@ function loadRecipe(
     if (denied !== undefined) return { ok: false, error: denied }
   }
   const line = `script ${scriptId} recipes.load ${typeId}/${clip(name)}`
-  recipeLoads.load({ typeId, name, actor: actorOf(caller), scriptId, correlationId: cid }).then(
+  recipeLoads.load({ typeId, name, actor: actorOf(caller), scriptId, correlationId: cid, begunAt }).then(
     ({ ok }) => (ok ? log.log('info', `${line} ok`) : log.log('warn', `${line}: failed`)),
     (error) => {
       const failure = `${line}: ${messageOf(error)}`

@@ -29,6 +29,15 @@ export function covers(written: string, place: string): boolean {
   return outer.first <= inner.first && inner.end <= outer.end
 }
 
+/** Whether a value that is written to one place changes something of the other: a bit is a part of its register. */
+export function overlaps(written: string, place: string): boolean {
+  if (written === place) return true
+  const [one, other] = [registerBits(written), registerBits(place)]
+  return Boolean(
+    one && other && one.device === other.device && one.first < other.end && other.first < one.end,
+  )
+}
+
 /**
  * Whether another device may put back an old value of this place while it writes something else. That happens only with
  * holding registers, which are read, changed and written as a whole.

@@ -1,5 +1,5 @@
 import type { AuditMeta, TagValue } from '@zelmora/plugin-api'
-import { messageOf, type Tag } from '@zelmora/project-schema'
+import { type Connection, DRIVER_INFO, messageOf, type Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { RpcError } from '../base/errors.ts'
@@ -11,8 +11,9 @@ import { auditMetaOf, auditValue, newCorrelationId } from './audit-meta.ts'
 import { commandTimeLeft } from './command-age.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { LastWords } from './last-words.ts'
+import { ScriptWrites } from './script-writes.ts'
 import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
-import type { WriteRequest, WriteResult } from './write-request.ts'
+import type { WriteRefusal, WriteRequest, WriteResult } from './write-request.ts'
 
 interface WritePathParts extends WriteChecksParts {
   tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'set'>
@@ -31,16 +32,39 @@ type ReleaseInfo = NonNullable<AuditMeta['release']>
  */
 export class WritePath extends WriteChecks {
   readonly #parts: WritePathParts
-  readonly #lastWords = new LastWords()
+  readonly #lastWords: LastWords
+  readonly #scriptWrites: ScriptWrites
 
   constructor(parts: WritePathParts) {
     super(parts)
     this.#parts = parts
+    this.#lastWords = new LastWords(parts)
+    this.#scriptWrites = new ScriptWrites(parts)
   }
 
   /** Throws an `RpcError` for a refusal, and only for that: a write that fails at the device is a result. */
   writeTag(request: WriteRequest): Promise<WriteResult> {
+    const connection = request.source.kind === 'script' && this.#connectionOf(request.tag)
+    if (!connection) return this.#writeNow(request)
+    const { id, driver } = connection
+    const { isPolled } = DRIVER_INFO[driver]
+    return this.#scriptWrites.add(request, { id, isPolled }, (refusal) => this.#writeNow(request, refusal))
+  }
+
+  /** The scripts of the project end. Of what they had still to write, only that goes out which switches something off. */
+  endScriptWrites(): void {
+    this.#scriptWrites.end()
+  }
+
+  async #writeNow(request: WriteRequest, refusal?: WriteRefusal): Promise<WriteResult> {
+    if (refusal) return this.refuseWrite(request, { refusal, old: this.#parts.tags.get(request.tag)?.v })
     return this.#parts.holds.followWrite(request.tag, this.#write(request))
+  }
+
+  #connectionOf(tag: string): Connection | undefined {
+    const source = this.#parts.tags.definition(tag)?.source
+    if (source?.type !== 'device') return undefined
+    return this.#parts.state.running?.connections.find(({ id }) => id === source.connectionId)
   }
 
   /** Writes the on value of a held output. */
@@ -74,9 +98,9 @@ export class WritePath extends WriteChecks {
     if (check.refusal) return this.refuseWrite(request, check, release)
     // The end of a hold or a pulse goes out whatever else was written since.
     if (!release) {
-      const refusal = this.#lastWords.refusalOf(request)
+      const refusal = this.#lastWords.refusalOf(request, check.tag)
       if (refusal) return this.refuseWrite(request, { refusal, old: check.old })
-      this.#lastWords.note(request, this.#parts.clock.monotonic())
+      this.#lastWords.note(request, check.tag, this.#parts.clock.monotonic())
     }
     const { actor, confirm, reason, source } = request
     if (confirm) this.#parts.tokens.take(confirm.token)

@@ -29,6 +29,8 @@ export interface WriteRequest {
    * write that is asked for now.
    */
   begunAt?: number | undefined
+  /** When a script asked for this very write, which may have to wait for its turn. */
+  askedAt?: number | undefined
   /** Ties the audit rows of one request, script run or recipe load together. */
   correlationId: string
 }
@@ -40,4 +42,9 @@ export type WriteResult =
 export interface WriteRefusal {
   code: FailureCode
   error: string
+}
+
+/** What ends something is never refused for its age: it is as new as the moment at which it is asked for. */
+export function isOff(value: unknown): boolean {
+  return value === false || value === 0
 }

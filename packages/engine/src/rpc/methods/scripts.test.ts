@@ -23,6 +23,17 @@ beforeEach(async () => {
     level: 'tags.write("Level", 3); return event.user',
     north: 'tags.write("North.Level", 3)',
     later: 'setTimeout(() => { tags.write("Level", 9); nav.home() }, 100)',
+    steps: `const pause = (ms) => new Promise((end) => setTimeout(end, ms))
+      const start = async () => {
+        tags.write("Valve", 1)
+        await pause(100)
+        tags.write("Valve", 2)
+        await pause(100)
+        tags.write("Level", 3)
+        await pause(100)
+        tags.write("Level", 4)
+      }
+      start()`,
     ack: 'return alarms.ack("all")',
     recipes: 'return [recipes.load("none", "A"), recipes.load("mix", "A"), recipes.load("north", "A")]',
     go: 'nav.goto("main"); log("secret"); return db.status("plant")',
@@ -32,6 +43,7 @@ beforeEach(async () => {
   const north = { area: 'north' }
   station = await scriptStation({
     tags: [
+      memoryTag('Valve'),
       memoryTag('Level', { alarms: [alarm('Level', 'alarmed')] }),
       memoryTag('North.Level', { ...north, alarms: [alarm('North', 'alarmed-north')] }),
     ],
@@ -74,7 +86,10 @@ afterEach(() => {
 })
 
 function call(session: Session, method: string, params: Record<string, unknown> = {}): unknown {
-  return scriptMethods(station as never)[method as 'scripts.run'].run(session, params)
+  return scriptMethods(station as never)[method as 'scripts.run'].run(session, params, {
+    givenAt: 0,
+    begunAt: station.clock.monotonic(),
+  })
 }
 const run = (session: Session, scriptId: string) =>
   call(session, 'scripts.run', { scriptId }) as ScriptRunResult & { cid: string }
@@ -142,6 +157,29 @@ test('what a run left behind is refused once its operator has signed out', async
   expect(station.logged().at(-1)).toBe(
     'script later: UI action home ignored — the session of eva has ended ' +
       '(scripted navigation only reaches the panel that ran the script)',
+  )
+})
+
+test('what somebody has set since the press stays, however many pauses the script makes', async () => {
+  const pass = async (ms: number) => {
+    station.clock.pass(ms)
+    vi.advanceTimersByTime(ms)
+    await station.idle()
+  }
+  const levels: unknown[] = []
+  run(operator, 'steps')
+  await pass(50)
+  const stop = { tag: 'Level', value: 0, source: { kind: 'ui' }, correlationId: '' } as const
+  await station.writes.writeTag({ ...stop, actor: station.sessions.sessionActor(operator) })
+  for (const ms of [50, 100, 100]) {
+    await pass(ms)
+    levels.push(station.tags.get('Level')!.v)
+  }
+  // Having given way once, the script acts on what is there now.
+  expect(levels).toEqual([0, 0, 4])
+  expect(station.tags.get('Valve')!.v).toBe(2)
+  expect(station.logged()).toContain(
+    'script steps write Level: Level stays as it is: eva has written to it since this was begun',
   )
 })
 

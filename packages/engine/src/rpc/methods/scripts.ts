@@ -19,7 +19,7 @@ export function scriptMethods(parts: ScriptMethodParts) {
   return {
     'scripts.run': {
       permission: 'operate',
-      run: (session, { scriptId }) => runActionScript(parts, session, textOf(scriptId)),
+      run: (session, { scriptId }, { begunAt }) => runActionScript(parts, session, textOf(scriptId), begunAt),
     },
     'scripts.test': {
       permission: 'engineer',
