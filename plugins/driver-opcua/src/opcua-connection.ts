@@ -21,8 +21,14 @@ import { WriteQueue } from './write-queue.ts'
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
 const MOST_ATTEMPTS = 1000
-/** After these failures, trying again changes nothing, and may lock the account. */
-const FINAL_FAILURE = /^Bad(Certificate|Identity|Namespaces|Security|User|TcpEndpointUrlInvalid)/
+/** After these failures, trying again soon changes nothing. */
+const FINAL_FAILURE = /^Bad(Certificate|Namespaces|Security|TcpEndpointUrlInvalid)/
+const SIGN_IN_REFUSED = /^Bad(Identity|User)/
+/** A server that is just starting may refuse everybody, once. */
+const SECOND_SIGN_IN_MS = 10_000
+/** Servers lock accounts after a few refusals in a short time, also for the people and machines that share them. */
+const LATER_SIGN_INS_MS = 15 * 60_000
+const COUNTDOWN_MS = 10_000
 
 /** Keeps a session and a subscription with one server, from one start to the next. */
 export class OpcUaConnection implements DriverConnection {
@@ -125,6 +131,7 @@ export class OpcUaConnection implements DriverConnection {
 
   async #openWithRetries(): Promise<OpcUaClient> {
     const growing = new GrowingPause(FIRST_PAUSE_MS, LONGEST_PAUSE_MS)
+    let signInPauseMs = SECOND_SIGN_IN_MS
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await this.#open()
@@ -132,11 +139,24 @@ export class OpcUaConnection implements DriverConnection {
         const cause = messageOf(failure)
         this.#diagnostics.lastError = cause
         if (FINAL_FAILURE.test(cause) || attempt === MOST_ATTEMPTS) throw failure
+        if (SIGN_IN_REFUSED.test(cause)) {
+          await this.#countDown(signInPauseMs, cause)
+          signInPauseMs = LATER_SIGN_INS_MS
+          continue
+        }
         // This failure has no reason of its own: the report on it looks for one.
         if (!cause.startsWith('ConnectFailed: ')) this.#lastCause = cause
       }
       void this.#reportBackoff()
       await pause(growing.take(), undefined, { signal: this.#closing.signal })
+    }
+  }
+
+  /** Waits, and says for how much longer. */
+  async #countDown(pauseMs: number, cause: string): Promise<void> {
+    for (let leftMs = pauseMs; leftMs > 0; leftMs -= COUNTDOWN_MS) {
+      this.#report('backoff', `retrying in ${leftMs / 1000} s: ${cause}`)
+      await pause(COUNTDOWN_MS, undefined, { signal: this.#closing.signal })
     }
   }
 

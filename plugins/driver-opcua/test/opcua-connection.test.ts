@@ -10,6 +10,15 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { OpcUaConnection } from '../src/opcua-connection.ts'
 import { startTestServer, type TestServer } from '../test-support/test-server.ts'
 
+// The real one cannot be hurried.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (ms: number, _value: unknown, options?: { signal?: AbortSignal }) =>
+    new Promise<void>((resolve, reject) => {
+      setTimeout(resolve, ms)
+      options?.signal?.addEventListener('abort', reject)
+    }),
+}))
+
 let folder: string
 let server: TestServer
 let cable: Cable
@@ -238,10 +247,27 @@ test('lists all children of a node', async () => {
   await expect(connection.browse('ns=1;s=Nowhere')).rejects.toThrow(/^BadNodeIdUnknown: /)
 })
 
-test('a refused password is not tried again', async () => {
+test('a refused password is tried twice, and then rarely', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const signIn = { auth: 'username', username: 'ann' }
-  await expect(connect([], { ...signIn, password: 'old' })).rejects.toThrow(/^Bad(UserAccessDenied|Identity)/)
-  expect(server.signIns).toEqual(['ann old'])
+  const refused = connect([], { ...signIn, password: 'old' })
+  refused.catch(() => {})
+  const waiting = (seconds: number) =>
+    eventually(() =>
+      expect(statuses.at(-1)).toMatch(`backoff retrying in ${seconds} s: BadUserAccessDenied: `),
+    )
+  await waiting(10)
+  vi.advanceTimersByTime(10_000)
+  await waiting(900)
+  for (let left = 890; left > 0; left -= 10) {
+    vi.advanceTimersByTime(10_000)
+    await waiting(left)
+  }
+  expect(server.signIns).toEqual(['ann old', 'ann old'])
+  vi.advanceTimersByTime(10_000)
+  await waiting(900)
+  expect(server.signIns).toHaveLength(3)
+  vi.useRealTimers()
   await connect([], { ...signIn, password: 'secret' })
   expect(statuses.at(-1)).toBe('connected')
 })
