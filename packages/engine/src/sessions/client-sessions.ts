@@ -74,6 +74,7 @@ export class ClientSessions {
       idleSince: clock.monotonic(),
       lastSeen: clock.monotonic(),
       works: new Map(),
+      begunOutputs: new Map(),
       subs: new Set(),
       alarmsDirty: true,
       unmarked: 0,

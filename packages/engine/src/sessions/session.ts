@@ -1,5 +1,6 @@
 import type { ActiveAlarm, EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
 import { isRecord, type Permission } from '@zelmora/project-schema'
+import type { BegunOutput } from '../writes/element-endings.ts'
 import type { ClientWork } from './client-work.ts'
 
 /** What a transport hands over for one client. */
@@ -33,6 +34,8 @@ export interface Session {
   lastSeen: number
   /** The latest pieces of work, by the numbers that the client gave them. */
   readonly works: Map<number, ClientWork>
+  /** What its elements have switched on and have yet to switch off. */
+  readonly begunOutputs: Map<string, BegunOutput>
   /** Subscribed tags. */
   subs: Set<string>
   /** The session is owed the active alarm list. */

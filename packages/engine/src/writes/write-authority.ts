@@ -8,7 +8,7 @@ export interface WriteAuthorityParts {
   sessions: Pick<ClientSessions, 'find' | 'sessionUser'>
 }
 
-/** What authorises a write: the rights of a session, the engine itself, or the duty to end a held output. */
+/** What authorises a write: the rights of a session, the engine itself, or the duty to end what was begun. */
 export type WriteAuthority =
   | { kind: 'session'; perms: ReadonlySet<Permission>; areas: ReadonlySet<string> }
   | { kind: 'engine' }
@@ -17,8 +17,9 @@ export type WriteAuthority =
 /** Decides by the rights at this moment: whoever asked may have signed out since. */
 export function writeAuthority(
   { options, sessions }: WriteAuthorityParts,
-  { actor, source }: WriteRequest,
+  { actor, finishes, source }: WriteRequest,
 ): WriteAuthority | WriteRefusal {
+  if (finishes) return { kind: 'release' }
   if (actor.sessionId !== undefined) {
     const writer = actor.onBehalfOf ?? actor.user
     const session = sessions.find(actor.sessionId)

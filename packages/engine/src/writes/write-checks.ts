@@ -97,7 +97,8 @@ export class WriteChecks {
 
     const { project } = this.#parts.state
     const { meaning } = request
-    const changed = project && meaning && purpose !== 'release' && meaningProblem(project, name, meaning)
+    const changed =
+      project && meaning && authority.kind !== 'release' && meaningProblem(project, name, meaning)
     if (changed) return refused({ code: 'changed', error: changed })
     const converted = convertedValue(tag, request)
     if ('code' in converted) return refused(converted)
@@ -212,7 +213,7 @@ function rightsRefusal(
 
 function convertedValue(
   tag: Tag,
-  { value, source }: WriteRequest,
+  { value, finishes, source }: WriteRequest,
 ): Pick<AcceptedWrite, 'v' | 'raw'> | WriteRefusal {
   const refused = (code: WriteRefusal['code'], reason: string): WriteRefusal => ({
     code,
@@ -236,7 +237,9 @@ function convertedValue(
     return refused('limit', `a text of ${v.length} characters is longer than ${LONGEST_TEXT}`)
   }
 
-  if (typeof v === 'number' && source.kind !== 'sim') {
+  // A deploy may have set other limits since an element has begun what this ends.
+  const hasLimits = source.kind !== 'sim' && !(finishes && source.kind === 'ui')
+  if (typeof v === 'number' && hasLimits) {
     const { min, max } = tag
     if (min !== undefined && v < min) return refused('limit', `${v} is below the minimum ${min}`)
     if (max !== undefined && v > max) return refused('limit', `${v} is above the maximum ${max}`)

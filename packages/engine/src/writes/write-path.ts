@@ -6,16 +6,19 @@ import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import type { DriverProcess } from '../connections/driver-process.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, auditValue, newCorrelationId } from './audit-meta.ts'
 import { commandTimeLeft } from './command-age.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
+import { ElementEndings } from './element-endings.ts'
 import { LastWords } from './last-words.ts'
 import { ScriptWrites } from './script-writes.ts'
 import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
 import type { WriteRefusal, WriteRequest, WriteResult } from './write-request.ts'
 
 interface WritePathParts extends WriteChecksParts {
+  sessions: Pick<ClientSessions, 'find' | 'sessionUser'>
   tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
@@ -32,12 +35,14 @@ type ReleaseInfo = NonNullable<AuditMeta['release']>
  */
 export class WritePath extends WriteChecks {
   readonly #parts: WritePathParts
+  readonly #endings: ElementEndings
   readonly #lastWords: LastWords
   readonly #scriptWrites: ScriptWrites
 
   constructor(parts: WritePathParts) {
     super(parts)
     this.#parts = parts
+    this.#endings = new ElementEndings(parts)
     this.#lastWords = new LastWords(parts)
     this.#scriptWrites = new ScriptWrites(parts)
   }
@@ -54,6 +59,11 @@ export class WritePath extends WriteChecks {
   /** The scripts of the project end. Of what they had still to write, only that goes out which switches something off. */
   endScriptWrites(): void {
     this.#scriptWrites.end()
+  }
+
+  /** Whether the write ends what its element has switched on for somebody, who may have left since. */
+  isEnding(request: WriteRequest): boolean {
+    return this.#endings.endingOf(request) !== undefined
   }
 
   async #writeNow(request: WriteRequest, refusal?: WriteRefusal): Promise<WriteResult> {
@@ -95,6 +105,11 @@ export class WritePath extends WriteChecks {
 
   async #write(request: WriteRequest, release?: ReleaseInfo): Promise<WriteResult> {
     const check = this.checkWrite(request, release ? 'release' : 'write')
+    const ending = release || request.finishes ? undefined : this.#endings.endingOf(request)
+    const isBySameUser = ending?.actor.user === request.actor.user
+    // Whoever is still there can confirm it.
+    const isRefused = check.refusal && !check.refusal.code.startsWith('confirm_')
+    if (ending && (isRefused || !isBySameUser)) return this.#write(ending)
     if (check.refusal) return this.refuseWrite(request, check, release)
     // The end of a hold or a pulse goes out whatever else was written since.
     if (!release) {
@@ -103,6 +118,8 @@ export class WritePath extends WriteChecks {
       this.#lastWords.note(request, check.tag, this.#parts.clock.monotonic())
     }
     const { actor, confirm, reason, source } = request
+    const element = source.kind === 'ui' && !release && this.widgetOf(source, request.tag)
+    if (element) this.#endings.note(request, check.tag, element)
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
@@ -119,6 +136,7 @@ export class WritePath extends WriteChecks {
       meta: { ...meta, confirmed: check.confirmed, outcome: failed ? 'failed' : 'ok', release },
     })
     if (failed) return { ok: false, error: failure, correlationId }
+    this.#endings.settle(request)
     return { ok: true, correlationId }
   }
 

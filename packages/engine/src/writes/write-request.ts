@@ -31,6 +31,11 @@ export interface WriteRequest {
   begunAt?: number | undefined
   /** When a script asked for this very write, which may have to wait for its turn. */
   askedAt?: number | undefined
+  /**
+   * The write ends what the same piece of work has switched on: it is carried out also if whoever began that has left or
+   * has lost the right. No client can say this of a write.
+   */
+  finishes?: boolean | undefined
   /** Ties the audit rows of one request, script run or recipe load together. */
   correlationId: string
 }

@@ -2,10 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { reading } from '../../../test-support/played-device.ts'
 import { deviceTag, element, memoryTag, plc, screen } from '../../../test-support/test-project.ts'
 import { writeStation } from '../../../test-support/write-station.ts'
+import type { Session } from '../../sessions/session.ts'
 import type { Method } from '../method-table.ts'
 import { tagMethods } from './tags.ts'
 
 let station: ReturnType<typeof writeStation>
+let session: Session
 let call: (method: string, params?: Record<string, unknown>) => unknown
 
 beforeEach(() => {
@@ -16,10 +18,18 @@ beforeEach(() => {
     tags: [
       deviceTag('Pump.Run', { confirmWrite: true, units: 'on/off' }),
       deviceTag('Pump.Jog'),
+      deviceTag('Heater', { dataType: 'int16' }),
       memoryTag('Rate', { dataType: 'int16' }),
     ],
     screens: [
       screen('main', [
+        element('heater', 'core.button', {
+          events: {
+            screenOpen: [{ type: 'write', tag: 'Heater', value: 50 }],
+            screenClose: [{ type: 'write', tag: 'Heater', value: 20 }],
+          },
+        }),
+        element('other', 'core.button', { events: { click: [{ type: 'write', tag: 'Heater', value: 20 }] } }),
         element('jog', 'core.button', {
           confirmOverride: 'none',
           events: { click: [jog, { type: 'pulse', tag: 'Pump.Jog', ms: 250 }] },
@@ -29,7 +39,8 @@ beforeEach(() => {
   })
   station.tags.applyRaw('Pump.Run', reading(false))
   station.tags.applyRaw('Pump.Jog', reading(false))
-  const session = station.signIn('eva')
+  station.tags.applyRaw('Heater', reading(0))
+  session = station.signIn('eva')
   const methods: Record<string, Method> = tagMethods(station)
   call = (method, params = {}) =>
     methods[method]!.run(session, params, { givenAt: performance.now(), begunAt: performance.now() })
@@ -44,6 +55,7 @@ test('lists and reads tags, also names that no tag has', () => {
   expect(list.map(({ name }) => name)).toEqual([
     'Pump.Run',
     'Pump.Jog',
+    'Heater',
     'Rate',
     '$System.DatabaseError',
     '$System.HeldReleaseFailed',
@@ -52,7 +64,7 @@ test('lists and reads tags, also names that no tag has', () => {
     '$System.ScriptCutOff',
   ])
   expect(list[0]).toMatchObject({ confirmMode: 'afterEntry', source: 'device', value: { v: false } })
-  expect(list[3]).toMatchObject({ access: 'R', source: 'memory', historized: false })
+  expect(list[4]).toMatchObject({ access: 'R', source: 'memory', historized: false })
 
   const names = ['__proto__', 'Rate']
   const rate = { v: 0, q: 'good', ts: Date.now() }
@@ -116,4 +128,41 @@ test('holds and pulses follow the button that they come from', async () => {
   expect(call('tags.releaseAll', { reason: 'stop' })).toEqual({ released: 1 })
   await vi.advanceTimersByTimeAsync(0)
   expect(station.held.map(({ reason }) => reason)).toEqual(['screen', 'client'])
+})
+
+test('what an element has set is set back in the name of whoever began it, and nothing else is', async () => {
+  const by = (elementId: string, value: unknown, name = 'Heater') => ({
+    name,
+    value,
+    screenId: 'main',
+    elementId,
+  })
+  const leave = () => Object.assign(session, { user: null, perms: new Set() })
+  await call('tags.write', by('heater', 50))
+  leave()
+  for (const [write, code] of [
+    [by('other', 20), 'forbidden'],
+    [by('heater', 50), 'forbidden'],
+    [by('heater', 21), 'forbidden'],
+    [by('heater', 20, 'Rate'), 'forbidden'],
+    [{ name: 'Heater', value: 20 }, 'forbidden'],
+  ] as const) {
+    await expect(call('tags.write', write), JSON.stringify(write)).rejects.toMatchObject({ code })
+  }
+  expect(await call('tags.write', by('heater', 20))).toBe(true)
+  await expect(call('tags.write', by('heater', 20))).rejects.toMatchObject({ code: 'forbidden' })
+  expect(station.device.written).toEqual([
+    ['Heater', 50],
+    ['Heater', 20],
+  ])
+  expect(station.rows).toMatchObject([{ newValue: 50 }, { user: 'eva', action: 'tag.write', newValue: 20 }])
+
+  // Also where somebody else has signed in by then, or where a deploy has lowered the limits.
+  Object.assign(session, { user: 'eva', perms: new Set(['view', 'operate', 'setpoint']) })
+  await call('tags.write', by('heater', 50))
+  Object.assign(session, { user: 'max' })
+  Object.assign(station.tags.definition('Heater')!, { min: 30 })
+  expect(await call('tags.write', by('heater', 20))).toBe(true)
+  expect(station.rows.at(-1)).toMatchObject({ user: 'eva', newValue: 20 })
+  await expect(call('tags.write', by('heater', 20))).rejects.toMatchObject({ code: 'limit' })
 })

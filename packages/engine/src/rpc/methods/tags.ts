@@ -82,7 +82,7 @@ export function tagMethods(parts: TagMethodsParts): Methods {
       permission: 'view',
       run: (_session, params) => namesOf(params).map((name) => ({ name, ...tags.get(name) })),
     },
-    'tags.write': { permission: 'view', run: (...call) => write(parts, ...call) },
+    'tags.write': { run: (...call) => write(parts, ...call) },
     'confirm.request': {
       permission: 'view',
       run: (session, params) => requestConfirmation(parts, session, params),
@@ -141,12 +141,17 @@ async function write(
   params: Params,
   asked: Asked,
 ): Promise<true> {
-  const result = await writes.writeTag({
+  const request: WriteRequest = {
     ...writeOf(params, asked),
     value: params.value,
     actor: sessions.sessionActor(session),
     reason: optStr(params.comment, 500),
-  })
+  }
+  // Where nobody is signed in, there may be no right at all, and yet an output to switch off.
+  if (!session.perms.has('view') && !writes.isEnding(request)) {
+    throw new RpcError('forbidden', 'Permission "view" required')
+  }
+  const result = await writes.writeTag(request)
   if (!result.ok) throw new RpcError('write_failed', result.error)
   return true
 }
