@@ -54,7 +54,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test('values are sent together, the latest of each item', async () => {
+test('values are sent together, the latest of each item or each that must arrive', async () => {
   await host.receive({ t: 'init', conn, items })
   told()
   const { context } = connections[0]!
@@ -62,6 +62,20 @@ test('values are sent together, the latest of each item', async () => {
   context.onValues([good('A', 2)])
   await vi.advanceTimersByTimeAsync(200)
   expect(told()).toEqual([{ t: 'values', items: [good('A', 2), good('B', 1)] }])
+
+  context.onValues([good('A', 3)])
+  context.onValues([good('A', 4)], true)
+  context.onValues([good('A', 5)])
+  await vi.advanceTimersByTimeAsync(200)
+  expect(told()).toEqual([3, 4, 5].map((v) => ({ t: 'values', items: [good('A', v)] })))
+})
+
+test('a device that has fallen silent still gets writes', async () => {
+  await host.receive({ t: 'init', conn, items })
+  connections[0]!.context.setStatus('connecting')
+  told()
+  await host.receive({ t: 'write', reqId: 7, items: [{ ...items[0]!, value: 1 }] })
+  expect(told()).toEqual([{ t: 'writeResult', reqId: 7, results: [{ id: 'A', ok: true }] }])
 })
 
 test('a failure comes after the values that were read before it, and a new connection takes over', async () => {

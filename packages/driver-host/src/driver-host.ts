@@ -57,6 +57,8 @@ export class DriverHost {
   /** What the current connection reports to. The contexts of all earlier connections are muted. */
   #context: DriverContext | undefined
   #status: DriverStatus = 'stopped'
+  /** From "connected" until the connection fails: a device that is silent for a while still gets writes. */
+  #takesWrites = false
   #lastCause = 'DriverError: the driver gave no cause'
   #reconnect: NodeJS.Timeout | undefined
   readonly #pause = new GrowingPause()
@@ -139,9 +141,11 @@ export class DriverHost {
     const context: DriverContext = {
       log: { debug: logAt('debug'), info: logAt('info'), warn: logAt('warn'), error: logAt('error') },
       setStatus: whileCurrent((status, cause) => this.#setStatus(status, cause)),
-      onValues: whileCurrent((values) => {
+      onValues: whileCurrent((values, mustArrive = false) => {
+        if (mustArrive) this.#flush()
         for (const value of values) this.#pending.set(value.id, value)
         this.#hasPending ||= values.length > 0
+        if (mustArrive) this.#flush()
       }),
     }
     return context
@@ -149,6 +153,7 @@ export class DriverHost {
 
   #setStatus(status: DriverStatus, error?: string): void {
     this.#status = status
+    this.#takesWrites = status === 'connected' || (status === 'connecting' && this.#takesWrites)
     if (status === 'connected') this.#lastCause = 'DriverError: the driver gave no cause'
     else if (error && (status === 'error' || status === 'backoff')) {
       this.#lastCause = error.replace(/^retrying(?: in \d+ s)?: /, '')
@@ -198,7 +203,7 @@ export class DriverHost {
   }
 
   async #writeItems(items: readonly DriverWriteItem[], msLeft: number): Promise<DriverWriteResult[]> {
-    if (this.#connection && this.#status === 'connected' && !this.#stopping) {
+    if (this.#connection && this.#takesWrites && !this.#stopping) {
       return this.#connection.write(items, performance.now() + msLeft)
     }
     return items.map(({ id }) => ({ id, ok: false, error: 'connection not available' }))

@@ -36,9 +36,13 @@ export interface DriverPlugin {
 /** What a connection object may do to its host. */
 export interface DriverContext {
   log: Record<LogLevel, (message: string) => void>
-  /** After the status "error" the host replaces this connection object by a new one. `cause` is "<Code>: <text>". */
+  /**
+   * After the status "error" the host replaces this connection object by a new one. `cause` is "<Code>: <text>". A
+   * connected device that falls silent is "connecting" again, and still gets writes.
+   */
   setStatus(status: DriverStatus, cause?: string): void
-  onValues(values: readonly DriverValue[]): void
+  /** The engine may hear only of the latest value of an item, unless each one `mustArrive`. */
+  onValues(values: readonly DriverValue[], mustArrive?: boolean): void
 }
 
 /** The link to one device, from one start to the next. */

@@ -23,10 +23,17 @@ export class ModbusConnection implements DriverConnection {
   constructor(settings: ModbusSettings, context: DriverContext) {
     const fail = (cause: string) => this.#fail(cause)
     const diagnostics = this.#diagnostics
-    const link = new ModbusLink(settings, fail)
+    const link = new ModbusLink(settings, fail, (place, answer) => this.#polling.take(place, answer))
     this.#context = context
     this.#link = link
-    this.#polling = new Polling({ settings, link, context, diagnostics, fail })
+    this.#polling = new Polling({
+      settings,
+      link,
+      context,
+      diagnostics,
+      fail,
+      report: (status) => this.#report(status),
+    })
     this.#writing = new Writing({ settings, link, diagnostics })
   }
 
@@ -51,7 +58,7 @@ export class ModbusConnection implements DriverConnection {
   }
 
   diagnostics(): DriverDiagnostics {
-    return { ...this.#diagnostics }
+    return { ...this.#diagnostics, avgLatencyMs: this.#polling.averageLatencyMs() }
   }
 
   write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]> {

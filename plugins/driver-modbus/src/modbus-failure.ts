@@ -34,6 +34,11 @@ export function isBusy(failure: unknown): boolean {
   return (failure as ModbusFailure).modbusCode === 6
 }
 
+/** A gateway answers in place of the device, which is away. */
+export function isOfGateway(failure: unknown): boolean {
+  return [10, 11].includes((failure as ModbusFailure).modbusCode ?? 0)
+}
+
 export function modbusCause(failure: unknown): string {
   const { code, errno } = failure as ModbusFailure
   const message = messageOf(failure)

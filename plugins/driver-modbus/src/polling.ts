@@ -1,54 +1,62 @@
 import type { DriverContext, DriverDiagnostics, DriverItem } from '@zelmora/plugin-api'
-import { parseAddress } from '@zelmora/project-schema'
-import { exceptionName, isLinkFailure, messageOf, modbusCause } from './modbus-failure.ts'
+import { HeldValues } from './held-values.ts'
+import { exceptionName, isLinkFailure, isOfGateway, messageOf, modbusCause } from './modbus-failure.ts'
 import { type ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
-import { type PlanItem, planBlocks, type ReadBlock } from './read-plan.ts'
-import { registerCount, registerDecoder } from './register-codec.ts'
+import { PolledBlock, type PolledItem, polledItem } from './polled-block.ts'
+import type { Place } from './read-plan.ts'
 import { READS_YIELD_MS } from './request-queue.ts'
-
-interface PolledItem extends PlanItem {
-  id: string
-  /** The item's value in the answer to its block, `at` places from the start. */
-  decode(answer: readonly number[], at: number): number | boolean
-}
-
-interface PolledBlock extends ReadBlock<PolledItem> {
-  /** When the block's values were last read, in monotonic milliseconds; absent while they are bad. */
-  readAt?: number | undefined
-}
 
 interface PollingParts {
   settings: ModbusSettings
   link: ModbusLink
   context: Pick<DriverContext, 'onValues'>
   diagnostics: DriverDiagnostics
+  /** Called when the device falls silent, and when it is back. */
+  report(status: 'connecting' | 'connected'): void
   /** The link is gone or dead. */
   fail(cause: string): void
 }
 
+/** How a read has ended. A device that lacks a register of a block refuses the whole block. */
+type Outcome = 'read' | 'lacking' | 'failed'
+
 /** When the device stops answering, its last values stand for a round of polling and so much longer. */
 const STALE_MS = 5000
+/** A device counts as silent after so many reads without an answer, and so long a time. */
+const SILENT_READS = 3
+const SILENT_MS = 5000
+/** A silent device is asked again soon, however rarely it is polled: most of its blocks were left out. */
+const SILENT_POLL_MS = 1000
 /** Some links die without closing: one on which nothing has come for so long is replaced. */
 const DEAD_LINK_MS = 30_000
-const DEAD_LINK_POLLS = 3
 const ILLEGAL_DATA_ADDRESS = 'IllegalDataAddress'
 const INVALID_ADDRESS = 'InvalidAddress'
 const AVERAGED_READS = 50
 
-/** Reads the values of one device again and again, and tells them. */
+/**
+ * Reads the values of one device again and again, and tells them. What the device does not answer holds up the rest as
+ * little as possible: a block about which it is silent is asked for ever more rarely, and of a device that is silent
+ * altogether only one block.
+ */
 export class Polling {
   readonly #parts: PollingParts
+  readonly #values: HeldValues
   readonly #latencies: number[] = []
   #blocks: PolledBlock[] = []
   #pollMs = 500
   #timer: NodeJS.Timeout | undefined
+  #isPolling = false
   #stopped = false
   #pollDurationMs = 0
-  /** Polls in a row to which the device said nothing at all. */
-  #silentPolls = 0
+  #heardAt = 0
+  /** Reads without an answer since the device was last heard, and the blocks about which it was silent. */
+  #silentReads = 0
+  #unanswered = new Set<PolledBlock>()
+  #isSilent = false
 
   constructor(parts: PollingParts) {
     this.#parts = parts
+    this.#values = new HeldValues(parts.context.onValues)
   }
 
   setItems(items: readonly DriverItem[], pollMs: number): void {
@@ -65,141 +73,157 @@ export class Polling {
         context.onValues([{ id: item.id, v: null, q: 'bad', ts: Date.now(), sub: INVALID_ADDRESS }])
       }
     }
-    this.#blocks = planBlocks(polled, maxRegistersPerRead)
+    this.#blocks = PolledBlock.plan(polled, maxRegistersPerRead)
   }
 
   start(): void {
+    this.#heardAt = performance.now()
     this.#schedule(0)
   }
 
   stop(): void {
     this.#stopped = true
     clearTimeout(this.#timer)
+    this.#values.drop()
   }
 
   markAllBad(): void {
-    for (const block of this.#blocks) this.#markBad(block)
+    this.#parts.context.onValues(this.#blocks.flatMap((block) => block.bad()))
+  }
+
+  /** Takes what was read for another reason than a poll: some devices clear registers when they are read. */
+  take(place: Place, answer: readonly number[]): void {
+    if (this.#stopped) return
+    this.#heard()
+    this.#values.addBetween(this.#blocks.flatMap((block) => block.valuesIn(answer, place)))
+    if (!this.#isPolling) this.#values.tell()
+  }
+
+  averageLatencyMs(): number | undefined {
+    const { length } = this.#latencies
+    if (length === 0) return undefined
+    const sum = this.#latencies.reduce((total, latency) => total + latency, 0)
+    return Math.round((sum / length) * 10) / 10
   }
 
   #schedule(delayMs: number): void {
     if (this.#stopped) return
     this.#timer = setTimeout(async () => {
+      this.#isPolling = true
       try {
         await this.#poll()
       } catch (failure) {
         this.#parts.diagnostics.lastError = String(failure)
       }
-      this.#schedule(this.#pollMs)
+      this.#isPolling = false
+      this.#values.tell()
+      this.#schedule(this.#isSilent ? Math.min(this.#pollMs, SILENT_POLL_MS) : this.#pollMs)
     }, delayMs)
   }
 
   async #poll(): Promise<void> {
-    if (!this.#parts.link.isOpen) return this.#parts.fail('closed: the device closed the connection')
+    const { fail, link, settings } = this.#parts
+    if (!link.isOpen) return fail('closed: the device closed the connection')
     const startedAt = performance.now()
+    if (this.#isSilent) await this.#readBlock(this.#blocks[this.#silentReads % this.#blocks.length]!)
     for (const block of [...this.#blocks]) {
-      if (this.#stopped) return
-      await this.#readBlock(block)
+      if (this.#stopped || this.#isSilent) break
+      if (!block.isResting) await this.#readBlock(block)
     }
     this.#pollDurationMs = performance.now() - startedAt
-    if (this.#blocks.length > 0) this.#watchForDeadLink(startedAt)
+    // A serial line can stay open, and works again by itself.
+    const isDead = this.#isSilent && performance.now() - link.answeredAt > DEAD_LINK_MS
+    if (isDead && settings.driver === 'modbus-tcp') fail('ETIMEDOUT: no answer for 30 s')
   }
 
+  /** Reads a block, or as much of it as the device has. */
   async #readBlock(block: PolledBlock): Promise<void> {
-    const { context, diagnostics, link } = this.#parts
-    const { area, count, items, start } = block
-    let answer: readonly number[]
+    // Some devices are silent about all of a block that has a register which they lack.
+    const isDoubtful = block.isIgnored && !block.wasAnswered
+    if (!isDoubtful && (await this.#read(block)) !== 'lacking') return
+    const parts = block.split(this.#parts.settings.params.maxRegistersPerRead)
+    // One item shows whether the device has anything of the block.
+    if ((isDoubtful || parts.length > 1) && (await this.#read(block, block.probe())) === 'read') {
+      if (isDoubtful && (await this.#read(block)) === 'read') return
+      this.#blocks.splice(this.#blocks.indexOf(block), 1, ...parts)
+      for (const part of parts) await this.#readBlock(part)
+    } else if (!isDoubtful) this.#values.add(block.bad(ILLEGAL_DATA_ADDRESS))
+  }
+
+  /** Reads the block, or one item of it. */
+  async #read(block: PolledBlock, asked = block): Promise<Outcome> {
+    const { diagnostics, link } = this.#parts
+    const { area, count, start } = asked
     try {
       if (!link.isReadable) await link.untilReadable(area, start, count)
-      answer = await link.queue.run(async () => {
+      const answer = await link.queue.run(async () => {
         const askedAt = performance.now()
         const data = await link.read(area, start, count)
         this.#noteLatency(performance.now() - askedAt)
         return data
       }, READS_YIELD_MS)
+      diagnostics.reads += 1
+      this.#values.add(asked.take(answer))
+      this.#heard(block)
+      return 'read'
     } catch (failure) {
-      return this.#readFailed(block, failure)
+      return this.#stopped ? 'failed' : this.#readFailed(block, failure)
     }
-    diagnostics.reads += 1
-    block.readAt = performance.now()
-    const ts = Date.now()
-    context.onValues(
-      items.map(({ addr, decode, id }) => {
-        const v = decode(answer, addr.offset - start)
-        // Some meters send such a number for "no measurement".
-        if (typeof v === 'number' && !Number.isFinite(v))
-          return { id, v: null, q: 'bad', ts, sub: 'NotANumber' }
-        return { id, v, q: 'good', ts }
-      }),
-    )
   }
 
-  async #readFailed(block: PolledBlock, failure: unknown): Promise<void> {
-    if (this.#stopped) return
+  #readFailed(block: PolledBlock, failure: unknown): Outcome {
     const { diagnostics, fail } = this.#parts
     const cause = modbusCause(failure)
     const exception = exceptionName(failure)
     diagnostics.errors += 1
     diagnostics.lastError = cause
-    if (exception === ILLEGAL_DATA_ADDRESS && (await this.#readWithoutGaps(block))) return
+    if (exception && !isOfGateway(failure)) {
+      this.#heard(block)
+      if (exception === ILLEGAL_DATA_ADDRESS) return 'lacking'
+      this.#values.add(block.bad(exception))
+      return 'failed'
+    }
     // After one lost telegram a serial line may be busy for seconds. The values stand meanwhile, until they are too
     // old.
-    if (!(failure instanceof NotAsked) || block.readAt === undefined) this.#markBad(block, exception)
-    if (exception) return
-    if (isLinkFailure(failure)) return fail(cause)
-    const oldest = performance.now() - this.#pollDurationMs - this.#pollMs - STALE_MS
+    if (!(failure instanceof NotAsked) || block.readAt === undefined) this.#values.add(block.bad(exception))
+    if (!exception && isLinkFailure(failure)) fail(cause)
+    else this.#noteSilence(block, failure)
+    return 'failed'
+  }
+
+  /** The device has answered, if only by a refusal. What it did not answer before, it ignores. */
+  #heard(block?: PolledBlock): void {
+    this.#heardAt = performance.now()
+    if (this.#silentReads === 0) return
+    this.#silentReads = 0
+    if (!this.#isSilent) for (const silent of this.#unanswered) if (silent !== block) silent.rest()
+    this.#unanswered.clear()
+    if (!this.#isSilent) return
+    this.#isSilent = false
+    this.#parts.report('connected')
+  }
+
+  #noteSilence(block: PolledBlock, failure: unknown): void {
+    const now = performance.now()
+    const oldest = now - this.#pollDurationMs - this.#pollMs - STALE_MS
     for (const other of this.#blocks) {
-      if (other.readAt !== undefined && other.readAt < oldest) this.#markBad(other)
+      if (other.readAt !== undefined && other.readAt < oldest) this.#values.add(other.bad())
     }
-  }
-
-  /**
-   * Reads a refused block in smaller ones: a device refuses all of a block that has a register which it lacks, also
-   * when no tag needs that register.
-   */
-  async #readWithoutGaps(block: PolledBlock): Promise<boolean> {
-    const { maxRegistersPerRead } = this.#parts.settings.params
-    const parts: PolledBlock[] = planBlocks(block.items, maxRegistersPerRead, 0)
-    if (parts.length === 1) return false
-    this.#blocks.splice(this.#blocks.indexOf(block), 1, ...parts)
-    for (const part of parts) await this.#readBlock(part)
-    return true
-  }
-
-  #markBad(block: PolledBlock, sub = 'CommFailure'): void {
-    const ts = Date.now()
-    block.readAt = undefined
-    this.#parts.context.onValues(block.items.map(({ id }) => ({ id, v: null, q: 'bad', ts, sub })))
-  }
-
-  /**
-   * Ends a link on which nothing comes any more. Only over TCP: a serial line can stay open, and works again by itself.
-   */
-  #watchForDeadLink(pollStartedAt: number): void {
-    const { fail, link, settings } = this.#parts
-    const { answeredAt } = link
-    this.#silentPolls = answeredAt < pollStartedAt ? this.#silentPolls + 1 : 0
-    const isDead = this.#silentPolls >= DEAD_LINK_POLLS && performance.now() - answeredAt > DEAD_LINK_MS
-    if (isDead && settings.driver === 'modbus-tcp') fail('ETIMEDOUT: no answer for 30 s')
+    // Of a block that is ignored anyway, silence says nothing about the device.
+    if (block.isIgnored) {
+      block.rest()
+      return
+    }
+    this.#silentReads += 1
+    if (!(failure instanceof NotAsked)) this.#unanswered.add(block)
+    if (this.#isSilent || this.#silentReads < SILENT_READS || now < this.#heardAt + SILENT_MS) return
+    this.#isSilent = true
+    this.#parts.report('connecting')
   }
 
   #noteLatency(ms: number): void {
-    const { diagnostics } = this.#parts
+    this.#parts.diagnostics.lastLatencyMs = ms
     this.#latencies.push(ms)
     if (this.#latencies.length > AVERAGED_READS) this.#latencies.shift()
-    const sum = this.#latencies.reduce((total, latency) => total + latency, 0)
-    diagnostics.lastLatencyMs = ms
-    diagnostics.avgLatencyMs = Math.round((sum / this.#latencies.length) * 10) / 10
   }
-}
-
-function polledItem(
-  { address, dataType, id }: DriverItem,
-  order: ModbusSettings['params']['byteOrder'],
-): PolledItem {
-  const addr = parseAddress(address)
-  const { area, bit } = addr
-  if (area === 'coil' || area === 'di') return { id, addr, count: 1, decode: (bits, at) => bits[at] === 1 }
-  const count = registerCount(dataType)
-  if (bit !== undefined) return { id, addr, count, decode: (words, at) => ((words[at]! >> bit) & 1) === 1 }
-  return { id, addr, count, decode: registerDecoder(dataType === 'bool' ? 'uint16' : dataType, order) }
 }

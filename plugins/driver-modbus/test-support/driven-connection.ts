@@ -16,10 +16,13 @@ export const eventually = (check: () => void): Promise<void> =>
 /** A connection with a host that notes what it is told. */
 export class DrivenConnection extends ModbusConnection {
   readonly values: Map<string, DriverValue>
+  /** The ids of values that were told together. */
+  readonly told: string[][]
   readonly statuses: string[]
 
   constructor(driver: 'modbus-tcp' | 'modbus-rtu', params: object) {
     const values = new Map<string, DriverValue>()
+    const told: string[][] = []
     const statuses: string[] = []
     const ignore = () => {}
     const context: DriverContext = {
@@ -27,10 +30,12 @@ export class DrivenConnection extends ModbusConnection {
       setStatus: (status, cause) => void statuses.push(cause ? `${status} ${cause}` : status),
       onValues: (changed) => {
         for (const value of changed) values.set(value.id, value)
+        told.push(changed.map(({ id }) => id))
       },
     }
     super(Connection.parse({ id: 'plc', name: 'PLC', driver, params }) as ModbusSettings, context)
     this.values = values
+    this.told = told
     this.statuses = statuses
   }
 

@@ -1,0 +1,114 @@
+import type { DriverItem, DriverValue } from '@zelmora/plugin-api'
+import { type ByteOrder, GrowingPause, type ModbusArea, parseAddress } from '@zelmora/project-schema'
+import { type Place, type PlanItem, planBlocks, type ReadBlock, splitBlock } from './read-plan.ts'
+import { registerCount, registerDecoder } from './register-codec.ts'
+
+export interface PolledItem extends PlanItem {
+  id: string
+  /** The item's value in an answer, `at` places from the start. */
+  decode(answer: readonly number[], at: number): number | boolean
+}
+
+/** Each attempt takes another item, which lies far from those before. */
+const GOLDEN_RATIO = 0.618
+
+/** The values that one request reads, and how the device has answered it so far. */
+export class PolledBlock implements ReadBlock<PolledItem> {
+  readonly area: ModbusArea
+  readonly start: number
+  readonly count: number
+  readonly items: PolledItem[]
+  /** When the block's values were last read, in monotonic milliseconds; absent while they are bad. */
+  readAt: number | undefined
+  /** Whether the device has ever answered the request. */
+  wasAnswered = false
+  readonly #pause = new GrowingPause()
+  #restsUntil = 0
+  #probes = 0
+
+  constructor({ area, count, items, start }: ReadBlock<PolledItem>) {
+    this.area = area
+    this.start = start
+    this.count = count
+    this.items = items
+  }
+
+  static plan(items: readonly PolledItem[], maxRegisters: number): PolledBlock[] {
+    return planBlocks(items, maxRegisters).map((block) => new PolledBlock(block))
+  }
+
+  /** The device has been silent about the block while it answered other requests. */
+  get isIgnored(): boolean {
+    return this.#restsUntil > 0
+  }
+
+  get isResting(): boolean {
+    return performance.now() < this.#restsUntil
+  }
+
+  /** Leaves the block alone for a while, each time for longer: a request without an answer holds up all others. */
+  rest(): void {
+    this.#restsUntil = performance.now() + this.#pause.take()
+  }
+
+  /** Notes an answer, and finds the values in it. */
+  take(answer: readonly number[]): DriverValue[] {
+    this.readAt = performance.now()
+    this.wasAnswered = true
+    if (this.isIgnored) {
+      this.#restsUntil = 0
+      this.#pause.reset()
+    }
+    return valuesOf(this.items, answer, this.start)
+  }
+
+  bad(sub = 'CommFailure'): DriverValue[] {
+    const ts = Date.now()
+    this.readAt = undefined
+    return this.items.map(({ id }) => ({ id, v: null, q: 'bad', ts, sub }))
+  }
+
+  /** The values in an answer to a request for other places, which may have some of the block's items. */
+  valuesIn(answer: readonly number[], { area, count, start }: Place): DriverValue[] {
+    if (area !== this.area) return []
+    const end = start + count
+    const read = this.items.filter(
+      (item) => item.addr.offset >= start && item.addr.offset + item.count <= end,
+    )
+    return valuesOf(read, answer, start)
+  }
+
+  /** A block with one of the items. */
+  probe(): PolledBlock {
+    const item = this.items[Math.floor(((this.#probes * GOLDEN_RATIO) % 1) * this.items.length)]!
+    this.#probes += 1
+    return new PolledBlock({ area: this.area, start: item.addr.offset, count: item.count, items: [item] })
+  }
+
+  split(maxRegisters: number): PolledBlock[] {
+    return splitBlock(this, maxRegisters).map((block) => new PolledBlock(block))
+  }
+}
+
+function valuesOf(items: readonly PolledItem[], answer: readonly number[], start: number): DriverValue[] {
+  const ts = Date.now()
+  return items.map(({ addr, decode, id }) => {
+    const v = decode(answer, addr.offset - start)
+    // Some meters send such a number for "no measurement".
+    if (typeof v === 'number' && !Number.isFinite(v)) return { id, v: null, q: 'bad', ts, sub: 'NotANumber' }
+    return { id, v, q: 'good', ts }
+  })
+}
+
+/** Fails for an address or a type that Modbus cannot serve. */
+export function polledItem({ address, dataType, id }: DriverItem, order: ByteOrder): PolledItem {
+  const addr = parseAddress(address)
+  const { area, bit } = addr
+  const isBool = dataType === 'bool'
+  if (area === 'coil' || area === 'di')
+    return { id, addr, isBool, count: 1, decode: (bits, at) => bits[at] === 1 }
+  const count = registerCount(dataType)
+  if (bit !== undefined)
+    return { id, addr, isBool, count, decode: (words, at) => ((words[at]! >> bit) & 1) === 1 }
+  return { id, addr, isBool, count, decode: registerDecoder(isBool ? 'uint16' : dataType, order) }
+}
