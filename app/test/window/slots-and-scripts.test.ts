@@ -144,7 +144,7 @@ test('only what a press began is refused with a notice, also through a script', 
   await toasts(page).getByText('Your role cannot open this screen.').waitFor()
 })
 
-test('who leaves a screen is told when it may no longer switch off what it switched on', async () => {
+test('what a screen has switched on goes off with it, though its operator has signed out', async () => {
   const jog = byItself('jog', {
     screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
     screenClose: [{ type: 'write', tag: 'Valve', value: false }],
@@ -158,15 +158,16 @@ test('who leaves a screen is told when it may no longer switch off what it switc
   const [frame, , second, ...others] = dairy.screens!
   const start = screen('tall', [button('Side', 0, [{ type: 'navigate', screenId: 'jogging' }])])
   const screens = [frame, start, second, jogging, ...others] as ProjectDocument['screens']
-  const { page, tag, signIn } = await openDairy({ ...dairy, screens })
+  const { engine, page, tag, signIn } = await openDairy({ ...dairy, screens })
   signIn('olga')
   await tap(page, 'Side')
   await expect.poll(() => tag('Valve')).toBe(true)
   await tap(page, 'Sign out')
   await page.locator('[data-el="Off"].disabled').waitFor()
   await tap(page, 'Leave')
-  await toasts(page).getByText('Log in').waitFor()
-  expect(tag('Valve')).toBe(true)
+  await expect.poll(() => tag('Valve')).toBe(false)
+  const [last] = engine.parts.stores.audit.query({ action: 'tag.write' })
+  expect([last!.user, await toasts(page).count()]).toEqual(['olga', 0])
 })
 
 test('an open list of alarms cuts none of its texts once a deploy has enlarged them', async () => {

@@ -1,4 +1,4 @@
-import { deviceTag, element, memoryTag, plc, screen } from '@zelmora/engine/test-support'
+import { deviceTag, element, engineer, memoryTag, plc, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { noticed } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
@@ -26,6 +26,7 @@ const panel: ProjectDocument = {
   connections: [plc],
   tags: [
     ...['Left', 'Right', 'Pump', 'Fan', 'Open', 'Ready'].map((name) => memoryTag(name, { dataType: 'bool' })),
+    memoryTag('Machine', { dataType: 'string', source: { type: 'memory', initial: 'Pump' } }),
     deviceTag('Valve'),
     deviceTag('Jog', { source: { type: 'device', connectionId: 'plc', address: 'C2' } }),
   ] as ProjectDocument['tags'],
@@ -67,10 +68,26 @@ const panel: ProjectDocument = {
           release: [write('Jog', false)],
         }),
         button(9, 'ready', hold('Left'), { bindings: { enabled: { tag: 'Ready' } } }),
+        button(10, 'start', { click: [write('Valve', true), write('Jog', true)] }),
+        button(11, 'stop', { click: [write('Jog', false)] }),
       ],
       { width: 740, height: 400 },
     ),
     screen('other', [], { width: 740, height: 400 }),
+    screen(
+      'hall',
+      [
+        element('unit', 'core.faceplate', {
+          ...{ w: 100, h: 60 },
+          props: { screenId: 'unit', params: [{ name: 'machine', tag: 'Machine' }] },
+        }),
+      ],
+      { width: 740, height: 400 },
+    ),
+    screen('unit', [button(0, 'run', { screenOpen: [write('{machine}', true)] })], {
+      ...{ width: 120, height: 80 },
+      params: [{ name: 'machine', type: 'string', default: 'Fan' }],
+    }),
   ] as ProjectDocument['screens'],
 }
 
@@ -167,9 +184,8 @@ test('what is pressed is what acts, and letting go elsewhere does nothing', asyn
   await expect.poll(() => values('Fan')).toEqual([false])
 })
 
-test('"off" never overtakes "on", however slow the device and short the tap', async () => {
-  const { page, devices } = await openPanel()
-  const [device] = devices
+/** Lets the device keep the valve's command until the answered function is called. */
+function holdValve([device]: Awaited<ReturnType<typeof openPanel>>['devices']): () => void {
   let answer = () => {}
   device!.respond = (tag) =>
     tag === 'Valve'
@@ -177,6 +193,33 @@ test('"off" never overtakes "on", however slow the device and short the tap', as
           answer = () => resolve(undefined)
         })
       : undefined
+  return () => answer()
+}
+
+test.each([
+  ['a stop', 'Jog stays as it is'],
+  ['the next user', 'The user has changed'],
+])('a start that waits for a slow device switches nothing on after %s', async (what, told) => {
+  const { page, devices, signIn } = await openPanel({
+    users: ['ann', 'bob'].map((username) => ({ ...engineer, username })),
+  })
+  const answer = holdValve(devices)
+  const [device] = devices
+  await page.locator('[data-el="start"]').click()
+  await expect.poll(() => device!.written).toEqual([['Valve', true]])
+  if (what === 'a stop') {
+    await page.locator('[data-el="stop"]').click()
+    await expect.poll(() => device!.written.length).toBe(2)
+  } else signIn('bob')
+  answer()
+  await page.getByText(told).waitFor()
+  expect(device!.written.slice(1)).toEqual(what === 'a stop' ? [['Jog', false]] : [])
+})
+
+test('"off" never overtakes "on", however slow the device and short the tap', async () => {
+  const { page, devices } = await openPanel()
+  const answer = holdValve(devices)
+  const [device] = devices
   await page.locator('[data-el="jog"]').click()
   await expect.poll(() => device!.written).toEqual([['Valve', true]])
   answer()
@@ -250,6 +293,12 @@ test('the release actions of a button run although its own press has closed the 
       ['Jog', true],
       ['Jog', false],
     ])
+})
+
+test('a faceplate begins nothing before it knows its machine', async () => {
+  const { page, values } = await openPanel()
+  await page.evaluate(() => window.showScreens('hall'))
+  await expect.poll(() => values('Pump', 'Fan')).toEqual([true, false])
 })
 
 test('of two copies of a screen only the pressed one looks held', async () => {

@@ -8,6 +8,7 @@ import {
   evaluateAnimation,
   inheritedDyn,
   listEnabled,
+  NO_SAMPLES,
   retainDyn,
   valueChangeTargets,
 } from './animations.ts'
@@ -153,15 +154,19 @@ it('reports changed values once, never the first ones of a screen', () => {
     ['T', Number.NaN],
     ['T', 0],
     ['T', -0],
-    // This is the first value of a tag that had none.
+    // The first value of a tag is only noted, and a deploy takes the values away for a moment.
     ['B', 5],
+    ['B', undefined],
+    ['B', 5],
+    ['B', undefined],
+    ['B', 6],
   ]
-  let { fire, next } = valueChangeTargets([watching, silent], undefined, (tag) => values.get(tag))
+  let { fire, next } = valueChangeTargets([watching, silent], NO_SAMPLES, (tag) => values.get(tag))
   expect(fire).toEqual([])
   const fired = steps.map(([tag, value]) => {
     values.set(tag, value)
     ;({ fire, next } = valueChangeTargets([watching, silent], next, (name) => values.get(name)))
     return fire.join()
   })
-  expect(fired).toEqual(['a', '', 'a', '', 'a', '', 'a'])
+  expect(fired).toEqual(['a', '', 'a', '', 'a', '', '', '', '', '', 'a'])
 })

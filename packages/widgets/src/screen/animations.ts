@@ -225,11 +225,15 @@ export function readTags({ bindings, animations }: AnimatedElement): string[] {
 }
 
 export type ValueSamples = ReadonlyMap<string, ExpressionValue>
+export const NO_SAMPLES: ValueSamples = new Map()
 
-/** The elements whose watched values have changed since the last samples, and the new samples. */
+/**
+ * The elements whose watched values have changed since the last samples, and the new samples. The first value of a tag
+ * is no change, and neither is a value that is unknown for a while, as after a deploy.
+ */
 export function valueChangeTargets(
   elements: readonly WatchedElement[],
-  samples: ValueSamples | undefined,
+  samples: ValueSamples,
   read: ReadTag,
 ): { fire: string[]; next: ValueSamples } {
   const next = new Map<string, ExpressionValue>()
@@ -238,9 +242,11 @@ export function valueChangeTargets(
     if (!element.events.valueChange?.length) continue
     let isChanged = false
     for (const tag of readTags(element)) {
-      const value = read(tag)
+      const last = samples.get(tag)
+      const value = read(tag) ?? last
+      if (value === undefined) continue
       next.set(tag, value)
-      if (samples?.has(tag) && !sameValue(samples.get(tag), value)) isChanged = true
+      if (last !== undefined && !sameValue(last, value)) isChanged = true
     }
     if (isChanged) fire.push(element.id)
   }

@@ -52,11 +52,13 @@ interface ScreenViewProps {
   /** The parameters of a popup or a faceplate. */
   params?: VarValues | undefined
   vars?: VarValues | undefined
+  /** Set while a parameter's value is not known yet, and its default stands for it. */
+  isWaiting?: boolean | undefined
 }
 
 /** One screen of the project, drawn from live values and ready for the operator. */
 export function ScreenView(props: ScreenViewProps) {
-  const { screen, mode, showHints = false, className, style } = props
+  const { screen, mode, showHints = false, isWaiting = false, className, style } = props
   const engine = useEngine()
   const client = mode === 'live' ? engine : null
   const session = useEvent('session', ({ session }) => session, null)
@@ -78,6 +80,7 @@ export function ScreenView(props: ScreenViewProps) {
     locale,
     popups,
     system,
+    isWaiting,
     tag: plan.tag,
     notify: toast,
     navigate: props.onNavigate,
@@ -106,7 +109,7 @@ export function ScreenView(props: ScreenViewProps) {
     }
   }, [shown, pointers, mode, client])
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the elements' states depend on besides live values
-  useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session])
+  useLayoutEffect(() => shown.refresh(), [shown, plan, session, client?.session, isWaiting])
 
   useSwappedElements(plan, box)
 

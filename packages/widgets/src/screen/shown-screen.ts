@@ -25,7 +25,7 @@ export class ShownScreen {
   /** The pressed elements that could be operated at the last look. */
   readonly #operable = new Set<string>()
   #isOpen = false
-  #drawn: { plan: ScreenPlan; session: SessionInfo | null | undefined }
+  #drawn: { plan: ScreenPlan; session: SessionInfo | null | undefined; isWaiting: boolean }
   /** The elements that do something when a value changes. */
   #watchers: ResolvedElement[] = []
 
@@ -35,7 +35,7 @@ export class ShownScreen {
     this.operator = new ScreenOperator(views, screen, () => this.live.plan)
     this.#events = new ScreenEvents(screen, this.operator)
     this.live = new LiveScreen(plan, this.#inputs())
-    this.#drawn = { plan, session: screen.client?.session }
+    this.#drawn = { plan, session: screen.client?.session, isWaiting: screen.isWaiting }
   }
 
   start(): void {
@@ -60,10 +60,13 @@ export class ShownScreen {
     this.#open()
   }
 
-  /** Runs the actions of an opened screen, but not before it is known who is signed in: its writes would be refused. */
+  /**
+   * Runs the actions of an opened screen, but not before it is known for which machine, and who is signed in: its writes
+   * would reach another machine, or be refused.
+   */
   #open(): void {
-    const { client } = this.screen
-    if (this.#isOpen || !client?.session) return
+    const { client, isWaiting } = this.screen
+    if (this.#isOpen || isWaiting || !client?.session) return
     this.#isOpen = true
     this.#events.open([...this.live.plan.places.values()])
   }
@@ -82,9 +85,12 @@ export class ShownScreen {
 
   /** Brings every element up to date after a new plan of the same screen, or a change of the session. */
   refresh(): void {
-    const { client } = this.screen
-    if (this.#drawn.plan === this.live.plan && this.#drawn.session === client?.session) return
-    this.#drawn = { plan: this.live.plan, session: client?.session }
+    const { client, isWaiting } = this.screen
+    const { plan, session, isWaiting: wasWaiting } = this.#drawn
+    if (plan === this.live.plan && session === client?.session && wasWaiting === isWaiting) return
+    this.#drawn = { plan: this.live.plan, session: client?.session, isWaiting }
+    // An open dialog belongs to whoever has asked for it.
+    if (session?.user !== client?.session?.user) this.operator.cancelDialogs()
     this.screen.rights = sessionRights(client?.session)
     if (this.screen.isShown) {
       this.#watch()
@@ -147,6 +153,6 @@ export class ShownScreen {
       if (this.live.isOperable(target)) this.#operable.add(target)
       else if (this.#operable.delete(target)) this.handle({ type: 'inoperable', target })
     }
-    this.#events.valuesChanged(this.#watchers)
+    if (this.#isOpen && !this.screen.isWaiting) this.#events.valuesChanged(this.#watchers)
   }
 }

@@ -43,6 +43,8 @@ export const faceplate: WidgetDef = {
 
 /** The ids of the screens around a faceplate, the outermost first. */
 const FaceplateStack = createContext<readonly string[]>([])
+/** Whether a faceplate around does not know its machine yet, and so hands on defaults. */
+const WaitingAround = createContext(false)
 
 /**
  * Faceplates nest no deeper than this: a screen with ten of them, each with ten others, would soon draw millions of
@@ -56,6 +58,7 @@ function Faceplate(ctx: WidgetCtx) {
   const read = (tag: string) => client?.values.get(tag)?.v
   useTagsVersion(params.flatMap((param) => ('tag' in param ? [param.tag] : [])))
   const around = use(FaceplateStack)
+  const isWaitingAround = use(WaitingAround)
   const system = useSystem()
   const { View } = screenEmbed
 
@@ -70,6 +73,7 @@ function Faceplate(ctx: WidgetCtx) {
   const { scale, x, y } = faceplateFit(el, { w: screen.width, h: screen.height })
   // While the value of a tag is not known, the parameter's default may name another machine than the one that is meant.
   const isKnown = params.every((param) => 'value' in param || isParamValue(read(param.tag)))
+  const isWaiting = !isKnown || isWaitingAround
   return (
     <FaceplateStack value={[...seen, screenId]}>
       <div className="hmi-faceplate">
@@ -78,14 +82,17 @@ function Faceplate(ctx: WidgetCtx) {
           inert={!isKnown || mode === 'design'}
           style={{ transform: `translate(${x}px, ${y}px) scale(${scale})` }}
         >
-          <View
-            key={screenId}
-            project={project}
-            screen={screen}
-            mode={mode}
-            params={popupParams(screen, faceplateParamValues(params, read))}
-            vars={ctx.vars as ParamValues}
-          />
+          <WaitingAround value={isWaiting}>
+            <View
+              key={screenId}
+              project={project}
+              screen={screen}
+              mode={mode}
+              params={popupParams(screen, faceplateParamValues(params, read))}
+              vars={ctx.vars as ParamValues}
+              isWaiting={isWaiting}
+            />
+          </WaitingAround>
         </div>
       </div>
     </FaceplateStack>

@@ -1,4 +1,10 @@
-import type { EngineMethods, HeldEvent, TagValue, WindowReleaseReason } from '@zelmora/plugin-api'
+import type {
+  EngineMethods,
+  HeldEvent,
+  RequestOptions,
+  TagValue,
+  WindowReleaseReason,
+} from '@zelmora/plugin-api'
 import type { EngineClient } from '../engine/engine-client.ts'
 import { type Cancel, type WindowClock, windowClock } from '../engine/window-clock.ts'
 import { type EntryOrigin, failureOf, wantsConfirmation } from './write-intents.ts'
@@ -27,6 +33,7 @@ interface PulseOptions {
   confirm?: { token: string; expectedOld: TagValue } | undefined
   /** Set for an alarm's Loop-In, which belongs to no element. */
   source?: 'alarm' | undefined
+  request?: RequestOptions | undefined
 }
 
 const DEFAULT_HEARTBEAT_MS = 3000
@@ -99,10 +106,12 @@ export class ClientHolds {
   }
 
   /** Begins a hold; answers whether the engine holds the tag. */
-  async hold(key: string, tag: string, origin: EntryOrigin): Promise<boolean> {
+  async hold(key: string, tag: string, origin: EntryOrigin, request?: RequestOptions): Promise<boolean> {
     const entry: Entry = { key, tag, kind: 'hold' }
     try {
-      const answer = await this.#start(entry, () => this.#client.call('tags.hold', { name: tag, ...origin }))
+      const answer = await this.#start(entry, () =>
+        this.#client.call('tags.hold', { name: tag, ...origin }, request),
+      )
       this.#setHeartbeat(answer.heartbeatMs)
       // All holds were released while the engine was answering.
       if (!this.#entries.has(entry)) {
@@ -132,12 +141,12 @@ export class ClientHolds {
     tag: string,
     ms: number,
     origin: EntryOrigin,
-    { confirm, source }: PulseOptions = {},
+    { confirm, source, request }: PulseOptions = {},
   ): Promise<PulseOutcome> {
     const entry: Entry = { key, tag, kind: 'pulse' }
     const params = { name: tag, ms, ...origin, ...(confirm && { confirm }), ...(source && { source }) }
     try {
-      const answer = await this.#start(entry, () => this.#client.call('tags.pulse', params))
+      const answer = await this.#start(entry, () => this.#client.call('tags.pulse', params, request))
       if (this.#entries.has(entry)) {
         entry.fallback = this.#clock.after((answer.ms ?? ms) + PULSE_GRACE_MS, () => this.#drop(entry))
       }

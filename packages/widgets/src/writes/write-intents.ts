@@ -89,9 +89,10 @@ export function intentsOf(actions: readonly Action[], current: CurrentValue): Wr
 export async function readCurrent(
   call: EngineCall,
   names: readonly string[],
+  options?: RequestOptions,
 ): Promise<Map<string, TagValue>> {
   if (names.length === 0) return new Map()
-  const rows = await call('tags.read', { names }).catch(() => [])
+  const rows = await call('tags.read', { names }, options).catch(() => [])
   return new Map(rows.flatMap(({ name, v }) => (v === undefined || v === null ? [] : [[name, v] as const])))
 }
 

@@ -2,6 +2,7 @@ import type { TagValue } from '@zelmora/plugin-api'
 import { type Action, decimalsOf, type TagMeaning, tagMeaning } from '@zelmora/project-schema'
 import { confirmDialog, toast } from '@zelmora/ui'
 import {
+  BegunWork,
   type EngineClient,
   failureOf,
   fmtValue,
@@ -23,8 +24,14 @@ interface LoopInContext {
   client: EngineClient
 }
 
+interface BegunLoopIn extends LoopInContext {
+  begun: BegunWork
+}
+
 /** Fails with the engine's reason where that refuses the action. */
-export async function runLoopInAction(action: Action, { sys, client }: LoopInContext): Promise<void> {
+export async function runLoopInAction(action: Action, context: LoopInContext): Promise<void> {
+  const { sys, client } = context
+  const loopIn: BegunLoopIn = { ...context, begun: new BegunWork(client) }
   switch (action.type) {
     case 'navigate':
     case 'home':
@@ -40,16 +47,16 @@ export async function runLoopInAction(action: Action, { sys, client }: LoopInCon
       sys?.run(action)
       return
     case 'write':
-      return loopInWrite(client, action.tag, action.value, sys)
+      return loopInWrite(loopIn, action.tag, action.value)
     case 'toggle': {
-      const current = await readCurrent(client.call, [action.tag])
+      const current = await readCurrent(client.call, [action.tag], loopIn.begun.options)
       const value = toggledValue(current.get(action.tag))
-      if (value !== undefined) return loopInWrite(client, action.tag, value, sys)
+      if (value !== undefined) return loopInWrite(loopIn, action.tag, value)
       toast('err', `Toggle of ${action.tag} refused`, UNKNOWN_TOGGLE)
       return
     }
     case 'pulse':
-      return loopInPulse(client, action.tag, action.ms, sys)
+      return loopInPulse(loopIn, action.tag, action.ms)
     case 'script': {
       const { ok, error } = await client.call('scripts.run', { scriptId: action.scriptId })
       if (!ok) toast('err', 'Script failed', error)
@@ -78,13 +85,13 @@ interface Grant {
 
 /** Asks the operator where the engine wants a confirmation. Answers nothing when he declines. */
 async function loopInConfirm(
-  client: EngineClient,
+  { client, sys, begun }: BegunLoopIn,
   name: string,
   value: TagValue,
-  sys: SystemApi | null,
 ): Promise<Grant | undefined> {
   const meaning = sys ? tagMeaning(sys.project, name, sys.locale) : undefined
-  const asked = await client.call('confirm.request', { name, value, meaning }).catch((failure: unknown) => {
+  const request = client.call('confirm.request', { name, value, meaning }, begun.options)
+  const asked = await request.catch((failure: unknown) => {
     // An older engine, which takes writes as they come.
     if (failureOf(failure).code === 'unknown_method') return undefined
     throw failure
@@ -105,30 +112,23 @@ async function loopInConfirm(
     message: `${text(asked.old)} → ${text(asked.value)}`,
   })
   if (choice !== 'confirm') return undefined
+  begun.confirmed()
   return { meaning, confirm: { token: asked.token, expectedOld: asked.expectedOld } }
 }
 
-async function loopInWrite(
-  client: EngineClient,
-  name: string,
-  value: TagValue,
-  sys: SystemApi | null,
-): Promise<void> {
-  const grant = await loopInConfirm(client, name, value, sys)
-  if (grant) await client.call('tags.write', { name, value, source: 'alarm', ...grant })
+async function loopInWrite(loopIn: BegunLoopIn, name: string, value: TagValue): Promise<void> {
+  const { client, begun } = loopIn
+  const grant = await loopInConfirm(loopIn, name, value)
+  if (grant) await client.call('tags.write', { name, value, source: 'alarm', ...grant }, begun.options)
 }
 
 /** The engine ends the pulse after `ms`, and a long one earlier where the window does not show that it is alive. */
-async function loopInPulse(
-  client: EngineClient,
-  name: string,
-  ms: number,
-  sys: SystemApi | null,
-): Promise<void> {
-  const grant = await loopInConfirm(client, name, true, sys)
+async function loopInPulse(loopIn: BegunLoopIn, name: string, ms: number): Promise<void> {
+  const { client, begun } = loopIn
+  const grant = await loopInConfirm(loopIn, name, true)
   if (!grant) return
   const { meaning, confirm } = grant
-  const options = { source: 'alarm', confirm } as const
+  const options = { source: 'alarm', confirm, request: begun.options } as const
   const outcome = await heldRegistry(client).pulse('alarms-page', name, ms, { meaning }, options)
   if (!outcome.ok) throw new Error(outcome.error)
 }

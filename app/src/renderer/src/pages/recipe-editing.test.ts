@@ -1,4 +1,4 @@
-import type { EngineCall, RecipeRecord } from '@zelmora/plugin-api'
+import type { RecipeRecord } from '@zelmora/plugin-api'
 import { Project } from '@zelmora/project-schema'
 import { EngineError } from '@zelmora/widgets'
 import { expect, test, vi } from 'vitest'
@@ -54,6 +54,10 @@ async function desk({
     'recipes.delete': () => void stored.shift(),
     'recipes.teachIn': () => Promise.reject(new Error('Start (T1): missing; Stop (T2): missing')),
   }
+  const client = { session: { user: 'ann' }, silences: 0, beginWork: () => 1 }
+  const leave = () => {
+    client.session.user = 'bob'
+  }
   const call = async (method: string, params: never) => {
     if (method !== 'recipes.list') sent.push(`${method} ${JSON.stringify(params)}`)
     return answers[method]!(params)
@@ -71,10 +75,10 @@ async function desk({
       return null
     },
   })
-  editing.connect(call as unknown as EngineCall)
+  editing.connect(Object.assign(client, { call }) as never)
   await vi.waitFor(() => expect(editing.state.records).toBeDefined())
   await editing.pick(stored[0]!)
-  return { editing, stored, sent, told, asked, saved }
+  return { editing, stored, sent, told, asked, saved, leave }
 }
 
 test.each([
@@ -134,6 +138,14 @@ test('what the table shows is loaded without a question', async () => {
   expect(sent).toEqual([
     'recipes.load {"typeId":"pump","name":"Storm","expected":{"start":40,"stop":15},"meanings":{}}',
   ])
+})
+
+test('a recipe is not loaded in the name of the next user', async () => {
+  const { editing, sent, told, leave } = await desk()
+  const loaded = editing.load()
+  leave()
+  await loaded
+  expect([sent, told]).toEqual([[], [expect.stringContaining('Load failed: The user has changed')]])
 })
 
 test.each([true, false])(

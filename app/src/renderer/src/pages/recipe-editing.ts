@@ -1,4 +1,10 @@
-import type { CompareResult, EngineCall, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
+import type {
+  CompareResult,
+  EngineCall,
+  RecipeLoadResult,
+  RecipeRecord,
+  RequestOptions,
+} from '@zelmora/plugin-api'
 import {
   ownValue,
   type Project,
@@ -8,7 +14,7 @@ import {
   tagMeaning,
 } from '@zelmora/project-schema'
 import { type ConfirmOptions, confirmDialog, toast } from '@zelmora/ui'
-import { changedMeaning, failureOf } from '@zelmora/widgets'
+import { BegunWork, changedMeaning, type EngineClient, failureOf } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
 import { fmtDateTime } from '../page-context.ts'
 import { textDialog } from './text-dialog.tsx'
@@ -53,6 +59,8 @@ interface RecipeState {
   liveErrors: readonly string[]
 }
 
+type RecipesClient = Pick<EngineClient, 'beginWork' | 'call' | 'session' | 'silences'>
+
 const DROPPED = 'Changed values dropped'
 
 /** How the page reaches people. */
@@ -67,7 +75,7 @@ export class RecipeEditing {
   #project: Project | undefined
   /** The tags of the fields as the page shows them, by field id. */
   #tags: Readonly<Record<string, FieldTag>> = {}
-  #call: EngineCall = () => Promise.reject(new Error('No engine connection'))
+  #client: RecipesClient | undefined
 
   constructor(typeId: string, name = '', people = PEOPLE) {
     this.typeId = typeId
@@ -83,9 +91,14 @@ export class RecipeEditing {
   }
 
   /** Called for each new connection to the engine. */
-  connect(call: EngineCall): void {
-    this.#call = call
+  connect(client: RecipesClient): void {
+    this.#client = client
     void this.#reload()
+  }
+
+  get #call(): EngineCall {
+    if (!this.#client) throw new Error('No engine connection')
+    return this.#client.call
   }
 
   /** Called for each new project. Drops what was typed for another tag, or for one that means something else now. */
@@ -221,8 +234,9 @@ export class RecipeEditing {
 
   async load(): Promise<void> {
     const meanings = this.#meanings
-    await this.#withProcess('Load', async (name, expected) => {
-      const answer = await this.#call('recipes.load', { typeId: this.typeId, name, expected, meanings })
+    await this.#withProcess('Load', async (name, expected, options) => {
+      const request = { typeId: this.typeId, name, expected, meanings }
+      const answer = await this.#call('recipes.load', request, options)
       this.#set({ result: { kind: 'load', answer, values: this.state.base } })
       if (answer.ok) {
         // What an earlier comparison found is in the process no more.
@@ -233,8 +247,8 @@ export class RecipeEditing {
   }
 
   async compare(): Promise<void> {
-    await this.#withProcess('Compare', async (name) => {
-      const answer = await this.#call('recipes.compare', { typeId: this.typeId, name })
+    await this.#withProcess('Compare', async (name, _agreed, options) => {
+      const answer = await this.#call('recipes.compare', { typeId: this.typeId, name }, options)
       const liveErrors = answer.fields.flatMap(({ label, tag, error }) =>
         error ? [`${label} (${tag}): ${error}`] : [],
       )
@@ -319,14 +333,15 @@ export class RecipeEditing {
   /** Load and compare work on what is stored, which may be newer than the table, or older than what was typed. */
   async #withProcess(
     verb: 'Load' | 'Compare',
-    work: (name: string, agreed: Values) => Promise<void>,
+    work: (name: string, agreed: Values, options: RequestOptions) => Promise<void>,
   ): Promise<void> {
     const { selected: name, busy, result } = this.state
-    if (name === undefined || busy) return
+    if (name === undefined || busy || !this.#client) return
+    const begun = new BegunWork(this.#client)
     this.#set({ busy: true, result: verb === 'Compare' && result?.kind === 'compare' ? result : undefined })
     await this.#attempt(`${verb} failed`, async () => {
       let agreed = this.state.draft
-      let stored = await this.#storedRecord(name)
+      let stored = await this.#storedRecord(name, begun.options)
       while (stored && !sameValues(stored.values, agreed)) {
         const choice = await this.#people.confirmDialog({
           title: `${verb} version ${stored.version} of ${name}?`,
@@ -334,18 +349,20 @@ export class RecipeEditing {
           confirmLabel: `${verb} version ${stored.version}`,
         })
         if (choice !== 'confirm') return
+        begun.confirmed()
         agreed = stored.values
         this.#rebase(agreed)
         // Another panel may have saved a newer version while the question stood open.
-        stored = await this.#storedRecord(name)
+        stored = await this.#storedRecord(name, begun.options)
       }
-      await work(name, agreed)
+      if (begun.end) throw new Error(begun.end)
+      await work(name, agreed, begun.options)
     })
     this.#set({ busy: false })
   }
 
-  async #storedRecord(name: string): Promise<RecipeRecord | undefined> {
-    const records = await this.#call('recipes.list', { typeId: this.typeId })
+  async #storedRecord(name: string, options?: RequestOptions): Promise<RecipeRecord | undefined> {
+    const records = await this.#call('recipes.list', { typeId: this.typeId }, options)
     this.#set({ records })
     return records.find((record) => record.name === name)
   }

@@ -45,7 +45,7 @@ function UsersRecipes({ user }: { user: string }) {
   })
   const [editing, setEditing] = useState(() => kept.open(user, typeId))
   useEffect(() => {
-    if (client && typeId) editing.connect(client.call)
+    if (client && typeId) editing.connect(client)
   }, [client, editing, typeId])
 
   const type = types.find(({ id }) => id === typeId)

@@ -3,6 +3,7 @@ import { type Action, type Project, type ResolvedElement, tagMeaning } from '@ze
 import { answerNoPress } from '@zelmora/ui'
 import { MAIN_SLOT, slotName } from '../../navigation/history.ts'
 import { maySee } from '../../system-api.ts'
+import { BegunWork } from '../../writes/begun-work.ts'
 import { dialogNeeded } from '../../writes/confirmation-requests.ts'
 import {
   type ConfirmedIntent,
@@ -16,12 +17,36 @@ import {
 import { type OperatedScreen, originOf } from './operated-screen.ts'
 import { FIRST_CONFIRMATION, RETRY, type WriteGate } from './write-gate.ts'
 
-const INTERRUPTED = 'The engine did not answer in time. Check the present values before you repeat it.'
-
 interface ActionEffects {
   enterSetpoint(element: ResolvedElement, tag: string): void
   /** The key under which an element holds and pulses outputs. */
   keyOf(elementId: string): string
+}
+
+export interface ActionOptions {
+  /** Set where the screen runs the actions by itself, and nobody has asked for them. */
+  background?: boolean
+  /**
+   * What has been carried out and may have left outputs on, which these actions now end. They go on whoever is signed
+   * in by then, and are left to the engine to judge: the window may show another project already.
+   */
+  ends?: readonly Action[] | undefined
+  /** The number of the work to which the actions belong, if something else has begun it. */
+  work?: number | undefined
+}
+
+/** One run of a list of actions. */
+interface Run {
+  element: ResolvedElement
+  options: ActionOptions
+  /** Absent for actions that end outputs. */
+  work: BegunWork | undefined
+  /** The project as the operator saw it. Absent for actions that nobody has just asked for. */
+  seen: Project | undefined
+}
+
+function requestOf({ options: { background = false }, work }: Run): RequestOptions {
+  return { background, ...(work ? work.options : { evenLate: true }) }
 }
 
 /** Carries out the action lists of elements, each step after the one before it has been answered. */
@@ -36,29 +61,35 @@ export class ActionRunner {
     this.#effects = effects
   }
 
-  /**
-   * Completes after the last action, or when the operator cancels. Also stops when the engine has been silent since the
-   * start: whatever is left would then come as a surprise. `evenLate` is for actions that end an output.
-   */
-  async run(element: ResolvedElement, actions: readonly Action[], options?: RequestOptions): Promise<void> {
-    const { mode, client, project } = this.#screen
+  /** Completes after the last action, or when the operator cancels or the work is over. */
+  async run(
+    element: ResolvedElement,
+    actions: readonly Action[],
+    options: ActionOptions = {},
+  ): Promise<void> {
+    const { mode, client, project, notify } = this.#screen
     if (mode !== 'live' || !client || actions.length === 0) return
-    if (this.#gate.isRefused(this.#gate.actionsRefusal(element, actions), options)) return
+    const { background, ends } = options
+    if (!ends) {
+      const refusal = this.#gate.actionsRefusal(element, actions)
+      if (background && refusal) return
+      if (this.#gate.isRefused(refusal)) return
+    }
+    const work = ends ? undefined : new BegunWork(client, options.work)
+    const run: Run = { element, options, work, seen: ends || background ? undefined : project }
 
     let next = 0
     let notice: string | undefined
-    let { silences } = client
-    const isOver = () => !options?.evenLate && client.silences !== silences
     while (next < actions.length) {
-      const plan = await this.#ask(element, actions, next, { notice, project })
+      const plan = await this.#ask(run, actions, next, notice)
       if (!plan) return
-      if (plan.isConfirmed) silences = client.silences
+      if (plan.isConfirmed) work?.confirmed()
       for (; next < actions.length; next++) {
-        if (isOver()) {
-          this.#screen.notify('warn', 'Interrupted', INTERRUPTED)
+        if (work?.end) {
+          notify('warn', 'Interrupted', work.end)
           return
         }
-        const outcome = await this.#step(element, actions[next]!, plan.intents.get(next), options)
+        const outcome = await this.#step(run, actions[next]!, plan.intents.get(next))
         if (outcome === 'ask again') break
       }
       notice = plan.isConfirmed ? RETRY : FIRST_CONFIRMATION
@@ -70,18 +101,21 @@ export class ActionRunner {
    * operator cancels.
    */
   async #ask(
-    element: ResolvedElement,
+    run: Run,
     actions: readonly Action[],
     from: number,
-    { notice, project: before }: { notice: string | undefined; project: Project },
+    notice: string | undefined,
   ): Promise<{ intents: Map<number, ConfirmedIntent>; isConfirmed: boolean } | undefined> {
     const { client, project, tag } = this.#screen
+    const { element, seen } = run
     const rest = actions.slice(from)
-    const fresh = client ? await readCurrent(client.call, toggleTags(rest)) : new Map<string, TagValue>()
+    const fresh = client
+      ? await readCurrent(client.call, toggleTags(rest), requestOf(run))
+      : new Map<string, TagValue>()
     const planned = intentsOf(rest, (name) => fresh.get(name)).map((intent) => ({
       ...intent,
       i: intent.i + from,
-      meaning: tagMeaning(before, intent.tag),
+      meaning: seen && tagMeaning(seen, intent.tag),
     }))
     if (notice === undefined && !dialogNeeded(project, tag, element, planned)) {
       return { intents: byAction(planned), isConfirmed: false }
@@ -97,55 +131,52 @@ export class ActionRunner {
   }
 
   async #step(
-    element: ResolvedElement,
+    run: Run,
     action: Action,
     intent: ConfirmedIntent | undefined,
-    options: RequestOptions | undefined,
   ): Promise<'ask again' | undefined> {
     switch (action.type) {
       case 'write':
       case 'toggle':
-        return this.#write(element, intent ?? { i: -1, tag: action.tag }, options)
+        return this.#write(run, intent ?? { i: -1, tag: action.tag })
       case 'pulse':
-        return this.#pulse(element, action, intent)
+        return this.#pulse(run, action, intent)
       case 'momentary':
         return undefined
       case 'setpoint':
-        this.#effects.enterSetpoint(element, action.tag)
+        this.#effects.enterSetpoint(run.element, action.tag)
         return undefined
       case 'script':
-        await this.#runScript(action.scriptId, options)
+        await this.#runScript(run, action.scriptId)
         return undefined
       default:
-        navigateBy(this.#screen, action, options)
+        navigateBy(this.#screen, action, run.options)
         return undefined
     }
   }
 
-  async #write(
-    element: ResolvedElement,
-    intent: ConfirmedIntent,
-    options: RequestOptions | undefined,
-  ): Promise<'ask again' | undefined> {
+  async #write(run: Run, intent: ConfirmedIntent): Promise<'ask again' | undefined> {
     if (intent.value === undefined) {
       this.#screen.notify('err', `Toggle of ${intent.tag} refused`, UNKNOWN_TOGGLE)
       return undefined
     }
-    const outcome = await this.#gate.send(element, intent, options)
+    const outcome = await this.#gate.send(run.element, intent, requestOf(run))
     return !outcome.ok && outcome.askAgain ? 'ask again' : undefined
   }
 
   async #pulse(
-    element: ResolvedElement,
+    run: Run,
     { tag, ms }: Extract<Action, { type: 'pulse' }>,
     intent: ConfirmedIntent | undefined,
   ): Promise<'ask again' | undefined> {
     const { holds, notify } = this.#screen
+    const { element } = run
     const key = this.#effects.keyOf(element.id)
     const { meaning, token, expectedOld = null } = intent ?? {}
     const confirm = token === undefined ? undefined : { token, expectedOld }
+    const origin = { ...originOf(this.#screen, element), meaning }
     const outcome = holds
-      ? await holds.pulse(key, tag, ms, { ...originOf(this.#screen, element), meaning }, { confirm })
+      ? await holds.pulse(key, tag, ms, origin, { confirm, request: requestOf(run) })
       : { ok: false as const, code: '', error: 'No engine connection' }
     if (outcome.ok) return undefined
     if (wantsConfirmation(outcome.code)) return 'ask again'
@@ -153,13 +184,18 @@ export class ActionRunner {
     return undefined
   }
 
-  async #runScript(scriptId: string, options: RequestOptions | undefined): Promise<void> {
+  async #runScript(run: Run, scriptId: string): Promise<void> {
     const { client, notify } = this.#screen
+    const { ends } = run.options
+    const fail = (reason: string) => {
+      if (ends) notify('err', `${outputsOf(ends)} may still be on`, `Script ${scriptId}: ${reason}`)
+      else notify('err', 'Script failed', reason)
+    }
     try {
-      const result = await client?.call('scripts.run', { scriptId }, options)
-      if (result && !result.ok) notify('err', 'Script failed', result.error ?? '')
+      const result = await client?.call('scripts.run', { scriptId }, requestOf(run))
+      if (result && !result.ok) fail(result.error ?? '')
     } catch (failure) {
-      notify('err', 'Script failed', failureOf(failure).message)
+      fail(failureOf(failure).message)
     }
   }
 }
@@ -173,7 +209,11 @@ export type NavigatedScreen = Pick<
  * Carries out an action that writes nothing: navigation, popups, sign-in, theme and language. Scripts ask for some of
  * these, too.
  */
-export function navigateBy(screen: NavigatedScreen, action: Action, options?: RequestOptions): void {
+export function navigateBy(
+  screen: NavigatedScreen,
+  action: Action,
+  options?: Pick<ActionOptions, 'background'>,
+): void {
   const { project, popups, system, navigate, runSystemAction } = screen
   if (options?.background) answerNoPress()
   if (options?.background && 'screenId' in action) {
@@ -220,6 +260,12 @@ export function describe(action: Action): string {
     default:
       return ''
   }
+}
+
+/** The tags that a list of actions writes, for people. */
+export function outputsOf(actions: readonly Action[]): string {
+  const tags = new Set(actions.flatMap((action) => ('tag' in action ? [action.tag] : [])))
+  return tags.size > 0 ? [...tags].join(', ') : 'Outputs'
 }
 
 function isIntent(type: Action['type']): boolean {

@@ -17,6 +17,8 @@ export interface OperatedScreen {
   locale?: string | undefined
   popups: PopupApi | null
   system: SystemApi | null
+  /** Set while the machine is not known for which the screen stands: it then does nothing by itself. */
+  isWaiting: boolean
   /** False once the view has gone. Lists of actions that it has begun still run on. */
   isShown: boolean
   tag(name: string | undefined): Tag | undefined

@@ -49,6 +49,11 @@ const project = Project.parse({
         setpoint('wide', 100),
         setpoint('narrow', 50),
         element('entrance', { screenOpen: [write('Free', 7)], screenClose: [write('Asked', 8)] }),
+        element('heat', { screenOpen: [write('Run', true)], screenClose: [write('Run', false)] }),
+        element('script', {
+          press: [write('Run', true)],
+          release: [{ type: 'script', scriptId: 'stop' }],
+        }),
       ],
     },
   ],
@@ -57,11 +62,16 @@ const project = Project.parse({
 /** An operator at a screen whose engine answers as the test says; `log` tells all that happens. */
 function operate(answers: Record<string, (params: Record<string, unknown>) => unknown> = {}) {
   const log: string[] = []
+  const sent: Record<string, unknown>[] = []
+  let works = 0
   const client = {
+    silences: 0,
+    beginWork: () => (works += 1),
     values: new Map([['Run', { v: false, q: 'good', ts: 0 }]]),
     wasOn: () => undefined,
-    session: { permissions: ['view', 'operate', 'setpoint'], areas: ['*'] },
-    call: async (method: string, params: Record<string, unknown>) => {
+    session: { user: 'eva', permissions: ['view', 'operate', 'setpoint'], areas: ['*'] },
+    call: async (method: string, params: Record<string, unknown>, options: object) => {
+      sent.push({ method, ...params, ...options })
       if (method === 'tags.write') log.push(`${params.name} = ${params.value}`)
       if (method === 'confirm.request') return { mode: 'afterEntry', token: 't', expectedOld: 0, ...params }
       return answers[method]?.(params) ?? []
@@ -84,6 +94,7 @@ function operate(answers: Record<string, (params: Record<string, unknown>) => un
     rights: sessionRights(client.session),
     system: null,
     popups: null,
+    isWaiting: false,
     isShown: true,
     tag: plan.tag,
     notify: (level, title, text) => log.push(`${level}: ${title}: ${text}`),
@@ -94,6 +105,12 @@ function operate(answers: Record<string, (params: Record<string, unknown>) => un
     operator,
     screen,
     log,
+    sent,
+    /** Signs somebody else in, who may do nothing. */
+    signOut() {
+      client.session = { user: null, permissions: ['view'] } as never
+      screen.rights = sessionRights(client.session)
+    },
     elements: plan.elements.map(({ el }) => el),
     click: (target: string) => operator.handle({ type: 'click', target }),
     settled,
@@ -135,6 +152,55 @@ test('what the engine wants confirmed is asked for alone, without repeating what
   expect(asked()).toMatchObject({ notice: 'This change needs a confirmation.', lines: [{ tag: 'Run' }] })
   await confirm()
   expect(log).toEqual(['Free = 1', 'Run = true', 'Run = true'])
+})
+
+test('all steps of a list belong to one piece of work, which a confirmation begins anew', async () => {
+  const { click, confirm, sent } = operate({
+    'tags.read': () => [{ name: 'Run', v: true }],
+    'tags.write': ({ name, confirm }) => (name === 'Free' && !confirm ? wantsConfirmation() : true),
+  })
+  click('toggle')
+  await confirm()
+  expect(sent.map(({ method, name, work }) => [method, name, work])).toEqual([
+    ['tags.read', undefined, 1],
+    ['tags.write', 'Run', 1],
+    ['tags.write', 'Free', 1],
+    ['confirm.request', 'Free', undefined],
+    ['tags.write', 'Free', 2],
+  ])
+})
+
+test('a list ends with its user, but what it has switched on still goes off', async () => {
+  let answer = () => {}
+  const slow = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  const { click, log, operator, sent, settled, signOut } = operate({ 'tags.write': () => slow })
+  operator.handle({ type: 'press', pointer: 1, target: 'jogAndGo' })
+  click('two')
+  await settled()
+  signOut()
+  operator.handle({ type: 'up', pointer: 1, inside: true })
+  answer()
+  await settled()
+  const interrupted = expect.stringContaining('warn: Interrupted: The user has changed')
+  expect(log).toEqual(['Run = true', 'Free = 1', interrupted, interrupted, 'Run = false'])
+  // The project may have changed meanwhile, so that only the command itself says what the tag meant.
+  expect(sent).toMatchObject([
+    { work: 1, meaning: {} },
+    { work: 2, meaning: {} },
+    { evenLate: true, meaning: undefined },
+  ])
+})
+
+test('an output is named whose "off" is a script that no longer runs', async () => {
+  const { log, operator, settled } = operate({
+    'scripts.run': () => ({ ok: false, error: 'Unknown script' }),
+  })
+  operator.handle({ type: 'press', pointer: 1, target: 'script' })
+  operator.handle({ type: 'up', pointer: 1, inside: true })
+  await settled()
+  expect(log).toEqual(['Run = true', 'err: Run may still be on: Script stop: Unknown script'])
 })
 
 test('an entry that is refused again and again is asked for five times', async () => {
@@ -189,10 +255,34 @@ test.each([
   expect(operator.keypads.shown()?.request).toMatchObject({ title: 'Flow', limits: { max }, units: 'l' })
 })
 
+test('closing waits for opening, and the next screen for the closing', async () => {
+  const answers: (() => void)[] = []
+  const { elements, log, operator, screen, settled } = operate({
+    'tags.write': () => new Promise<void>((resolve) => answers.push(resolve)),
+  })
+  const heat = elements.filter(({ id }) => id === 'heat')
+  const visits = [1, 2, 3].map(() => new ScreenEvents(screen, operator))
+  visits[0]!.open(heat)
+  await settled()
+  visits[0]!.close()
+  // Nobody stays here long enough for the output to be switched on.
+  visits[1]!.open(heat)
+  visits[1]!.close()
+  visits[2]!.open(heat)
+  await settled()
+  expect(log).toEqual(['Run = true'])
+  answers[0]!()
+  await settled()
+  expect(log).toEqual(['Run = true', 'Run = false'])
+  answers[1]!()
+  await settled()
+  expect(log).toEqual(['Run = true', 'Run = false', 'Run = true'])
+})
+
 test('a screen that has closed asks nothing any more, and says what it did not write', async () => {
   const { operator, screen, elements, settled, asked, log } = operate()
   const events = new ScreenEvents(screen, operator)
-  events.open(elements)
+  events.open(elements.filter(({ id }) => id === 'entrance'))
   await settled()
   screen.isShown = false
   events.close()

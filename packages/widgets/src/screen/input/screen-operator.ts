@@ -1,4 +1,3 @@
-import type { RequestOptions } from '@zelmora/plugin-api'
 import { type Action, elementType, type ResolvedElement, type Tag, tagMeaning } from '@zelmora/project-schema'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { keypadBounds, setpointFaceOf } from '../../widgets/shared/setpoint-faces.ts'
@@ -8,7 +7,7 @@ import { switchedValue } from '../../writes/write-intents.ts'
 import { operatorLoginRefusal } from '../../writes/write-refusals.ts'
 import { sameContent } from '../same-content.ts'
 import type { PlannedElement, ScreenPlan } from '../screen-plan.ts'
-import { ActionRunner } from './action-runner.ts'
+import { type ActionOptions, ActionRunner } from './action-runner.ts'
 import { DialogQueue } from './dialog-queue.ts'
 import { type GestureEffect, type GestureInput, Gestures } from './gestures.ts'
 import { type OperatedScreen, originOf } from './operated-screen.ts'
@@ -29,6 +28,8 @@ interface Press {
   element: ResolvedElement
   /** Completes when the press actions have ended. */
   started: Promise<void>
+  /** The press actions, unless they were refused: the release actions end what these have begun. */
+  begun: readonly Action[] | undefined
 }
 
 /** Turns what the operator does on one view of a screen into writes, navigation and dialogs. */
@@ -67,9 +68,9 @@ export class ScreenOperator {
   run(
     element: ResolvedElement,
     actions: readonly Action[] = element.events.click,
-    options?: RequestOptions,
-  ): void {
-    void this.#runner.run(element, actions, options)
+    options?: ActionOptions,
+  ): Promise<void> {
+    return this.#runner.run(element, actions, options)
   }
 
   /** Asks for a value and writes it. A setpoint's own limits hold for the keypad that it opens. */
@@ -119,9 +120,12 @@ export class ScreenOperator {
 
   #press(element: ResolvedElement): void {
     const { press = [], click } = element.events
-    this.#presses.set(element.id, { element, started: this.#runner.run(element, press) })
+    const { client, holds, mode } = this.screen
+    const request = client ? { work: client.beginWork() } : {}
+    const hasBegun = press.length > 0 && !this.gate.actionsRefusal(element, press)
+    const started = this.#runner.run(element, press, request)
+    this.#presses.set(element.id, { element, started, begun: hasBegun ? press : undefined })
     const momentary = click.filter((action) => action.type === 'momentary')
-    const { holds, mode } = this.screen
     if (mode !== 'live' || !holds || momentary.length === 0) return
     const refusal = this.gate.actionsRefusal(element, momentary)
     if (refusal) {
@@ -132,7 +136,7 @@ export class ScreenOperator {
     const key = this.keyOf(element.id)
     for (const { tag } of momentary) {
       const meaning = tagMeaning(this.screen.project, tag)
-      void holds.hold(key, tag, { ...originOf(this.screen, element), meaning })
+      void holds.hold(key, tag, { ...originOf(this.screen, element), meaning }, request)
     }
   }
 
@@ -164,13 +168,11 @@ export class ScreenOperator {
     const press = this.#presses.get(id)
     this.#presses.delete(id)
     if (!press?.element.events.release?.length) return
-    const { element, started } = press
-    // After press actions, the release actions end what these have begun. Without any, they are commands like others,
-    // and must not come late.
-    const evenLate = Boolean(element.events.press?.length)
+    // Where no press actions have begun, the release actions are commands like others, and must not come late.
+    const { element, started, begun } = press
     void started
       .catch(console.error)
-      .then(() => this.#runner.run(element, element.events.release!, { evenLate }))
+      .then(() => this.#runner.run(element, element.events.release!, { ends: begun }))
   }
 
   #click({ el, bTag }: PlannedElement): void {

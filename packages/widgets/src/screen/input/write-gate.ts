@@ -9,6 +9,7 @@ import {
 } from '@zelmora/project-schema'
 import { afterPress } from '@zelmora/ui'
 import { WIDGET_MAP } from '../../widgets/registry.ts'
+import { BegunWork } from '../../writes/begun-work.ts'
 import { type ConfirmLine, dialogNeeded, linesOf, requestTokens } from '../../writes/confirmation-requests.ts'
 import {
   type Choice,
@@ -116,13 +117,9 @@ export class WriteGate {
     return refusals.every(Boolean) ? refusals[0] : undefined
   }
 
-  /**
-   * Shows the refusal, if there is one. An action that nobody has asked for is refused silently, unless it would have
-   * ended an output, which now stays on.
-   */
-  isRefused(refusal: WriteRefusal | undefined, options?: RequestOptions): boolean {
-    const isSilent = options?.background && !options.evenLate
-    if (refusal && !isSilent) this.#screen.notify('warn', refusal.title, refusal.error)
+  /** Shows the refusal, if there is one. */
+  isRefused(refusal: WriteRefusal | undefined): boolean {
+    if (refusal) this.#screen.notify('warn', refusal.title, refusal.error)
     return refusal !== undefined
   }
 
@@ -133,12 +130,13 @@ export class WriteGate {
     value: TagValue,
     { choices, project: before }: EntryOptions = {},
   ): Promise<boolean> {
-    const { mode, project } = this.#screen
+    const { client, mode, project, notify } = this.#screen
     if (mode === 'live' && this.isRefused(this.writeRefusal(element, tag))) return false
+    const work = client && new BegunWork(client)
     const intent: WriteIntent = { i: -1, tag, value, choices, meaning: tagMeaning(before ?? project, tag) }
     let notice: string | undefined
     if (!dialogNeeded(project, this.#screen.tag, element, [intent])) {
-      const outcome = await this.send(element, intent)
+      const outcome = await this.send(element, intent, work?.options)
       if (outcome.ok || !outcome.askAgain) return outcome.ok
       notice = FIRST_CONFIRMATION
     }
@@ -147,9 +145,14 @@ export class WriteGate {
     await new Promise<void>(afterPress)
     await this.#confirmations.closed()
     for (let count = 0; count < MAX_CONFIRMATIONS; count++) {
+      if (work?.end) {
+        notify('warn', `${tag} not written`, work.end)
+        return false
+      }
       const [line] = (await this.confirm(element, [intent], this.currentValue, { notice })) ?? []
       if (!line) return false
-      const outcome = await this.send(element, line)
+      work?.confirmed()
+      const outcome = await this.send(element, line, work?.options)
       if (outcome.ok || !outcome.askAgain) return outcome.ok
       notice = RETRY
     }

@@ -22,6 +22,7 @@ interface EmbeddedScreen {
   mode: 'live' | 'design'
   params?: Readonly<Record<string, ParamValue>> | undefined
   vars?: Readonly<Record<string, ParamValue>> | undefined
+  isWaiting?: boolean | undefined
 }
 
 /** The view of a whole screen, for widgets that draw one. The screen's module enters itself here when it loads. */
