@@ -132,45 +132,33 @@ export class OpcUaSubscription {
 
   /** Monitors the items whose node is there, and notes the others. */
   async #monitorThere(items: readonly DriverItem[]): Promise<void> {
-    // The server knows this without a device, which may be slow to tell a value, or away.
-    const classes = await this.#readStatuses(items, AttributeIds.NodeClass)
-    const [gone, there] = [true, false].map((wanted) =>
-      items.filter((item) => isGone(classes.get(item)) === wanted),
-    ) as [DriverItem[], DriverItem[]]
-    for (const item of gone) this.#missing.set(item, this.#missing.get(item))
-    this.#reportBad(gone, classes)
+    const statuses = await this.#readStatuses(items)
+    const there = items.filter((item) => {
+      if (!isGone(statuses.get(item))) return true
+      this.#missing.set(item, this.#missing.get(item))
+      return false
+    })
     for (const part of inParts(there, this.#client.itemsPerSubscribe)) {
       await Promise.all(part.map((item) => this.#missing.get(item)?.terminate()))
       const refused = await this.#monitor(part)
       for (const item of part) this.#missing.delete(item)
-      if (refused.length === 0) continue
-      const values = await this.#readStatuses(refused, AttributeIds.Value)
-      const withoutValue = refused.filter((item) => values.get(item)!.isBad())
-      for (const item of refused) this.#polled.add(item)
-      for (const item of withoutValue) {
-        this.#polled.delete(item)
-        this.#missing.set(item, undefined)
+      for (const item of refused) {
+        if (statuses.get(item)!.isBad()) this.#missing.set(item, undefined)
+        else this.#polled.add(item)
       }
-      this.#reportBad(withoutValue, values)
     }
   }
 
-  async #readStatuses(
-    items: readonly DriverItem[],
-    attributeId: AttributeIds,
-  ): Promise<Map<DriverItem, StatusCode>> {
+  /** Reads the items, and reports those without a value as bad: no monitoring may tell why they have none. */
+  async #readStatuses(items: readonly DriverItem[]): Promise<Map<DriverItem, StatusCode>> {
     const askedAt = performance.now()
-    const nodeIds = items.map(({ address }) => this.#client.nodeAt(address))
-    const values = await this.#client.read(nodeIds, attributeId)
+    const values = await this.#client.read(items.map(({ address }) => this.#client.nodeAt(address)))
     this.#events.onLatency(performance.now() - askedAt)
-    return new Map(items.map((item, index) => [item, values[index]!.statusCode]))
-  }
-
-  #reportBad(items: readonly DriverItem[], statuses: ReadonlyMap<DriverItem, StatusCode>): void {
+    const statuses = new Map(items.map((item, index) => [item, values[index]!.statusCode]))
     const ts = Date.now()
-    this.#events.onValues(
-      items.map((item) => ({ id: item.id, v: null, q: 'bad', ts, sub: statuses.get(item)!.name })),
-    )
+    const bad = [...statuses].filter(([, status]) => status.isBad())
+    this.#events.onValues(bad.map(([{ id }, { name }]) => ({ id, v: null, q: 'bad', ts, sub: name })))
+    return statuses
   }
 
   /** Answers the items that the server refused. */

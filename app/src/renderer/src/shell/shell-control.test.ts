@@ -34,9 +34,9 @@ function playedEngine() {
     methods: () => requests.map(({ method }) => method).filter((method) => method !== 'ui.snapshot'),
     tell: (event: string, data?: unknown) => receive({ event, data }),
     async answer(method: string, reply: { result: unknown } | { error: object }) {
-      const index = requests.findIndex((request) => request.method === method)
-      const [request] = requests.splice(index, 1)
-      expect(request?.method).toBe(method)
+      const indexOf = () => requests.findIndex((request) => request.method === method)
+      await expect.poll(indexOf).toBeGreaterThan(-1)
+      const [request] = requests.splice(indexOf(), 1)
       receive({ id: request!.id, ...reply })
       // Lets the code go on that has waited for the answer.
       await new Promise((done) => setTimeout(done))
@@ -73,10 +73,34 @@ test('only the latest answer about the project counts, and a lost engine takes n
   engine.tell('session', operator)
   engine.tell('session', engineer)
   await engine.answer('project.get', { result: null })
+  await engine.answer('site.info', { result: null })
   expect(control.state.project?.id).toBe('plant')
   engine.tell('disconnected')
   await new Promise((done) => setTimeout(done))
   expect(control.state.project?.id).toBe('plant')
+})
+
+test('a project is shown only once the variables of its station are known', async () => {
+  const engine = playedEngine()
+  const control = new ShellControl({ getItem: () => null, setItem: () => {} })
+  control.connect(engine.client)
+  await engine.answer('session.info', { result: nobody })
+  await engine.answer('project.get', { result: plant })
+  expect(control.state.project).toBeNull()
+  await engine.answer('site.info', { result: { effective: { LINE: 2 }, issues: [] } })
+  expect([control.state.project?.id, control.site?.effective]).toEqual(['plant', { LINE: 2 }])
+})
+
+test('whoever signs in at once is not signed out by the user before', async () => {
+  const { engine, control } = await running(operator)
+  void control.signOut()
+  const ask = (client: EngineClient) => client.call('auth.login', { username: 'eve', password: 'x' })
+  const signedIn = control.signIn(ask, 'eve')
+  await expect.poll(engine.methods).toEqual(['auth.logout'])
+  await engine.answer('auth.logout', { result: nobody })
+  await engine.answer('auth.login', { result: engineer })
+  await signedIn
+  expect(control.state.session?.user).toBe('eve')
 })
 
 test('a sign-in that nobody waits for any more is undone', async () => {
@@ -102,9 +126,9 @@ test('a failed sign-out closes the console and keeps showing who is signed in', 
 })
 
 test('a deploy that comes to nothing signs out whoever signed in for it, and nobody else', async () => {
-  for (const [next, method, result] of [
-    [engineer, 'auth.logout', nobody],
-    [operator, 'project.get', plant],
+  for (const [next, methods, result] of [
+    [engineer, ['auth.logout'], nobody],
+    [operator, ['project.get', 'site.info'], plant],
   ] as const) {
     const { engine, control } = await running(nobody)
     control.deployApi = { open: async () => {}, pick: async () => {} }
@@ -114,8 +138,8 @@ test('a deploy that comes to nothing signs out whoever signed in for it, and nob
     await engine.answer('site.info', { result: null })
     control.step({ type: 'session', session: next })
     control.deployCancelled()
-    expect(engine.methods()).toEqual([method])
-    await engine.answer(method, { result })
+    await expect.poll(engine.methods).toEqual(methods)
+    await engine.answer(methods[0], { result })
   }
 })
 

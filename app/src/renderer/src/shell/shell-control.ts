@@ -1,6 +1,7 @@
 import type { DeployResult, Inspect, SessionInfo, SiteInfo } from '@zelmora/plugin-api'
+import { within } from '@zelmora/project-schema'
 import { closeDialogs, toast } from '@zelmora/ui'
-import { type EngineClient, EngineError, withLegacyFrame } from '@zelmora/widgets'
+import { type EngineClient, EngineError, screensClosed, withLegacyFrame } from '@zelmora/widgets'
 import type { DeployApi } from '../deploy/deploy-dialog.tsx'
 import { DeploySignIn } from '../deploy/deploy-state.ts'
 import { host, ipcError } from '../host.ts'
@@ -19,6 +20,12 @@ import {
 /** For requests that the window makes by itself. Only requests that people cause keep their sign-in alive. */
 const BY_ITSELF = { background: true }
 
+/**
+ * In ms. A sign-out waits so long for what screens do when they close. A dead device must not keep anybody signed in;
+ * the engine then still lets the screens switch off what they have switched on.
+ */
+const CLOSING_MS = 2000
+
 /** Holds the shell's state, and carries out the tasks that follow from its changes. */
 export class ShellControl {
   state: ShellState
@@ -34,6 +41,7 @@ export class ShellControl {
   readonly #storage: Pick<Storage, 'getItem' | 'setItem'>
   #client!: EngineClient
   #fetches = 0
+  #signingOut: Promise<void> | undefined
 
   constructor(storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage) {
     this.#storage = storage
@@ -89,36 +97,33 @@ export class ShellControl {
     if (session && client === this.#client) this.step({ type: 'session', session, isNew: true })
   }
 
+  /**
+   * The project is shown only together with the station's own variables: with their defaults, its screens would show
+   * and operate another line.
+   */
   async #fetchProject(): Promise<void> {
     const client = this.#client
     this.#fetches += 1
     const fetch = this.#fetches
-    const project = await client.call('project.get', {}, BY_ITSELF).catch((failure) => {
-      // The connection was lost: the next engine will tell the project.
-      return isDisconnected(failure) ? undefined : null
-    })
-    if (project === undefined || fetch !== this.#fetches) return
+    const [project, site] = await Promise.all([
+      client.call('project.get', {}, BY_ITSELF).catch(unlessDisconnected),
+      client.call('site.info', {}, BY_ITSELF).catch(unlessDisconnected),
+    ])
+    // The connection was lost: the next engine will tell the project.
+    if (project === undefined || site === undefined || fetch !== this.#fetches) return
+    this.site = site
     this.step({ type: 'project', project: project && withLegacyFrame(project) })
     if (project) client.resubscribe()
-    await this.loadSite()
+    tellProblems(site)
   }
 
   readonly loadSite = async (): Promise<void> => {
     const client = this.#client
-    const site = await client.call('site.info', {}, BY_ITSELF).catch((failure) => {
-      return isDisconnected(failure) ? undefined : null
-    })
+    const site = await client.call('site.info', {}, BY_ITSELF).catch(unlessDisconnected)
     if (site === undefined || client !== this.#client) return
     this.site = site
     this.#tell()
-    const [first, ...more] = site?.issues.filter(({ severity }) => severity === 'error') ?? []
-    if (!first) return
-    const count = more.length + 1
-    engNotice(
-      'err',
-      `Site configuration: ${count} problem${count > 1 ? 's' : ''}`,
-      `${first.message}${more.length > 0 ? ` (+${more.length} more)` : ''}\nSee the station console → Site configuration.`,
-    )
+    tellProblems(site)
   }
 
   /**
@@ -130,6 +135,8 @@ export class ShellControl {
     username: string,
     signal?: AbortSignal,
   ): Promise<void> {
+    // The sign-out of the user before would end this sign-in.
+    if (this.#signingOut) await this.#signingOut
     const client = this.#client
     const session = await ask(client)
     if (signal?.aborted) {
@@ -140,9 +147,18 @@ export class ShellControl {
     this.step({ type: 'signedIn', session })
   }
 
-  readonly signOut = async (): Promise<void> => {
+  readonly signOut = (): Promise<void> => {
+    this.#signingOut = this.#signOut()
+    return this.#signingOut
+  }
+
+  async #signOut(): Promise<void> {
+    const client = this.#client
     this.step({ type: 'signingOut' })
-    await this.#endSignIn(this.#client, this.state.session)
+    // The screens that this leaves close with the next drawing.
+    await new Promise((drawn) => setTimeout(drawn))
+    await within(CLOSING_MS, screensClosed(client))
+    await this.#endSignIn(client, this.state.session)
   }
 
   /** Ends the sign-in. When that fails, the window still shows who is signed in. */
@@ -209,6 +225,18 @@ export class ShellControl {
   }
 }
 
-function isDisconnected(failure: unknown): boolean {
-  return failure instanceof EngineError && failure.code === 'disconnected'
+/** What the engine does not tell is null, and what it could not tell any more is undefined. */
+function unlessDisconnected(failure: unknown): null | undefined {
+  return failure instanceof EngineError && failure.code === 'disconnected' ? undefined : null
+}
+
+function tellProblems(site: SiteInfo | null): void {
+  const [first, ...more] = site?.issues.filter(({ severity }) => severity === 'error') ?? []
+  if (!first) return
+  const count = more.length + 1
+  engNotice(
+    'err',
+    `Site configuration: ${count} problem${count > 1 ? 's' : ''}`,
+    `${first.message}${more.length > 0 ? ` (+${more.length} more)` : ''}\nSee the station console → Site configuration.`,
+  )
 }
