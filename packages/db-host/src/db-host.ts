@@ -2,7 +2,7 @@ import type { DbAdapter, DbAnswers, DbHostReport, DbHostRequest, DbRuntimeConfig
 import { GrowingPause, within } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import { timeLeft } from './call-time.ts'
-import { cut, DbFailure, isLost, toFailure } from './failures.ts'
+import { cut, DbFailure, isKeyTaken, isLost, toFailure } from './failures.ts'
 
 interface DbHostParts {
   adapterFor(config: DbRuntimeConfig): DbAdapter
@@ -71,7 +71,7 @@ export class DbHost {
   }
 
   #exec(request: Request & { t: 'exec' }): Promise<void> {
-    const { seen, statements, upsert } = request
+    const { mayBeWritten, seen, statements, upsert } = request
     if (this.#config?.access === 'read') {
       this.#counts.errors += 1
       return this.#fail(request, new DbFailure('read_only', 'This database is read-only (access: read)'))
@@ -80,7 +80,10 @@ export class DbHost {
       return this.#fail(request, new DbFailure('param_count', 'An upsert is one UPDATE and one INSERT'))
     }
     const writing = this.#answer(request, async (adapter, endsAt) => ({
-      exec: await adapter.exec(statements, { endsAt, seen, upsert }),
+      exec: await adapter.exec(statements, { endsAt, seen, upsert }).catch((error) => {
+        if (mayBeWritten && isKeyTaken(error)) return { rowsAffected: [0], ms: 0 }
+        throw error
+      }),
     }))
     this.#writing.add(writing)
     return writing.finally(() => this.#writing.delete(writing))

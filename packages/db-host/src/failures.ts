@@ -32,6 +32,22 @@ export function isLost(code: DbErrorCode): boolean {
   return code === 'unavailable' || code === 'tls' || code === 'auth'
 }
 
+/** How PostgreSQL, MySQL, SQL Server and SQLite call a row whose unique key another row has. */
+const KEY_TAKEN: ReadonlySet<string | number> = new Set([
+  '23505',
+  1062,
+  2601,
+  2627,
+  'SQLITE_CONSTRAINT_PRIMARYKEY',
+  'SQLITE_CONSTRAINT_ROWID',
+  'SQLITE_CONSTRAINT_UNIQUE',
+])
+
+export function isKeyTaken(error: unknown): boolean {
+  const { code, errno, number } = partsOf(error)
+  return KEY_TAKEN.has(code) || KEY_TAKEN.has(errno) || KEY_TAKEN.has(number)
+}
+
 interface ErrorParts {
   code: string
   message: string

@@ -416,6 +416,21 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await delivered(databases, 701)).toBe(701)
   })
 
+  test('rows whose answer is lost are not refused for their own keys', async () => {
+    const link = await linkTo(server.connection)
+    onTestFinished(() => link.close())
+    const databases = await connect(link.port, { tls: 'off' })
+    await databases.run(create.replace('level integer', 'level integer PRIMARY KEY'))
+    link.cutsAfter = (sent) => sent.includes('COMMIT') && !sent.includes('READ ONLY')
+    for (let level = 0; level < 40; level += 1) databases.log(level)
+    await eventually(() => expect(databases.manager.statusOf('plant')).toBe('backoff'))
+    await databases.connected()
+    expect(await delivered(databases, 40)).toBe(40)
+    await eventually(() => expect(databases.logger()).toMatchObject({ status: 'ok', queue: 0 }))
+    databases.log(7)
+    await eventually(() => expect(databases.logger()).toMatchObject({ status: 'error', queue: 1 }))
+  })
+
   test('rows wait for a missing table, and a row that is refused lets the others pass', async () => {
     const databases = await connect()
     for (let level = 0; level < 20; level += 1) databases.log(level, level === 7 ? 'too long' : 'fits')

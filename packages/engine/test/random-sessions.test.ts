@@ -1,6 +1,7 @@
 import type { EngineEvent, EngineEvents, RpcReply, SessionInfo, Vqt } from '@zelmora/plugin-api'
 import { ALL_PERMISSIONS, type PackageCredentials, type Project } from '@zelmora/project-schema'
 import { expect, test, vi } from 'vitest'
+import { newCaller } from '../src/scripts/run-writes.ts'
 import type { Session, SessionLink } from '../src/sessions/session.ts'
 import { memoryStation } from '../test-support/memory-station.ts'
 import { type Dice, manySeeds, nextTimer, playSeeds, settled } from '../test-support/random-runs.ts'
@@ -205,13 +206,7 @@ class BusyStation {
   #runScript({ session }: Client): void {
     const { below, pick } = this.#dice
     const { overrides, sessions } = this.#station
-    const caller = {
-      user: sessions.sessionUser(session),
-      sessionId: session.id,
-      station: 'panel',
-      denied: [],
-      gaveWay: new Set<string>(),
-    }
+    const caller = newCaller({ user: sessions.sessionUser(session), sessionId: session.id, station: 'panel' })
     const scope = pick(['session', 'global'] as const)
     const address = { scope, screenId: pick(SCREENS), elementId: pick(TEXTS) }
     const text = { ...address, op: 'text', value: String(below(5)) } as const

@@ -108,6 +108,8 @@ export interface DbExecOptions {
   upsert?: boolean | undefined
   /** Nothing is written if the query has another answer by now. */
   seen?: DbSeen | undefined
+  /** The statement was sent before, and its answer lost: a key that is taken says that it was carried out. */
+  mayBeWritten?: boolean | undefined
 }
 
 export interface DbExecResult {

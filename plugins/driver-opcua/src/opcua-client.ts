@@ -12,7 +12,6 @@ import {
   NodeClass,
   type NodeId,
   OPCUAClient,
-  readOperationLimits,
   type StatusCode,
   setErrorLogger,
   setWarningLogger,
@@ -42,12 +41,16 @@ export interface OpcUaSettings extends OpcUaParams {
 
 /** Items in one request, for servers that state no limit of their own. */
 const ITEMS_PER_CALL = 100
+/** More items may be longer than the 64 KB that many servers take in a message, whatever number they state. */
+const MOST_ITEMS_PER_CALL = 200
 /** Without this limit, the library would wait for a minute. */
 const CONNECT_TIMEOUT_MS = 10_000
 /** A session gets so long to end in order: the server then has its place free at once. */
 const GOODBYE_MS = 800
 const SERVER_STATE = nodeIdOf('i=2259')!
 const NAMESPACE_NAMES = nodeIdOf('i=2255')!
+const MOST_NODES_PER_READ = nodeIdOf('i=11705')!
+const MOST_MONITORED_ITEMS_PER_CALL = nodeIdOf('i=11714')!
 const EVERY_RESULT_FIELD = 63
 
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
@@ -148,9 +151,14 @@ export class OpcUaClient {
         ? await this.#client.createSession({ type: UserTokenType.UserName, userName, password })
         : await this.#client.createSession()
     if (auth === 'username') this.#warnOfClearPassword()
-    const limits = await readOperationLimits(this.#session)
-    this.#nodesPerRead = limits.maxNodesPerRead || ITEMS_PER_CALL
-    this.#itemsPerSubscribe = limits.maxMonitoredItemsPerCall || ITEMS_PER_CALL
+    this.#nodesPerRead = await this.#readLimit(MOST_NODES_PER_READ)
+    this.#itemsPerSubscribe = await this.#readLimit(MOST_MONITORED_ITEMS_PER_CALL)
+  }
+
+  /** Reads one limit at a time, since there are servers that take only a few nodes in a request. */
+  async #readLimit(nodeId: NodeId): Promise<number> {
+    const [limit] = await this.read([nodeId])
+    return Math.min(Number(limit?.value?.value) || ITEMS_PER_CALL, MOST_ITEMS_PER_CALL)
   }
 
   async #findNamespaces(items: readonly DriverItem[]): Promise<void> {

@@ -132,33 +132,45 @@ export class OpcUaSubscription {
 
   /** Monitors the items whose node is there, and notes the others. */
   async #monitorThere(items: readonly DriverItem[]): Promise<void> {
-    const statuses = await this.#readStatuses(items)
-    const there = items.filter((item) => {
-      if (!isGone(statuses.get(item))) return true
-      this.#missing.set(item, this.#missing.get(item))
-      return false
-    })
+    // The server knows this without a device, which may be slow to tell a value, or away.
+    const classes = await this.#readStatuses(items, AttributeIds.NodeClass)
+    const [gone, there] = [true, false].map((wanted) =>
+      items.filter((item) => isGone(classes.get(item)) === wanted),
+    ) as [DriverItem[], DriverItem[]]
+    for (const item of gone) this.#missing.set(item, this.#missing.get(item))
+    this.#reportBad(gone, classes)
     for (const part of inParts(there, this.#client.itemsPerSubscribe)) {
       await Promise.all(part.map((item) => this.#missing.get(item)?.terminate()))
       const refused = await this.#monitor(part)
       for (const item of part) this.#missing.delete(item)
-      for (const item of refused) {
-        if (statuses.get(item)!.isBad()) this.#missing.set(item, undefined)
-        else this.#polled.add(item)
+      if (refused.length === 0) continue
+      const values = await this.#readStatuses(refused, AttributeIds.Value)
+      const withoutValue = refused.filter((item) => values.get(item)!.isBad())
+      for (const item of refused) this.#polled.add(item)
+      for (const item of withoutValue) {
+        this.#polled.delete(item)
+        this.#missing.set(item, undefined)
       }
+      this.#reportBad(withoutValue, values)
     }
   }
 
-  /** Reads the items, and reports those without a value as bad: no monitoring may tell why they have none. */
-  async #readStatuses(items: readonly DriverItem[]): Promise<Map<DriverItem, StatusCode>> {
+  async #readStatuses(
+    items: readonly DriverItem[],
+    attributeId: AttributeIds,
+  ): Promise<Map<DriverItem, StatusCode>> {
     const askedAt = performance.now()
-    const values = await this.#client.read(items.map(({ address }) => this.#client.nodeAt(address)))
+    const nodeIds = items.map(({ address }) => this.#client.nodeAt(address))
+    const values = await this.#client.read(nodeIds, attributeId)
     this.#events.onLatency(performance.now() - askedAt)
-    const statuses = new Map(items.map((item, index) => [item, values[index]!.statusCode]))
+    return new Map(items.map((item, index) => [item, values[index]!.statusCode]))
+  }
+
+  #reportBad(items: readonly DriverItem[], statuses: ReadonlyMap<DriverItem, StatusCode>): void {
     const ts = Date.now()
-    const bad = [...statuses].filter(([, status]) => status.isBad())
-    this.#events.onValues(bad.map(([{ id }, { name }]) => ({ id, v: null, q: 'bad', ts, sub: name })))
-    return statuses
+    this.#events.onValues(
+      items.map((item) => ({ id: item.id, v: null, q: 'bad', ts, sub: statuses.get(item)!.name })),
+    )
   }
 
   /** Answers the items that the server refused. */

@@ -41,8 +41,17 @@ const NODES: Record<string, VariantOptions> = {
   Text: { dataType: DataType.String, value: 'open' },
 }
 
+const SHORT_MESSAGES = {
+  receiveBufferSize: 65_536,
+  sendBufferSize: 65_536,
+  maxMessageSize: 65_536,
+  maxChunkCount: 1,
+}
+
 interface TestServerOptions {
   mostMonitoredItems?: number
+  /** Takes many operations in a call, but only 64 KB. */
+  hasShortMessages?: boolean
   certificateFrom?: Date
   /** Machines with a namespace each, from number 2 on. Its node "s=Name" holds the machine's name. */
   machines?: string[]
@@ -79,8 +88,11 @@ export async function startTestServer(
     certificateFile,
     serverCapabilities: {
       maxMonitoredItemsPerSubscription: options.mostMonitoredItems ?? 1000,
-      operationLimits: { maxNodesPerRead: 20, maxMonitoredItemsPerCall: 10, maxNodesPerBrowse: 10 },
+      operationLimits: options.hasShortMessages
+        ? { maxNodesPerRead: 10_000, maxMonitoredItemsPerCall: 10_000 }
+        : { maxNodesPerRead: 5, maxMonitoredItemsPerCall: 10, maxNodesPerBrowse: 10 },
     },
+    ...(options.hasShortMessages && { transportSettings: { adjustTransportLimits: () => SHORT_MESSAGES } }),
     userManager: {
       isValidUser(name: string, password: string) {
         signIns.push(`${name} ${password}`)

@@ -114,6 +114,23 @@ test('reads more nodes than the server takes at once, and names those that it la
   node.setValueFromSource({ dataType: DataType.Double, value: 1.5 }, StatusCodes.Good)
 })
 
+test('a server that takes only short messages is not asked for too much at once', async () => {
+  const small = await startTestServer(0, { hasShortMessages: true })
+  onTestFinished(() => small.close())
+  const names = Array.from({ length: 700 }, (_, index) => `${'Conveyor.'.repeat(12)}${index}`)
+  for (const [value, name] of names.entries()) small.addNode(name, { dataType: DataType.Int32, value })
+  await connect(names, { endpointUrl: `opc.tcp://127.0.0.1:${small.port}` })
+  await eventually(() => expect(names.map(shown)).toEqual(names.map((_, index) => index)))
+})
+
+test('a node whose device does not answer keeps no other one from its value', async () => {
+  const gateway = await startTestServer(2)
+  onTestFinished(() => gateway.close())
+  gateway.nodes.get('N0')!.bindVariable({ refreshFunc: () => {} }, true)
+  await connect(['N0', 'N1'], { endpointUrl: `opc.tcp://127.0.0.1:${gateway.port}` })
+  await eventually(() => expect(shown('N1')).toBe(1))
+})
+
 test('an address that is no node id spoils no tag but its own', async () => {
   const malformed = ['Pump1', 'i=99999999999', 'ns=1;i=12x', 'ns=70000;s=A', 'g=1']
   const connection = connectionTo()

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { action, screenWith, script, scriptStation } from '../../test-support/script-station.ts'
+import { newCaller } from '../scripts/run-writes.ts'
 import type { Session } from '../sessions/session.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
@@ -26,11 +27,7 @@ afterEach(() => station.scripts.dispose())
 const shown = (session: Session) =>
   station.overrides.snapshot(session).set.map(([screen, , key, value]) => [screen, key, value])
 const runFor = ({ id: sessionId, user }: Session, id: string) =>
-  station.scripts.run(
-    id,
-    { type: 'action' },
-    { caller: { user: user!, sessionId, station: 'p', denied: [], gaveWay: new Set() } },
-  )
+  station.scripts.run(id, { type: 'action' }, { caller: newCaller({ user: user!, sessionId, station: 'p' }) })
 
 test('a script changes the looks of an element, for all or for its own panel', () => {
   expect(station.scripts.run('looks', { type: 'action' })).toMatchObject({ ok: true, value: ['5', 10, null] })

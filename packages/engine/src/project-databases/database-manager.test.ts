@@ -10,7 +10,7 @@ import type { AuditEntry } from '../audit/audit-log.ts'
 import { DbCallError } from '../base/errors.ts'
 import type { CallerRights } from '../sessions/session.ts'
 import { DatabaseManager } from './database-manager.ts'
-import { OUTBOX_FILE } from './logger-outbox.ts'
+import { OUTBOX_FILE } from './logger-outbox-file.ts'
 import type { ScriptDbRequest } from './script-request.ts'
 
 let clock: TestClock
@@ -175,10 +175,25 @@ test('a logger that cannot write says why and queues nothing', () => {
   expect(manager.states()[0]!.loggers).toMatchObject([{ status: 'error', queue: 0, cause }])
 })
 
+test('the queue of a logger whose rows are refused can be discarded', async () => {
+  configure({ databases: [plant], dbLoggers: [logger('one')] })
+  const database = played.get('plant')!
+  database.respond = () => {
+    throw new DbCallError('db_error', 'no value')
+  }
+  database.connect()
+  await pass(1)
+  for (const value of [1, 2]) change(value)
+  await pass(1)
+  const state = () => manager.states()[0]!.loggers[0]
+  expect(state()).toMatchObject({ status: 'error', queue: 2 })
+  expect(await manager.discardQueue('one')).toBe(2)
+  expect(state()).toMatchObject({ status: 'ok', queue: 0 })
+})
+
 test('rows of a removed logger wait for it, or are discarded', async () => {
   configure({ databases: [plant], dbLoggers: [logger('one'), logger('two')] })
   change(1)
-  await expect(manager.discardQueue('one')).rejects.toMatchObject({ code: 'forbidden' })
   await manager.unload()
   configure({ databases: [], dbLoggers: [] })
   expect(manager.states()).toMatchObject([

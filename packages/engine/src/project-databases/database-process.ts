@@ -123,9 +123,12 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
     return query!
   }
 
-  async exec(statements: DbStatement[], { seen, timeoutMs, upsert }: ExecOptions): Promise<DbExecResult> {
-    const time = { timeoutMs, ...end({ timeoutMs }) }
-    const { exec } = await this.#call({ t: 'exec', statements, seen, upsert, ...time }, timeoutMs)
+  async exec(
+    statements: DbStatement[],
+    { mayBeWritten, seen, timeoutMs, upsert }: ExecOptions,
+  ): Promise<DbExecResult> {
+    const request = { t: 'exec', statements, mayBeWritten, seen, upsert, timeoutMs } as const
+    const { exec } = await this.#call({ ...request, ...end({ timeoutMs }) }, timeoutMs)
     this.lastMs = exec!.ms
     return exec!
   }

@@ -8,7 +8,8 @@ import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { TestClock } from '../../test-support/test-clock.ts'
 import { DbCallError } from '../base/errors.ts'
 import { LoggerDelivery } from './logger-delivery.ts'
-import { OUTBOX_FILE, Outbox } from './logger-outbox.ts'
+import { Outbox } from './logger-outbox.ts'
+import { OUTBOX_FILE } from './logger-outbox-file.ts'
 
 let clock: TestClock
 let folder: string
@@ -129,6 +130,39 @@ test('a row that the database refuses lets all others pass, and gets another cha
   expect([outbox.queue('log'), delivery.cause]).toEqual([0, undefined])
   expect(events.at(-1)).toBe('info: Logger Log: writing again')
   expect(new Set(table).size).toBe(1201)
+})
+
+test('hours of refused rows hold up no others, and are tried again a few at a time', async () => {
+  queue(...numbers(3000))
+  let isBad = (value: unknown) => Number(value) < 2000 && Number(value) % 500 !== 7
+  database.respond = acceptUnless((value) => isBad(value))
+  await delivery.drain()
+  const good = numbers(3000).filter((value) => !isBad(value))
+  expect(table.toSorted((a, b) => Number(a) - Number(b))).toEqual(good)
+
+  for (const value of ['new', 'newer']) {
+    const before = database.batches.length
+    queue(value)
+    await drainAfter(value === 'new' ? 0 : 60_000)
+    expect(database.batches[before]![0]!.values).toEqual([value])
+    expect(database.batches.length - before).toBeLessThan(25)
+  }
+  isBad = () => false
+  for (let minute = 0; minute < 3; minute += 1) await drainAfter(60_000)
+  expect([new Set(table).size, table.length, outbox.queue('log')]).toEqual([3002, 3002, 0])
+  expect([delivery.cause, events.at(-1)]).toEqual([undefined, 'info: Logger Log: writing again'])
+})
+
+test('a sensor that fails again and again delays good rows by a minute at most', async () => {
+  const isGood = (second: number) => second % 90 < 40
+  database.respond = acceptUnless((value) => !isGood(Number(value)))
+  for (const second of numbers(1200)) {
+    queue(second)
+    await drainAfter(1000)
+    const late = numbers(Math.max(0, second - 60)).find((value) => isGood(value) && !table.includes(value))
+    if (late !== undefined) expect.fail(`${late} is missing after ${second} s`)
+  }
+  expect(database.batches.length).toBeLessThan(1200)
 })
 
 test('a table that takes nothing is left alone for a minute, and gets everything in the end', async () => {

@@ -1,20 +1,10 @@
-import type { DbStatement } from '@zelmora/plugin-api'
-import {
-  type Database,
-  type DbKind,
-  type DbLogger,
-  dbParamFor,
-  dbTimestamp,
-  loggerInsertSql,
-  loggerRowsPerStatement,
-  messageOf,
-  type SqlValue,
-} from '@zelmora/project-schema'
+import { type DbLogger, messageOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { codeOf, failureOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'
-import type { DatabaseProcess } from './database-process.ts'
+import { LoggerOrder } from './logger-order.ts'
 import type { LoggedRow, Outbox } from './logger-outbox.ts'
+import { LoggerTable, type LoggerTarget } from './logger-table.ts'
 import { RetryPause } from './retry-pause.ts'
 
 interface DeliveryParts {
@@ -22,15 +12,13 @@ interface DeliveryParts {
   host: Pick<DatabaseManagerHost, 'event'>
   outbox: Outbox
   /** The logger's database, while it takes rows. */
-  target(): { definition: Database; process: Pick<DatabaseProcess, 'exec' | 'query'> } | undefined
+  target(): LoggerTarget | undefined
 }
 
 type Failure = ReturnType<typeof failureOf>
 
 const BATCH = 500
 const REFUSED_PAUSE_MS = 60_000
-/** When so many rows in a row are refused, each alone, the fault is not in the rows. */
-const MOST_REFUSED = 10
 /** A single row during which the connection ends so often counts as refused. */
 const MOST_LOSSES = 5
 /** Codes of failures that are due to the connection or the moment, not to the rows. */
@@ -44,22 +32,13 @@ export class LoggerDelivery {
   readonly #logger: DbLogger
   readonly #parts: DeliveryParts
   readonly #pause: RetryPause
-  readonly #texts = new Map<string, string>()
-  /**
-   * Whether the table takes single rows only. The database is asked again after a failure, since somebody may have
-   * replaced the table.
-   */
-  #takesSingles: boolean | undefined
+  readonly #order: LoggerOrder
+  readonly #table: LoggerTable
   /** Why rows were refused, "<code>: <message>"; `undefined` while all is well. */
   cause: string | undefined
   #working = false
   #stopped = false
   #batchSize = BATCH
-  /** Rows up to this one that are still queued were refused; they are tried again once the others are through. */
-  #passedTo = 0
-  #lastRefused = 0
-  #refusedInARow = 0
-  #sweepBeganAt = 0
   #losses = { firstRow: 0, count: 0 }
   #reportedAt = Number.NEGATIVE_INFINITY
 
@@ -67,6 +46,8 @@ export class LoggerDelivery {
     this.#logger = logger
     this.#parts = parts
     this.#pause = new RetryPause(parts.clock)
+    this.#order = new LoggerOrder(logger.id, parts)
+    this.#table = new LoggerTable(logger)
   }
 
   /** Begins no more batches. One that is under way still ends, and its rows leave the queue. */
@@ -77,7 +58,7 @@ export class LoggerDelivery {
   /** To be called when the database is there again: the pause after earlier failures ends. */
   resume(): Promise<void> {
     this.#pause.reset()
-    this.#takesSingles = undefined
+    this.#table.askAgain()
     return this.drain()
   }
 
@@ -104,8 +85,11 @@ export class LoggerDelivery {
     if (!target) return false
     const { id } = this.#logger
     outbox.removeWritten(id)
-    const rows = outbox.peek(id, this.#batchSize, this.#passedTo)
-    if (rows.length === 0) return this.#allSent()
+    const rows = this.#order.next(this.#batchSize)
+    if (rows.length === 0) {
+      this.#tellRecovery()
+      return false
+    }
 
     const failure = await this.#send(target, rows)
     if (!failure) {
@@ -120,81 +104,27 @@ export class LoggerDelivery {
     return PASSING.includes(failure.code) ? this.#failedForNow(rows, failure) : this.#refused(rows, failure)
   }
 
-  async #send(
-    { definition, process }: NonNullable<ReturnType<DeliveryParts['target']>>,
-    rows: LoggedRow[],
-  ): Promise<Failure | undefined> {
-    const { kind, queryTimeoutMs: timeoutMs } = definition
+  async #send(target: LoggerTarget, rows: LoggedRow[]): Promise<Failure | undefined> {
+    const { outbox } = this.#parts
     try {
-      if (kind === 'mysql' && rows.length > 1) {
-        const statement = tableWithoutTransactions(this.#logger.table)
-        this.#takesSingles ??= (await process.query(statement, { maxRows: 1, timeoutMs })).rows.length > 0
-        // The batch then counts as refused, and is halved until single rows are sent.
-        if (this.#takesSingles) return { code: 'db_error', message: 'This table takes single rows only' }
-      }
-      await process.exec(this.#statements(kind, rows), { timeoutMs })
+      await this.#table.write(target, rows, rows.length === 1 && outbox.mayBeWritten(rows[0]!))
       return undefined
     } catch (error) {
-      this.#takesSingles = undefined
-      return failureOf(error)
+      const failure = failureOf(error)
+      if (failure.code === 'unavailable' || failure.code === 'timeout') outbox.addUnanswered(rows)
+      return failure
     }
-  }
-
-  #statements(kind: DbKind, rows: LoggedRow[]): DbStatement[] {
-    const statements: DbStatement[] = []
-    for (let at = 0; at < rows.length; ) {
-      const { columns } = rows[at]!
-      const most = loggerRowsPerStatement(kind, columns.length)
-      const values: SqlValue[] = []
-      const start = at
-      // Rows from before a deployment may have other columns.
-      while (at < rows.length && at - start < most && sameNames(rows[at]!.columns, columns)) {
-        for (const value of rows[at]!.values) {
-          const isTime = typeof value === 'object' && value !== null
-          values.push(isTime ? dbTimestamp(kind, value.$ts) : dbParamFor(kind, value))
-        }
-        at += 1
-      }
-      statements.push({ text: this.#insertText(kind, columns, at - start), values })
-    }
-    return statements
-  }
-
-  /** The text for so many rows. It is kept, since most batches have the same few numbers of rows. */
-  #insertText(kind: DbKind, columns: string[], rows: number): string {
-    const key = `${rows} ${columns}`
-    let text = this.#texts.get(key)
-    if (text === undefined) {
-      text = loggerInsertSql(kind, this.#logger.table, columns, rows)
-      if (this.#texts.size >= 4) this.#texts.clear()
-      this.#texts.set(key, text)
-    }
-    return text
   }
 
   #accepted(rows: LoggedRow[]): void {
     this.#pause.reset()
     this.#batchSize = Math.min(this.#batchSize * 2, BATCH)
-    this.#refusedInARow = 0
-    if (this.#passedTo === 0 && rows.at(-1)!.id >= this.#lastRefused) this.#recovered()
+    this.#order.accepted(rows)
+    this.#tellRecovery()
   }
 
-  /**
-   * All rows are sent except those that were refused, which get another chance every minute. Answers whether to go on
-   * with these now.
-   */
-  #allSent(): boolean {
-    if (this.#passedTo === 0) {
-      this.#recovered()
-      return false
-    }
-    if (this.#parts.clock.monotonic() - this.#sweepBeganAt < REFUSED_PAUSE_MS) return false
-    this.#passedTo = 0
-    return true
-  }
-
-  #recovered(): void {
-    if (this.cause === undefined) return
+  #tellRecovery(): void {
+    if (this.cause === undefined || this.#order.hasLeft) return
     this.cause = undefined
     this.#reportedAt = Number.NEGATIVE_INFINITY
     this.#parts.host.event('info', `Logger ${this.#logger.name}: writing again`)
@@ -220,15 +150,9 @@ export class LoggerDelivery {
       return true
     }
     const [row] = rows as [LoggedRow]
-    const { clock, outbox } = this.#parts
-    if (this.#passedTo === 0) this.#sweepBeganAt = clock.monotonic()
-    this.#passedTo = row.id
-    this.#lastRefused = Math.max(this.#lastRefused, row.id)
     const cause = `${code}: ${message}`
-    if (this.#report(cause)) outbox.setError(this.#logger.id, cause)
-    this.#refusedInARow += 1
-    if (this.#refusedInARow < MOST_REFUSED) return true
-    this.#refusedInARow = 0
+    if (this.#report(cause)) this.#parts.outbox.setError(this.#logger.id, cause)
+    if (!this.#order.refused(row)) return true
     this.#pause.fail(REFUSED_PAUSE_MS)
     return false
   }
@@ -250,22 +174,4 @@ export class LoggerDelivery {
   }
 }
 
-/**
- * Finds the table if it has no transactions, as some of MySQL's: it keeps the rows of a failed batch that came before
- * the fault, and the next attempt would write them once more. A view does not tell whether its table is one of these,
- * and takes batches.
- */
-function tableWithoutTransactions(table: string): DbStatement {
-  const [name, schema = null] = table.split('.').reverse() as [string, string?]
-  return {
-    text: `SELECT 1 FROM information_schema.tables JOIN information_schema.engines USING (engine)
-      WHERE table_schema = COALESCE(?, DATABASE()) AND table_name = ? AND transactions = 'NO'`,
-    values: [schema, name],
-  }
-}
-
 const half = (rows: LoggedRow[]) => Math.ceil(rows.length / 2)
-
-function sameNames(one: readonly string[], other: readonly string[]): boolean {
-  return one.length === other.length && one.every((name, index) => name === other[index])
-}

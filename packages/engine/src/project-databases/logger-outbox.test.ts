@@ -4,7 +4,8 @@ import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { atOnce } from '../base/slices.ts'
-import { type NewRow, OUTBOX_FILE, Outbox, openOutbox } from './logger-outbox.ts'
+import { type NewRow, Outbox, openOutbox } from './logger-outbox.ts'
+import { OUTBOX_FILE } from './logger-outbox-file.ts'
 
 const open = (folder = temporaryFolder(), maxBytes?: number) => {
   const outbox = new Outbox(folder, maxBytes)

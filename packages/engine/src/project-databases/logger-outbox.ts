@@ -1,10 +1,8 @@
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import type { Steps } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
-import { LOCK_WAIT_MS } from '../runtime-database/runtime-database.ts'
-import { type Migration, migrateSchema } from '../runtime-database/schema-migration.ts'
+import { OUTBOX_FILE, openOutboxFile, type QueuedSize } from './logger-outbox-file.ts'
 
 /** One value of a row. Times become text only for the database that they go to. */
 export type LoggedValue = string | number | boolean | null | { $ts: number }
@@ -33,7 +31,6 @@ interface LoggerRecord {
   databaseId?: string
 }
 
-export const OUTBOX_FILE = 'db-outbox.db'
 /**
  * In characters, the same as for texts that are written to tags. Devices may send longer ones, which would fill the
  * queue.
@@ -52,39 +49,14 @@ const MOST_BYTES_READ = 16 * 1024 * 1024
 /** While the disk has no room, so many rows of all loggers wait in memory. Later, so many at a time are written. */
 const MOST_WAITING = 10_000
 const WAITING_STEP = 2000
-
-const MIGRATIONS: readonly Migration[] = [
-  (db) =>
-    db.exec(`
-      CREATE TABLE IF NOT EXISTS outbox (
-        id INTEGER PRIMARY KEY AUTOINCREMENT,
-        logger_id TEXT NOT NULL,
-        ts INTEGER NOT NULL,
-        columns_json TEXT NOT NULL,
-        values_json TEXT NOT NULL,
-        bytes INTEGER NOT NULL
-      );
-      CREATE INDEX IF NOT EXISTS outbox_logger ON outbox (logger_id, id);
-      CREATE TABLE IF NOT EXISTS outbox_meta (
-        logger_id TEXT PRIMARY KEY,
-        dropped INTEGER NOT NULL DEFAULT 0,
-        last_ok_ts INTEGER,
-        last_error TEXT,
-        database_id TEXT
-      )`),
-]
-
-interface QueuedSize {
-  id: number
-  bytes: number
-}
+const MOST_UNANSWERED = 10_000
 
 /**
  * The rows of all loggers that wait for their databases. They outlive the project: rows of a logger that is no longer
  * in it wait for its return, and are the first to go when the station runs out of room.
  */
 export class Outbox {
-  readonly #db: Database.Database
+  readonly #db
   readonly #maxBytes: number
   readonly #sql
   #totalBytes = 0
@@ -94,22 +66,18 @@ export class Outbox {
   #orphanDrops = new Map<string, number>()
   #waiting: NewRow[] = []
   readonly #written = new Map<string, { ids: readonly number[]; ts: number }>()
+  /** Rows that their databases may have, though no answer has told so. */
+  readonly #unanswered: Set<number>
 
   constructor(folder: string, maxBytes = OUTBOX_MAX_BYTES) {
     this.#maxBytes = maxBytes
-    this.#db = new Database(join(folder, OUTBOX_FILE), { timeout: LOCK_WAIT_MS })
-    try {
-      this.#db.pragma('journal_mode = WAL')
-      this.#db.pragma('synchronous = NORMAL')
-      migrateSchema(this.#db, OUTBOX_FILE, MIGRATIONS)
-      this.#sql = statements(this.#db)
-      for (const { loggerId, rows, bytes } of this.#sql.totals.all()) {
-        this.#rows.set(loggerId, rows)
-        this.#totalBytes += bytes
-      }
-    } catch (error) {
-      this.#db.close()
-      throw error
+    const { db, newest, sql, totals } = openOutboxFile(folder)
+    this.#db = db
+    this.#sql = sql
+    this.#unanswered = new Set(newest.map(({ id }) => id))
+    for (const { loggerId, rows, bytes } of totals) {
+      this.#rows.set(loggerId, rows)
+      this.#totalBytes += bytes
     }
   }
 
@@ -228,6 +196,24 @@ export class Outbox {
     return rows
   }
 
+  /** The id of the row that was queued last; 0 for none. */
+  newest(loggerId: string): number {
+    return this.#sql.newest.get(loggerId)?.id ?? 0
+  }
+
+  /** Keeps in mind that these rows were sent without an answer, also for a later project. */
+  addUnanswered(rows: readonly LoggedRow[]): void {
+    for (const { id } of rows) this.#unanswered.add(id)
+    for (const id of this.#unanswered) {
+      if (this.#unanswered.size <= MOST_UNANSWERED) break
+      this.#unanswered.delete(id)
+    }
+  }
+
+  mayBeWritten({ id }: LoggedRow): boolean {
+    return this.#unanswered.has(id)
+  }
+
   /** Removes rows that are in their database now. Where a full disk refuses that, `removeWritten` does it later. */
   ack(loggerId: string, ids: readonly number[], ts: number): void {
     if (ids.length === 0) return
@@ -246,6 +232,7 @@ export class Outbox {
       for (const id of written.ids) {
         const removed = this.#sql.remove.get(id, loggerId)
         if (removed) this.#count(loggerId, -1, -removed.bytes)
+        this.#unanswered.delete(id)
       }
       this.#sql.setOk.run(loggerId, written.ts)
     })
@@ -256,15 +243,19 @@ export class Outbox {
     this.#sql.setError.run(loggerId, cause)
   }
 
-  /** Forgets a logger. Rows that it queues meanwhile stay. Answers how many there were. */
+  /**
+   * Empties a logger's queue, and answers how many rows there were. Those that it queues meanwhile stay. A logger that is
+   * no longer in the project is forgotten.
+   */
   *discard(loggerId: string): Steps<number> {
-    const newest = this.#sql.newest.get(loggerId)?.id ?? 0
-    let discarded = 0
+    const newest = this.newest(loggerId)
+    let discarded = this.waiting(loggerId)
+    this.#waiting = this.#waiting.filter((row) => row.loggerId !== loggerId)
     for (;;) {
       const rows = this.#transaction(() => {
         const removed = this.#sql.removeSome.all(loggerId, newest, DISCARD_STEP)
         for (const { bytes } of removed) this.#count(loggerId, -1, -bytes)
-        if (this.queue(loggerId) === 0) this.#sql.forget.run(loggerId)
+        if (this.queue(loggerId) === 0 && !this.#live?.has(loggerId)) this.#sql.forget.run(loggerId)
         return removed.length
       })
       discarded += rows
@@ -338,56 +329,6 @@ export class Outbox {
 function storedValue(value: LoggedValue): LoggedValue {
   return typeof value === 'string' ? clip(value, LONGEST_LOGGED) : value
 }
-
-function statements(db: Database.Database) {
-  const record = <Row>(sql: string) => db.prepare<unknown[], Row>(sql)
-  return {
-    totals: record<{ loggerId: string; rows: number; bytes: number }>(
-      'SELECT logger_id AS loggerId, count(*) AS rows, sum(bytes) AS bytes FROM outbox GROUP BY logger_id',
-    ),
-    insert: db.prepare(
-      'INSERT INTO outbox (logger_id, ts, columns_json, values_json, bytes) VALUES (?, ?, ?, ?, ?)',
-    ),
-    next: record<QueuedSize>(
-      'SELECT id, bytes FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT 1',
-    ),
-    newest: record<{ id: number }>('SELECT max(id) AS id FROM outbox WHERE logger_id = ?'),
-    peek: record<{ id: number; ts: number; bytes: number; columnsJson: string; valuesJson: string }>(
-      `SELECT id, ts, bytes, columns_json AS columnsJson, values_json AS valuesJson
-       FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT ?`,
-    ),
-    remove: record<{ bytes: number }>('DELETE FROM outbox WHERE id = ? AND logger_id = ? RETURNING bytes'),
-    removeUpTo: db.prepare('DELETE FROM outbox WHERE logger_id = ? AND id <= ?'),
-    removeSome: record<{ bytes: number }>(
-      `DELETE FROM outbox WHERE id IN
-         (SELECT id FROM outbox WHERE logger_id = ? AND id <= ? ORDER BY id LIMIT ?)
-       RETURNING bytes`,
-    ),
-    record: record<{
-      dropped: number
-      lastOkTs: number | null
-      lastError: string | null
-      databaseId: string | null
-    }>(
-      `SELECT dropped, last_ok_ts AS lastOkTs, last_error AS lastError, database_id AS databaseId
-       FROM outbox_meta WHERE logger_id = ?`,
-    ),
-    forget: db.prepare('DELETE FROM outbox_meta WHERE logger_id = ?'),
-    setDatabase: set(db, 'database_id'),
-    setError: set(db, 'last_error'),
-    setOk: db.prepare(
-      `INSERT INTO outbox_meta (logger_id, last_ok_ts) VALUES (?, ?)
-       ON CONFLICT DO UPDATE SET last_ok_ts = excluded.last_ok_ts, last_error = NULL`,
-    ),
-    addDropped: db.prepare('UPDATE outbox_meta SET dropped = dropped + ? WHERE logger_id = ?'),
-  }
-}
-
-const set = (db: Database.Database, column: 'database_id' | 'last_error') =>
-  db.prepare(
-    `INSERT INTO outbox_meta (logger_id, ${column}) VALUES (?, ?)
-     ON CONFLICT DO UPDATE SET ${column} = excluded.${column}`,
-  )
 
 const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB']
 

@@ -191,19 +191,17 @@ export class Loggers {
     return outbox ? outbox.queue(loggerId) + outbox.waiting(loggerId) : 0
   }
 
-  /** Deletes the rows of a logger that is no longer in the project, and answers how many there were. */
+  /** Deletes the rows that a logger has queued so far, and answers how many there were. */
   async discardQueue(loggerId: string): Promise<number> {
     const { host, outbox } = this.#parts
-    const id = clip(loggerId, 80)
-    if (this.#loggers.has(loggerId)) {
-      const rule = 'only the queue of a logger no longer in it can be discarded'
-      throw new DbCallError('forbidden', `Logger ${id} is in the running project: ${rule}`)
-    }
-    if (!outbox || outbox.queue(loggerId) === 0) {
-      throw new DbCallError('not_found', `No queued rows of logger ${id}`)
+    if (!outbox || this.#queue(loggerId) === 0) {
+      throw new DbCallError('not_found', `No queued rows of logger ${clip(loggerId, 80)}`)
     }
     const rows = await inSlices(outbox.discard(loggerId))
-    host.event('warn', `Queue of logger ${loggerId} (no longer in the project): ${rows} rows discarded`)
+    const logger = this.#loggers.get(loggerId)
+    const name = logger?.definition.name ?? `${loggerId} (no longer in the project)`
+    host.event('warn', `Queue of logger ${name}: ${rows} rows discarded`)
+    void logger?.delivery?.resume()
     return rows
   }
 

@@ -61,6 +61,10 @@ export interface ScriptCaller {
   station: string
   /** Why writes of the run were refused. */
   denied: string[]
+  /** The writes to devices that have not ended yet. Each tells in the end why it failed, if it did. */
+  underWay: Promise<string | undefined>[]
+  /** The tags that the run has set and not switched off again, which it may still do when its operator has left. */
+  switchedOn: Set<string>
   /** The tags at which the run gave way to what somebody has written. What it writes there later is newer. */
   gaveWay: Set<string>
 }

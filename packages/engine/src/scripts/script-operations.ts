@@ -2,8 +2,8 @@ import { alarmMessage, coversArea, messageOf } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAllAfterwards } from '../audit/record-afterwards.ts'
-import type { Clock } from '../base/clock.ts'
-import { DbCallError, RpcError } from '../base/errors.ts'
+import { DbCallError } from '../base/errors.ts'
+import { FailureLog } from '../base/failure-log.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptOverrides } from '../overrides/script-overrides.ts'
@@ -11,33 +11,24 @@ import type { DatabaseManager } from '../project-databases/database-manager.ts'
 import type { ScriptDbCaller } from '../project-databases/script-request.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { type RecipeLoads, recipeDbText } from '../recipes/recipe-load.ts'
-import type {
-  ScriptCaller,
-  ScriptHostApi,
-  ScriptLogLevel,
-  ScriptRecipeAnswer,
-} from '../sandbox/host-operations.ts'
+import type { ScriptHostApi, ScriptLogLevel, ScriptRecipeAnswer } from '../sandbox/host-operations.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
-import type { SessionActor } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
-import type { WritePath } from '../writes/write-path.ts'
-import { isOff, type WriteRequest } from '../writes/write-request.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
 import type { RunContext } from './run-context.ts'
+import { actorOf, type RunWritesParts, writeForRun } from './run-writes.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
 import type { ScriptTurns } from './script-turns.ts'
 
 /** Stands in place of a script's own text for everyone but engineers. */
 export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
 
-export interface ScriptApiParts {
+export interface ScriptApiParts extends RunWritesParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
-  clock: Pick<Clock, 'monotonic' | 'now'>
   state: Pick<ProjectState, 'project'>
-  tags: Pick<TagDB, 'get' | 'isAwaited'>
-  writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'writeTag'>
+  tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited'>
   stores: {
     audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
@@ -60,10 +51,12 @@ export function engineScriptApi(
   turns: ScriptTurns,
   cutOffScripts: CutOffScripts,
 ): ScriptHostApi {
+  const failures = new FailureLog(parts)
   return {
     read: (tag) => parts.tags.get(tag),
     isAwaited: (tag) => parts.tags.isAwaited(tag),
-    write: (tag, value, scriptId) => writeTag(parts, run, { tag, value, scriptId }),
+    write: (tag, value, scriptId) =>
+      writeForRun(parts, run.current, { tag, value, scriptId }, { cutOffScripts, failures }),
     log: (level, message, scriptId) => logLine(parts, level, message, scriptId),
     activeAlarmCount: () => parts.stores.alarms.annunciated().length,
     listAlarms: () =>
@@ -98,41 +91,12 @@ export function engineScriptApi(
       return { ...run.current, begunAt }
     },
     runInContext({ caller, ...context }, callback) {
-      // The run that set the timer has ended, and its list of refusals with it: the callback gets a list of its own.
-      run.within({ ...context, caller: caller && { ...caller, denied: [] } }, callback)
+      // The run that set the timer has ended, and its list of refusals with it: the callback gets lists of its own.
+      run.within({ ...context, caller: caller && { ...caller, denied: [], underWay: [] } }, callback)
     },
     cutOff: (scriptId) => cutOffScripts.add(scriptId),
     takeTurn: (callback) => turns.add(callback),
   }
-}
-
-/** The script learns nothing of the write's outcome, which is in the log and in the audit trail. */
-function writeTag(
-  { clock, log, writes }: ScriptApiParts,
-  { current: { begunAt, caller, cid = newCorrelationId() } }: RunContext,
-  { tag, value, scriptId }: { tag: string; value: unknown; scriptId: string },
-): void {
-  const source = { kind: 'script', scriptId } as const
-  const askedAt = clock.monotonic()
-  const isNew = isOff(value) || caller?.gaveWay.has(tag)
-  const request: WriteRequest = {
-    tag,
-    value,
-    actor: actorOf(caller),
-    source,
-    begunAt: isNew ? askedAt : begunAt,
-    askedAt,
-    correlationId: cid,
-  }
-  const refusal = caller && writes.checkWrite(request).refusal
-  if (refusal) {
-    caller.denied.push(refusal.error)
-    log.log('warn', `script ${scriptId} (run by ${caller.user}) write ${clip(tag)} refused: ${refusal.error}`)
-  }
-  writes.writeTag(request).catch((error) => {
-    if (error instanceof RpcError && error.code === 'changed') caller?.gaveWay.add(tag)
-    if (!refusal) log.log('warn', `script ${scriptId} write ${clip(tag)}: ${messageOf(error)}`)
-  })
 }
 
 function logLine(
@@ -227,10 +191,4 @@ function databaseCaller(
   if (!caller) return { cid }
   const { user, sessionId, station } = caller
   return { cid, caller: { user, sessionId, station, rights: () => sessions.callerRights(caller) } }
-}
-
-function actorOf(caller: ScriptCaller | undefined): SessionActor {
-  if (!caller) return { user: 'system' }
-  const { user, sessionId, station } = caller
-  return { user, sessionId, station, onBehalfOf: user }
 }

@@ -100,7 +100,7 @@ test.each([
   ['databases.restart', {}, 'not_found'],
   ['databases.runQuery', { queryId: 'orders' }, 'timeout'],
   ['databases.runQuery', { queryId: 'none' }, 'not_found'],
-  ['databases.discardQueue', { loggerId: 'log' }, 'forbidden'],
+  ['databases.discardQueue', { loggerId: 'log' }, 'not_found'],
   ['databases.discardQueue', { loggerId: 'none' }, 'not_found'],
 ] as const)('%s %o fails with its code and leaves no record', async (method, params, code) => {
   database.rows = () => {

@@ -1,7 +1,7 @@
 import type { ScriptRunResult, ScriptStats, ScriptTestResult, UiPatch } from '@zelmora/plugin-api'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { action, screenWith, script, scriptStation } from '../../../test-support/script-station.ts'
-import { element, memoryTag, screen } from '../../../test-support/test-project.ts'
+import { deviceTag, element, memoryTag, plc, screen } from '../../../test-support/test-project.ts'
 import type { Session } from '../../sessions/session.ts'
 import { scriptMethods } from './scripts.ts'
 
@@ -34,6 +34,10 @@ beforeEach(async () => {
         tags.write("Level", 4)
       }
       start()`,
+    gate: 'tags.write("Gate", true); setTimeout(() => tags.write("Gate", false), 100)',
+    gates: `tags.write("Gate", true)
+      setTimeout(() => tags.write("Gate2", true), 100)
+      setTimeout(() => tags.write("Gate2", false), 200)`,
     ack: 'return alarms.ack("all")',
     recipes: 'return [recipes.load("none", "A"), recipes.load("mix", "A"), recipes.load("north", "A")]',
     go: 'nav.goto("main"); log("secret"); return db.status("plant")',
@@ -42,7 +46,10 @@ beforeEach(async () => {
   }
   const north = { area: 'north' }
   station = await scriptStation({
+    connections: [plc],
     tags: [
+      deviceTag('Gate'),
+      deviceTag('Gate2'),
       memoryTag('Valve'),
       memoryTag('Level', { alarms: [alarm('Level', 'alarmed')] }),
       memoryTag('North.Level', { ...north, alarms: [alarm('North', 'alarmed-north')] }),
@@ -158,6 +165,40 @@ test('what a run left behind is refused once its operator has signed out', async
     'script later: UI action home ignored — the session of eva has ended ' +
       '(scripted navigation only reaches the panel that ran the script)',
   )
+})
+
+test('a script switches off what it has switched on also when its operator has left, and does nothing else', async () => {
+  const { device, tags } = station
+  for (const tag of ['Gate', 'Gate2']) tags.applyRaw(tag, { v: false, q: 'good', ts: 0 })
+  const leave = async (scriptId: string) => {
+    operator.user = 'eva'
+    await run(operator, scriptId)
+    operator.user = null
+    for (const ms of [100, 100]) {
+      vi.advanceTimersByTime(ms)
+      await station.idle()
+    }
+    return device.written.splice(0)
+  }
+  const cutOff = () => tags.get('$System.ScriptCutOff')
+  expect(await leave('gate')).toEqual([
+    ['Gate', true],
+    ['Gate', false],
+  ])
+  expect(station.rows.at(-1)).toMatchObject({ action: 'tag.write', user: 'eva', newValue: false })
+  expect(cutOff()).toMatchObject({ v: false })
+  expect(await leave('gates')).toEqual([['Gate', true]])
+  expect(cutOff()).toMatchObject({ v: true, sub: 'gates' })
+})
+
+test('a panel is told what the devices did not take of its script', async () => {
+  station.tags.applyRaw('Gate', { v: false, q: 'good', ts: 0 })
+  station.device.respond = async () => 'write timeout'
+  expect(await run(operator, 'gate')).toMatchObject({
+    ok: false,
+    error: '1 write(s) failed: Gate: write timeout',
+  })
+  expect(station.logged()).toContain('script gate write Gate failed: write timeout')
 })
 
 test('what somebody has set since the press stays, however many pauses the script makes', async () => {

@@ -1,0 +1,87 @@
+import { messageOf } from '@zelmora/project-schema'
+import type { Clock } from '../base/clock.ts'
+import { RpcError } from '../base/errors.ts'
+import type { FailureLog } from '../base/failure-log.ts'
+import type { SystemLog } from '../base/system-log.ts'
+import { clip } from '../base/text.ts'
+import type { ScriptCaller, ScriptRunContext } from '../sandbox/host-operations.ts'
+import type { SessionActor } from '../sessions/session.ts'
+import type { TagDB } from '../tags/tag-database.ts'
+import { newCorrelationId } from '../writes/audit-meta.ts'
+import type { WritePath } from '../writes/write-path.ts'
+import { isOff, type WriteRequest } from '../writes/write-request.ts'
+import type { CutOffScripts } from './cut-off-scripts.ts'
+
+export interface RunWritesParts {
+  log: Pick<SystemLog, 'log'>
+  clock: Pick<Clock, 'monotonic' | 'now'>
+  tags: Pick<TagDB, 'definition'>
+  writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'writeTag'>
+}
+
+interface ScriptWrite {
+  tag: string
+  value: unknown
+  scriptId: string
+}
+
+/** Writes a tag for a script, which learns nothing of the outcome: that is in the log and in the audit trail. */
+export function writeForRun(
+  parts: RunWritesParts,
+  { begunAt, caller, cid = newCorrelationId() }: ScriptRunContext,
+  { tag, value, scriptId }: ScriptWrite,
+  { cutOffScripts, failures }: { cutOffScripts: CutOffScripts; failures: FailureLog },
+): void {
+  const { clock, log, tags, writes } = parts
+  const askedAt = clock.monotonic()
+  const isEnd = isOff(value)
+  const request: WriteRequest = {
+    tag,
+    value,
+    actor: actorOf(caller),
+    source: { kind: 'script', scriptId },
+    begunAt: isEnd || caller?.gaveWay.has(tag) ? askedAt : begunAt,
+    askedAt,
+    finishes: isEnd && caller?.switchedOn.has(tag),
+    correlationId: cid,
+  }
+  const isDevice = (name: string) => tags.definition(name)?.source.type === 'device'
+  const refused = (code: string) => {
+    // Its operator has left, and the script cannot go on at a machine that it has set in motion.
+    if (code === 'session_ended' && caller && [...caller.switchedOn].some(isDevice))
+      cutOffScripts.add(scriptId)
+  }
+
+  const refusal = caller && writes.checkWrite(request).refusal
+  if (refusal) {
+    caller.denied.push(refusal.error)
+    log.log('warn', `script ${scriptId} (run by ${caller.user}) write ${clip(tag)} refused: ${refusal.error}`)
+    refused(refusal.code)
+  } else if (!isEnd) caller?.switchedOn.add(tag)
+
+  const outcome = writes.writeTag(request).then(
+    ({ ok, error }) => {
+      if (ok && isEnd) caller?.switchedOn.delete(tag)
+      if (!ok) failures.report(`script ${scriptId} write ${clip(tag)}`, error)
+      return error && `${tag}: ${error}`
+    },
+    (error: unknown) => {
+      if (!refusal) log.log('warn', `script ${scriptId} write ${clip(tag)}: ${messageOf(error)}`)
+      if (error instanceof RpcError && !refusal) refused(error.code)
+      if (error instanceof RpcError && error.code === 'changed') caller?.gaveWay.add(tag)
+      return messageOf(error)
+    },
+  )
+  if (!refusal && isDevice(tag)) caller?.underWay.push(outcome)
+}
+
+/** Somebody who starts a script at a panel. */
+export function newCaller(who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station'>): ScriptCaller {
+  return { ...who, denied: [], underWay: [], gaveWay: new Set(), switchedOn: new Set() }
+}
+
+export function actorOf(caller: ScriptCaller | undefined): SessionActor {
+  if (!caller) return { user: 'system' }
+  const { user, sessionId, station } = caller
+  return { user, sessionId, station, onBehalfOf: user }
+}
