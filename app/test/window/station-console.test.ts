@@ -179,3 +179,34 @@ test('a query runs in its dialog, and a database that cannot be reached says why
   await run.getByText(/^1 row in \d+ ms$/).waitFor()
   expect(await run.locator('td').allTextContents()).toEqual(['7', ''])
 })
+
+test('rows that a database refuses are discarded', async () => {
+  const { page, card } = await openConsole(
+    station({
+      databases: [
+        {
+          id: 'log',
+          name: 'Plant history',
+          kind: 'sqlite',
+          access: 'readwrite',
+          params: { file: 'log.db', autoCreate: false },
+        },
+      ],
+      dbLoggers: [
+        {
+          id: 'shifts',
+          name: 'Shifts',
+          databaseId: 'log',
+          table: 'shifts',
+          columns: [{ column: 'at', source: 'timestamp' }],
+          mode: { type: 'interval', ms: 1000 },
+        },
+      ],
+    }),
+  )
+  const logger = card('Databases').getByRole('row', { name: 'Logger Shifts' })
+  await logger.getByText('no such table: shifts').waitFor()
+  await logger.getByRole('button', { name: 'Discard queue' }).click()
+  await page.getByRole('button', { name: 'Discard', exact: true }).click()
+  await page.getByText(/^\d+ rows deleted$/).waitFor()
+})

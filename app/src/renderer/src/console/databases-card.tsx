@@ -102,15 +102,19 @@ export function DatabasesCard() {
       engNotice('ok', `${name} restarted`)
     })
   }
-  const discard = async ({ id, name, queue }: LoggerState) => {
+  const discard = async (logger: LoggerState) => {
+    const { id, name, queue } = logger
+    const future = isOrphan(logger)
+      ? 'The logger is no longer in the project.'
+      : 'Rows that it logs from now on are queued as before.'
     const choice = await confirmDialog({
       title: `Discard the queue of ${name || id}?`,
-      message: `Its ${queue} queued ${rowOrRows(queue)} are deleted from this station and never sent. The logger is no longer in the project.`,
+      message: `Its ${queue} queued ${rowOrRows(queue)} are deleted from this station and never sent. ${future}`,
       confirmLabel: 'Discard',
       danger: true,
     })
     if (choice !== 'confirm') return
-    await whileBusy(orphanKey(id), 'Discard failed', async (call) => {
+    await whileBusy(queueKey(id), 'Discard failed', async (call) => {
       const { rows } = await call('databases.discardQueue', { loggerId: id })
       engNotice('ok', `Queue of ${name || id} discarded`, `${rows} rows deleted`)
     })
@@ -144,7 +148,7 @@ export function DatabasesCard() {
   )
 }
 
-const orphanKey = (loggerId: string) => `orphan:${loggerId}`
+const queueKey = (loggerId: string) => `queue:${loggerId}`
 
 interface DatabasesViewProps {
   /** Absent until the engine has answered. */
@@ -152,7 +156,7 @@ interface DatabasesViewProps {
   queries: readonly DbQuery[]
   /** By the id of the database. */
   tests: ReadonlyMap<string, ConnectionTest>
-  /** The database that is being restarted, or the orphan whose queue is being discarded. */
+  /** The database that is being restarted, or the logger whose queue is. */
   busy: string | null
   onTest(databaseId: string): void
   onRestart(database: DatabaseState): void
@@ -206,7 +210,7 @@ function DatabasesView(props: DatabasesViewProps) {
                 <Button
                   size="sm"
                   variant="danger"
-                  disabled={busy === orphanKey(logger.id)}
+                  disabled={busy === queueKey(logger.id)}
                   onClick={() => onDiscard(logger)}
                 >
                   Discard
@@ -224,7 +228,7 @@ function DatabasesView(props: DatabasesViewProps) {
 }
 
 function StatusTable(props: DatabasesViewProps & { databases: DatabaseState[] }) {
-  const { databases, tests, busy, onTest, onRestart } = props
+  const { databases, tests, busy, onTest, onRestart, onDiscard } = props
   return (
     <table className="zm-table zm-databases">
       <thead>
@@ -271,7 +275,12 @@ function StatusTable(props: DatabasesViewProps & { databases: DatabaseState[] })
             {loggers
               .filter((logger) => !isOrphan(logger))
               .map((logger) => (
-                <LoggerRow key={logger.id} logger={logger} />
+                <LoggerRow
+                  key={logger.id}
+                  logger={logger}
+                  busy={busy === queueKey(logger.id)}
+                  onDiscard={() => onDiscard(logger)}
+                />
               ))}
           </tbody>
         )
@@ -303,7 +312,13 @@ function TestLine({ test }: { test: ConnectionTest }) {
   )
 }
 
-function LoggerRow({ logger }: { logger: LoggerState }) {
+interface LoggerRowProps {
+  logger: LoggerState
+  busy: boolean
+  onDiscard(): void
+}
+
+function LoggerRow({ logger, busy, onDiscard }: LoggerRowProps) {
   const { name, status, cause, queue, dropped, lastWriteTs } = logger
   const { text, tone } = LOGGER_STATUS[status]
   return (
@@ -328,6 +343,11 @@ function LoggerRow({ logger }: { logger: LoggerState }) {
           </>
         ) : (
           'no write yet'
+        )}
+        {cause && queue > 0 && (
+          <Button size="sm" disabled={busy} onClick={onDiscard}>
+            Discard queue
+          </Button>
         )}
       </td>
     </tr>
