@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { UAVariable } from 'node-opcua-address-space'
+import type { AddVariableOptions, UAVariable } from 'node-opcua-address-space'
 import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
 import {
   DataType,
@@ -23,7 +23,7 @@ export interface TestServer {
   /** Names and passwords that were tried. */
   signIns: string[]
   server: OPCUAServer
-  addNode(name: string, value: VariantOptions): void
+  addNode(name: string, value: VariantOptions, options?: Partial<AddVariableOptions>): void
   /** Answers writes to a node in this way. The node itself keeps its value. */
   answerWrites(name: string, answer: (value: unknown) => StatusCode | Promise<StatusCode>): void
   removeNode(name: string): void
@@ -112,13 +112,14 @@ export async function startTestServer(
     `N${index}`,
     { dataType: DataType.Int32, value: index },
   ])
-  const addNode = (name: string, value: VariantOptions) => {
+  const addNode: TestServer['addNode'] = (name, value, options) => {
     const node = namespace.addVariable({
       componentOf: plant,
       browseName: name,
       nodeId: `s=${name}`,
       dataType: value.dataType!,
       minimumSamplingInterval: 50,
+      ...options,
     })
     node.setValueFromSource(value, StatusCodes.Good)
     nodes.set(name, node)

@@ -202,6 +202,35 @@ test("writes in the node's own type, or says why not", async () => {
   expect([held('Int16'), held('Bool')]).toEqual([3, true])
 })
 
+test('writes to nodes that tell little about their type', async () => {
+  const secret = { dataType: DataType.Int16, value: 1 }
+  server.addNode('Secret', secret, { accessLevel: 'CurrentWrite', userAccessLevel: 'CurrentWrite' })
+  const connection = await connect(['Secret'])
+  // Operators may not write to what is bad.
+  await eventually(() =>
+    expect(values.get('Secret')).toMatchObject({ q: 'uncertain', sub: 'BadNotReadable' }),
+  )
+  expect(await connection.write([{ ...item('Secret'), value: 7 }], soon())).toMatchObject([{ ok: true }])
+  const write = async (name: string, value: unknown) => {
+    const [result] = await connection.write([{ ...item(name), value }], soon())
+    return result!.error ?? server.nodes.get(name)!.readValue().value
+  }
+  server.addNode('Number', { dataType: DataType.UInt16, value: 1 }, { dataType: 'Number' })
+  expect(await write('Number', 7)).toMatchObject({ dataType: DataType.UInt16, value: 7 })
+  server.nodes.get('Number')!.setValueFromSource({ dataType: DataType.Int32, value: 1 })
+  expect(await write('Number', 8)).toMatchObject({ dataType: DataType.Int32, value: 8 })
+
+  server.addNode('Text2', { dataType: DataType.LocalizedText, value: { text: 'open' } })
+  expect(await write('Text2', 4711)).toMatchObject({ value: { text: '4711' } })
+
+  server.addNode('Changed', { dataType: DataType.Int16, value: 1 })
+  expect(await write('Changed', 7)).toMatchObject({ dataType: DataType.Int16, value: 7 })
+  server.removeNode('Changed')
+  server.addNode('Changed', { dataType: DataType.Double, value: 1 })
+  expect(await write('Changed', 7.5)).toMatchObject({ dataType: DataType.Double, value: 7.5 })
+  for (const name of ['Number', 'Text2', 'Secret', 'Changed']) server.removeNode(name)
+})
+
 test('a write that is never answered holds up only those to its own node', async () => {
   const away = await startTestServer(2)
   onTestFinished(() => away.close())
