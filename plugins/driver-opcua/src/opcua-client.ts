@@ -13,6 +13,7 @@ import {
   type NodeId,
   OPCUAClient,
   type StatusCode,
+  StatusCodes,
   setErrorLogger,
   setWarningLogger,
   UserTokenType,
@@ -58,7 +59,8 @@ export class OpcUaClient {
   readonly #settings: OpcUaSettings
   readonly #log: DriverContext['log']
   readonly #client: OPCUAClient
-  readonly #types = new Map<string, DataType | undefined>()
+  /** By address, the type that a node has by its declaration. */
+  readonly #types = new Map<string, DataType>()
   readonly #closing = new AbortController()
   #session: ClientSession | undefined
   #namespaceNames = ''
@@ -214,35 +216,30 @@ export class OpcUaClient {
   ): Promise<StatusCode> {
     const inTime = <Answer>(answer: Promise<Answer>) =>
       within(startBefore - performance.now(), answer, writeTimeout)
-    const value = valueAs(await inTime(this.#nodeType(address)))
+    const nodeId = this.nodeAt(address)
+    const knownType = this.#types.get(address)
+    const value = valueAs(knownType ?? (await inTime(this.#readType(address, nodeId))))
     if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
     if (performance.now() > startBefore) writeTimeout()
-    const nodeId = this.nodeAt(address)
     const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
     this.#answeredAt = performance.now()
-    // The node may be created later, or come back with another type.
     if (status.isBad()) this.#types.delete(address)
-    return status
+    // The node may have come back with another type.
+    const isOutdated = knownType !== undefined && status.equals(StatusCodes.BadTypeMismatch)
+    return isOutdated ? this.write(address, valueAs, startBefore) : status
   }
 
   /** The type in which a node stores its value; `undefined` when the server does not tell. */
-  async #nodeType(address: string): Promise<DataType | undefined> {
-    if (!this.#types.has(address)) this.#types.set(address, await this.#readType(address))
-    return this.#types.get(address)
-  }
-
-  async #readType(address: string): Promise<DataType | undefined> {
-    const nodeId = this.nodeAt(address)
-    try {
-      const type = await this.session.getBuiltInDataType(nodeId)
+  async #readType(address: string, nodeId: NodeId): Promise<DataType | undefined> {
+    const declared = await this.session.getBuiltInDataType(nodeId).catch(() => DataType.Null)
+    if (declared !== DataType.Null && declared !== DataType.Variant) {
       this.#answeredAt = performance.now()
-      return type === DataType.Null || type === DataType.Variant ? undefined : type
-    } catch {
-      // This read also fails where the link has failed. Then nothing is remembered about the type, since the server has
-      // not answered.
-      await this.read([nodeId])
-      return undefined
+      this.#types.set(address, declared)
+      return declared
     }
+    // Such as "Number", which stands for many types. This read fails where the link has failed.
+    const [present] = await this.read([nodeId])
+    return present?.value?.dataType || undefined
   }
 
   async browse(nodeId: string): Promise<BrowseNode[]> {

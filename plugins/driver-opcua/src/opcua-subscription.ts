@@ -11,7 +11,7 @@ import {
 } from 'node-opcua-client'
 import { nodeIdOf } from './node-id.ts'
 import { inParts, type OpcUaClient } from './opcua-client.ts'
-import { tagValue } from './opcua-values.ts'
+import { tagValue, withoutValue } from './opcua-values.ts'
 
 interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
   onRead(): void
@@ -138,7 +138,7 @@ export class OpcUaSubscription {
       items.filter((item) => isGone(classes.get(item)) === wanted),
     ) as [DriverItem[], DriverItem[]]
     for (const item of gone) this.#missing.set(item, this.#missing.get(item))
-    this.#reportBad(gone, classes)
+    this.#reportWithoutValue(gone, classes)
     for (const part of inParts(there, this.#client.itemsPerSubscribe)) {
       await Promise.all(part.map((item) => this.#missing.get(item)?.terminate()))
       const refused = await this.#monitor(part)
@@ -151,7 +151,7 @@ export class OpcUaSubscription {
         this.#polled.delete(item)
         this.#missing.set(item, undefined)
       }
-      this.#reportBad(withoutValue, values)
+      this.#reportWithoutValue(withoutValue, values)
     }
   }
 
@@ -166,11 +166,9 @@ export class OpcUaSubscription {
     return new Map(items.map((item, index) => [item, values[index]!.statusCode]))
   }
 
-  #reportBad(items: readonly DriverItem[], statuses: ReadonlyMap<DriverItem, StatusCode>): void {
+  #reportWithoutValue(items: readonly DriverItem[], statuses: ReadonlyMap<DriverItem, StatusCode>): void {
     const ts = Date.now()
-    this.#events.onValues(
-      items.map((item) => ({ id: item.id, v: null, q: 'bad', ts, sub: statuses.get(item)!.name })),
-    )
+    this.#events.onValues(items.map((item) => withoutValue(item.id, ts, statuses.get(item)!.name)))
   }
 
   /** Answers the items that the server refused. */

@@ -1,4 +1,4 @@
-import { DataType } from 'node-opcua-client'
+import { DataType, LocalizedText } from 'node-opcua-client'
 import { expect, test } from 'vitest'
 import { convertValue, nodeValue, zelmoraTypeFromUa } from './opcua-values.ts'
 
@@ -9,6 +9,7 @@ test.each<[unknown, DataType, unknown]>([
   [[0xffff_ffff, 0xffff_ffff], DataType.UInt64, 2 ** 64],
   [[1, 2, 3], DataType.Byte, '1,2,3'],
   [new Date(5), DataType.DateTime, 5],
+  [new LocalizedText({ locale: 'en', text: 'open' }), DataType.LocalizedText, 'open'],
   [Math.fround(276.35), DataType.Float, 276.35],
   [Math.fround(276.35), DataType.Double, Math.fround(276.35)],
 ])('%j of type %i is read', (value, type, expected) => expect(convertValue(value, type)).toBe(expected))
@@ -38,6 +39,8 @@ test.each<[unknown, DataType, string]>([
   [40_000, DataType.Int16, 'Refusing to write 40000: outside -32768..32767'],
   [-1, DataType.UInt64, 'Refusing to write -1: outside 0..18446744073709551615'],
   [2 ** 63, DataType.Int64, 'outside -9223372036854775808..9223372036854775807'],
+  ['9007199254740993', DataType.Int64, 'Refusing to write 9007199254740993: too many digits'],
+  [4711, DataType.ByteString, 'Refusing to write 4711: values of the type ByteString cannot be written'],
   [1e39, DataType.Float, 'Refusing to write 1e+39: outside -3.4028234663852886e+38..3.4028234663852886e+38'],
 ])('%j is refused by a node of type %i', (value, type, message) => {
   expect(() => nodeValue(value, type)).toThrow(message)

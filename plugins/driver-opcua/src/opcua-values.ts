@@ -6,7 +6,14 @@ import {
   shortFloat,
   type DataType as TagType,
 } from '@zelmora/project-schema'
-import { DataType, type DataValue, VariantArrayType, type VariantOptions } from 'node-opcua-client'
+import {
+  coerceLocalizedText,
+  DataType,
+  type DataValue,
+  LocalizedText,
+  VariantArrayType,
+  type VariantOptions,
+} from 'node-opcua-client'
 
 /** How a tag is written to a node that does not tell its own type. */
 export const UA_TYPE: Record<TagType, DataType> = {
@@ -44,6 +51,8 @@ const RANGES: ReadonlyMap<DataType, Range> = new Map<DataType, Range>([
   [DataType.Float, [-FLOAT32_MAX, FLOAT32_MAX]],
 ])
 
+const NUMBER_TYPES: ReadonlySet<DataType> = new Set([...RANGES.keys(), DataType.Double, DataType.DateTime])
+
 const BOOLEAN_TEXTS: ReadonlyMap<string, boolean> = new Map([
   ['true', true],
   ['1', true],
@@ -54,14 +63,19 @@ const BOOLEAN_TEXTS: ReadonlyMap<string, boolean> = new Map([
 /** What a tag shows of a node. */
 export function tagValue(id: string, { sourceTimestamp, statusCode, value }: DataValue): DriverValue {
   const ts = sourceTimestamp?.getTime() ?? Date.now()
-  const bad = (sub?: string): DriverValue => ({ id, v: null, q: 'bad', ts, ...(sub && { sub }) })
-  if (!statusCode || statusCode.isBad()) return bad(statusCode?.name)
+  if (!statusCode || statusCode.isBad()) return withoutValue(id, ts, statusCode?.name)
   const v = convertValue(value?.value, value?.dataType)
   // Some meters send such a number for "no measurement".
-  if (typeof v === 'number' && !Number.isFinite(v)) return bad('NotANumber')
+  if (typeof v === 'number' && !Number.isFinite(v)) return withoutValue(id, ts, 'NotANumber')
   return statusCode.isGoodish()
     ? { id, v, q: 'good', ts }
     : { id, v, q: 'uncertain', ts, sub: statusCode.name }
+}
+
+/** What a tag shows of a node without a value. One that only takes writes has none yet: operators may write to it. */
+export function withoutValue(id: string, ts: number, reason?: string): DriverValue {
+  const q = reason === 'BadNotReadable' ? 'uncertain' : 'bad'
+  return { id, v: null, q, ts, ...(reason && { sub: reason }) }
 }
 
 /** A 64-bit integer comes as its high and low half, both without a sign. */
@@ -71,6 +85,7 @@ export function convertValue(value: unknown, dataType?: DataType): TagValue {
   if (typeof value === 'number' || typeof value === 'boolean' || typeof value === 'string') return value
   if (typeof value === 'bigint') return Number(value)
   if (value instanceof Date) return value.getTime()
+  if (value instanceof LocalizedText) return value.text ?? ''
   if (Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'number')) {
     const [high, low] = value as [number, number]
     return (dataType === DataType.Int64 ? high | 0 : high) * 2 ** 32 + low
@@ -82,6 +97,10 @@ export function convertValue(value: unknown, dataType?: DataType): TagValue {
 export function nodeValue(value: unknown, dataType: DataType): VariantOptions {
   if (dataType === DataType.Boolean) return { dataType, value: booleanOf(value) }
   if (dataType === DataType.String) return { dataType, value: String(value) }
+  if (dataType === DataType.LocalizedText) return { dataType, value: coerceLocalizedText(String(value)) }
+  if (!NUMBER_TYPES.has(dataType)) {
+    throw new Error(`Refusing to write ${value}: values of the type ${DataType[dataType]} cannot be written`)
+  }
   const number = typeof value === 'string' ? numberFromText(value) : Number(value)
   if (number === undefined || !Number.isFinite(number))
     throw new Error(`Refusing to write ${value}: not a finite number`)
@@ -94,6 +113,8 @@ export function nodeValue(value: unknown, dataType: DataType): VariantOptions {
     throw new Error(`Refusing to write ${value}: outside ${range[0]}..${range[1]}`)
   }
   if (dataType !== DataType.Int64 && dataType !== DataType.UInt64) return { dataType, value: written }
+  // Such a number is the nearest one to what was typed, and may be another one.
+  if (!Number.isSafeInteger(written)) throw new Error(`Refusing to write ${value}: too many digits`)
   const bits = BigInt.asUintN(64, BigInt(written))
   const halves = [Number(bits >> 32n), Number(bits & 0xffff_ffffn)]
   return { dataType, arrayType: VariantArrayType.Scalar, value: halves }

@@ -12,7 +12,7 @@ import type {
   DriverWriteResult,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { type Connection, within } from '@zelmora/project-schema'
+import type { Connection } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import type { ChildExit } from '../base/supervised-child.ts'
 import { DriverSeat } from './driver-seat.ts'
@@ -79,9 +79,6 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
   readonly #child: DriverSeat
   readonly #writeTimeoutMs: number
   #extra: Record<string, unknown>
-  /** Completes when the driver has called its device for the first time; absent until it starts. */
-  #firstCall: Promise<void> | undefined
-  #endFirstCall = () => {}
   status: DriverStatus = 'stopped'
   restarts = 0
   /** Why the connection is in trouble. */
@@ -115,9 +112,6 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
   }
 
   start(): void {
-    this.#firstCall ??= new Promise((resolve) => {
-      this.#endFirstCall = resolve
-    })
     this.#child.start()
   }
 
@@ -137,18 +131,12 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     this.#child.send({ t: 'entrust', outputs } satisfies DriverRequest)
   }
 
-  /**
-   * A slow device may still carry out a write that has begun: the write is not called failed before its driver says so.
-   * What a project writes when it starts waits until its driver has called the device, but nothing waits for the end of
-   * an outage.
-   */
+  /** A slow device may still carry out a write that has begun: the write is not called failed before its driver says so. */
   async write(
     items: DriverWriteItem[],
     startWithinMs = Number.POSITIVE_INFINITY,
   ): Promise<DriverWriteResult[]> {
-    const msLeft = Math.min(startWithinMs, WRITE_MUST_START_MS)
-    const startBefore = machineTime() + msLeft
-    if (this.#firstCall) await within(msLeft, this.#firstCall)
+    const startBefore = machineTime() + Math.min(startWithinMs, WRITE_MUST_START_MS)
     const answer = await this.#child.request({ t: 'write', items, startBefore }, this.#writeTimeoutMs)
     if (answer.outcome === 'answer') return (answer.message as DriverAnswer & { t: 'writeResult' }).results
     const error = {
@@ -198,7 +186,6 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
 
   /** The cause of a status has to be set before this, since listeners read it. */
   #setStatus(status: DriverStatus): void {
-    if (status !== 'connecting') this.#endFirstCall()
     this.status = status
     this.emit('status', status)
   }
