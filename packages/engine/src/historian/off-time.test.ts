@@ -1,5 +1,6 @@
 import { cpSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
@@ -39,8 +40,11 @@ function start(tags = [lively, quiet]) {
   historian.configure(tags)
 }
 
-function run(ms: number) {
-  for (const end = now + ms; now < end; now += 1000) onTimer()
+async function run(ms: number) {
+  for (const end = now + ms; now < end; now += 1000) {
+    onTimer()
+    await nextTurn()
+  }
 }
 
 function record(v: number | null) {
@@ -74,12 +78,12 @@ test.each(Object.entries(stops))(
   async (_how, stop) => {
     record(120)
     // The station runs past the end of the month.
-    run(5 * DAY)
+    await run(5 * DAY)
     stop()
     now += 8 * HOUR
     start()
     record(120)
-    run(HOUR)
+    await run(HOUR)
     record(120)
     const off = [5 * 24 * 60, (5 * 24 + 8) * 60]
     expect(await gaps('lively')).toEqual([off])
@@ -96,11 +100,11 @@ test.each([
   ['its clock was put right', 8 * HOUR],
 ])('nor was it while %s', async (_why, ms) => {
   record(120)
-  run(HOUR)
+  await run(HOUR)
   now += ms
   // Some values come before the next second.
   historian.record('lively', { v: 130, q: 'good', ts: now })
-  run(HOUR)
+  await run(HOUR)
   const off = [60, 60 + ms / MINUTE]
   expect(await gaps('lively')).toEqual([off])
   expect(await gaps('quiet')).toEqual([off])
@@ -108,14 +112,14 @@ test.each([
 
 test('nor was it in a run of which nothing came to the disk', async () => {
   record(120)
-  run(HOUR)
+  await run(HOUR)
   stops['its power was cut']()
   now += HOUR
   start()
   record(120)
   const other = new Database(join(folder, 'hist-2025-05.db'))
   other.exec('BEGIN IMMEDIATE')
-  run(15_000)
+  await run(15_000)
   stops['its power was cut']()
   other.close()
   now += HOUR
@@ -127,7 +131,7 @@ test('nor was it in a run of which nothing came to the disk', async () => {
 
 test('it was until the last sample of any tag, where no note tells it', async () => {
   record(120)
-  run(5 * HOUR)
+  await run(5 * HOUR)
   historian.close()
   rmSync(join(folder, 'measured-until'))
   now += HOUR
@@ -142,18 +146,18 @@ test.each(Object.entries(stops))(
   'nor was it before a clock without a battery had been told the time after %s',
   async (_how, stop) => {
     record(120)
-    run(3 * HOUR)
+    await run(3 * HOUR)
     // This value comes later than the last note of how long was measured.
     now += 5000
     record(130)
-    run(1000)
+    await run(1000)
     stop()
     now -= HOUR / 2
     start()
     record(130)
-    run(MINUTE)
+    await run(MINUTE)
     now += 8 * HOUR
-    run(MINUTE)
+    await run(MINUTE)
     expect(await gaps('quiet')).toEqual([[180, 8 * 60 + 151]])
     expect(await gaps('lively')).toEqual([[180, 8 * 60 + 151]])
   },
@@ -161,12 +165,12 @@ test.each(Object.entries(stops))(
 
 test('nor while the machine slept and was stopped as soon as it woke', async () => {
   record(1)
-  run(HOUR)
+  await run(HOUR)
   now += 8 * HOUR
   historian.close()
   start()
   record(1)
-  run(MINUTE)
+  await run(MINUTE)
   expect(await gaps('quiet')).toEqual([[60, 9 * 60]])
 })
 
@@ -178,24 +182,24 @@ test('nor while the machine slept as a damaged file was read back', async () => 
     historian.onReadBack = resolve
   })
   record(1)
-  run(HOUR)
+  await run(HOUR)
   now += 8 * HOUR
   await readBack
-  run(MINUTE)
+  await run(MINUTE)
   expect(await gaps('quiet')).toEqual([[60, 9 * 60]])
 })
 
 test('what was lost before the station stopped stays one gap, and a new tag has none', async () => {
   record(1)
-  run(HOUR)
+  await run(HOUR)
   record(null)
-  run(HOUR)
+  await run(HOUR)
   historian.close()
   now += HOUR
   start([lively, quiet, testTag('new', { historian: { enabled: true } })])
   record(2)
   historian.record('new', { v: 3, q: 'good', ts: now })
-  run(MINUTE)
+  await run(MINUTE)
   expect(await gaps('lively')).toEqual([[60, 180]])
   expect(await gaps('quiet')).toEqual([[60, 180]])
   expect(await gaps('new')).toEqual([])
@@ -203,9 +207,9 @@ test('what was lost before the station stopped stays one gap, and a new tag has 
 
 test('another project ends the tags that it lacks, and no others', async () => {
   record(1)
-  run(HOUR)
+  await run(HOUR)
   historian.configure([lively])
-  run(HOUR)
+  await run(HOUR)
   historian.configure([lively, quiet])
   record(1)
   expect(await gaps('lively')).toEqual([])

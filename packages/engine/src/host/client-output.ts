@@ -10,6 +10,8 @@ const MOST_BEHIND_BYTES = 4 * MOST_UNREAD_BYTES
  */
 const PIECE_BYTES = 256 * 1024
 const PATIENCE_MS = 10_000
+/** While more than this waits for a client, it has better things to do than to ask. */
+const READ_SOON_BYTES = 2 * 1024 * 1024
 
 /** Sends a client its messages, in order, and ends its connection when they would fill the memory. */
 export class ClientOutput {
@@ -21,6 +23,7 @@ export class ClientOutput {
   #waitingBytes = 0
   #pieceUnderWay = false
   #progressAt = 0
+  #hasCaughtUp: (() => void) | undefined
 
   constructor(socket: WebSocket, patienceMs = PATIENCE_MS) {
     this.#socket = socket
@@ -40,6 +43,16 @@ export class ClientOutput {
       this.#waitingBytes += message.length
       this.#sendPiece()
     }
+  }
+
+  /** Completes once little waits for the client, or its connection has ended. Only one caller may wait. */
+  async caughtUp(): Promise<void> {
+    if (this.#isBehind()) await new Promise<void>((resolve) => (this.#hasCaughtUp = resolve))
+  }
+
+  #isBehind(): boolean {
+    const socket = this.#socket
+    return socket.readyState === socket.OPEN && this.#waitingBytes > READ_SOON_BYTES
   }
 
   #isHopeless(): boolean {
@@ -65,6 +78,7 @@ export class ClientOutput {
       this.#pieceUnderWay = false
       this.#progressAt = performance.now()
       if (!error) this.#sendPiece()
+      if (!this.#isBehind()) this.#hasCaughtUp?.()
     })
   }
 }

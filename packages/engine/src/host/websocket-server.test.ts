@@ -174,8 +174,45 @@ test('keeps no long message of a client that may only look, even while it is inc
   const client = open('?token=t')
   await once(client, 'open')
   client.on('error', () => {})
-  for (let sent = 0; sent < 4; sent += 1) client.send('x'.repeat(500_000), { fin: false })
-  await once(client, 'close')
+  for (let sent = 0; sent < 40; sent += 1) client.send('x'.repeat(500_000), { fin: false })
+  const [code, reason] = await once(client, 'close')
+  expect([code, String(reason)]).toEqual([1009, expect.stringContaining('sign in')])
+})
+
+test('all clients together that may only look ask one question in each turn of the event loop', async () => {
+  const engine = Object.assign(new FakeEngine(), { perms: new Set(['view']) })
+  const order: string[] = []
+  engine.handle = async () => {
+    // The questions of all clients arrive meanwhile.
+    if (order.length === 0) for (const end = performance.now() + 200; performance.now() < end; );
+    order.push('question')
+    setImmediate(() => order.push('others'))
+  }
+  server = await startWsServer(engine, { token: 't' })
+  const clients = Array.from({ length: 20 }, () => open('?token=t'))
+  await Promise.all(clients.map((client) => once(client, 'open')))
+  for (const client of clients) client.send('{"method":"any"}')
+  await eventually(() => expect(order).toHaveLength(40))
+  expect(order.join(' ')).not.toContain('question question question')
+})
+
+test('takes no further question from an onlooker who does not read the answers', async () => {
+  const engine = Object.assign(new FakeEngine(), { perms: new Set(['view']) })
+  let questions = 0
+  engine.handle = async (session) => {
+    questions += 1
+    session.link.sendText!('x'.repeat(1024 * 1024))
+  }
+  server = await startWsServer(engine, { token: 't' })
+  const client = open('?token=t')
+  await once(client, 'open')
+  client.pause()
+  for (let sent = 0; sent < 100; sent += 1) client.send('{"method":"any"}')
+  await eventually(() => expect(questions).toBeGreaterThan(2))
+  await aWhile()
+  expect(questions).toBeLessThan(50)
+  client.resume()
+  await eventually(() => expect(questions).toBe(100))
 })
 
 test('a client that only pings is never ended for it', async () => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { memoryStation } from '../../test-support/memory-station.ts'
+import { testTag } from '../../test-support/test-project.ts'
 
 const YEAR = 365 * 86_400_000
 const names = (count: number, from = 0) => Array.from({ length: count }, (_, index) => `T${from + index}`)
@@ -38,11 +39,14 @@ test.each<[string, Record<string, unknown>, string]>([
   await expect(dispatcher.call(session, method, params)).rejects.toMatchObject({ code: 'invalid', message })
 })
 
-test('a client subscribes to many tags, but not without end', async () => {
-  const { dispatcher, sessions } = memoryStation({ previewMode: true })
+test('a client subscribes to many tags, but not without end, and to few names that no tag has', async () => {
+  const { dispatcher, sessions, tags } = memoryStation({ previewMode: true })
   const session = sessions.attach({ station: 'panel', send: () => {} })
   const subscribe = (count: number, from = 0) =>
     dispatcher.call(session, 'tags.subscribe', { names: names(count, from) })
+  await subscribe(99_999)
+  expect(session.subs.size).toBe(1000)
+  tags.configure(names(100_000).map((name) => testTag(name)))
   await subscribe(99_999)
   await subscribe(100_000)
   await expect(subscribe(1, 100_000)).rejects.toMatchObject({ code: 'invalid' })

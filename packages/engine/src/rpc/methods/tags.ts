@@ -41,6 +41,8 @@ const PULSE_MS = { min: 50, max: 60_000, default: 500 }
 
 /** So many tags one client may watch. */
 const MOST_SUBSCRIPTIONS = 100_000
+/** So many names that no tag has does one client subscribe to. */
+const MOST_UNKNOWN = 1000
 
 /** Why a window releases a held output by itself. */
 const WINDOW_REASONS: readonly WindowReleaseReason[] = ['screen', 'blur', 'hidden', 'unmount']
@@ -61,9 +63,16 @@ export function tagMethods(parts: TagMethodsParts): Methods {
       run: (session, params) => {
         const names = namesOf(params)
         const added = names.filter((name) => !session.subs.has(name))
+        const isUnknown = (name: string) => tags.get(name) === undefined
         requireAtMost(MOST_SUBSCRIPTIONS, session.subs.size + added.length, 'subscribed tags')
-        // Names that no tag has are subscribed, too: the next project may define them.
-        events.subscribe(session, names)
+        // Names that no tag has are subscribed, too: the next project may define them. What is too many is left out,
+        // since the tags beside them must have their values, and windows subscribe anew for a new project.
+        let room = MOST_UNKNOWN
+        if (added.some(isUnknown)) for (const name of session.subs) if (isUnknown(name)) room -= 1
+        events.subscribe(
+          session,
+          added.filter((name) => !isUnknown(name) || room-- > 0),
+        )
         const values = names.flatMap((name) => {
           const value = tags.get(name)
           return value ? [[name, value] as const] : []
