@@ -58,6 +58,38 @@ test('a station reads and writes a device, and gets over the death of the driver
   })
 })
 
+test('what a project writes when it starts reaches its device', async () => {
+  const { device, port } = await startDevice()
+  device.fill('hr', 1, 0)
+  const station = await startTestStation({ driverFactory: undefined, driverHostPath })
+  const source = (address: string) => ({ type: 'device', connectionId: 'plc', address }) as const
+  const project = {
+    connections: [{ ...plc, params: { host: '127.0.0.1', port } }],
+    tags: [
+      deviceTag('Speed', { dataType: 'uint16', source: source('hr:0') }),
+      deviceTag('Run', { dataType: 'uint16', source: source('hr:1') }),
+    ],
+    recipeTypes: [
+      {
+        id: 'mix',
+        name: 'Mix',
+        fields: [{ id: 'speed', tag: 'Speed', label: 'Speed' }],
+        records: [{ name: 'Slow', values: { speed: 300 } }],
+      },
+    ],
+    scripts: [
+      {
+        id: 'begin',
+        name: 'Begin',
+        trigger: { type: 'startup' as const },
+        code: 'tags.write("Run", 1); recipes.load("mix", "Slow")',
+      },
+    ],
+  }
+  await station.engine.deployPackage(packageOf(project, [engineer]), 'cli')
+  await eventually(() => expect(device.written.toSorted()).toEqual(['hr:0 = 300', 'hr:1 = 1']))
+})
+
 test('a write without an answer in time has failed, and its answer changes nothing later', async () => {
   const { device, port } = await startDevice()
   const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port } })

@@ -12,7 +12,7 @@ import type {
   DriverWriteResult,
   LogLevel,
 } from '@zelmora/plugin-api'
-import type { Connection } from '@zelmora/project-schema'
+import { type Connection, within } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import type { ChildExit } from '../base/supervised-child.ts'
 import { DriverSeat } from './driver-seat.ts'
@@ -27,6 +27,8 @@ export interface DriverEvents {
   switchedOff: [tags: string[]]
   /** The host process runs. */
   ready: []
+  /** The driver has called its device for the first time, if in vain. */
+  called: []
 }
 
 /** What the engine needs of the supervisor of one connection's driver process. */
@@ -79,6 +81,9 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
   readonly #child: DriverSeat
   readonly #writeTimeoutMs: number
   #extra: Record<string, unknown>
+  /** Completes when the driver has called its device, if in vain. */
+  readonly #firstCall = new Promise<void>((resolve) => this.once('called', resolve))
+  #hasCalled = false
   status: DriverStatus = 'stopped'
   restarts = 0
   /** Why the connection is in trouble. */
@@ -131,12 +136,18 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     this.#child.send({ t: 'entrust', outputs } satisfies DriverRequest)
   }
 
-  /** A slow device may still carry out a write that has begun: the write is not called failed before its driver says so. */
+  /**
+   * A slow device may still carry out a write that has begun: the write is not called failed before its driver says so.
+   * What a project writes when it starts waits until its driver has called the device, but nothing waits for the end of
+   * an outage.
+   */
   async write(
     items: DriverWriteItem[],
     startWithinMs = Number.POSITIVE_INFINITY,
   ): Promise<DriverWriteResult[]> {
-    const startBefore = machineTime() + Math.min(startWithinMs, WRITE_MUST_START_MS)
+    const msLeft = Math.min(startWithinMs, WRITE_MUST_START_MS)
+    const startBefore = machineTime() + msLeft
+    if (!this.#hasCalled && this.#child.pid !== undefined) await within(msLeft, this.#firstCall)
     const answer = await this.#child.request({ t: 'write', items, startBefore }, this.#writeTimeoutMs)
     if (answer.outcome === 'answer') return (answer.message as DriverAnswer & { t: 'writeResult' }).results
     const error = {
@@ -187,6 +198,10 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
   /** The cause of a status has to be set before this, since listeners read it. */
   #setStatus(status: DriverStatus): void {
     this.status = status
+    if (status !== 'connecting' && !this.#hasCalled) {
+      this.#hasCalled = true
+      this.emit('called')
+    }
     this.emit('status', status)
   }
 }
