@@ -11,6 +11,8 @@ interface ConnectionKind<Connection> {
   end(connection: Connection): Promise<unknown>
   /** Cuts the line. */
   destroy(connection: Connection): void
+  /** Asks the server, on another line, to end what the connection is at. */
+  cancel?(connection: Connection): void
   /** Whether a connection may serve others after this failure. */
   survives(error: unknown): boolean
 }
@@ -18,6 +20,8 @@ interface ConnectionKind<Connection> {
 const IDLE_MS = 30_000
 /** So long after the end of a call, the server may still answer that it cancelled the statement. */
 const ANSWER_GRACE_MS = 1000
+/** It is asked to do so if it has not noticed the end by itself. */
+const CANCEL_AFTER_MS = 200
 const CLOSE_TIMEOUT_MS = 2000
 
 /**
@@ -62,8 +66,15 @@ export class ConnectionSlots<Connection extends object> {
       throw new DbFailure('timeout', 'Connected too late')
     }
     let reusable = false
+    /** A cancel request may arrive late, and would then end what the connection is used for next. */
+    let cancelled = false
+    const left = endsAt - machineTime()
+    const cancelling = setTimeout(() => {
+      cancelled = true
+      if (connection) this.#kind.cancel?.(connection)
+    }, Math.max(0, left) + CANCEL_AFTER_MS)
     try {
-      const result = await within(endsAt - machineTime() + ANSWER_GRACE_MS, working(), () => {
+      const result = await within(left + ANSWER_GRACE_MS, working(), () => {
         abandoned = true
         throw new DbFailure('unavailable', 'No answer from the server')
       })
@@ -73,7 +84,8 @@ export class ConnectionSlots<Connection extends object> {
       reusable = !once && this.#kind.survives(error)
       throw error
     } finally {
-      if (connection && reusable) this.#rest(connection)
+      clearTimeout(cancelling)
+      if (connection && reusable && !cancelled) this.#rest(connection)
       else if (connection) this.#destroy(connection)
       this.#giveSlot()
     }

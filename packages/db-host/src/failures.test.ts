@@ -26,6 +26,7 @@ test.each([
   [pgClassify, 'db_error', error('relation "certificate" does not exist', { code: '42P01' })],
   [mysqlClassify, 'auth', error('denied', { code: 'ER_ACCESS_DENIED_ERROR', errno: 1045, fatal: true })],
   [mysqlClassify, 'read_only', error('', { code: 'ER_CANT_EXECUTE_IN_READ_ONLY_TRANSACTION', errno: 1792 })],
+  [mysqlClassify, 'timeout', error('locked', { code: 'ER_LOCK_WAIT_TIMEOUT', errno: 1205 })],
   [mysqlClassify, 'timeout', error('max_statement_time exceeded', { errno: 1969 })],
   [
     mysqlClassify,

@@ -148,6 +148,7 @@ const MYSQL_CODES = new Map<string | number, DbErrorCode>([
   ['PROTOCOL_SEQUENCE_TIMEOUT', 'timeout'],
   ['ER_QUERY_TIMEOUT', 'timeout'],
   ['ER_STATEMENT_TIMEOUT', 'timeout'],
+  ['ER_LOCK_WAIT_TIMEOUT', 'timeout'],
   // The driver has no names for these two time-outs, of MariaDB and of MySQL.
   [1969, 'timeout'],
   [3024, 'timeout'],

@@ -14,7 +14,12 @@ import { adapterFor } from '../src/adapters/index.ts'
 import { toFailure } from '../src/failures.ts'
 
 const servers = [
-  { kind: 'postgres', start: startPostgres, installed: postgresPrograms() !== undefined },
+  {
+    kind: 'postgres',
+    // A transaction that asks for it waits for a standby that is away.
+    start: () => startPostgres(['synchronous_standby_names=away', 'synchronous_commit=local']),
+    installed: postgresPrograms() !== undefined,
+  },
   // This setting leaves it to the clients how strict the server is, as some real servers do.
   { kind: 'mysql', start: () => startMariadb(['sql-mode=']), installed: hasMariadb() },
 ] as const
@@ -261,6 +266,14 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     const batch = ['DELETE FROM t', sleep, sleep, sleep]
     expect(await codeOf(exec(batch, { ms: 700 }))).toBe('timeout')
     expect(await rows('SELECT count(*) FROM t')).toEqual([[2]])
+  })
+
+  test.runIf(isPostgres)('a commit that waits for a standby is written once, and does not stay', async () => {
+    const insert = "INSERT INTO t VALUES (3, 'c', 1)"
+    const done = { rowsAffected: [0, 1] }
+    expect(await exec(['SET LOCAL synchronous_commit = on', insert], { ms: 500 })).toMatchObject(done)
+    expect(await rows("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'SyncRep'")).toEqual([[0]])
+    expect(await rows('SELECT count(*) FROM t')).toEqual([[3]])
   })
 
   test('a statement leaves nothing behind on its connection', async () => {

@@ -99,6 +99,9 @@ export function mysqlAdapter(config: Config): DbAdapter {
           'autocommit = 1',
           `${mariadb ? 'tx_read_only' : 'transaction_read_only'} = ${readOnly ? 1 : 0}`,
           mariadb ? `max_statement_time = ${ms / 1000}` : `max_execution_time = ${ms}`,
+          // MySQL's own limit is for queries alone: writes would wait for a locked table, and all be made in the end.
+          `lock_wait_timeout = ${Math.ceil(ms / 1000)}`,
+          `innodb_lock_wait_timeout = ${Math.ceil(ms / 1000)}`,
           // Else the server changes a value that does not fit its column until it fits.
           "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')",
           // The driver reads and writes times as UTC.

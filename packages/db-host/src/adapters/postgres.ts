@@ -39,6 +39,32 @@ function pgConfig(config: Config): pg.ClientConfig {
   }
 }
 
+/** Members of the driver that its types leave out. */
+interface CancelLink extends pg.Connection {
+  connect(port: number, host: string): void
+  requestSsl(): void
+  cancel(processId: number, secretKey: unknown): void
+}
+
+const CANCEL_TIMEOUT_MS = 2000
+
+/**
+ * The server's own time limit ends before a COMMIT does its work. That may wait for a standby for good: the next attempts
+ * would wait beside it, and all be written in the end.
+ */
+function cancel(config: Config, client: pg.Client): void {
+  const { processID, secretKey } = client as unknown as { processID: number; secretKey: unknown }
+  const ssl = pgSsl(config)
+  const link = new pg.Connection({ ssl }) as CancelLink
+  const ask = () => link.cancel(processID, secretKey)
+  link.on('error', () => {})
+  link.once('connect', () => (ssl ? link.requestSsl() : ask()))
+  link.once('sslconnect', ask)
+  const timer = setTimeout(() => link.stream.destroy(), CANCEL_TIMEOUT_MS)
+  link.once('end', () => clearTimeout(timer))
+  link.connect(config.port ?? 5432, config.host)
+}
+
 const TYPES = new Map<number, (text: string) => unknown>([
   [pg.types.builtins.INT8, bigintText],
   [pg.types.builtins.DATE, (text) => text],
@@ -203,6 +229,7 @@ export function postgresAdapter(config: Config): DbAdapter {
     },
     end: (client) => client.end(),
     destroy: (client) => client.connection.stream.destroy(),
+    cancel: (client) => cancel(config, client),
     survives: (error) => !isLost(toFailure(error, pgClassify).code),
   })
 
