@@ -153,6 +153,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'sign of life': () => events.broadcast('alive', { at: this.#clock.monotonic() }),
       'connection states': () => broadcastConnections(parts),
       'waiting audit rows': () => this.#writeWaiting(parts.stores.audit, 'audit trail'),
+      'many refusals': () => parts.stores.audit.writeRefusals(),
       'waiting alarm events': () => this.#writeWaiting(parts.stores.alarms, 'alarm history'),
       'waiting recipe notes': () => recipeLoads.writeWaiting(),
       'unanswered recipe changes': () => parts.stores.recipes.settleChanges(),
@@ -220,6 +221,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       attempt('database stop', () => databases.stop()),
     ])
     await attempt('script stop', () => scripts.dispose())
+    await attempt('many refusals', () => stores.audit.writeRefusals(true))
     await attempt('waiting audit rows', () => this.#writeWaiting(stores.audit, 'audit trail'))
     await attempt('waiting alarm events', () => this.#writeWaiting(stores.alarms, 'alarm history'))
     await attempt('waiting recipe notes', () => recipeLoads.writeWaiting())

@@ -112,6 +112,11 @@ test('audits refusals with their code, and an endless name only in part', async 
   expect(long!.user).toBe(`${'e'.repeat(200)}…`)
 })
 
+test('a client that sends broken PINs without end fills no disk', async () => {
+  for (let attempt = 0; attempt < 200; attempt++) await pin('12', `user${attempt}`)
+  expect(audit.query({ limit: 1000 })).toHaveLength(60)
+})
+
 test('five wrong passwords lock the account for five minutes, for PINs too', async () => {
   for (let attempt = 0; attempt < 4; attempt++) {
     expect(await password('wrong')).toBe('bad_credentials: Invalid username or password')

@@ -98,7 +98,8 @@ export class SignIn {
         // Nobody needs rights to try a name, and audit rows stay for ever: a long one is cut.
         const user = clip(username, 200) || '?'
         const comment = method === PIN ? `pin:${error.code}` : error.code
-        recordAfterwards(this.#trail, { user, action: 'auth.login_failed', target: user, station, comment })
+        const row = { user, action: 'auth.login_failed', target: user, station, comment }
+        recordAfterwards(this.#trail, row, station)
       }
       throw error
     }

@@ -2,6 +2,7 @@ import { hash as digest } from 'node:crypto'
 import type Database from 'better-sqlite3'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { TestClock } from '../../test-support/test-clock.ts'
 import { clip } from '../base/text.ts'
 import { type AuditEntry, AuditLog, GENESIS } from './audit-log.ts'
 
@@ -30,6 +31,30 @@ test('chains rows from the genesis hash on, also over a restart', () => {
   expect(first!.prevHash).toBe(GENESIS)
   expect(second!.prevHash).toBe(stored)
   expect(audit.verify()).toEqual({ ok: true, rows: 2 })
+})
+
+test('above a number of refusals a minute, one row tells of those of one client', () => {
+  const clock = new TestClock()
+  audit = new AuditLog(db, 'local', clock.now)
+  const refuse = (client: string, times: number) => {
+    const entry = { user: 'eve', action: 'auth.login_failed', target: 'eve', comment: 'invalid_pin' }
+    for (let time = 0; time < times; time += 1) audit.log(entry, { refusedClient: client })
+  }
+  refuse('flood', 1000)
+  refuse('panel', 3)
+  audit.writeRefusals()
+  expect(audit.query({ limit: 2000 })).toHaveLength(63)
+  clock.pass(60_000)
+  audit.writeRefusals()
+  const [row, ...others] = audit.query({ limit: 2000 })
+  expect(others).toHaveLength(63)
+  expect(row).toMatchObject({
+    user: 'eve',
+    comment: 'invalid_pin (and 939 more refusals of this client within a minute)',
+  })
+  refuse('flood', 62)
+  audit.writeRefusals(true)
+  expect(audit.query({ limit: 2000 })).toHaveLength(64 + 61)
 })
 
 test('the hash of stored trails never changes', () => {

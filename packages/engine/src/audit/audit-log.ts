@@ -10,6 +10,7 @@ import { clip, LONGEST_LINE, LONGEST_TEXT } from '../base/text.ts'
 import { JournalSearch, shortened } from '../runtime-database/journal-search.ts'
 import { commitDurably } from '../runtime-database/runtime-database.ts'
 import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
+import { Refusals } from './refusals.ts'
 
 /** Stands in the first row in place of the hash of the row before. */
 export const GENESIS = '0'.repeat(64)
@@ -36,6 +37,8 @@ export interface AuditEntry {
 interface LogOptions {
   /** The row tells of what cannot be undone: where it cannot be written now, `writeWaiting` does it later. */
   mayWait?: boolean
+  /** Names the client that was refused something: above a number of refusals, one row tells of many. */
+  refusedClient?: string | undefined
 }
 
 /** The hashed columns, as stored. */
@@ -73,6 +76,7 @@ export class AuditLog {
   readonly #journal
   #lastHash: string
   readonly #waiting = new WaitingRows<Content>()
+  readonly #refusals = new Refusals()
 
   constructor(db: Database, station = 'local', now: () => number = Date.now) {
     this.#db = db
@@ -96,6 +100,8 @@ export class AuditLog {
   }
 
   log(entry: AuditEntry, options?: LogOptions): void {
+    const { refusedClient } = options ?? {}
+    if (refusedClient !== undefined && !this.#refusals.add(refusedClient, entry, this.#now())) return
     const content = this.#contentOf(entry)
     try {
       this.#insert(content)
@@ -117,6 +123,12 @@ export class AuditLog {
       this.#waiting.addRefused(rows, error)
       throw error
     }
+  }
+
+  /** Writes the rows that tell of many refusals; `isLast` also those whose minute is not over. */
+  writeRefusals(isLast = false): void {
+    const rows = this.#refusals.take(isLast ? Number.POSITIVE_INFINITY : this.#now())
+    if (rows.length > 0) this.logAll(rows)
   }
 
   /** Writes the rows that wait in memory. Fails while some still have to wait. */

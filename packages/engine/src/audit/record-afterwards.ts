@@ -10,11 +10,15 @@ export interface TrailParts {
 
 /**
  * Records what has happened already: a trail that cannot be written does not undo it. The row then waits in memory, and
- * the log says what is missing should the engine end before.
+ * the log says what is missing should the engine end before. `refusedClient` names a client that was refused something.
  */
-export function recordAfterwards({ log, stores }: TrailParts, entry: AuditEntry): void {
+export function recordAfterwards(
+  { log, stores }: TrailParts,
+  entry: AuditEntry,
+  refusedClient?: string,
+): void {
   try {
-    stores.audit.log(entry, { mayWait: true })
+    stores.audit.log(entry, { mayWait: true, refusedClient })
   } catch (error) {
     logMissing(log, [entry], error)
   }

@@ -93,13 +93,14 @@ export class WritePath extends WriteChecks {
     if (confirm) this.#parts.tokens.take(confirm.token)
     const { code, error } = refusal
     const meta = auditMetaOf(actor, source, correlationId || newCorrelationId())
-    this.#record(request, {
+    const row = {
       action: 'tag.write_refused',
       oldValue: old,
       newValue: auditValue(value),
       comment: error,
-      meta: { ...meta, confirmed: false, outcome: 'refused', code, release },
-    })
+      meta: { ...meta, confirmed: false, outcome: 'refused', code, release } as const,
+    }
+    this.#record(request, row, `${actor.user} at ${actor.station}`)
     throw new RpcError(code, error)
   }
 
@@ -174,8 +175,12 @@ export class WritePath extends WriteChecks {
    * Failing to write the audit row changes nothing about the write's result: the device has the value, or the write was
    * refused.
    */
-  #record({ tag, actor }: WriteRequest, entry: Omit<AuditEntry, 'user' | 'target'>): void {
+  #record(
+    { tag, actor }: WriteRequest,
+    entry: Omit<AuditEntry, 'user' | 'target'>,
+    refusedClient?: string,
+  ): void {
     const { station, user } = actor
-    recordAfterwards(this.#parts, { ...entry, user, target: clip(tag), station })
+    recordAfterwards(this.#parts, { ...entry, user, target: clip(tag), station }, refusedClient)
   }
 }
