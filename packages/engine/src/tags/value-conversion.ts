@@ -62,6 +62,15 @@ export function scaleToRaw({ dataType, scaling }: Converted, eu: TagValue): TagV
   return raw
 }
 
+/**
+ * The value that the device will hold in place of `eu`: where its steps are coarser than what people read, 90 for 88.
+ */
+export function heldValue(tag: Converted & Pick<Tag, 'decimals'>, eu: TagValue, raw: TagValue): TagValue {
+  const held = isIntegerType(tag.dataType) ? scaleToEu(tag, raw) : eu
+  if (typeof held !== 'number' || typeof eu !== 'number') return eu
+  return Math.abs(held - eu) < 0.5 * 10 ** -tag.decimals ? eu : held
+}
+
 function unscaled({ rawMin, rawMax, euMin, euMax }: Scaling, eu: number): number {
   return ((eu - euMin) / (euMax - euMin || 1)) * (rawMax - rawMin || 1) + rawMin
 }

@@ -21,7 +21,7 @@ import type { EngineOptions } from '../engine-options.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { RenderedElements } from '../screens/rendered-elements.ts'
 import type { TagDB } from '../tags/tag-database.ts'
-import { scaleToRaw } from '../tags/value-conversion.ts'
+import { heldValue, scaleToRaw } from '../tags/value-conversion.ts'
 import { lateCommandRefusal } from './command-age.ts'
 import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { type WriteAuthority, type WriteAuthorityParts, writeAuthority } from './write-authority.ts'
@@ -239,17 +239,25 @@ function convertedValue(
 
   // A deploy may have set other limits since an element has begun what this ends.
   const hasLimits = source.kind !== 'sim' && !(finishes && source.kind === 'ui')
-  if (typeof v === 'number' && hasLimits) {
-    const { min, max } = tag
-    if (min !== undefined && v < min) return refused('limit', `${v} is below the minimum ${min}`)
-    if (max !== undefined && v > max) return refused('limit', `${v} is above the maximum ${max}`)
-  }
+  const beyond = hasLimits && beyondLimits(tag, v)
+  if (beyond) return refused('limit', `${v} is ${beyond}`)
   if (tag.source.type !== 'device') return { v, raw: v }
+  let raw: TagValue
   try {
-    return { v, raw: scaleToRaw(tag, v) }
+    raw = scaleToRaw(tag, v)
   } catch (error) {
     return refused('limit', messageOf(error))
   }
+  const held = heldValue(tag, v, raw)
+  const heldBeyond = hasLimits && beyondLimits(tag, held)
+  if (heldBeyond) return refused('limit', `the device can only hold ${held} for ${v}, which is ${heldBeyond}`)
+  return { v: held, raw }
+}
+
+function beyondLimits({ min, max }: Tag, value: TagValue): string | undefined {
+  if (typeof value !== 'number') return undefined
+  if (min !== undefined && value < min) return `below the minimum ${min}`
+  return max !== undefined && value > max ? `above the maximum ${max}` : undefined
 }
 
 /** Whether a tag reference has a "{name}" in it, which stands for an input that only the window has filled in. */

@@ -23,6 +23,16 @@ const document = {
       dataType: 'float64',
       scaling: { rawMin: 0, rawMax: 10, euMin: 0, euMax: 50, clamp: true },
     }),
+    deviceTag('Steps', {
+      dataType: 'int16',
+      max: 88,
+      scaling: { rawMin: 0, rawMax: 20, euMin: 0, euMax: 100, clamp: true },
+    }),
+    deviceTag('Drive', {
+      dataType: 'int16',
+      max: 45,
+      scaling: { rawMin: 0, rawMax: 16_384, euMin: 0, euMax: 50, clamp: true },
+    }),
     deviceTag('North', { area: 'north' }),
     deviceTag('Watched', { riskClass: 'monitor' }),
     deviceTag('Valve', { riskClass: 'critical' }),
@@ -106,6 +116,7 @@ test.each<[string, unknown, Partial<WriteRequest>, string, string]>([
   ['Note', 'x'.repeat(100_001), system, 'limit', 'Note: a text of 100001 characters is longer than 100000'],
   ['Level', 4, system, 'limit', 'Level: 4 is below the minimum 5'],
   ['Level', 90.5, {}, 'limit', 'Level: 90.5 is above the maximum 90'],
+  ['Steps', 88, {}, 'limit', 'Steps: the device can only hold 90 for 88, which is above the maximum 88'],
   ['Tank', 51, {}, 'limit', 'Tank: 51 is outside the scaled range 0..50'],
   [
     'Pump',
@@ -301,6 +312,19 @@ test('writes what the device takes, and records who wrote what', async () => {
     { action: 'tag.write_failed', comment: 'write timeout', meta: { outcome: 'failed' } },
     { action: 'tag.write_failed', comment: 'connection disabled' },
     { user: 'system', action: 'tag.write', target: 'Result' },
+  ])
+})
+
+test('what is confirmed and recorded is the value that the device will hold', async () => {
+  const { device, rows, writes } = station
+  expect(writes.checkWrite(request('Steps', 87), 'issuing')).toMatchObject({ v: 85 })
+  await writes.writeTag(request('Steps', 87))
+  // Steps that nobody can read take no value away: 45 stays 45, though the device holds 45.0012.
+  await writes.writeTag(request('Drive', 45))
+  expect(rows.map(({ newValue }) => newValue)).toEqual([85, 45])
+  expect(device.written).toEqual([
+    ['Steps', 17],
+    ['Drive', 14_746],
   ])
 })
 
