@@ -4,10 +4,12 @@ import { describe, expect, test } from 'vitest'
 import { PlayedDevice, reading } from '../../test-support/played-device.ts'
 import {
   deviceTag,
+  element,
   engineer,
   memoryTag,
   packageOf,
   plc,
+  screen,
   unknownPassword,
 } from '../../test-support/test-project.ts'
 import { startTestStation } from '../../test-support/test-station.ts'
@@ -89,6 +91,43 @@ test('what a script leaves while the connections end is not there for the next p
   }
   await engine.deployPackage(packageOf({ scripts: [script("return runtime.get('mode')")] }), 'cli')
   expect(run()).toMatchObject({ ok: true, value: null })
+})
+
+test('what a button has set is set back across a deploy, where the next project has the output and where not', async () => {
+  const at = (address: string, fields = {}) =>
+    deviceTag('Speed', {
+      dataType: 'int16',
+      source: { type: 'device', connectionId: 'plc', address },
+      ...fields,
+    })
+  const write = (value: number) => [{ type: 'write' as const, tag: 'Speed', value }]
+  const button = element('run', 'core.button', { events: { press: write(50), release: write(0) } })
+  const screens = [screen('main', [button])]
+  const { connect, devices, engine } = await runningStation({ tags: [at('hr:1')], screens })
+  const session = connect()
+  Object.assign(session.session, { user: 'eva', perms: new Set(['view', 'setpoint']), areas: new Set(['*']) })
+  const press = (value: number) =>
+    session.call('tags.write', { name: 'Speed', value, screenId: 'main', elementId: 'run' })
+  const deploy = (tag: object) =>
+    engine.deployPackage(
+      packageOf({ tags: [tag as typeof setpoint], connections: [plcAt('old')], screens }),
+      'cli',
+    )
+
+  await press(50)
+  await deploy(at('hr:1', { min: 10 }))
+  // Nobody of that name has an account in the new project.
+  expect(session.session.perms.has('setpoint')).toBe(false)
+  await press(0)
+  expect(devices.map(({ written }) => written)).toEqual([[['Speed', 50]], [['Speed', 0]]])
+
+  Object.assign(session.session, { perms: new Set(['view', 'setpoint']), areas: new Set(['*']) })
+  await press(50)
+  await deploy(at('hr:2'))
+  expect(devices[1]!.written.slice(1)).toEqual([
+    ['Speed', 50],
+    ['Speed', 0],
+  ])
 })
 
 test('what was confirmed for one project is not confirmed for the next', async () => {

@@ -34,6 +34,7 @@ import { HISTORIAN_ERROR, SYSTEM_ALARM_CLASS, systemTags } from '../tags/system-
 import type { EarlierTags, TagDB } from '../tags/tag-database.ts'
 import type { ConfirmTokens } from '../writes/confirmation-tokens.ts'
 import type { HeldOutputs } from '../writes/held-outputs.ts'
+import type { WritePath } from '../writes/write-path.ts'
 import type { ActivationLock } from './activation-lock.ts'
 import { DeployedSiteFiles } from './deployed-site-files.ts'
 import type { Opener } from './opener/project-opener.ts'
@@ -60,6 +61,7 @@ interface ProjectLoaderParts {
   tokens: Pick<ConfirmTokens, 'dropAll'>
   recipeLoads: Pick<RecipeLoads, 'reportInterrupted'>
   holds: Pick<HeldOutputs, 'reapply' | 'releaseEverything' | 'reportRemovedOutputs'>
+  writes: Pick<WritePath, 'endLeftOut'>
   overrides: Pick<ScriptOverrides, 'clearAll'>
   scripts: Pick<ProjectScripts, 'configure' | 'prepare' | 'runStartup' | 'startTimers' | 'swap' | 'takeDown'>
   expressions: Pick<ExpressionTags, 'configure' | 'evalAll'>
@@ -223,7 +225,7 @@ export class ProjectLoader {
     this.#assertNotStopped()
 
     swap.begun = true
-    await this.#takeDown()
+    await this.#takeDown(prepared.running)
     this.#assertNotStopped()
 
     // From here on nothing waits, so that no request meets a project that is only partly there.
@@ -242,9 +244,9 @@ export class ProjectLoader {
     if (this.#stopped) throw new Error('the engine stops')
   }
 
-  async #takeDown(): Promise<void> {
-    const { databases, drivers, holds } = this.#parts
-    await holds.releaseEverything('unload')
+  async #takeDown(next?: Project): Promise<void> {
+    const { databases, drivers, holds, writes } = this.#parts
+    await Promise.all([holds.releaseEverything('unload'), writes.endLeftOut(next)])
     this.#silenceScripts()
     await Promise.all([drivers.stopAll(), databases.unload()])
     // During the waits requests went on, and a script may have left work that must not reach the next project.

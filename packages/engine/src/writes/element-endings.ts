@@ -1,7 +1,6 @@
-import { coerce, type ResolvedElement, type Tag } from '@zelmora/project-schema'
+import { coerce, type Project, type ResolvedElement, type Tag } from '@zelmora/project-schema'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
-import type { SessionActor } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { outputPlace } from './output-place.ts'
 import { hasOpenParameter } from './write-checks.ts'
@@ -9,10 +8,10 @@ import { isOff, type WriteRequest } from './write-request.ts'
 
 /** What somebody has set by an element that sets it back by itself, when it is released or when its screen closes. */
 export interface BegunOutput {
-  actor: SessionActor
+  /** Sets the value that the element sets in the end. */
+  ending: WriteRequest
   /** The place in the device, which the tag may no longer have after a deploy. */
   place: string | undefined
-  /** Tells whether the value is the one that the element sets in the end. */
   isEnd(value: unknown): boolean
 }
 
@@ -21,7 +20,7 @@ const MOST_OUTPUTS = 1000
 
 interface ElementEndingsParts {
   state: Pick<ProjectState, 'running'>
-  sessions: Pick<ClientSessions, 'find'>
+  sessions: Pick<ClientSessions, 'all' | 'find'>
   tags: Pick<TagDB, 'definition'>
 }
 
@@ -41,7 +40,7 @@ export class ElementEndings {
     const tag = this.#parts.tags.definition(request.tag)
     const begun = this.#outputsOf(request)?.get(keyOf(request))
     if (!tag || !begun?.isEnd(request.value) || begun.place !== this.#placeOf(tag)) return undefined
-    return { ...request, actor: begun.actor, finishes: true }
+    return { ...request, actor: begun.ending.actor, finishes: true }
   }
 
   /** To be called for each write of an element that is sent. */
@@ -56,7 +55,10 @@ export class ElementEndings {
     if (!outputs || ends.length === 0) return
     const isEnd = (value: unknown) => ends.some((end) => isSame(tag, end, value))
     if (isEnd(request.value)) return
-    outputs.set(keyOf(request), { actor: request.actor, place: this.#placeOf(tag), isEnd })
+    const { actor, source } = request
+    const value = ends.find((end) => !isOpen(end)) ?? false
+    const ending = { tag: tag.name, value, actor, source, finishes: true, correlationId: '' }
+    outputs.set(keyOf(request), { ending, place: this.#placeOf(tag), isEnd })
     const [oldest] = outputs.keys()
     if (outputs.size > MOST_OUTPUTS) outputs.delete(oldest!)
   }
@@ -66,6 +68,24 @@ export class ElementEndings {
     const outputs = this.#outputsOf(request)
     const key = keyOf(request)
     if (outputs?.get(key)?.isEnd(request.value)) outputs.delete(key)
+  }
+
+  /**
+   * Ends what the next project does not have at the same place: its elements could not reach it any more. Answers the
+   * writes that do so.
+   */
+  takeLeftOut(next: Project | undefined): WriteRequest[] {
+    const open = Array.from(this.#parts.sessions.all(), ({ begunOutputs }) => begunOutputs)
+    if (open.every(({ size }) => size === 0)) return []
+    const tags = new Map(next?.tags.map((tag) => [tag.name, tag]))
+    return open.flatMap((outputs) =>
+      [...outputs].flatMap(([key, { ending, place }]) => {
+        const tag = tags.get(ending.tag)
+        if (next && tag && outputPlace(tag, next.connections) === place) return []
+        outputs.delete(key)
+        return [ending]
+      }),
+    )
   }
 
   #outputsOf({ actor, source }: WriteRequest): Map<string, BegunOutput> | undefined {
@@ -83,11 +103,15 @@ function keyOf({ source, tag }: WriteRequest): string {
 }
 
 function isSame(tag: Tag, end: unknown, value: unknown): boolean {
-  // Only the window has filled in what stands for this value.
-  if (typeof end === 'string' && hasOpenParameter(end)) return isOff(value)
+  if (isOpen(end)) return isOff(value)
   try {
     return coerce(tag, end) === coerce(tag, value)
   } catch {
     return false
   }
+}
+
+/** Whether only the window knows the value, which an input of the screen gives. */
+function isOpen(value: unknown): boolean {
+  return typeof value === 'string' && hasOpenParameter(value)
 }

@@ -1,5 +1,5 @@
 import type { AuditMeta, TagValue } from '@zelmora/plugin-api'
-import { type Connection, DRIVER_INFO, messageOf, type Tag } from '@zelmora/project-schema'
+import { type Connection, DRIVER_INFO, messageOf, type Project, type Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { RpcError } from '../base/errors.ts'
@@ -18,7 +18,7 @@ import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksPar
 import type { WriteRefusal, WriteRequest, WriteResult } from './write-request.ts'
 
 interface WritePathParts extends WriteChecksParts {
-  sessions: Pick<ClientSessions, 'find' | 'sessionUser'>
+  sessions: Pick<ClientSessions, 'all' | 'find' | 'sessionUser'>
   tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
@@ -64,6 +64,23 @@ export class WritePath extends WriteChecks {
   /** Whether the write ends what its element has switched on for somebody, who may have left since. */
   isEnding(request: WriteRequest): boolean {
     return this.#endings.endingOf(request) !== undefined
+  }
+
+  /** Switches off what elements have switched on and the next project has no longer, or elsewhere. */
+  async endLeftOut(next: Project | undefined): Promise<void> {
+    const failed = (tag: string, failure: string) =>
+      this.#parts.log.log(
+        'error',
+        `${tag}: may still be on, and the next project cannot switch it off: ${failure}`,
+      )
+    await Promise.all(
+      this.#endings.takeLeftOut(next).map((ending) =>
+        this.#writeNow(ending).then(
+          ({ error }) => error !== undefined && failed(ending.tag, error),
+          (error: unknown) => failed(ending.tag, messageOf(error)),
+        ),
+      ),
+    )
   }
 
   async #writeNow(request: WriteRequest, refusal?: WriteRefusal): Promise<WriteResult> {
