@@ -168,7 +168,7 @@ test('the alarms page shows the whole names of alarm classes', async () => {
   }
 })
 
-test('the longest names of alarm classes leave the tags as much room as they take', async () => {
+test('the longest names of alarm classes leave the tags their column and as much room as they take', async () => {
   const name = 'Maintenance of the Northern Works'
   const alarmClasses = station.alarmClasses!.map((known) => ({ ...known, name }))
   const { page } = await openLivePage(PAGES, { ...station, alarmClasses })
@@ -176,9 +176,12 @@ test('the longest names of alarm classes leave the tags as much room as they tak
   const alarm = row(page, 'Well high')
   await alarm.getByText(name).waitFor()
   const widthOf = async (cell: string) => (await alarm.locator(cell).boundingBox())!.width
+  const head = page.locator('th.tag')
   for (const width of [800, 1024, 1280]) {
     await page.setViewportSize({ width, height: 800 })
     expect(await widthOf('.tag')).toBeGreaterThanOrEqual(await widthOf('.priority'))
+    const { x } = (await head.boundingBox())!
+    expect((await alarm.locator('.tag').boundingBox())!.x).toBeCloseTo(x, 0)
   }
 })
 

@@ -46,12 +46,14 @@ export interface ActiveAlarm {
 }
 
 /**
- * An alarm that may stand without anybody knowing, since its tag has no value that could tell. Of a connection's, there
- * is one for each class and area: a lost controller may have thousands.
+ * An alarm that may stand without anybody knowing, since its tag has no value that could tell. Of a silent
+ * connection's, there is one for each class and area: a lost controller may have thousands.
  */
 export interface UnknownAlarm extends Pick<ActiveAlarm, 'tag' | 'classId' | 'priority' | 'area'> {
   /** Absent: the tag's value is made in the station. */
   connectionId?: string | undefined
+  /** The connection tells the values of other tags. */
+  isHeard?: boolean
 }
 
 /** "RTN": returned to normal; "OOS" and "IS": taken out of service and put back. */

@@ -3,7 +3,7 @@ import type { Permission, Project } from '@zelmora/project-schema'
 import { useEngine } from '@zelmora/widgets'
 import { createContext, useCallback, useContext, useEffect, useRef, useState } from 'react'
 
-export { fmtLocalDateTime as fmtDateTime, fmtLocalTime as fmtTime } from '@zelmora/project-schema'
+export { fmtLocalDateTime as fmtDateTime } from '@zelmora/project-schema'
 
 /** What the shell hands to all pages. */
 export interface RtCtx {

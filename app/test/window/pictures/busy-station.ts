@@ -15,6 +15,15 @@ import {
 
 const devices: QuietDevice[] = []
 
+/** The alarms as the next shift sees them. */
+const oldAlarms: Scene = async (window) => {
+  await window.page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 86_400_000
+  })
+  await at('Alarms')(window)
+}
+
 const notices: Scene = async ({ page }) => {
   await page.locator('.hmi-stage').first().waitFor()
   await page.evaluate(() => {
@@ -62,6 +71,8 @@ export const busyStation: PicturedStation = {
     operator: signedIn('olga'),
     alarms: signedIn('eve', at('Alarms')),
     'alarms-touch': signedIn('eve', at('Alarms')),
+    'alarms-old': signedIn('eve', oldAlarms),
+    'alarms-old-touch': signedIn('eve', oldAlarms),
     alarm: signedIn('eve', at('Alarms', 'WetWell.Level')),
     shelve: signedIn('eve', at('Alarms', 'Shelve')),
     'shelve-touch': signedIn('eve', async (window) => {

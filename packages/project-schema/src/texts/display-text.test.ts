@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { fmtLocalDateTime, slugify } from './display-text.ts'
+import { fmtLocalDateTime, fmtShortMoment, slugify } from './display-text.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -21,4 +21,15 @@ test.each([
   const timestamp = Date.UTC(2026, 0, 5, 3, 4, 9)
   expect(fmtLocalDateTime(timestamp, true)).toBe(text)
   expect(fmtLocalDateTime(timestamp)).toBe(text.slice(0, 19))
+})
+
+test.each([
+  ['en', 'Jan 5, 03:04'],
+  ['de-AT', '5. Jän., 03:04'],
+  ['no language', 'Jan 5, 03:04'],
+])('a moment has its date in %s once its day is over', (locale, text) => {
+  vi.stubEnv('TZ', 'UTC')
+  const timestamp = Date.UTC(2026, 0, 5, 3, 4, 9)
+  expect(fmtShortMoment(timestamp, Date.UTC(2026, 0, 5, 23, 59), locale)).toBe('03:04:09')
+  expect(fmtShortMoment(timestamp, Date.UTC(2026, 0, 6), locale)).toBe(text)
 })

@@ -1,3 +1,5 @@
+import { safeLocale } from './number-text.ts'
+
 /** A name as part of a file name or an address; its case is kept. */
 export function slugify(text: string): string {
   const plain = text
@@ -36,6 +38,20 @@ export function fmtLocalDateTime(timestamp: number, withOffset = false): string 
 export function fmtLocalMoment(timestamp: number, now: number): string {
   const isToday = new Date(timestamp).toDateString() === new Date(now).toDateString()
   return isToday ? fmtLocalTime(timestamp) : fmtLocalDateTime(timestamp)
+}
+
+/** The same for places without room for a whole date: "06:12:33", or "Dec 25, 06:12" in the reader's language. */
+export function fmtShortMoment(timestamp: number, now: number, locale: string | undefined): string {
+  const date = new Date(timestamp)
+  if (date.toDateString() === new Date(now).toDateString()) return fmtLocalTime(timestamp)
+  return date.toLocaleString(safeLocale(locale), {
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+    numberingSystem: 'latn',
+  })
 }
 
 export function twoDigits(value: number): string {

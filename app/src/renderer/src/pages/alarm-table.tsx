@@ -1,5 +1,12 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { type AlarmDef, alarmMessage, decimalsOf, formatNumber, readingText } from '@zelmora/project-schema'
+import {
+  type AlarmDef,
+  alarmMessage,
+  decimalsOf,
+  fmtShortMoment,
+  formatNumber,
+  readingText,
+} from '@zelmora/project-schema'
 import { Button, classes, Dialog, EmptyState, Field, IconButton, Input, Select, toast } from '@zelmora/ui'
 import {
   AlarmShape,
@@ -15,13 +22,14 @@ import {
   useEngine,
   useHeldOrder,
   useMovedRows,
+  useNow,
   useOwnAlarms,
   useSystem,
   useTagsVersion,
 } from '@zelmora/widgets'
 import X from 'lucide-react/icons/x'
 import { type FormEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
-import { fmtDateTime, fmtTime, useRt } from '../page-context.ts'
+import { fmtDateTime, useRt } from '../page-context.ts'
 import { alarmClassOf, alarmDefinitions, alarmStatus, listedAlarms } from './alarm-listing.ts'
 import { runLoopInAction } from './alarm-loop-in.ts'
 import { LongTable } from './long-table.tsx'
@@ -35,6 +43,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
   const sys = useSystem()
   const alarms = useAlarms()
   const doubt = useAlarmDoubt(project)
+  const now = useNow(60_000)
   const definitions = useMemo(() => alarmDefinitions(project), [project])
   const listed = useMemo(() => listedAlarms(alarms, filter, definitions), [alarms, filter, definitions])
   const list = useRef<HTMLElement>(null)
@@ -92,7 +101,7 @@ export function ActiveTable({ filter }: { filter(alarm: ActiveAlarm): boolean })
           <td className="symbol">
             <AlarmShape {...look} priority={alarm.priority} size={18} />
           </td>
-          <td className="time">{alarm.activeTs > 0 && fmtTime(alarm.activeTs)}</td>
+          <td className="time">{alarm.activeTs > 0 && fmtShortMoment(alarm.activeTs, now, locale)}</td>
           <td className="priority" title={look.name}>
             {look.name ?? alarm.priority}
           </td>
@@ -268,7 +277,7 @@ function AlarmDetail({ alarm, definition, onLoopIn, onClose }: AlarmDetailProps)
           <>
             <dt>Shelved</dt>
             <dd>
-              until {fmtTime(shelved.until)} by {shelved.by}: “{shelved.reason}”
+              until {fmtDateTime(shelved.until)} by {shelved.by}: “{shelved.reason}”
             </dd>
           </>
         )}

@@ -1,9 +1,9 @@
 import type { ActiveAlarm } from '@zelmora/plugin-api'
-import { type AlarmClass, alarmMessage, fmtLocalTime } from '@zelmora/project-schema'
+import { type AlarmClass, alarmMessage, fmtShortMoment } from '@zelmora/project-schema'
 import { classes, toast } from '@zelmora/ui'
 import { BellIcon } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
-import { useAlarms, useEngineHeard, useOwnAlarms } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEngineHeard, useNow, useOwnAlarms } from '../../engine/engine-hooks.ts'
 import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import { useSystem } from '../../system-api.ts'
@@ -72,14 +72,28 @@ interface BannerRoom {
   textScale: number
   message: string
   hasAckAll: boolean
+  /** When the top alarm was raised. */
+  time?: string
   /** How many priorities are counted. */
   counts: number
 }
 
 /** What there is room for beside the message of the top alarm. Half of the banner is enough for that. */
-export function bannerParts({ w, textScale, message, hasAckAll, counts }: BannerRoom): readonly BannerPart[] {
+export function bannerParts({
+  w,
+  textScale,
+  message,
+  hasAckAll,
+  time,
+  counts,
+}: BannerRoom): readonly BannerPart[] {
   // In px, with the gap before each part.
-  const widths = { summary: 130, time: 66, counts: 6 + 50 * counts, state: 64 }
+  const widths = {
+    summary: 130,
+    time: 10 + textWidth(time ?? '00:00:00', MESSAGE_SIZE),
+    counts: 6 + 50 * counts,
+    state: 64,
+  }
   const wanted = Math.min(textWidth(message, MESSAGE_SIZE * textScale), w / 2)
   const rest = w - 32 - textScale * (28 + (hasAckAll ? 130 : 0)) - wanted
   const fits = (parts: readonly BannerPart[]) =>
@@ -139,13 +153,18 @@ function AlarmBanner(given: WidgetCtx) {
   const hasAckAll = isHeard && isShown(ctx, 'ackAll') && ownUnacknowledged > 0 && system?.can('ack') === true
   const summary = String(P<unknown>(ctx, 'summaryScreenId', ''))
   const counts = isShown(ctx, 'showCounts') ? bannerCounts(alarmClasses, alarms) : []
-  const isMarked = doubt !== undefined && top !== undefined
-  const parts = isShown(ctx, 'showTop')
+  const hasTop = isShown(ctx, 'showTop')
+  // The message itself tells that alarms are unknown where there is no other.
+  const isMarked = doubt !== undefined && (top !== undefined || !hasTop)
+  const now = useNow(60_000)
+  const time = top && top.activeTs > 0 ? fmtShortMoment(top.activeTs, now, project.settings.locale) : ''
+  const parts = hasTop
     ? bannerParts({
         w: el.w - (isMarked ? MARK_ROOM * ctx.textScale : 0),
         textScale: ctx.textScale,
         message,
         hasAckAll,
+        time,
         counts: counts.length,
       })
     : BANNER_PARTS
@@ -172,7 +191,12 @@ function AlarmBanner(given: WidgetCtx) {
   return (
     <ControlBox>
       <div
-        className={classes('hmi-alarm-banner', unacknowledged > 0 && 'unack', top && 'alarmed')}
+        className={classes(
+          'hmi-alarm-banner',
+          unacknowledged > 0 && 'unack',
+          top && 'alarmed',
+          !hasTop && 'small',
+        )}
         style={
           {
             '--alarm': tint?.color ?? 'var(--hmi-equip)',
@@ -200,17 +224,17 @@ function AlarmBanner(given: WidgetCtx) {
                   priority={priority}
                   size={fs(ctx, 16)}
                 />
-                {count}
+                {count === 0 && doubt ? '–' : count}
               </button>
             ))}
           </div>
         )}
-        {isShown(ctx, 'showTop') && (
+        {hasTop && (
           <button type="button" className="top" disabled={!summary} onClick={openSummary}>
             {top ? (
               <>
                 {topClass && <AlarmShape {...topClass} priority={top.priority} size={fs(ctx, 18)} />}
-                {top.activeTs > 0 && parts.includes('time') && <span>{fmtLocalTime(top.activeTs)}</span>}
+                {time && parts.includes('time') && <span>{time}</span>}
                 <strong title={message}>{message}</strong>
                 <span className="tag">{top.tag}</span>
                 {parts.includes('state') && (

@@ -1,9 +1,9 @@
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { alarmMessage, clamp, finiteNumber, fmtLocalTime } from '@zelmora/project-schema'
+import { alarmMessage, clamp, finiteNumber, fmtShortMoment } from '@zelmora/project-schema'
 import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
-import { useAlarms, useEvent, useOwnAlarms } from '../../engine/engine-hooks.ts'
+import { useAlarms, useEvent, useNow, useOwnAlarms, useUnknownAlarms } from '../../engine/engine-hooks.ts'
 import { fs, isNarrow } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { failureOf } from '../../writes/write-intents.ts'
@@ -86,7 +86,14 @@ function AlarmList(ctx: WidgetCtx) {
   const isOwn = useOwnAlarms()
 
   const [isSilenced, setSilenced] = useState(false)
-  useBeep(isLive ? soundingAlarmKeys(rows) : [], { live: isLive, sound: hasSound, silenced: isSilenced })
+  // Alarms that the engine has yet to tell are not new when it does.
+  const isTold = useUnknownAlarms() !== null
+  useBeep(isLive ? soundingAlarmKeys(rows) : [], {
+    live: isLive && isTold,
+    sound: hasSound,
+    silenced: isSilenced,
+  })
+  const now = useNow(60_000)
   /** A key and no place, since a new alarm may come in above this one. */
   const [focused, setFocused] = useState<string>()
   const [shelving, setShelving] = useState<ShelveRequest>()
@@ -209,6 +216,7 @@ function AlarmList(ctx: WidgetCtx) {
               key={`${alarm.key} ${ctx.textScale}`}
               ctx={ctx}
               alarm={alarm}
+              time={alarm.activeTs > 0 ? fmtShortMoment(alarm.activeTs, now, ctx.locale) : ''}
               presses={pressesAt(start + index)}
               look={alarmClassLook(project.alarmClasses, alarm.classId)}
               isOwn={isOwn(alarm)}
@@ -265,6 +273,8 @@ function useBeep(keys: readonly string[], conditions: Parameters<typeof alarmsTo
 interface AlarmRowProps {
   ctx: WidgetCtx
   alarm: ActiveAlarm
+  /** When it was raised, with the date where that is not today. */
+  time: string
   presses: RowRef
   look: ReturnType<typeof alarmClassLook>
   /** The alarm is in an area of the user, who may acknowledge and shelve no others. */
@@ -279,9 +289,9 @@ interface AlarmRowProps {
 }
 
 function AlarmRow(props: AlarmRowProps) {
-  const { ctx, alarm, presses, look, isOwn, isFocused, isShelving, onTap, onAck, onShelve, onUnshelve } =
-    props
-  const { loopIn, acked, priority, activeTs } = alarm
+  const { ctx, alarm, time, presses, look, isOwn, isFocused, isShelving } = props
+  const { onTap, onAck, onShelve, onUnshelve } = props
+  const { loopIn, acked, priority } = alarm
   const message = alarmMessage(ctx.project, alarm, ctx.locale)
   const button = (text: string, press: (() => void) | undefined, more: object = {}) =>
     press && (
@@ -308,7 +318,7 @@ function AlarmRow(props: AlarmRowProps) {
         <AlarmShape {...look} priority={priority} size={fs(ctx, 18)} />
       </span>
       <span className="text">
-        <span className="time">{activeTs > 0 && fmtLocalTime(activeTs)}</span>
+        <span className="time">{time}</span>
         <span className="message" title={message}>
           {message}
         </span>

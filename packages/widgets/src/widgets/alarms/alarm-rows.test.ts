@@ -36,20 +36,29 @@ test.each([
   expect(filterAlarmRows(alarms, filter).map(({ key }) => key)).toEqual(keys)
 })
 
-test('a short list keeps no alarm out of view that waits, for the sake of acknowledged or shelved ones', () => {
-  const rows = [
-    alarm('a', { acked: true }),
-    alarm('b', { shelved: { by: 'ann', until: 1, reason: 'repair' } }),
-    alarm('c'),
-    alarm('d', { acked: true }),
-  ]
-  expect(
-    [1, 2, 3, 9].map((most) =>
-      rowsWithin(rows, most)
-        .map(({ key }) => key)
-        .join(''),
-    ),
-  ).toEqual([...['c', 'ac', 'abc', 'abcd']])
+const shelved = { shelved: { by: 'ann', until: 1, reason: 'repair' } }
+const over = { active: false }
+
+test.each([
+  [
+    'acknowledged or shelved ones',
+    [alarm('a', { acked: true }), alarm('b', shelved), alarm('c'), alarm('d', { acked: true })],
+    ['c', 'ac', 'acd', 'abcd'],
+  ],
+  [
+    'lesser ones or those that are over',
+    [
+      alarm('a', { priority: 1, ...shelved }),
+      alarm('b', { priority: 1, acked: true }),
+      alarm('c', over),
+      alarm('d', over),
+      alarm('e', { priority: 3 }),
+    ],
+    ['b', 'be', 'bce', 'abcde'],
+  ],
+])('a short list keeps no alarm out of view that stands, for the sake of %s', (_, rows, shown) => {
+  const keys = (most: number) => rowsWithin(rows, most).map(({ key }) => key)
+  expect([1, 2, 3, 9].map((most) => keys(most).join(''))).toEqual(shown)
 })
 
 test('the banner shows what needs somebody, the most urgent first', () => {

@@ -65,13 +65,21 @@ export function filterAlarmRows<Alarm extends Row>(rows: readonly Alarm[], filte
   )
 }
 
-/** The rows of a list without room for all: first those that wait to be acknowledged. The order stays. */
-export function rowsWithin<Alarm extends Pick<Row, 'acked' | 'shelved'>>(
+/**
+ * The rows of a list without room for all. What people have shelved gives way first, then what is over. Of what stands,
+ * the worst is kept, even if somebody has acknowledged it. The order stays.
+ */
+export function rowsWithin<Alarm extends Pick<Row, 'active' | 'acked' | 'priority' | 'shelved'>>(
   rows: readonly Alarm[],
   most: number,
 ): Alarm[] {
-  const waits = ({ acked, shelved }: Alarm) => !acked && !shelved
-  const byNeed = [...rows.filter(waits), ...rows.filter((row) => !waits(row))]
+  const byNeed = rows.toSorted(
+    (a, b) =>
+      Number(Boolean(a.shelved)) - Number(Boolean(b.shelved)) ||
+      Number(b.active) - Number(a.active) ||
+      a.priority - b.priority ||
+      Number(a.acked) - Number(b.acked),
+  )
   const chosen = new Set(byNeed.slice(0, most))
   return rows.filter((row) => chosen.has(row))
 }

@@ -15,6 +15,8 @@ test.each([
   [[], undefined],
   [[unknown('Gas', 'a'), unknown('Door', 'a'), unknown('Danger')], 'No values from PLC a'],
   [[unknown('Gas', 'a'), unknown('Pump', 'b')], 'No values from 2 devices'],
+  [[{ ...unknown('Gas', 'a'), isHeard: true }], 'No value of Gas'],
+  [[{ ...unknown('Gas', 'a'), isHeard: true }, unknown('Pump', 'b')], 'No values from PLC b'],
   [[unknown('Danger')], 'No value of Danger'],
   [[unknown('Danger'), unknown('Worse')], 'No value of 2 tags'],
 ])('names who lacks a value: %j', (alarms, expected) => {

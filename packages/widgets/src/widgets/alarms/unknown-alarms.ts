@@ -18,12 +18,13 @@ export function useAlarmDoubt(
   return missingValues(filterAlarmRows(rows, filter), project?.connections)
 }
 
-/** A silent device is also why the tags that are worked out from its own have no value. */
+/** A silent device is also why the tags that are worked out from its own have no value. Single tags of others are not. */
 export function missingValues(
   unknown: readonly UnknownAlarm[],
   connections: Plant['connections'] = [],
 ): string | undefined {
-  const silent = connections.filter(({ id }) => unknown.some(({ connectionId }) => connectionId === id))
+  const silentIds = new Set(unknown.flatMap(({ connectionId, isHeard }) => (isHeard ? [] : connectionId)))
+  const silent = connections.filter(({ id }) => silentIds.has(id))
   if (silent.length > 0)
     return `No values from ${silent.length === 1 ? silent[0]!.name : `${silent.length} devices`}`
   const tags = new Set(unknown.map(({ tag }) => tag))
