@@ -4,7 +4,7 @@ import { rmSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { TestDevice } from '@zelmora/driver-modbus/test-support'
 import type { DriverReport, DriverRequest } from '@zelmora/plugin-api'
-import { Connection } from '@zelmora/project-schema'
+import { Connection, notAnswered } from '@zelmora/project-schema'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { DriverProc } from '../src/connections/driver-process.ts'
 import { eventually } from '../test-support/eventually.ts'
@@ -111,7 +111,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   // A driver that slept must not carry out writes that were given up meanwhile.
   await eventually(() => expect(device.written).toEqual(['hr:0 = 5']))
   process.kill(driver.pid()!, 'SIGSTOP')
-  expect(await write()).toEqual(failed('write timeout'))
+  expect(await write()).toEqual(failed(notAnswered('write timeout')))
   process.kill(driver.pid()!, 'SIGCONT')
   expect(await driver.write([{ ...item, value: 6 }], 0)).toEqual(failed('write timeout'))
   expect(await driver.write([{ ...item, value: 6 }])).toMatchObject([{ ok: true }])

@@ -1,5 +1,5 @@
 import type { BrowseNode, DriverContext, DriverItem } from '@zelmora/plugin-api'
-import { type OpcUaParams, within } from '@zelmora/project-schema'
+import { messageOf, notAnswered, type OpcUaParams, within } from '@zelmora/project-schema'
 import { callDevice, JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
 import {
   AttributeIds,
@@ -221,7 +221,11 @@ export class OpcUaClient {
     const value = valueAs(knownType ?? (await inTime(this.#readType(address, nodeId))))
     if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
     if (performance.now() > startBefore) writeTimeout()
-    const status = await this.session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
+    const status = await this.session
+      .write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
+      .catch((failure: unknown) => {
+        throw new Error(notAnswered(messageOf(failure)))
+      })
     this.#answeredAt = performance.now()
     if (status.isBad()) this.#types.delete(address)
     // The node may have come back with another type.

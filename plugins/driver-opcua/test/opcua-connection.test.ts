@@ -268,6 +268,12 @@ test('a write that is never answered holds up only those to its own node', async
   await eventually(() => expect(arrived.slice(3)).toEqual(['N0 5']))
   answers[1]!()
   expect(await last).toEqual([{ id: 'N0', ok: true }])
+
+  // The server may carry it out though nobody hears of it any more.
+  const lost = write('N0', 6)
+  await eventually(() => expect(arrived.at(-1)).toBe('N0 6'))
+  await connection.disconnect()
+  expect(await lost).toMatchObject([{ ok: false, error: expect.stringMatching(/^sent, but not answered/) }])
 })
 
 test('a write that the server takes in its own way is told as done', async () => {

@@ -17,7 +17,7 @@ process.on('message', ({ t, reqId, items, seat }) => {
   if (t === 'stop') process.exit(0)
 })`
 
-test('an OPC UA write is waited for as long as its server may take', async () => {
+async function connectedDriver() {
   const script = join(temporaryFolder(), 'host.mjs')
   writeFileSync(script, LATE_HOST)
   const params = { endpointUrl: 'opc.tcp://127.0.0.1' }
@@ -26,10 +26,25 @@ test('an OPC UA write is waited for as long as its server may take', async () =>
   onTestFinished(() => driver.stop())
   driver.start()
   await eventually(() => expect(driver.status).toBe('connected'))
+  return driver
+}
+
+const item = { id: 'Speed', address: 'ns=1;s=Speed', dataType: 'float64', value: 5 } as const
+
+test('an OPC UA write is waited for as long as its server may take', async () => {
+  const driver = await connectedDriver()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const write = driver.write([{ id: 'Speed', address: 'ns=1;s=Speed', dataType: 'float64', value: 5 }])
+  const write = driver.write([item])
   vi.advanceTimersByTime(4500 + 15_000)
   driver.entrust([])
   expect(await write).toEqual([{ id: 'Speed', ok: true }])
+})
+
+test('a write whose driver ends before its answer may have been carried out, and says so', async () => {
+  const driver = await connectedDriver()
+  const write = driver.write([item])
+  await driver.stop()
+  const error = 'sent, but not answered (driver stopped). The device may have the value.'
+  expect(await write).toEqual([{ id: 'Speed', ok: false, error }])
 })

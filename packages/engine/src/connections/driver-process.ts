@@ -12,7 +12,7 @@ import type {
   DriverWriteResult,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { type Connection, within } from '@zelmora/project-schema'
+import { type Connection, notAnswered, within } from '@zelmora/project-schema'
 import { machineTime } from '@zelmora/project-schema/node'
 import type { ChildExit } from '../base/supervised-child.ts'
 import { DriverSeat } from './driver-seat.ts'
@@ -151,9 +151,9 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     const answer = await this.#child.request({ t: 'write', items, startBefore }, this.#writeTimeoutMs)
     if (answer.outcome === 'answer') return (answer.message as DriverAnswer & { t: 'writeResult' }).results
     const error = {
-      timeout: 'write timeout',
-      exited: 'driver exited',
-      stopped: 'driver exited',
+      timeout: notAnswered('write timeout'),
+      exited: notAnswered('driver exited'),
+      stopped: notAnswered('driver stopped'),
       'not running': 'driver not running',
     }[answer.outcome]
     return items.map(({ id }) => ({ id, ok: false, error }))
