@@ -19,7 +19,7 @@ import type { WriteRefusal, WriteRequest, WriteResult } from './write-request.ts
 
 interface WritePathParts extends WriteChecksParts {
   sessions: Pick<ClientSessions, 'all' | 'find' | 'sessionUser'>
-  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'set'>
+  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'noteWrite' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
   drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
@@ -178,6 +178,9 @@ export class WritePath extends WriteChecks {
   ): Promise<string | undefined> {
     const driver = this.#parts.drivers.get(source.connectionId)
     if (!driver) return 'connection disabled'
+    const { tags } = this.#parts
+    // The value may be read back before the write is answered, or long after.
+    tags.noteWrite(name)
     try {
       const item = { id: name, address: source.address, dataType, value: raw }
       const [result] = await driver.write([item], startWithinMs)
@@ -185,6 +188,8 @@ export class WritePath extends WriteChecks {
       return result.ok ? undefined : result.error || 'write failed'
     } catch (error) {
       return messageOf(error)
+    } finally {
+      tags.noteWrite(name)
     }
   }
 
