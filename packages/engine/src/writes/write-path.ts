@@ -137,7 +137,11 @@ export class WritePath extends WriteChecks {
     }
     const { actor, confirm, reason, source } = request
     const element = source.kind === 'ui' && !release && this.widgetOf(source, request.tag)
-    if (element) this.#endings.note(request, check.tag, element)
+    if (element) {
+      const hasRight = (tag: string) =>
+        this.checkWrite({ ...request, tag }, 'issuing').refusal?.code !== 'forbidden'
+      this.#endings.note(request, element, hasRight)
+    }
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
