@@ -128,6 +128,15 @@ export class TagDB {
     return this.#entries.get(name)?.arrivedAt
   }
 
+  /** The connections that tell the values of some of their tags. */
+  heardConnections(): Set<string> {
+    const heard = new Set<string>()
+    for (const { definition, value } of this.#entries.values()) {
+      if (definition.source.type === 'device' && value.q === 'good') heard.add(definition.source.connectionId)
+    }
+    return heard
+  }
+
   /**
    * Calls the listener for each accepted change, after the value is stored. Listeners are called in the order in
    * which they subscribed. A failure in one is logged under its name, and does not keep the others from being called.
