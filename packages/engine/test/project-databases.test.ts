@@ -67,6 +67,12 @@ const project = (database: object) =>
         fields: [{ id: 'f', tag: 'Level', label: 'Level' }],
         store: { databaseId: 'plant', table: 'mixes', nameColumn: 'name', columns: { f: 'level' } },
       },
+      {
+        id: 'wash',
+        name: 'Wash',
+        fields: [{ id: 'f', tag: 'Level', label: 'Level' }],
+        store: { databaseId: 'plant', table: 'washes', nameColumn: 'name', columns: { f: 'level' } },
+      },
     ],
   })
 
@@ -95,10 +101,12 @@ function startDatabases(database: object) {
     },
   })
   onTestFinished(() => manager.stop())
-  manager.configure(project(database))
+  const document = project(database)
+  manager.configure(document)
   return {
     clock,
     dataDir,
+    document,
     events,
     manager,
     kill: () => processes[0]!.kill(),
@@ -414,6 +422,46 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     databases.kill()
     databases.log(700)
     expect(await delivered(databases, 701)).toBe(701)
+  })
+
+  test('loggers and a recipe whose tables are locked hold up no other recipe', async () => {
+    const databases = await connect(undefined, { poolMax: 5 })
+    const { connected, document, log, manager, run } = databases
+    for (const name of ['mixes', 'washes']) {
+      await run(`DROP TABLE IF EXISTS ${name}`)
+      await run(`CREATE TABLE ${name} (name varchar(200), level double precision)`)
+    }
+    await run(create)
+    await manager.unload()
+    const dbLoggers = ['1', '2', '3', '4', '5', '6'].map((id) => ({ ...document.dbLoggers![0]!, id }))
+    manager.configure({ ...document, dbLoggers })
+    await connected()
+
+    const lock =
+      kind === 'mysql'
+        ? [`LOCK TABLES ${table} WRITE, washes WRITE`, 'SELECT sleep(4)']
+        : [`LOCK TABLE ${table}, washes`, 'SELECT pg_sleep(4)']
+    const locked = manager.exec(
+      'plant',
+      lock.map((text) => ({ text, values: [] })),
+    )
+    const [, sleep] = lock
+    const running =
+      kind === 'mysql'
+        ? `SELECT count(*) FROM information_schema.processlist WHERE info = '${sleep}'`
+        : `SELECT count(*) FROM pg_stat_activity WHERE state = 'active' AND query = '${sleep}'`
+    await eventually(async () => expect(await databases.rows(running)).toEqual([[1]]))
+    log(1)
+    const recipes = recipesIn(manager)
+    const order: string[] = []
+    await Promise.all([
+      locked.then(() => order.push('unlocked')),
+      recipes.save('wash', 'A', { f: 1 }, 'eva').then(() => order.push('wash')),
+      recipes.save('mix', 'A', { f: 1 }, 'eva').then(() => order.push('mix')),
+    ])
+    expect(order).toEqual(['mix', 'unlocked', 'wash'])
+    await run('DROP TABLE mixes')
+    await run('DROP TABLE washes')
   })
 
   test('rows whose answer is lost are not refused for their own keys', async () => {

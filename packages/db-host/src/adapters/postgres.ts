@@ -1,7 +1,7 @@
 import type {
   DbAdapter,
+  DbCallRank,
   DbExecResult,
-  DbResultLimits,
   DbRuntimeConfig,
   DbServerConfig,
   DbStatement,
@@ -11,7 +11,7 @@ import { machineTime } from '@zelmora/project-schema/node'
 import pg from 'pg'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
-import { DbFailure, isLost, pgClassify, toFailure } from '../failures.ts'
+import { DbFailure, isUsable, pgClassify, toFailure } from '../failures.ts'
 import { bigintText, jsonText, ResultBuilder, SeenAgain } from '../query-result.ts'
 import { pgReadOnlyProblem } from './query-guards.ts'
 
@@ -230,15 +230,16 @@ export function postgresAdapter(config: Config): DbAdapter {
     end: (client) => client.end(),
     destroy: (client) => client.connection.stream.destroy(),
     cancel: (client) => cancel(config, client),
-    survives: (error) => !isLost(toFailure(error, pgClassify).code),
+    survives: (error) => isUsable(toFailure(error, pgClassify).code),
   })
 
   /** One transaction, on a connection that remembers nothing of the statements before. */
   function transaction<Result>(
-    endsAt: number,
+    call: DbCallRank & { endsAt: number },
     work: (client: pg.Client) => Promise<Result>,
   ): Promise<Result> {
-    return slots.use(endsAt, async (client) => {
+    const { endsAt } = call
+    return slots.use(call, async (client) => {
       await client.query(begin(endsAt))
       try {
         const result = await work(client)
@@ -257,10 +258,12 @@ export function postgresAdapter(config: Config): DbAdapter {
     poolSize: () => slots.size,
 
     async open() {
-      await slots.use(machineTime() + config.connectTimeoutMs, (client) => client.query('SELECT 1'))
+      await slots.use({ endsAt: machineTime() + config.connectTimeoutMs }, (client) =>
+        client.query('SELECT 1'),
+      )
     },
 
-    async query(statement: DbStatement, limits: DbResultLimits, endsAt: number) {
+    async query(statement, limits, endsAt) {
       const problem = pgReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
@@ -269,7 +272,7 @@ export function postgresAdapter(config: Config): DbAdapter {
           fields.map(({ name }) => name),
           fields.map(({ dataTypeID }) => dataTypeID === pg.types.builtins.NUMERIC),
         )
-      return slots.use(endsAt, async (client) => {
+      return slots.use({ endsAt, inBackground: limits.inBackground }, async (client) => {
         try {
           let asked = statement
           if (hasSwitch(statement)) {
@@ -290,9 +293,9 @@ export function postgresAdapter(config: Config): DbAdapter {
       })
     },
 
-    exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
+    exec(statements, { endsAt, inBackground, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
-      return transaction(endsAt, async (client) => {
+      return transaction({ endsAt, inBackground }, async (client) => {
         if (seen) {
           const again = new SeenAgain(seen)
           // The server then refuses the transaction if somebody else changes or adds rows that it has read.
@@ -316,7 +319,7 @@ export function postgresAdapter(config: Config): DbAdapter {
 
     async test(endsAt) {
       const startedAt = performance.now()
-      const server = await transaction(endsAt, async (client) => {
+      const server = await transaction({ endsAt }, async (client) => {
         const { rows } = await client.query({ text: 'SELECT version()', rowMode: 'array' })
         return String(rows[0]?.[0] ?? 'PostgreSQL')
       })

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type {
   DbAnswers,
+  DbCallRank,
   DbDiagnostics,
   DbExecOptions,
   DbExecResult,
@@ -23,7 +24,7 @@ export interface DatabaseEvents {
   log: [level: LogLevel, message: string]
 }
 
-interface QueryOptions {
+interface QueryOptions extends DbCallRank {
   maxRows: number
   maxBytes?: number
   timeoutMs: number
@@ -125,10 +126,10 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
 
   async exec(
     statements: DbStatement[],
-    { mayBeWritten, seen, timeoutMs, upsert }: ExecOptions,
+    { inBackground, mayBeWritten, seen, timeoutMs, upsert }: ExecOptions,
   ): Promise<DbExecResult> {
-    const request = { t: 'exec', statements, mayBeWritten, seen, upsert, timeoutMs } as const
-    const { exec } = await this.#call({ ...request, ...end({ timeoutMs }) }, timeoutMs)
+    const options = { inBackground, mayBeWritten, seen, timeoutMs, upsert }
+    const { exec } = await this.#call({ t: 'exec', statements, ...options, ...end(options) }, timeoutMs)
     this.lastMs = exec!.ms
     return exec!
   }
