@@ -177,6 +177,26 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await query('SELECT large, amount, flag FROM v')).toMatchObject({ decimals: [1] })
   })
 
+  test.runIf(isPostgres)('times can be read whatever style the account has', async () => {
+    const dated = adapterWith(await account('dated'))
+    await exec(["ALTER ROLE dated SET datestyle = 'German'"])
+    adapter = dated
+    const times = "SELECT timestamptz '2025-06-01 12:00Z', date '2025-06-01', interval '1 day 2 hours'"
+    const texts = ['2025-06-01T12:00:00.000Z', '2025-06-01', '1 day 02:00:00']
+    expect(await rows(times)).toEqual([texts])
+    expect(await rows(`${times} WHERE ?`, true)).toEqual([texts])
+  })
+
+  test.runIf(!isPostgres)('bits are numbers', async () => {
+    await exec(['DROP TABLE IF EXISTS b', 'CREATE TABLE b (one bit(1), many bit(12), most bit(64))'])
+    await exec(["INSERT INTO b VALUES (1, 2050, ~0), (b'0', b'0', b'0'), (NULL, NULL, NULL)"])
+    expect(await rows('SELECT * FROM b')).toEqual([
+      [1, 2050, '18446744073709551615'],
+      [0, 0, 0],
+      [null, null, null],
+    ])
+  })
+
   test('a switch fits columns of switches, numbers and texts, and is found in them', async () => {
     const columns = ['flag boolean', 'i smallint', 'r real', 'n numeric(5, 2)', 'b bit(1)', 'name varchar(5)']
     await exec(['DROP TABLE IF EXISTS s', `CREATE TABLE s (${columns.join(', ')})`])

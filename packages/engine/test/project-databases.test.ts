@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DbCell } from '@zelmora/plugin-api'
 import type { SqlValue } from '@zelmora/project-schema'
@@ -11,7 +11,7 @@ import {
   startPostgres,
 } from '@zelmora/project-schema/test-support'
 import Database from 'better-sqlite3'
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AuditLog } from '../src/audit/audit-log.ts'
 import { DatabaseManager } from '../src/project-databases/database-manager.ts'
 import { DbProc } from '../src/project-databases/database-process.ts'
@@ -302,6 +302,16 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await databases.run(create)
     await databases.run('CREATE TABLE mixes (name varchar(200), level double precision)')
     await everythingWorks(databases)
+  })
+
+  test('a certificate counts if its authority is trusted by the system', async () => {
+    const file = join(temporaryFolder(), 'authorities.pem')
+    writeFileSync(file, server.caCert)
+    vi.stubEnv('SSL_CERT_FILE', file)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { password, ...params } = server.connection
+    const { manager } = startDatabases({ kind, params: { ...params, tls: 'verify' }, password })
+    expect(await manager.test('plant')).toMatchObject({ ok: true })
   })
 
   test('recipes are told apart where the database does not, and their names lose what fills a column', async () => {

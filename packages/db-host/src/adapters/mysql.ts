@@ -268,7 +268,7 @@ function run(
   })
 }
 
-const { FLOAT, JSON: JSON_TYPE, NEWDECIMAL } = mysql.Types
+const { BIT, FLOAT, JSON: JSON_TYPE, NEWDECIMAL } = mysql.Types
 
 const typeOf = (field: mysql.FieldPacket) => (field as { columnType?: number }).columnType
 
@@ -277,6 +277,8 @@ function converterFor(fields: mysql.FieldPacket[]): (cells: unknown[]) => unknow
     const { extendedFormat } = field as { extendedFormat?: string }
     if (typeOf(field) === FLOAT)
       return (cell: unknown) => (typeof cell === 'number' ? shortFloat(cell) : cell)
+    if (typeOf(field) === BIT)
+      return (cell: unknown) => (Buffer.isBuffer(cell) ? BigInt(`0x${cell.toString('hex')}`) : cell)
     const isJson = typeOf(field) === JSON_TYPE || extendedFormat === 'json'
     return isJson ? (cell: unknown) => (typeof cell === 'string' ? jsonText(cell) : cell) : undefined
   })

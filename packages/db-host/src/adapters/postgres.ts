@@ -69,6 +69,7 @@ const TYPES = new Map<number, (text: string) => unknown>([
   [pg.types.builtins.INT8, bigintText],
   [pg.types.builtins.DATE, (text) => text],
   [pg.types.builtins.NUMERIC, (text) => text],
+  [pg.types.builtins.INTERVAL, (text) => text],
   [pg.types.builtins.TIMESTAMP, (text) => text.replace(' ', 'T')],
   [pg.types.builtins.JSON, jsonText],
   [pg.types.builtins.JSONB, jsonText],
@@ -147,6 +148,9 @@ async function withSwitchesAsNumbers(client: pg.Client, statement: DbStatement):
   return { ...statement, values: statement.values.map(fitting) }
 }
 
+/** The account may have another style, which the driver cannot read. */
+const ISO_TIMES = 'SET datestyle = ISO'
+
 /**
  * A whole transaction that only reads, sent at once. When one of its statements fails the server passes over all that
  * follow, so that none ever runs outside the transaction. It asks for a number of rows and no more.
@@ -163,6 +167,7 @@ class ReadQuery extends DriverQuery {
       'RESET SESSION AUTHORIZATION',
       'RESET ROLE',
       'RESET ALL',
+      ISO_TIMES,
       timeout(endsAt),
     ]
     this.#limit = limit
@@ -331,5 +336,5 @@ export function postgresAdapter(config: Config): DbAdapter {
 }
 
 const begin = (endsAt: number) =>
-  `RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; BEGIN; ${timeout(endsAt)}`
+  `RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; ${ISO_TIMES}; BEGIN; ${timeout(endsAt)}`
 const timeout = (endsAt: number) => `SET LOCAL statement_timeout = ${timeLeft(endsAt)}`

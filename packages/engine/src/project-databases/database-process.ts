@@ -63,6 +63,8 @@ const MOST_WAITING = 256
  */
 const ANSWER_GRACE_MS = 2000
 const ENSURE_TIMEOUT_MS = 10_000
+/** Certificates of a company's own authority are trusted as the system trusts them. Older runtimes cannot do that. */
+const SYSTEM_AUTHORITIES = ['--use-system-ca'].filter((flag) => process.allowedNodeEnvironmentFlags.has(flag))
 
 type Request = Exclude<DbHostRequest, { t: 'init' | 'diag' | 'stop' }>
 type WithoutId<R> = R extends unknown ? Omit<R, 'reqId'> : never
@@ -79,7 +81,7 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
     super()
     this.#config = config
     this.#child = new SupervisedChild<DbHostReport>(
-      { script: hostScript, execArgv: ['--max-old-space-size=256'] },
+      { script: hostScript, execArgv: ['--max-old-space-size=256', ...SYSTEM_AUTHORITIES] },
       {
         init: () => ({ t: 'init', db: this.#config }) satisfies DbHostRequest,
         log: (level, message) => this.emit('log', level, message),
