@@ -26,6 +26,8 @@ interface DriverHostParts {
 const FLUSH_MS = 50
 /** How long a write may wait for the device when the engine sets no limit. */
 const WRITE_MUST_START_MS = 4500
+/** While an output is on, its device is called again after this pause, however long it has been away. */
+const SHORTEST_PAUSE_MS = 500
 /** A device that hangs must not keep the next connection from starting. */
 const DISCONNECT_TIMEOUT_MS = 2000
 
@@ -62,6 +64,8 @@ export class DriverHost {
   #lastCause = 'DriverError: the driver gave no cause'
   #reconnect: NodeJS.Timeout | undefined
   readonly #pause = new GrowingPause()
+  /** The device is called so often that its journal would fill with each attempt. */
+  #isHurried = false
   #stopping = false
   /** The writes that the device has not answered yet. */
   readonly #writing = new Set<Promise<void>>()
@@ -101,6 +105,8 @@ export class DriverHost {
   /** The engine has ended without asking this host to stop. */
   async engineGone(): Promise<void> {
     await within(LAST_SAFE_VALUES_MS, this.#entrusted.switchOff())
+    // Other connections may still have outputs to switch off, over the same line.
+    void this.#disconnect()
     this.#parts.exit(0)
   }
 
@@ -158,7 +164,8 @@ export class DriverHost {
     else if (error && (status === 'error' || status === 'backoff')) {
       this.#lastCause = error.replace(/^retrying(?: in \d+ s)?: /, '')
     }
-    this.#sendStatus(status, error)
+    if (status === 'connected') this.#isHurried = false
+    if (!this.#isHurried) this.#sendStatus(status, error)
     if (status === 'error') this.#scheduleReconnect()
   }
 
@@ -170,13 +177,18 @@ export class DriverHost {
 
   #scheduleReconnect(): void {
     if (this.#reconnect || this.#stopping) return
-    const pauseMs = this.#pause.take()
+    const pauseMs = this.#entrusted.areAnyOn ? SHORTEST_PAUSE_MS : this.#pause.take()
     this.#sendStatus('backoff', `retrying in ${Math.round(pauseMs / 1000)} s: ${this.#lastCause}`)
-    this.#reconnect = setTimeout(async () => {
+    let looks = 0
+    this.#reconnect = setInterval(async () => {
+      looks += 1
+      this.#isHurried = this.#entrusted.areAnyOn
+      if (looks * SHORTEST_PAUSE_MS < pauseMs && !this.#isHurried) return
+      clearInterval(this.#reconnect)
       await this.#disconnect()
       this.#reconnect = undefined
       await this.#start()
-    }, pauseMs)
+    }, SHORTEST_PAUSE_MS)
   }
 
   #flush(): void {
@@ -222,7 +234,7 @@ export class DriverHost {
   async #stop(): Promise<void> {
     this.#stopping = true
     this.#entrusted.end()
-    clearTimeout(this.#reconnect)
+    clearInterval(this.#reconnect)
     clearInterval(this.#flushTimer)
     await within(LAST_ANSWERS_MS, Promise.allSettled(this.#writing))
     await this.#disconnect()

@@ -30,6 +30,10 @@ export class EntrustedOutputs {
     this.#timer = setInterval(() => this.#look(), LOOK_MS).unref()
   }
 
+  get areAnyOn(): boolean {
+    return this.#outputs.length > 0
+  }
+
   /** The engine has sent a message, of whatever kind. */
   heard(): void {
     this.#silentLooks = 0

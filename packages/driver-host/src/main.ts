@@ -4,7 +4,7 @@ import { hostProcess } from '@zelmora/project-schema/node'
 import { DriverHost } from './driver-host.ts'
 
 /**
- * The process of one field connection, or of all connections on one serial port. The engine starts it and speaks with
+ * The process of one field connection, or of all connections over one serial port or gateway. The engine starts it and speaks with
  * it over the process channel. Each connection has a seat, which the messages about it name. A message without a seat
  * is for all.
  */
@@ -20,8 +20,6 @@ const stackOf = (fault: unknown) => (fault instanceof Error && fault.stack) || S
 const drivers = new Map(Object.entries(DRIVERS))
 const { exit, send } = hostProcess(stackOf)
 const hosts = new Map<number, DriverHost>()
-/** By seat, the request to stop the connection, whose sender waits for an answer. */
-const stopRequests = new Map<number, number | undefined>()
 let isEnding = false
 
 function openSeat(seat: number): DriverHost {
@@ -31,7 +29,6 @@ function openSeat(seat: number): DriverHost {
     exit: () => {
       // A host that took too long to stop may already have a successor on its seat.
       if (hosts.get(seat) === host) hosts.delete(seat)
-      send({ t: 'stopped', reqId: stopRequests.get(seat) })
       if (isEnding && hosts.size === 0) exit(0)
     },
   })
@@ -39,7 +36,7 @@ function openSeat(seat: number): DriverHost {
   return host
 }
 
-process.on('message', ({ seat, ...request }: DriverRequest & { seat?: number; reqId?: number }) => {
+process.on('message', async ({ seat, ...request }: DriverRequest & { seat?: number; reqId?: number }) => {
   if (seat === undefined) {
     isEnding ||= request.t === 'stop'
     for (const host of hosts.values()) void host.receive(request)
@@ -48,9 +45,9 @@ process.on('message', ({ seat, ...request }: DriverRequest & { seat?: number; re
   }
   // The engine starts another process for connections that begin now.
   if (isEnding && request.t === 'init') return
-  if (request.t === 'stop') stopRequests.set(seat, request.reqId)
   const host = request.t === 'init' ? openSeat(seat) : hosts.get(seat)
-  void host?.receive(request)
+  await host?.receive(request)
+  if (request.t === 'stop') send({ t: 'stopped', seat, reqId: request.reqId })
 })
 
 process.on('disconnect', () => {

@@ -89,12 +89,12 @@ export interface EngineEvents {
   uiAction: ScriptUiActionEvent
 }
 
-/** A message for the people at a panel. */
+/** A message for people about the station, not about the process. */
 export interface EngineNotice {
-  kind: 'info' | 'warn' | 'err'
+  kind: 'info' | 'warn'
   title: string
   desc: string
-  audience: 'engineer' | 'all'
+  audience: 'engineer'
 }
 
 /** A line that a script wrote; only engineers get it. */

@@ -8,7 +8,36 @@ const MODBUS_EXCEPTIONS: ReadonlyMap<number, string> = new Map([
   [11, 'GatewayTargetFailed'],
 ])
 
+const EXPLANATIONS: ReadonlyMap<number, string> = new Map([
+  [1, ': the device lacks this function'],
+  [2, ': the device lacks this register'],
+  [3, ': the device does not take this value'],
+  [4, ': the device has failed'],
+  [6, ': the device is busy'],
+  [10, ': the gateway knows no way to the device'],
+  [11, ': the device does not answer its gateway'],
+])
+
 const LINK_FAILURE = /port not open|econnreset|econnrefused|epipe|not connected|socket/i
+
+/** The device has answered that it will not do what it was asked for. */
+export class Refusal extends Error {
+  readonly modbusCode: number
+
+  constructor(modbusCode: number) {
+    super(`Modbus exception ${modbusCode}${EXPLANATIONS.get(modbusCode) ?? ''}`)
+    this.modbusCode = modbusCode
+  }
+}
+
+/** The device has not answered in time. */
+export class TimedOut extends Error {
+  readonly code = 'ETIMEDOUT'
+
+  constructor() {
+    super('Timed out')
+  }
+}
 
 interface ModbusFailure {
   code?: unknown

@@ -89,7 +89,10 @@ test.each([
 test('a device that has nothing yet is read in as few requests as ever once it has', async () => {
   await connect([item('hr:0'), item('hr:1'), item('hr:2')])
   await eventually(() => expect(device.requests.length).toBeGreaterThan(10))
-  device.fill('hr', 0, 1, 2, 3)
+  device.gate = (request) => {
+    if (request.readUInt16BE(3) === 3) device.fill('hr', 0, 1, 2, 3)
+    return undefined
+  }
   await eventually(() => expect(shown('hr:2')).toBe(3))
   device.requests.length = 0
   await eventually(() => expect(device.requests.length).toBeGreaterThan(3))

@@ -4,7 +4,7 @@ import { exceptionName, isLinkFailure, isOfGateway, messageOf, modbusCause } fro
 import { type ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
 import { PolledBlock, type PolledItem, polledItem } from './polled-block.ts'
 import type { Place } from './read-plan.ts'
-import { READS_YIELD_MS } from './request-queue.ts'
+import { readDue } from './turns.ts'
 
 interface PollingParts {
   settings: ModbusSettings
@@ -27,8 +27,6 @@ const SILENT_READS = 3
 const SILENT_MS = 5000
 /** A silent device is asked again soon, however rarely it is polled: most of its blocks were left out. */
 const SILENT_POLL_MS = 1000
-/** Some links die without closing: one on which nothing has come for so long is replaced. */
-const DEAD_LINK_MS = 30_000
 const ILLEGAL_DATA_ADDRESS = 'IllegalDataAddress'
 const INVALID_ADDRESS = 'InvalidAddress'
 const AVERAGED_READS = 50
@@ -122,8 +120,6 @@ export class Polling {
   }
 
   async #poll(): Promise<void> {
-    const { fail, link, settings } = this.#parts
-    if (!link.isOpen) return fail('closed: the device closed the connection')
     const startedAt = performance.now()
     if (this.#isSilent) await this.#readBlock(this.#blocks[this.#silentReads % this.#blocks.length]!)
     for (const block of [...this.#blocks]) {
@@ -131,9 +127,6 @@ export class Polling {
       if (!block.isResting) await this.#readBlock(block)
     }
     this.#pollDurationMs = performance.now() - startedAt
-    // A serial line can stay open, and works again by itself.
-    const isDead = this.#isSilent && performance.now() - link.answeredAt > DEAD_LINK_MS
-    if (isDead && settings.driver === 'modbus-tcp') fail('ETIMEDOUT: no answer for 30 s')
   }
 
   /** Reads a block, or as much of it as the device has. */
@@ -161,7 +154,7 @@ export class Polling {
         const data = await link.read(area, start, count)
         this.#noteLatency(performance.now() - askedAt)
         return data
-      }, READS_YIELD_MS)
+      }, readDue())
       diagnostics.reads += 1
       this.#values.add(asked.take(answer))
       this.#heard(block)

@@ -3,9 +3,11 @@ import { realpath } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ModbusRtuParams } from '@zelmora/project-schema'
 import type { SerialPort } from 'serialport'
-import { Turns } from './request-queue.ts'
+import type { OnClosed } from './device-line.ts'
+import { isRead } from './modbus-request.ts'
 import { SerialLine } from './serial-line.ts'
-import { findAnswer, isAnswerToRead, isRead, requestOf } from './serial-telegram.ts'
+import { findAnswer, isAnswerToRead, requestOf } from './serial-telegram.ts'
+import { Turns } from './turns.ts'
 
 /** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
 const SHORTEST_SILENCE_MS = 1.75
@@ -25,6 +27,7 @@ const buses = new Map<string, Promise<SerialBus>>()
 export class SerialBus {
   readonly turns = new Turns()
   readonly #port: SerialPort
+  readonly #characterMs: number
   readonly #betweenTelegramsMs: number
   /** By unit id. Two connections may be to the same device, and then share a line. */
   readonly #lines = new Map<number, SerialLine>()
@@ -45,14 +48,20 @@ export class SerialBus {
   constructor(port: SerialPort, { baudRate, dataBits, parity, stopBits }: ModbusRtuParams) {
     this.#port = port
     const bitsPerCharacter = 1 + dataBits + (parity === 'none' ? 0 : 1) + stopBits
-    this.#betweenTelegramsMs = Math.max(SHORTEST_SILENCE_MS, (3500 * bitsPerCharacter) / baudRate)
+    this.#characterMs = (1000 * bitsPerCharacter) / baudRate
+    this.#betweenTelegramsMs = Math.max(SHORTEST_SILENCE_MS, 3.5 * this.#characterMs)
+    let cause = 'closed: the serial port was closed'
     port.on('data', (data: Buffer) => this.#receive(data))
-    port.on('error', (error) => this.#tellAll('error', error))
-    port.on('close', () => this.#tellAll('close'))
+    port.on('error', ({ message }) => {
+      cause = `SerialPortError: ${message}`
+    })
+    port.on('close', () => {
+      for (const line of this.#lines.values()) line.closed(cause)
+    })
   }
 
   /** The way to a device. The first caller opens the port, and the last to leave closes it. */
-  static async join(params: ModbusRtuParams): Promise<SerialLine> {
+  static async join(params: ModbusRtuParams, onClosed: OnClosed): Promise<SerialLine> {
     // Links such as those in /dev/serial/by-id give a port more names.
     const path = await realpath(params.path).catch(() => params.path)
     let opening = buses.get(path)
@@ -61,17 +70,13 @@ export class SerialBus {
       buses.set(path, opening)
     }
     const bus = await opening
-    if (!bus.#closed) return bus.lineTo(params)
+    if (!bus.#closed) return bus.lineTo(params, onClosed)
     await bus.#closed
-    return SerialBus.join(params)
+    return SerialBus.join(params, onClosed)
   }
 
   get isOpen(): boolean {
     return this.#port.isOpen
-  }
-
-  get isShared(): boolean {
-    return this.#lines.size > 1
   }
 
   /** Whether a write that comes back may be its echo or its answer, as far as anybody knows. */
@@ -79,10 +84,16 @@ export class SerialBus {
     return this.#echoesExpected === 1 || (this.#echoesExpected === 0 && this.#unheard >= MOST_LOST_TELEGRAMS)
   }
 
-  lineTo(params: ModbusRtuParams): SerialLine {
+  lineTo(params: ModbusRtuParams, onClosed: OnClosed): SerialLine {
     const line = this.#lines.get(params.unitId) ?? new SerialLine(this, params)
     this.#lines.set(params.unitId, line)
+    line.join(onClosed)
     return line
+  }
+
+  /** How long so many characters are under way. */
+  travelMs(characters: number): number {
+    return characters * this.#characterMs
   }
 
   async leave(unitId: number): Promise<void> {
@@ -130,16 +141,12 @@ export class SerialBus {
   #withoutEcho(received: Buffer): Buffer {
     const sent = this.#sent
     if (!sent) return received
-    const isEchoOfRead = isRead(requestOf(sent))
+    const isEchoOfRead = isRead(requestOf(sent).code)
     const at = isEchoOfRead || this.#echoesExpected > 0 ? received.indexOf(sent) : -1
     if (at < 0) return received
     this.#sent = undefined
     if (isEchoOfRead) this.#echoesExpected = MOST_LOST_ECHOES
     return received.subarray(at + sent.length)
-  }
-
-  #tellAll(event: 'error' | 'close', ...details: Error[]): void {
-    for (const line of this.#lines.values()) line.emit(event, ...details)
   }
 }
 

@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events'
 import { Connection, type ModbusRtuParams } from '@zelmora/project-schema'
 import { seededRandom } from '@zelmora/project-schema/test-support'
-import ModbusRTU from 'modbus-serial'
 import type { SerialPort } from 'serialport'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { readRequest, writeOneRequest } from './modbus-request.ts'
 import { RequestQueue } from './request-queue.ts'
 import { SerialBus } from './serial-bus.ts'
 import { checksum } from './serial-telegram.ts'
@@ -98,20 +98,20 @@ function openLine(kind: Kind) {
   const port = new PlayedPort(kind)
   const connection = { id: 'plc', name: 'PLC', driver: 'modbus-rtu', params: { path: 'x' } }
   const params = Connection.parse(connection).params as ModbusRtuParams
-  const line = new SerialBus(port as unknown as SerialPort, params).lineTo(params)
-  const queue = new RequestQueue(line.turns)
-  const client = new ModbusRTU(line)
-  client.open()
-  client.setID(1)
-  client.setTimeout(1000)
+  const line = new SerialBus(port as unknown as SerialPort, params).lineTo(params, () => {})
+  const queue = new RequestQueue(line.user)
+  const ask = async (body: Buffer) => {
+    await line.ready()
+    return line.ask(body)
+  }
   const read: number[][] = []
   const readAll = async () => {
     while (port.isOpen) {
       for (const start of [10, 20, 30]) {
         await line.clear({ code: 3, start, count: 1 }, 1000)
         if (!line.isReadable) continue
-        const answer = await queue.run(() => client.readHoldingRegisters(start, 1)).catch(() => undefined)
-        if (answer) read.push([start, answer.data[0]!])
+        const answer = await queue.run(() => ask(readRequest(3, start, 1))).catch(() => undefined)
+        if (answer) read.push([start, answer.readUInt16BE(2)])
       }
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
@@ -123,9 +123,8 @@ function openLine(kind: Kind) {
   /** Answers whether the device is said to have taken it. */
   const write = (value: number) =>
     queue.run(async () => {
-      await line.learnEcho()
-      await line.silence()
-      return client.writeRegister(10, value).then(
+      await line.prepareWrite({ code: 3, start: 10, count: 1 })
+      return ask(writeOneRequest({ area: 'hr', start: 10, values: [value] })).then(
         () => true,
         () => false,
       )

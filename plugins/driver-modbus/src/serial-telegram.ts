@@ -1,4 +1,4 @@
-import type { ModbusArea } from '@zelmora/project-schema'
+import { isRead, REFUSED } from './modbus-request.ts'
 
 /** What the answer to a request depends on. */
 export interface SerialRequest {
@@ -8,27 +8,19 @@ export interface SerialRequest {
   count: number
 }
 
-/** The functions that read. */
-export const READ_CODES: Record<ModbusArea, number> = { coil: 1, di: 2, hr: 3, ir: 4 }
-const LAST_READ_CODE = 4
-const REFUSED = 0x80
 const REFUSAL_LENGTH = 5
 /** The answer to a write repeats the beginning of the write. */
 const WRITTEN_LENGTH = 8
 const CHECKSUM_LENGTH = 2
 
-export function isRead({ code }: SerialRequest): boolean {
-  return code <= LAST_READ_CODE
-}
-
 /** Whether this answers a read, if only by a refusal. */
 export function isAnswerToRead(answer: Buffer): boolean {
-  return (answer[1]! & ~REFUSED) <= LAST_READ_CODE
+  return isRead(answer[1]! & ~REFUSED)
 }
 
 /** Functions 1 and 2 read bits, 3 and 4 registers. */
 export function answerLength(request: SerialRequest): number {
-  if (!isRead(request)) return WRITTEN_LENGTH
+  if (!isRead(request.code)) return WRITTEN_LENGTH
   return 5 + (request.code <= 2 ? Math.ceil(request.count / 8) : 2 * request.count)
 }
 
@@ -36,7 +28,7 @@ export function answerLength(request: SerialRequest): number {
 export function isAnswerTo(request: SerialRequest, answer: Buffer): boolean {
   if (answer[1] === (request.code | REFUSED)) return true
   if (answer[1] !== request.code || answer.length !== answerLength(request)) return false
-  if (isRead(request)) return true
+  if (isRead(request.code)) return true
   const { count, start } = requestOf(answer)
   return start === request.start && count === request.count
 }
@@ -62,10 +54,15 @@ export function findAnswer(
   return undefined
 }
 
-export function readTelegram(unitId: number, { code, count, start }: SerialRequest): Buffer {
-  const telegram = Buffer.from([unitId, code, start >> 8, start & 0xff, count >> 8, count & 0xff, 0, 0])
+export function serialTelegram(unitId: number, body: Buffer): Buffer {
+  const telegram = Buffer.concat([Buffer.from([unitId]), body, Buffer.alloc(CHECKSUM_LENGTH)])
   telegram.writeUInt16LE(checksum(telegram.subarray(0, -CHECKSUM_LENGTH)), telegram.length - CHECKSUM_LENGTH)
   return telegram
+}
+
+/** The function code and its data. */
+export function bodyOf(telegram: Buffer): Buffer {
+  return telegram.subarray(1, -CHECKSUM_LENGTH)
 }
 
 /** The checksum of some bytes. It is 0 for a whole telegram that ends with its own checksum. */

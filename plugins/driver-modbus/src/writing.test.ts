@@ -24,11 +24,7 @@ test.each<[DriverItem, unknown, string[] | string]>([
   [item('hr:0'), -1, 'Cannot encode -1 as uint16: outside 0..65535'],
   [item('hr:0'), null, 'Refusing to write an empty (null) value'],
   [item('ir:5'), 1, 'Area ir is read-only'],
-  [
-    item('hr:99'),
-    1,
-    'IllegalDataAddress: Modbus exception 2: Illegal data address (register not supported by device)',
-  ],
+  [item('hr:99'), 1, 'IllegalDataAddress: Modbus exception 2: the device lacks this register'],
 ])('writes %j', async (target, value, expected) => {
   device.fill('hr', 0, 0, 0, 0, 1)
   device.fill('coil', 0, 0)

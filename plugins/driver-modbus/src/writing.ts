@@ -13,6 +13,7 @@ interface WritingParts {
 
 interface Write {
   place: ModbusAddress
+  askedAt: number
   startBefore: number
   send(): Promise<void>
   resolve(): void
@@ -55,13 +56,14 @@ export class Writing {
   async #write(item: DriverWriteItem, startBefore: number): Promise<DriverWriteResult> {
     const { diagnostics } = this.#parts
     const { id } = item
+    const askedAt = performance.now()
     try {
       const place = parseAddress(item.address)
       const send = this.#prepareWrite(place, item, startBefore)
       const earlier = this.#waitBefore(place, startBefore)
       if (earlier) await earlier
       await new Promise<void>((resolve, reject) => {
-        this.#waiting.push({ place, startBefore, send, resolve, reject })
+        this.#waiting.push({ place, askedAt, startBefore, send, resolve, reject })
         if (this.#waiting.length === 1) void this.#sendAll()
       })
       diagnostics.writes += 1
@@ -91,7 +93,7 @@ export class Writing {
     while (this.#waiting.length > 0) {
       const write = this.#waiting[0]!
       try {
-        await this.#parts.link.queue.run(write.send)
+        await this.#parts.link.queue.run(write.send, write.askedAt)
         write.resolve()
       } catch (failure) {
         putOffAt ??= performance.now()

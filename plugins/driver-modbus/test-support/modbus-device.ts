@@ -21,7 +21,7 @@ const ILLEGAL_ADDRESS = 2
 const HEADER_LENGTH = 7
 
 /** Answers a request. Both are without the frame of a telegram. */
-export type Responder = (request: Buffer) => Buffer | Promise<Buffer>
+export type Responder = (request: Buffer, unitId?: number) => Buffer | Promise<Buffer>
 
 /** A Modbus TCP device. */
 export function modbusDevice(respond: Responder): Server {
@@ -42,7 +42,7 @@ export function modbusDevice(respond: Responder): Server {
 }
 
 async function answer(socket: Socket, frame: Buffer, respond: Responder): Promise<void> {
-  const body = await respond(frame.subarray(HEADER_LENGTH))
+  const body = await respond(frame.subarray(HEADER_LENGTH), frame[HEADER_LENGTH - 1])
   const header = Buffer.from(frame.subarray(0, HEADER_LENGTH))
   header.writeUInt16BE(body.length + 1, 4)
   socket.write(Buffer.concat([header, body]))

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs'
 import type { DriverReport } from '@zelmora/plugin-api'
-import type { Connection, ModbusRtuParams } from '@zelmora/project-schema'
+import type { Connection } from '@zelmora/project-schema'
 import { type Answer, type ChildOwner, SupervisedChild } from '../base/supervised-child.ts'
 
 /** A message of the driver process. It is about the seat with this number, or about all seats where it has none. */
@@ -37,10 +37,10 @@ class DriverChild {
 }
 
 /**
- * The processes for serial ports, by script and path. Only one process can open a port, so all connections over it
- * share one.
+ * The processes for roads that several connections share, by script and road. Only one process can open a serial port,
+ * and many gateways take only one or a few connections for all devices behind them.
  */
-const serialChildren = new Map<string, DriverChild>()
+const sharedChildren = new Map<string, DriverChild>()
 let seats = 0
 
 /** The seat of one connection in a driver process. Its owner uses it like a child process of its own. */
@@ -67,17 +67,13 @@ export class DriverSeat {
   /** Starts nothing where another connection has opened the same serial port with other settings. */
   start(): void {
     const { connection, owner } = this.#seat
-    if (!this.#isTaken && connection.driver === 'modbus-rtu') {
-      this.#process = this.#serialChild(connection.params.path)
-      for (const { connection: other } of this.#process.seats.values()) {
-        const [theirs, ours] = [other, connection].map(({ params }) =>
-          lineSettings(params as ModbusRtuParams),
-        )
-        if (theirs === ours) continue
-        const error = `BadSettings: the connection "${other.name}" uses this serial port with ${theirs}, not ${ours}`
-        owner.message({ t: 'status', status: 'error', error })
-        return
-      }
+    if (!this.#isTaken) this.#process = this.#sharedChild(roadsOf(connection))
+    for (const { connection: other } of this.#process.seats.values()) {
+      const [theirs, ours] = [other, connection].map(lineSettings)
+      if (theirs === ours) continue
+      const error = `BadSettings: the connection "${other.name}" uses this serial port with ${theirs}, not ${ours}`
+      owner.message({ t: 'status', status: 'error', error })
+      return
     }
     const { child, seats } = this.#process
     const isNew = !this.#isTaken
@@ -114,13 +110,20 @@ export class DriverSeat {
     return this.#process.child.request({ ...message, seat: this.#number }, timeoutMs)
   }
 
-  #serialChild(path: string): DriverChild {
-    const keys = [path, realPath(path)].map((name) => `${this.#script}\n${name}`)
-    const known = keys.map((key) => serialChildren.get(key)).find((child) => child !== undefined)
+  /** The process that already serves one of these roads, or this one's own, which then serves them. */
+  #sharedChild(roads: readonly string[]): DriverChild {
+    const keys = roads.map((road) => `${this.#script}\n${road}`)
+    const known = keys.map((key) => sharedChildren.get(key)).find((child) => child !== undefined)
     const child = known ?? this.#process
-    for (const key of keys) serialChildren.set(key, child)
+    for (const key of keys) sharedChildren.set(key, child)
     return child
   }
+}
+
+/** The names of the road to a device, where others may share it. */
+function roadsOf({ driver, params }: Connection): string[] {
+  if (driver === 'modbus-tcp') return [`${params.host}:${params.port}`]
+  return driver === 'modbus-rtu' ? [params.path, realPath(params.path)] : []
 }
 
 /**
@@ -135,6 +138,9 @@ function realPath(path: string): string {
   }
 }
 
-function lineSettings({ baudRate, dataBits, parity, stopBits }: ModbusRtuParams): string {
+/** What all connections over one serial port must have in common. */
+function lineSettings({ driver, params }: Connection): string {
+  if (driver !== 'modbus-rtu') return ''
+  const { baudRate, dataBits, parity, stopBits } = params
   return `${baudRate} baud, ${dataBits} data bits, parity ${parity}, ${stopBits} stop bits`
 }

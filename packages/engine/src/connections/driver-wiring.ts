@@ -26,7 +26,7 @@ import {
 interface DriversParts extends StationSettingsParts {
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
-  tags: Pick<TagDB, 'applyRaw' | 'markBad' | 'together'>
+  tags: Pick<TagDB, 'applyRaw' | 'markBad'>
   stores: { alarms: Pick<AlarmEngine, 'batch'> }
   holds: Pick<HeldOutputs, 'endSwitchedOff'>
 }
@@ -143,9 +143,7 @@ export class Drivers {
       'values',
       whileCurrent((values) =>
         stores.alarms.batch(() => {
-          tags.together(() => {
-            for (const value of values) tags.applyRaw(value.id, value)
-          })
+          for (const value of values) tags.applyRaw(value.id, value)
         }),
       ),
     )

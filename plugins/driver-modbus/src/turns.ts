@@ -1,0 +1,154 @@
+import { GrowingPause } from '@zelmora/project-schema'
+
+/** For so long, a read lets writes pass that were asked for after it. */
+const READS_YIELD_MS = 2000
+/**
+ * Who has held the road lets the others pass for so many times as long. A device that answers, however slowly, does so
+ * hardly longer than reads let writes pass: otherwise its writes would get no turn while others are polled.
+ */
+const YIELD_FACTOR = 5
+/** A device is away when several requests in a row had no answer, and have waited for so long together. */
+const AWAY_AFTER_MS = 1000
+/**
+ * After each request without an answer, the next may hold the road half as long, down to this. A late answer counts all
+ * the same.
+ */
+const SHORTEST_HOLD_MS = 500
+
+/** When a read is due that is asked for now. A write is due at once. */
+export const readDue = () => performance.now() + READS_YIELD_MS
+
+export interface Job {
+  user: RoadUser
+  due: number
+  start(): Promise<void>
+}
+
+/**
+ * Decides who may use a road next: a serial line, or the connection to a gateway. Only one request can be under way
+ * there, and a device that doesn't answer holds up the others. So who has held the road for long lets the others pass.
+ */
+export class Turns {
+  readonly users = new Set<RoadUser>()
+  /** In the order in which they are due. */
+  #waiting: Job[] = []
+  #isBusy = false
+  /**
+   * Devices that are away leave the road free until then, all of them together, so that whoever comes meanwhile need not
+   * wait.
+   */
+  #freeUntil = 0
+  #timer: NodeJS.Timeout | undefined
+
+  add(job: Job): void {
+    const at = this.#waiting.findIndex(({ due }) => due > job.due)
+    this.#waiting.splice(at < 0 ? this.#waiting.length : at, 0, job)
+    if (!this.#isBusy) this.#next()
+  }
+
+  /** Takes back jobs that wait. The one that runs keeps its turn until it ends, since its request is under way. */
+  remove(jobs: ReadonlySet<Job>): void {
+    this.#waiting = this.#waiting.filter((job) => !jobs.has(job))
+  }
+
+  #next(): void {
+    clearTimeout(this.#timer)
+    const startedAt = performance.now()
+    const job = this.#first(startedAt)
+    this.#isBusy = job !== undefined
+    if (!job) {
+      const wait = Math.ceil(this.#freeUntil - startedAt)
+      if (this.#waiting.length > 0) this.#timer = setTimeout(() => this.#next(), wait)
+      return
+    }
+    this.#waiting.splice(this.#waiting.indexOf(job), 1)
+    job.start().then(() => {
+      const endedAt = performance.now()
+      job.user.hasHeld(endedAt - startedAt)
+      if (job.user.isAway) this.#freeUntil = endedAt + Math.min(job.user.yieldsMs, READS_YIELD_MS)
+      this.#next()
+    })
+  }
+
+  #first(now: number): Job | undefined {
+    let first: Job | undefined
+    for (const job of this.#waiting) {
+      if (this.#freeUntil > now && job.user.isAway) continue
+      if (!first || turnOf(job) < turnOf(first)) first = job
+    }
+    return first
+  }
+}
+
+const turnOf = ({ due, user }: Job) => due + user.yieldsMs
+
+/** A device on a road, as the others there feel it. */
+export class RoadUser {
+  readonly turns: Turns
+  /** For so long, its jobs let pass what is asked for after them. */
+  yieldsMs = 0
+  /** When the first of the requests was given up that were not answered since the last answer. */
+  silentSince = 0
+  /** How many these are, and how long they have waited together. */
+  #missed = 0
+  #waitedMs = 0
+  readonly #rest = new GrowingPause()
+  #restsUntil = 0
+
+  constructor(turns = new Turns()) {
+    this.turns = turns
+    turns.users.add(this)
+  }
+
+  leave(): void {
+    this.turns.users.delete(this)
+  }
+
+  /** The device has said something, also if nobody waits for that any more. */
+  heard(): void {
+    if (this.#missed === 0) return
+    const { users } = this.turns
+    // After an outage of the whole road, all devices are asked again at once.
+    const isFirst = Array.from(users).every((user) => user.#missed > 0)
+    for (const user of isFirst ? users : [this]) user.#startAnew()
+  }
+
+  missed(waitedMs: number): void {
+    if (this.#missed === 0) this.silentSince = performance.now()
+    this.#missed += 1
+    this.#waitedMs += waitedMs
+    if (this.#missed > 1) this.#restsUntil = performance.now() + this.#rest.take()
+  }
+
+  hasHeld(ms: number): void {
+    const yieldsMs = YIELD_FACTOR * ms
+    this.yieldsMs = this.#missed > 1 ? yieldsMs : Math.min(yieldsMs, READS_YIELD_MS + ms)
+  }
+
+  /** Whether polls leave the device alone for now. Writes are always tried. */
+  get isResting(): boolean {
+    return this.#missed > 0 && performance.now() < this.#restsUntil && this.#isInTheWay
+  }
+
+  get isAway(): boolean {
+    return this.#missed > 1 && this.#waitedMs >= AWAY_AFTER_MS && this.#isInTheWay
+  }
+
+  /** How long a request may hold the road, if the device is given `timeoutMs`. */
+  holdsMs(timeoutMs: number): number {
+    if (this.#missed === 0 || !this.#isInTheWay) return timeoutMs
+    return Math.min(timeoutMs, Math.max(SHORTEST_HOLD_MS, timeoutMs / 2 ** this.#missed))
+  }
+
+  /** A silent device is in nobody's way when it is alone, or when all others are silent, too. */
+  get #isInTheWay(): boolean {
+    return Array.from(this.turns.users).some((user) => user !== this && user.#missed === 0)
+  }
+
+  #startAnew(): void {
+    this.#missed = 0
+    this.#waitedMs = 0
+    this.#restsUntil = 0
+    this.#rest.reset()
+  }
+}

@@ -1,0 +1,60 @@
+import { once } from 'node:events'
+import type { AddressInfo, Server } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, onTestFinished, test } from 'vitest'
+import { DrivenConnection, item } from '../test-support/driven-connection.ts'
+import { gateway } from '../test-support/gateway.ts'
+import type { Responder } from '../test-support/modbus-device.ts'
+import { serialDevice } from '../test-support/serial-device.ts'
+import { hasSerialLines, serialLine } from '../test-support/serial-line.ts'
+import { TestDevice } from '../test-support/test-device.ts'
+
+type Devices = Record<number, Responder>
+
+async function portOf(server: Server): Promise<number> {
+  server.listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+async function serialPort(devices: Devices): Promise<object> {
+  const port = await portOf(serialDevice(devices))
+  return { path: await serialLine(() => `TCP:127.0.0.1:${port}`) }
+}
+
+async function gatewayPort(devices: Devices, tellsOfSilence: boolean): Promise<object> {
+  return { host: '127.0.0.1', port: await portOf(gateway(devices, 1000, tellsOfSilence)) }
+}
+
+test.skipIf(!hasSerialLines).each([
+  ['a serial line', 'modbus-rtu', serialPort],
+  ['a gateway', 'modbus-tcp', (devices: Devices) => gatewayPort(devices, true)],
+  ['a gateway that says nothing of it', 'modbus-tcp', (devices: Devices) => gatewayPort(devices, false)],
+] as const)(
+  'dead devices on %s hardly hold up writes to the others, also when scripts write to all',
+  async (_road, driver, open) => {
+    const healthy = new TestDevice()
+    healthy.fill('hr', 0, 0, 0)
+    const params = await open({ 1: healthy.respond })
+    const connections = [1, 2, 3].map((unitId) => new DrivenConnection(driver, { ...params, unitId }))
+    onTestFinished(async () => {
+      await Promise.all(connections.map((connection) => connection.disconnect()))
+    })
+    for (const connection of connections) {
+      await connection.setItems([item('hr:0')], 200)
+      await connection.connect()
+    }
+    const times: number[] = []
+    for (let value = 1; value <= 20; value += 1) {
+      const askedAt = performance.now()
+      const [written] = connections.map((connection) => connection.write([{ ...item('hr:1'), value }]))
+      void written!.then(() => times.push(performance.now() - askedAt))
+      await pause(500)
+    }
+    // The first seconds show who is dead.
+    const late = times.slice(-8).filter((ms) => ms > 1500)
+    expect([times.length, late]).toEqual([20, []])
+    expect(healthy.written.at(-1)).toBe('hr:1 = 20')
+  },
+)
