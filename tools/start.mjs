@@ -11,6 +11,8 @@ import { deployOnce, reasonForNoWindow, showRunningWindow, startWindow } from '.
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const { argv, env } = process
+// The engine would say so too late here: the build needs the first threads.
+env.UV_THREADPOOL_SIZE ??= '16'
 const noWindow = argv.length > 2 ? 'the options are those of an engine without one' : reasonForNoWindow()
 await checkOptions()
 // Added in front of the others, so that they cannot become the value of a last option that lacks one.

@@ -71,7 +71,7 @@ export class DbHost {
   }
 
   #exec(request: Request & { t: 'exec' }): Promise<void> {
-    const { mayBeWritten, seen, statements, upsert } = request
+    const { inBackground, mayBeWritten, seen, statements, upsert } = request
     if (this.#config?.access === 'read') {
       this.#counts.errors += 1
       return this.#fail(request, new DbFailure('read_only', 'This database is read-only (access: read)'))
@@ -80,7 +80,7 @@ export class DbHost {
       return this.#fail(request, new DbFailure('param_count', 'An upsert is one UPDATE and one INSERT'))
     }
     const writing = this.#answer(request, async (adapter, endsAt) => ({
-      exec: await adapter.exec(statements, { endsAt, seen, upsert }).catch((error) => {
+      exec: await adapter.exec(statements, { endsAt, inBackground, seen, upsert }).catch((error) => {
         if (mayBeWritten && isKeyTaken(error)) return { rowsAffected: [0], ms: 0 }
         throw error
       }),

@@ -48,6 +48,14 @@ export function isKeyTaken(error: unknown): boolean {
   return KEY_TAKEN.has(code) || KEY_TAKEN.has(errno) || KEY_TAKEN.has(number)
 }
 
+/**
+ * Whether a connection may serve others after such a failure. After a failover, the old server takes no writes for good,
+ * while a new connection reaches the one that does.
+ */
+export function isUsable(code: DbErrorCode): boolean {
+  return !isLost(code) && code !== 'read_only'
+}
+
 interface ErrorParts {
   code: string
   message: string
@@ -156,6 +164,8 @@ const MYSQL_CODES = new Map<string | number, DbErrorCode>([
   ['HANDSHAKE_SSL_ERROR', 'tls'],
   ['PROTOCOL_CONNECTION_LOST', 'unavailable'],
   ['ER_CON_COUNT_ERROR', 'unavailable'],
+  ['ER_TOO_MANY_USER_CONNECTIONS', 'unavailable'],
+  ['ER_USER_LIMIT_REACHED', 'unavailable'],
   ['POOL_CLOSED', 'unavailable'],
   ['ER_SERVER_SHUTDOWN', 'unavailable'],
 ])
@@ -168,6 +178,7 @@ export function mysqlClassify(error: unknown): DbErrorCode {
   return commonCause(error) ?? (fatal ? 'unavailable' : 'db_error')
 }
 
+const MSSQL_READ_ONLY_DATABASE = 3906
 const MSSQL_CONNECTION = new Set(['ESOCKET', 'EINSTLOOKUP', 'ECONNCLOSED', 'ENOTOPEN', 'ENOCONN'])
 
 export function mssqlClassify(error: unknown): DbErrorCode {
@@ -179,6 +190,7 @@ export function mssqlClassify(error: unknown): DbErrorCode {
     return error instanceof Error && error.name === 'ConnectionError' ? 'unavailable' : 'timeout'
   }
   if (MSSQL_CONNECTION.has(code)) return aboutTls ? 'tls' : 'unavailable'
+  if (number === MSSQL_READ_ONLY_DATABASE) return 'read_only'
   if (number > 0) return 'db_error'
   if (/server does not support encryption|requires encryption/i.test(message)) return 'tls'
   return commonCause(error) ?? commonCause(originalError) ?? 'db_error'

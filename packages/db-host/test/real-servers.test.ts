@@ -177,6 +177,26 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await query('SELECT large, amount, flag FROM v')).toMatchObject({ decimals: [1] })
   })
 
+  test.runIf(isPostgres)('times can be read whatever style the account has', async () => {
+    const dated = adapterWith(await account('dated'))
+    await exec(["ALTER ROLE dated SET datestyle = 'German'"])
+    adapter = dated
+    const times = "SELECT timestamptz '2025-06-01 12:00Z', date '2025-06-01', interval '1 day 2 hours'"
+    const texts = ['2025-06-01T12:00:00.000Z', '2025-06-01', '1 day 02:00:00']
+    expect(await rows(times)).toEqual([texts])
+    expect(await rows(`${times} WHERE ?`, true)).toEqual([texts])
+  })
+
+  test.runIf(!isPostgres)('bits are numbers', async () => {
+    await exec(['DROP TABLE IF EXISTS b', 'CREATE TABLE b (one bit(1), many bit(12), most bit(64))'])
+    await exec(["INSERT INTO b VALUES (1, 2050, ~0), (b'0', b'0', b'0'), (NULL, NULL, NULL)"])
+    expect(await rows('SELECT * FROM b')).toEqual([
+      [1, 2050, '18446744073709551615'],
+      [0, 0, 0],
+      [null, null, null],
+    ])
+  })
+
   test('a switch fits columns of switches, numbers and texts, and is found in them', async () => {
     const columns = ['flag boolean', 'i smallint', 'r real', 'n numeric(5, 2)', 'b bit(1)', 'name varchar(5)']
     await exec(['DROP TABLE IF EXISTS s', `CREATE TABLE s (${columns.join(', ')})`])
@@ -298,6 +318,62 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await rows('SELECT 1')).toEqual([[1]])
     await Promise.all(busy)
     expect(adapter.poolSize()).toBe(2)
+  })
+
+  /** Adds an account that may read and write, and returns its sign-in. */
+  async function account(user: string, limit = '') {
+    await exec(
+      isPostgres
+        ? [
+            `DROP ROLE IF EXISTS ${user}`,
+            `CREATE ROLE ${user} LOGIN PASSWORD 'secret' IN ROLE pg_read_all_data, pg_write_all_data ${limit}`,
+          ]
+        : [
+            `CREATE OR REPLACE USER ${user} IDENTIFIED BY 'secret' ${limit}`,
+            `GRANT SELECT, INSERT ON *.* TO ${user}`,
+          ],
+    )
+    return { user, password: 'secret' }
+  }
+
+  test('an account that may have fewer connections than wanted answers all calls', async () => {
+    const limit = isPostgres ? 'CONNECTION LIMIT 2' : 'WITH MAX_USER_CONNECTIONS 2'
+    adapter = adapterWith({ ...(await account('few', limit)), poolMax: 4 })
+    const sleep = isPostgres ? 'SELECT pg_sleep(0.02)' : 'SELECT sleep(0.02)'
+    const codes = await Promise.all(Array.from({ length: 60 }, () => codeOf(query(sleep))))
+    expect(codes.filter((code) => code !== 'ok')).toEqual([])
+    expect(adapter.poolSize()).toBe(2)
+  })
+
+  test('a server that takes no more writes is left for the one that a new connection reaches', async () => {
+    const other = adapter
+    const setReadOnly = (value: 'on' | 'off') =>
+      other.exec(
+        (isPostgres
+          ? [`ALTER ROLE moved SET default_transaction_read_only = ${value}`]
+          : ['COMMIT', `SET GLOBAL read_only = ${value}`]
+        ).map((text) => ({ text, values: [] })),
+        { endsAt: machineTime() + 20_000 },
+      )
+    const moved = adapterWith(await account('moved'))
+    await setReadOnly('on')
+    adapter = moved
+    const connection = () => rows(isPostgres ? 'SELECT pg_backend_pid()' : 'SELECT connection_id()')
+    const before = await connection()
+    const insert = "INSERT INTO t VALUES (3, 'c', 1)"
+    expect(await codeOf(exec([insert]))).toBe('read_only')
+    await setReadOnly('off')
+    expect(await codeOf(exec([insert]))).toBe('ok')
+    expect(await connection()).not.toEqual(before)
+  })
+
+  test('what nobody waits for leaves connections free', async () => {
+    const sleep = isPostgres ? 'SELECT pg_sleep(1)' : 'SELECT sleep(1)'
+    const inBackground = [1, 2, 3].map(() =>
+      adapter.exec([{ text: sleep, values: [] }], { inBackground: true, endsAt: machineTime() + 20_000 }),
+    )
+    expect(await codeOf(query('SELECT 1', { ms: 500 }))).toBe('ok')
+    await Promise.all(inBackground)
   })
 
   test('a link that falls silent is given up', async () => {

@@ -33,7 +33,7 @@ export interface Stores {
  */
 export function openStores(
   { options, clock, log }: Pick<EngineParts, 'options' | 'clock' | 'log'>,
-  parts: () => Pick<EngineParts, 'databases' | 'scripts'>,
+  parts: () => Pick<EngineParts, 'databases' | 'scripts' | 'tags'>,
   unlock: () => void,
 ): Stores {
   const { dataDir } = options
@@ -69,6 +69,7 @@ export function openStores(
     closers.push(() => historian.close())
     const alarms = new AlarmEngine(db, {
       evaluate: (expression) => parts().scripts.evaluateCondition(expression),
+      heard: () => parts().tags.heardConnections(),
       log: log.log,
       clock,
     })

@@ -54,6 +54,7 @@ export function memoryStation({
     historian: new Historian(tmpdir(), { now, repeat: noTimer }),
     alarms: new AlarmEngine(db, {
       evaluate: (expression) => parts.scripts.evaluateCondition(expression),
+      heard: () => parts.tags.heardConnections(),
       clock,
     }),
     recipes: new RecipeService(new Recipes(db, audit, now), () => parts.databases, {

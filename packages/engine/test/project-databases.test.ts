@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DbCell } from '@zelmora/plugin-api'
 import type { SqlValue } from '@zelmora/project-schema'
@@ -11,7 +11,7 @@ import {
   startPostgres,
 } from '@zelmora/project-schema/test-support'
 import Database from 'better-sqlite3'
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AuditLog } from '../src/audit/audit-log.ts'
 import { DatabaseManager } from '../src/project-databases/database-manager.ts'
 import { DbProc } from '../src/project-databases/database-process.ts'
@@ -67,6 +67,12 @@ const project = (database: object) =>
         fields: [{ id: 'f', tag: 'Level', label: 'Level' }],
         store: { databaseId: 'plant', table: 'mixes', nameColumn: 'name', columns: { f: 'level' } },
       },
+      {
+        id: 'wash',
+        name: 'Wash',
+        fields: [{ id: 'f', tag: 'Level', label: 'Level' }],
+        store: { databaseId: 'plant', table: 'washes', nameColumn: 'name', columns: { f: 'level' } },
+      },
     ],
   })
 
@@ -95,10 +101,12 @@ function startDatabases(database: object) {
     },
   })
   onTestFinished(() => manager.stop())
-  manager.configure(project(database))
+  const document = project(database)
+  manager.configure(document)
   return {
     clock,
     dataDir,
+    document,
     events,
     manager,
     kill: () => processes[0]!.kill(),
@@ -296,6 +304,16 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await everythingWorks(databases)
   })
 
+  test('a certificate counts if its authority is trusted by the system', async () => {
+    const file = join(temporaryFolder(), 'authorities.pem')
+    writeFileSync(file, server.caCert)
+    vi.stubEnv('SSL_CERT_FILE', file)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { password, ...params } = server.connection
+    const { manager } = startDatabases({ kind, params: { ...params, tls: 'verify' }, password })
+    expect(await manager.test('plant')).toMatchObject({ ok: true })
+  })
+
   test('recipes are told apart where the database does not, and their names lose what fills a column', async () => {
     const { manager, run } = await connect()
     const loose = kind === 'postgres' ? 'COLLATE loose' : 'COLLATE utf8mb4_general_ci'
@@ -414,6 +432,46 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     databases.kill()
     databases.log(700)
     expect(await delivered(databases, 701)).toBe(701)
+  })
+
+  test('loggers and a recipe whose tables are locked hold up no other recipe', async () => {
+    const databases = await connect(undefined, { poolMax: 5 })
+    const { connected, document, log, manager, run } = databases
+    for (const name of ['mixes', 'washes']) {
+      await run(`DROP TABLE IF EXISTS ${name}`)
+      await run(`CREATE TABLE ${name} (name varchar(200), level double precision)`)
+    }
+    await run(create)
+    await manager.unload()
+    const dbLoggers = ['1', '2', '3', '4', '5', '6'].map((id) => ({ ...document.dbLoggers![0]!, id }))
+    manager.configure({ ...document, dbLoggers })
+    await connected()
+
+    const lock =
+      kind === 'mysql'
+        ? [`LOCK TABLES ${table} WRITE, washes WRITE`, 'SELECT sleep(4)']
+        : [`LOCK TABLE ${table}, washes`, 'SELECT pg_sleep(4)']
+    const locked = manager.exec(
+      'plant',
+      lock.map((text) => ({ text, values: [] })),
+    )
+    const [, sleep] = lock
+    const running =
+      kind === 'mysql'
+        ? `SELECT count(*) FROM information_schema.processlist WHERE info = '${sleep}'`
+        : `SELECT count(*) FROM pg_stat_activity WHERE state = 'active' AND query = '${sleep}'`
+    await eventually(async () => expect(await databases.rows(running)).toEqual([[1]]))
+    log(1)
+    const recipes = recipesIn(manager)
+    const order: string[] = []
+    await Promise.all([
+      locked.then(() => order.push('unlocked')),
+      recipes.save('wash', 'A', { f: 1 }, 'eva').then(() => order.push('wash')),
+      recipes.save('mix', 'A', { f: 1 }, 'eva').then(() => order.push('mix')),
+    ])
+    expect(order).toEqual(['mix', 'unlocked', 'wash'])
+    await run('DROP TABLE mixes')
+    await run('DROP TABLE washes')
   })
 
   test('rows whose answer is lost are not refused for their own keys', async () => {

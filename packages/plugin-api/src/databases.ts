@@ -103,7 +103,12 @@ export interface DbSeen {
   rows: DbCell[][]
 }
 
-export interface DbExecOptions {
+export interface DbCallRank {
+  /** Nobody waits for the answer: such calls leave half of the connections to others. */
+  inBackground?: boolean | undefined
+}
+
+export interface DbExecOptions extends DbCallRank {
   /** The statements are an UPDATE and an INSERT. The INSERT runs only when the UPDATE found no row. */
   upsert?: boolean | undefined
   /** Nothing is written if the query has another answer by now. */
@@ -143,7 +148,7 @@ export interface DbCallTime {
 /** What the engine asks of a database process. */
 export type DbHostRequest =
   | { t: 'init'; db: DbRuntimeConfig }
-  | ({ t: 'query'; reqId: number } & DbStatement & DbResultLimits & DbCallTime)
+  | ({ t: 'query'; reqId: number } & DbStatement & DbResultLimits & DbCallRank & DbCallTime)
   /** Runs in one transaction. */
   | ({ t: 'exec'; reqId: number; statements: DbStatement[] } & DbExecOptions & DbCallTime)
   | { t: 'test'; reqId: number; timeoutMs: number }
@@ -183,7 +188,7 @@ export interface DbAdapter {
   /** Completes when a first connection works. */
   open(): Promise<void>
   /** Runs one statement that cannot write. */
-  query(statement: DbStatement, limits: DbResultLimits, endsAt: number): Promise<DbQueryResult>
+  query(statement: DbStatement, options: DbResultLimits & DbCallRank, endsAt: number): Promise<DbQueryResult>
   /** Runs all statements in one transaction, or none. */
   exec(statements: DbStatement[], options: DbExecOptions & { endsAt: number }): Promise<DbExecResult>
   test(endsAt: number): Promise<DbServerInfo>

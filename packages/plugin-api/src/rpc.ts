@@ -89,12 +89,12 @@ export interface EngineEvents {
   uiAction: ScriptUiActionEvent
 }
 
-/** A message for people about the station, not about the process. */
+/** A message for the people at a panel. */
 export interface EngineNotice {
-  kind: 'info' | 'warn'
+  kind: 'info' | 'warn' | 'err'
   title: string
   desc: string
-  audience: 'engineer'
+  audience: 'engineer' | 'all'
 }
 
 /** A line that a script wrote; only engineers get it. */

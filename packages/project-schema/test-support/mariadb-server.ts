@@ -22,7 +22,7 @@ export function startMariadb(settings: readonly string[] = []): Promise<Database
       const statements = [
         `CREATE DATABASE IF NOT EXISTS ${DATABASE}`,
         `CREATE USER IF NOT EXISTS ${user} IDENTIFIED BY '${PASSWORD}'`,
-        `GRANT ALL ON *.* TO ${user}`,
+        `GRANT ALL ON *.* TO ${user} WITH GRANT OPTION`,
         // This user would count before all others for anybody who connects from this machine.
         `DROP USER IF EXISTS ''@'localhost'`,
       ]

@@ -334,7 +334,7 @@ test('nobody is told that there are no alarms while those of a device are unknow
     connections: [plc],
     roles: [{ id: 'viewer', name: 'Viewer', permissions: ['view'] }],
     screens: [screen('main', elements, { width: 800, height: 450 })],
-    tags: [deviceTag('Gas', { alarms }), alarmed('Pump')],
+    tags: [deviceTag('Gas', { alarms }), deviceTag('Door'), alarmed('Pump')],
   } as ProjectDocument
   const { page, devices, engine } = await open(project, { users: [{ username: 'vic', roles: ['viewer'] }] })
   const banner = page.locator('.hmi-alarm-banner').first()
@@ -347,7 +347,11 @@ test('nobody is told that there are no alarms while those of a device are unknow
   await list.getByText('All clear').waitFor()
   expect(await small.innerText()).toContain('0')
   // A controller that hangs keeps its connection.
-  devices[0]!.emit('values', [{ id: 'Gas', v: null, q: 'bad', ts: Date.now() }])
+  const broken = { v: null, q: 'bad', ts: Date.now() } as const
+  devices[0]!.emit(
+    'values',
+    ['Gas', 'Door'].map((id) => ({ id, ...broken })),
+  )
   await banner.getByText('Alarms unknown · No values from PLC', { exact: true }).waitFor()
   await list.getByText('Alarms unknown').waitFor()
   expect(await north.innerText()).toContain('All clear')
@@ -360,6 +364,12 @@ test('nobody is told that there are no alarms while those of a device are unknow
   await banner.getByTitle('No values from PLC: alarms may be old or missing').waitFor()
   devices[0]!.emit('values', [{ id: 'Gas', ...reading(false) }])
   await list.getByText('No values').waitFor({ state: 'detached' })
+  // Only one sensor of the controller is broken.
+  devices[0]!.emit('values', [
+    { id: 'Door', ...reading(false) },
+    { id: 'Gas', ...broken },
+  ])
+  await list.getByText('No value of Gas').waitFor()
 })
 
 test.each([

@@ -23,6 +23,7 @@ import { type IAcceptedReverseConnection, makeReverseClientTransportFactory } fr
 import { opcuaCause, parseEndpoint } from './failure-cause.ts'
 import { checkNamespaces, type Renumbering } from './known-namespaces.ts'
 import { checkKnownServer } from './known-server.ts'
+import { endLeftSession, leaveSession } from './left-session.ts'
 import { nodeIdOf } from './node-id.ts'
 import { zelmoraTypeFromUa } from './opcua-values.ts'
 import type { StationIdentity } from './station-identity.ts'
@@ -95,11 +96,12 @@ export class OpcUaClient {
       connectionStrategy: { maxRetry: 0 },
       requestedSessionTimeout: 60_000,
       keepSessionAlive: true,
+      keepPendingSessionsOnDisconnect: true,
       // The library takes any connected socket from this factory, which is made for servers that call the client.
       transportFactory: makeReverseClientTransportFactory(() => this.#call()),
     })
     this.#client.on('close', (error) => {
-      this.#session = undefined
+      this.leaveSession()
       onClosed(error)
     })
   }
@@ -147,7 +149,8 @@ export class OpcUaClient {
   }
 
   async #signIn(): Promise<void> {
-    const { auth, password = '', username: userName = '' } = this.#settings
+    const { auth, connectionId, password = '', username: userName = '' } = this.#settings
+    await endLeftSession(connectionId, this.#client)
     this.#session =
       auth === 'username'
         ? await this.#client.createSession({ type: UserTokenType.UserName, userName, password })
@@ -189,11 +192,17 @@ export class OpcUaClient {
     return nodeId
   }
 
+  /** To be called when the server does not answer any more: it will not hear a goodbye. */
+  leaveSession(): void {
+    if (this.#session) leaveSession(this.#settings.connectionId, this.#session)
+    this.#session = undefined
+  }
+
   /** Never fails. */
   async close(): Promise<void> {
     const goodbye = this.#session?.close(true).catch(() => {})
-    if (goodbye) await within(GOODBYE_MS, goodbye)
     this.#session = undefined
+    if (goodbye) await within(GOODBYE_MS, goodbye)
     const disconnected = this.#client.disconnect().catch(() => {})
     this.#closing.abort()
     await disconnected

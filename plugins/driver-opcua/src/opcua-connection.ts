@@ -122,6 +122,7 @@ export class OpcUaConnection implements DriverConnection {
           this.#diagnostics.lastError = message
         },
         onEnded: (cause) => {
+          if (cause.startsWith('BadTimeout')) client.leaveSession()
           if (this.#isUp) this.#fail(cause)
         },
       })

@@ -50,6 +50,7 @@ const SHORT_MESSAGES = {
 
 interface TestServerOptions {
   mostMonitoredItems?: number
+  mostSessions?: number
   /** Takes many operations in a call, but only 64 KB. */
   hasShortMessages?: boolean
   certificateFrom?: Date
@@ -87,6 +88,7 @@ export async function startTestServer(
     serverCertificateManager,
     certificateFile,
     serverCapabilities: {
+      maxSessions: options.mostSessions ?? 10,
       maxMonitoredItemsPerSubscription: options.mostMonitoredItems ?? 1000,
       operationLimits: options.hasShortMessages
         ? { maxNodesPerRead: 10_000, maxMonitoredItemsPerCall: 10_000 }

@@ -338,6 +338,24 @@ test('a lost link shows at once, comes back by itself, and brings no late write'
   expect(server.nodes.get('Int16')!.readValue().value.value).toBe(before)
 })
 
+test('a server with a single place is reached again after each outage', async () => {
+  const small = await startTestServer(0, { mostSessions: 1 })
+  const line = new Cable(small.port)
+  onTestFinished(async () => {
+    line.cut()
+    await small.close()
+  })
+  const linePort = await line.open()
+  await connect(['Double'], { endpointUrl: `opc.tcp://127.0.0.1:${linePort}` })
+  for (let outage = 0; outage < 3; outage += 1) {
+    await eventually(() => expect(shown('Double')).toBe(1.5))
+    line.cut()
+    await eventually(() => expect(shown('Double')).toBe('CommFailure'))
+    await line.open(linePort)
+  }
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+})
+
 test.each([
   ['the same', false],
   ['a new', true],

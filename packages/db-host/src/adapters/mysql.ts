@@ -1,8 +1,8 @@
 import { connect as connectSocket, type Socket } from 'node:net'
 import type {
   DbAdapter,
+  DbCallRank,
   DbExecResult,
-  DbResultLimits,
   DbRuntimeConfig,
   DbServerConfig,
   DbStatement,
@@ -12,7 +12,7 @@ import { machineTime } from '@zelmora/project-schema/node'
 import mysql from 'mysql2'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
-import { DbFailure, isLost, mysqlClassify, toFailure } from '../failures.ts'
+import { DbFailure, isUsable, mysqlClassify, toFailure } from '../failures.ts'
 import { jsonText, ResultBuilder, SeenAgain } from '../query-result.ts'
 import { mysqlReadOnlyProblem } from './query-guards.ts'
 
@@ -59,10 +59,16 @@ interface Session {
   version: string
 }
 
+interface SessionCall extends DbCallRank {
+  endsAt: number
+  readOnly: boolean
+  statements: readonly DbStatement[]
+}
+
 /** Not after a time-out: the statement may still run on the connection. */
 function survives(error: unknown): boolean {
   const { code } = toFailure(error, mysqlClassify)
-  return !isLost(code) && code !== 'timeout'
+  return isUsable(code) && code !== 'timeout'
 }
 
 /** Whatever else runs may leave settings, locks or another database behind. */
@@ -86,32 +92,27 @@ export function mysqlAdapter(config: Config): DbAdapter {
    * such as DROP TABLE silently end it, and then write all the same.
    */
   function session<Result>(
-    { readOnly, statements }: { readOnly: boolean; statements: readonly DbStatement[] },
-    endsAt: number,
+    { endsAt, inBackground, readOnly, statements }: SessionCall,
     work: (link: mysql.Connection) => Promise<Result>,
   ): Promise<Result> {
     const once = !statements.every(({ text }) => LEAVES_NOTHING.test(text))
-    return slots.use(
-      endsAt,
-      async ({ link, mariadb }) => {
-        const ms = timeLeft(endsAt)
-        const settings = [
-          'autocommit = 1',
-          `${mariadb ? 'tx_read_only' : 'transaction_read_only'} = ${readOnly ? 1 : 0}`,
-          mariadb ? `max_statement_time = ${ms / 1000}` : `max_execution_time = ${ms}`,
-          // MySQL's own limit is for queries alone: writes would wait for a locked table, and all be made in the end.
-          `lock_wait_timeout = ${Math.ceil(ms / 1000)}`,
-          `innodb_lock_wait_timeout = ${Math.ceil(ms / 1000)}`,
-          // Else the server changes a value that does not fit its column until it fits.
-          "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')",
-          // The driver reads and writes times as UTC.
-          "time_zone = '+00:00'",
-        ]
-        await command(link, `SET SESSION ${settings.join(', ')}`)
-        return work(link)
-      },
-      { once },
-    )
+    return slots.use({ endsAt, inBackground, once }, async ({ link, mariadb }) => {
+      const ms = timeLeft(endsAt)
+      const settings = [
+        'autocommit = 1',
+        `${mariadb ? 'tx_read_only' : 'transaction_read_only'} = ${readOnly ? 1 : 0}`,
+        mariadb ? `max_statement_time = ${ms / 1000}` : `max_execution_time = ${ms}`,
+        // MySQL's own limit is for queries alone: writes would wait for a locked table, and all be made in the end.
+        `lock_wait_timeout = ${Math.ceil(ms / 1000)}`,
+        `innodb_lock_wait_timeout = ${Math.ceil(ms / 1000)}`,
+        // Else the server changes a value that does not fit its column until it fits.
+        "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')",
+        // The driver reads and writes times as UTC.
+        "time_zone = '+00:00'",
+      ]
+      await command(link, `SET SESSION ${settings.join(', ')}`)
+      return work(link)
+    })
   }
 
   return {
@@ -119,15 +120,16 @@ export function mysqlAdapter(config: Config): DbAdapter {
     poolSize: () => slots.size,
 
     async open() {
-      await slots.use(machineTime() + config.connectTimeoutMs, async () => {})
+      await slots.use({ endsAt: machineTime() + config.connectTimeoutMs }, async () => {})
     },
 
-    async query(statement, limits: DbResultLimits, endsAt) {
+    async query(statement, limits, endsAt) {
       const problem = mysqlReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
       const text = limited(statement.text, limits.maxRows + 1)
-      return session({ readOnly: true, statements: [statement] }, endsAt, async (link) => {
+      const call = { endsAt, inBackground: limits.inBackground, readOnly: true, statements: [statement] }
+      return session(call, async (link) => {
         await run(link, { ...statement, text }, endsAt, {
           columns: (fields) =>
             result.setColumns(
@@ -140,9 +142,9 @@ export function mysqlAdapter(config: Config): DbAdapter {
       })
     },
 
-    exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
+    exec(statements, { endsAt, inBackground, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
-      return session({ readOnly: false, statements }, endsAt, async (link) => {
+      return session({ endsAt, inBackground, readOnly: false, statements }, async (link) => {
         // Nobody else can change what a serializable transaction has read until it ends.
         if (seen) await command(link, 'SET TRANSACTION ISOLATION LEVEL SERIALIZABLE')
         await command(link, 'START TRANSACTION')
@@ -169,7 +171,7 @@ export function mysqlAdapter(config: Config): DbAdapter {
 
     async test(endsAt) {
       const startedAt = performance.now()
-      const server = await slots.use(endsAt, async ({ link }) => {
+      const server = await slots.use({ endsAt }, async ({ link }) => {
         const [[version]] = (await command(link, 'SELECT VERSION()')) as [[string]]
         return version
       })
@@ -266,7 +268,7 @@ function run(
   })
 }
 
-const { FLOAT, JSON: JSON_TYPE, NEWDECIMAL } = mysql.Types
+const { BIT, FLOAT, JSON: JSON_TYPE, NEWDECIMAL } = mysql.Types
 
 const typeOf = (field: mysql.FieldPacket) => (field as { columnType?: number }).columnType
 
@@ -275,6 +277,8 @@ function converterFor(fields: mysql.FieldPacket[]): (cells: unknown[]) => unknow
     const { extendedFormat } = field as { extendedFormat?: string }
     if (typeOf(field) === FLOAT)
       return (cell: unknown) => (typeof cell === 'number' ? shortFloat(cell) : cell)
+    if (typeOf(field) === BIT)
+      return (cell: unknown) => (Buffer.isBuffer(cell) ? BigInt(`0x${cell.toString('hex')}`) : cell)
     const isJson = typeOf(field) === JSON_TYPE || extendedFormat === 'json'
     return isJson ? (cell: unknown) => (typeof cell === 'string' ? jsonText(cell) : cell) : undefined
   })

@@ -1,7 +1,7 @@
 import type {
   DbAdapter,
+  DbCallRank,
   DbExecResult,
-  DbResultLimits,
   DbRuntimeConfig,
   DbServerConfig,
   DbStatement,
@@ -11,7 +11,7 @@ import { machineTime } from '@zelmora/project-schema/node'
 import pg from 'pg'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
-import { DbFailure, isLost, pgClassify, toFailure } from '../failures.ts'
+import { DbFailure, isUsable, pgClassify, toFailure } from '../failures.ts'
 import { bigintText, jsonText, ResultBuilder, SeenAgain } from '../query-result.ts'
 import { pgReadOnlyProblem } from './query-guards.ts'
 
@@ -69,6 +69,7 @@ const TYPES = new Map<number, (text: string) => unknown>([
   [pg.types.builtins.INT8, bigintText],
   [pg.types.builtins.DATE, (text) => text],
   [pg.types.builtins.NUMERIC, (text) => text],
+  [pg.types.builtins.INTERVAL, (text) => text],
   [pg.types.builtins.TIMESTAMP, (text) => text.replace(' ', 'T')],
   [pg.types.builtins.JSON, jsonText],
   [pg.types.builtins.JSONB, jsonText],
@@ -147,6 +148,9 @@ async function withSwitchesAsNumbers(client: pg.Client, statement: DbStatement):
   return { ...statement, values: statement.values.map(fitting) }
 }
 
+/** The account may have another style, which the driver cannot read. */
+const ISO_TIMES = 'SET datestyle = ISO'
+
 /**
  * A whole transaction that only reads, sent at once. When one of its statements fails the server passes over all that
  * follow, so that none ever runs outside the transaction. It asks for a number of rows and no more.
@@ -163,6 +167,7 @@ class ReadQuery extends DriverQuery {
       'RESET SESSION AUTHORIZATION',
       'RESET ROLE',
       'RESET ALL',
+      ISO_TIMES,
       timeout(endsAt),
     ]
     this.#limit = limit
@@ -230,15 +235,16 @@ export function postgresAdapter(config: Config): DbAdapter {
     end: (client) => client.end(),
     destroy: (client) => client.connection.stream.destroy(),
     cancel: (client) => cancel(config, client),
-    survives: (error) => !isLost(toFailure(error, pgClassify).code),
+    survives: (error) => isUsable(toFailure(error, pgClassify).code),
   })
 
   /** One transaction, on a connection that remembers nothing of the statements before. */
   function transaction<Result>(
-    endsAt: number,
+    call: DbCallRank & { endsAt: number },
     work: (client: pg.Client) => Promise<Result>,
   ): Promise<Result> {
-    return slots.use(endsAt, async (client) => {
+    const { endsAt } = call
+    return slots.use(call, async (client) => {
       await client.query(begin(endsAt))
       try {
         const result = await work(client)
@@ -257,10 +263,12 @@ export function postgresAdapter(config: Config): DbAdapter {
     poolSize: () => slots.size,
 
     async open() {
-      await slots.use(machineTime() + config.connectTimeoutMs, (client) => client.query('SELECT 1'))
+      await slots.use({ endsAt: machineTime() + config.connectTimeoutMs }, (client) =>
+        client.query('SELECT 1'),
+      )
     },
 
-    async query(statement: DbStatement, limits: DbResultLimits, endsAt: number) {
+    async query(statement, limits, endsAt) {
       const problem = pgReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
@@ -269,7 +277,7 @@ export function postgresAdapter(config: Config): DbAdapter {
           fields.map(({ name }) => name),
           fields.map(({ dataTypeID }) => dataTypeID === pg.types.builtins.NUMERIC),
         )
-      return slots.use(endsAt, async (client) => {
+      return slots.use({ endsAt, inBackground: limits.inBackground }, async (client) => {
         try {
           let asked = statement
           if (hasSwitch(statement)) {
@@ -290,9 +298,9 @@ export function postgresAdapter(config: Config): DbAdapter {
       })
     },
 
-    exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
+    exec(statements, { endsAt, inBackground, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
-      return transaction(endsAt, async (client) => {
+      return transaction({ endsAt, inBackground }, async (client) => {
         if (seen) {
           const again = new SeenAgain(seen)
           // The server then refuses the transaction if somebody else changes or adds rows that it has read.
@@ -316,7 +324,7 @@ export function postgresAdapter(config: Config): DbAdapter {
 
     async test(endsAt) {
       const startedAt = performance.now()
-      const server = await transaction(endsAt, async (client) => {
+      const server = await transaction({ endsAt }, async (client) => {
         const { rows } = await client.query({ text: 'SELECT version()', rowMode: 'array' })
         return String(rows[0]?.[0] ?? 'PostgreSQL')
       })
@@ -328,5 +336,5 @@ export function postgresAdapter(config: Config): DbAdapter {
 }
 
 const begin = (endsAt: number) =>
-  `RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; BEGIN; ${timeout(endsAt)}`
+  `RESET SESSION AUTHORIZATION; RESET ROLE; RESET ALL; ${ISO_TIMES}; BEGIN; ${timeout(endsAt)}`
 const timeout = (endsAt: number) => `SET LOCAL statement_timeout = ${timeLeft(endsAt)}`

@@ -3,7 +3,6 @@ import { rootCertificates } from 'node:tls'
 import type {
   DbAdapter,
   DbExecResult,
-  DbResultLimits,
   DbRuntimeConfig,
   DbServerConfig,
   DbStatement,
@@ -13,7 +12,7 @@ import { machineTime } from '@zelmora/project-schema/node'
 import sql from 'mssql'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'
-import { DbFailure, isLost, mssqlClassify, toFailure } from '../failures.ts'
+import { DbFailure, isUsable, mssqlClassify, toFailure } from '../failures.ts'
 import { bigintText, ResultBuilder, SeenAgain } from '../query-result.ts'
 import { mssqlReadOnlyProblem } from './query-guards.ts'
 
@@ -81,7 +80,7 @@ export function mssqlAdapter(config: Config): DbAdapter {
       link?.socket?.destroy()
       pool.close().catch(() => {})
     },
-    survives: (error) => !isLost(toFailure(error, mssqlClassify).code),
+    survives: (error) => isUsable(toFailure(error, mssqlClassify).code),
   })
 
   return {
@@ -90,14 +89,14 @@ export function mssqlAdapter(config: Config): DbAdapter {
 
     async open() {
       const endsAt = machineTime() + config.connectTimeoutMs
-      await slots.use(endsAt, ({ pool }) => run(pool, { text: 'SELECT 1 AS ok', values: [] }, endsAt))
+      await slots.use({ endsAt }, ({ pool }) => run(pool, { text: 'SELECT 1 AS ok', values: [] }, endsAt))
     },
 
-    async query(statement, limits: DbResultLimits, endsAt) {
+    async query(statement, limits, endsAt) {
       const problem = mssqlReadOnlyProblem(statement.text)
       if (problem) throw new DbFailure('read_only', problem)
       const result = new ResultBuilder(limits)
-      return slots.use(endsAt, async ({ pool }) => {
+      return slots.use({ endsAt, inBackground: limits.inBackground }, async ({ pool }) => {
         const transaction = new sql.Transaction(pool)
         await transaction.begin()
         try {
@@ -109,9 +108,9 @@ export function mssqlAdapter(config: Config): DbAdapter {
       })
     },
 
-    exec(statements, { endsAt, seen, upsert }): Promise<DbExecResult> {
+    exec(statements, { endsAt, inBackground, seen, upsert }): Promise<DbExecResult> {
       const startedAt = performance.now()
-      return slots.use(endsAt, async ({ pool }) => {
+      return slots.use({ endsAt, inBackground }, async ({ pool }) => {
         const transaction = new sql.Transaction(pool)
         // Nobody else can change what a serializable transaction has read until it ends.
         await transaction.begin(seen ? sql.ISOLATION_LEVEL.SERIALIZABLE : undefined)
@@ -138,7 +137,7 @@ export function mssqlAdapter(config: Config): DbAdapter {
 
     async test(endsAt) {
       const startedAt = performance.now()
-      const { rows } = await slots.use(endsAt, async ({ pool }) => {
+      const { rows } = await slots.use({ endsAt }, async ({ pool }) => {
         const result = new ResultBuilder({ maxRows: 1, maxBytes: 100_000 })
         await run(pool, { text: 'SELECT 1 AS ok, @@VERSION AS v', values: [] }, endsAt, result)
         return result.result()

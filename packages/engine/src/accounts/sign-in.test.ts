@@ -114,7 +114,7 @@ test('audits refusals with their code, and an endless name only in part', async 
 
 test('a client that sends broken PINs without end fills no disk', async () => {
   for (let attempt = 0; attempt < 200; attempt++) await pin('12', `user${attempt}`)
-  expect(audit.query({ limit: 1000 })).toHaveLength(60)
+  expect(audit.query({ action: 'login_failed', limit: 1000 })).toHaveLength(60)
 })
 
 test('five wrong passwords lock the account for five minutes, for PINs too', async () => {

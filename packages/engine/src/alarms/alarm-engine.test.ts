@@ -152,10 +152,8 @@ test('an alarm is unknown while no value tells whether it stands, unless people 
   expect(unknown()).toEqual(['plc', 'opc', 'Sum'])
   expect(doubt).toHaveBeenCalledTimes(4)
   alarms.shelve('C:HI', 60, 'r', 'ann')
-  expect(alarms.unknown()[0]).not.toHaveProperty('isHeard')
   for (const name of ['A', 'Sum']) set(name, 120)
   expect(unknown()).toEqual(['plc'])
-  expect(alarms.unknown()).toMatchObject([{ tag: 'B', isHeard: true }])
   set('B', 1)
   expect(unknown()).toEqual([])
 })
@@ -416,7 +414,11 @@ test('an alarm that came and went while it was suppressed asks nobody for anythi
 })
 
 test('what suppresses an alarm has to be known, unless nobody knows the alarm itself', () => {
-  configure(tag('Own', { suppressWhen: 'clean' }), tag('Lost', { suppressWhen: 'clean' }))
+  const suppressWhen = 'clean'
+  configure(
+    tag('Own', { suppressWhen }),
+    tag('Lost', { suppressWhen }, { id: 'Q', type: 'quality', suppressWhen }),
+  )
   suppressing = true
   alarms.tick()
   for (const name of ['Own', 'Lost']) set(name, 120)
@@ -522,16 +524,16 @@ test.each([
     },
   ],
 ])('an alarm that was left out %s is raised anew, whoever had acknowledged it before', (_, pass) => {
-  const gas = tag('Gas', { offDelayMs: 5000 })
-  configure(gas)
-  set('Gas', 120)
+  const both = [tag('Gas', {}), tag('Fire', {})]
+  configure(...both)
+  for (const name of ['Gas', 'Fire']) set(name, 120)
   alarms.ack(['Gas:HI'], 'ann')
   configure()
   pass()
-  configure(gas)
-  expect(states()).toEqual({})
-  set('Gas', 120)
-  expect(states()).toEqual({ 'Gas:HI': 'UNACK_ACTIVE' })
+  configure(...both)
+  expect(states()).toEqual({ 'Fire:HI': 'UNACK_ACTIVE' })
+  for (const name of ['Gas', 'Fire']) set(name, 120)
+  expect(states()).toEqual({ 'Gas:HI': 'UNACK_ACTIVE', 'Fire:HI': 'UNACK_ACTIVE' })
   expect([alarms.isSounding(), heard]).toEqual([true, ['ACTIVE Gas:HI', 'changed']])
 })
 

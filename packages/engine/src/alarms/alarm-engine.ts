@@ -51,6 +51,8 @@ const DAY = 86_400_000
 interface AlarmEngineOptions {
   /** Evaluates a `suppressWhen` expression. */
   evaluate?: Suppression
+  /** The connections that tell some of their tags' values. */
+  heard?: () => ReadonlySet<string>
   log?: Log
   clock?: Clock
 }
@@ -64,6 +66,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   readonly #journal: AlarmJournal
   readonly #storage: AlarmStorage
   readonly #evaluate: Suppression
+  readonly #heard: () => ReadonlySet<string>
   readonly #log: Log
   readonly #clock: Clock
 
@@ -86,6 +89,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     super()
     this.#journal = new AlarmJournal(db)
     this.#evaluate = options.evaluate ?? (() => false)
+    this.#heard = options.heard ?? (() => new Set())
     this.#log = options.log ?? (() => {})
     this.#clock = options.clock ?? systemClock
     this.#storage = new AlarmStorage(this.#journal, this.#log)
@@ -125,11 +129,12 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   }
 
   /**
-   * Nobody watches the alarm any more. Should a later project bring it back, its condition is a new one, which people
-   * have not acknowledged.
+   * Nobody watches the alarm any more. Should a later project bring it back, what people have acknowledged may long be
+   * over, and its condition is a new one.
    */
   #leave(alarm: AlarmRuntime): void {
-    Object.assign(alarm, { active: false, suppressed: undefined, unseen: false, ackedUnseen: false })
+    const active = alarm.active && !alarm.acked
+    Object.assign(alarm, { active, suppressed: undefined, unseen: false, ackedUnseen: false })
     this.#storage.noteState(alarm)
   }
 
@@ -361,7 +366,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   }
 
   unknown(): UnknownAlarm[] {
-    return unknownAlarms(this.#alarms.values())
+    return unknownAlarms(this.#alarms.values(), this.#heard)
   }
 
   /** What operators have to deal with now. */

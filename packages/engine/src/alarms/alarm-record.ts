@@ -188,22 +188,23 @@ export function toAlarmEvent(
   return { id: 0, ...what, message: messageOfAlarm(alarm), value, ...transition }
 }
 
-/** The alarms of which nobody knows whether they stand: of a silent connection, one for each class and area. */
-export function unknownAlarms(alarms: Iterable<AlarmRuntime>): UnknownAlarm[] {
-  const unknown: AlarmRuntime[] = []
-  const heard = new Set<string | undefined>()
-  for (const alarm of alarms) {
-    if (alarm.unknown) unknown.push(alarm)
-    // A lost value is all that such an alarm needs.
-    else if (alarm.def.type !== 'quality') heard.add(connectionOf(alarm))
-  }
+/**
+ * The alarms of which nobody knows whether they stand: one for each tag, class and area, and of a connection that is not
+ * `heard`, one for each class and area.
+ */
+export function unknownAlarms(
+  alarms: Iterable<AlarmRuntime>,
+  heard: () => ReadonlySet<string>,
+): UnknownAlarm[] {
   const found = new Map<string, UnknownAlarm>()
-  for (const alarm of unknown) {
-    if (!isInService(alarm)) continue
+  let connections: ReadonlySet<string> | undefined
+  for (const alarm of alarms) {
+    if (!alarm.unknown || !isInService(alarm)) continue
     const { cls, tag } = alarm
     const area = alarmArea(alarm)
-    const connectionId = connectionOf(alarm)
-    const isHeard = connectionId !== undefined && heard.has(connectionId)
+    const connectionId = tag.source.type === 'device' ? tag.source.connectionId : undefined
+    connections ??= heard()
+    const isHeard = connectionId !== undefined && connections.has(connectionId)
     const place = connectionId === undefined || isHeard ? tag.name : connectionId
     found.set([place, cls.id, area].join('\n'), {
       tag: tag.name,
@@ -215,8 +216,4 @@ export function unknownAlarms(alarms: Iterable<AlarmRuntime>): UnknownAlarm[] {
     })
   }
   return [...found.values()]
-}
-
-function connectionOf({ tag: { source } }: AlarmRuntime): string | undefined {
-  return source.type === 'device' ? source.connectionId : undefined
 }

@@ -8,7 +8,8 @@ export type Suppression = (expression: string) => boolean | 'perhaps' | undefine
 
 /**
  * Whether the alarm is suppressed, or nothing where that cannot be told yet. A lost value hides no alarm whose own value
- * is known: the cleaning may have ended since. Where the alarm's value is lost as well, what was known before stands.
+ * is known: the cleaning may have ended since. Where the alarm's value is lost as well, what was known before stands:
+ * whoever switches off a machine with its controller wants no alarm for that.
  */
 export function isSuppressed(alarm: AlarmRuntime, holds: Suppression, now: Moment): boolean | undefined {
   const { suppressWhen } = alarm.def
@@ -19,7 +20,8 @@ export function isSuppressed(alarm: AlarmRuntime, holds: Suppression, now: Momen
   }
   alarm.suppressionLostAt ??= now.monotonic
   const isShort = now.monotonic - alarm.suppressionLostAt < SHORT_LOSS_MS
-  return alarm.unknown || isShort ? alarm.suppressed : false
+  const isLost = alarm.unknown || (alarm.def.type === 'quality' && alarm.cond)
+  return isLost || isShort ? alarm.suppressed : false
 }
 
 function answerOf(holds: Suppression, expression: string): ReturnType<Suppression> {

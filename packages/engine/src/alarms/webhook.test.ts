@@ -90,6 +90,22 @@ test('failures of the exchange name a code and no address', async () => {
   expect(await error('no address')).toBe('ERR_INVALID_URL')
 })
 
+test('calls to a host that nobody finds share one search, and hold up no other', async () => {
+  const webhookUrl = await serve((_request, response) => response.writeHead(204).end())
+  const searched: string[] = []
+  const find = (host: string) => {
+    searched.push(host)
+    return host === 'localhost' ? Promise.resolve() : new Promise(() => {})
+  }
+  const call = (url: string, timeoutMs?: number) =>
+    notifyAlarmActive({ enabled: true, webhookUrl: url }, payload, { find, ...(timeoutMs && { timeoutMs }) })
+  const lost = await Promise.all([1, 2, 3].map(() => call('http://gone.example/hook', 50)))
+  expect(lost.map(({ error }) => error)).toEqual(Array(3).fill('TimeoutError'))
+  await call('http://gone.example/hook', 50)
+  expect(await call(webhookUrl.replace('127.0.0.1', 'localhost'))).toMatchObject({ status: 'posted' })
+  expect(searched).toEqual(['gone.example', 'localhost'])
+})
+
 test('without a switch or an address nothing is sent', async () => {
   const lines: string[] = []
   const log = (line: string) => lines.push(line)

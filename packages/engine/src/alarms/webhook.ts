@@ -1,5 +1,7 @@
+import { lookup } from 'node:dns/promises'
+import { isIP } from 'node:net'
 import type { NotifyResult, TagValue } from '@zelmora/plugin-api'
-import type { AlarmNotify } from '@zelmora/project-schema'
+import { type AlarmNotify, within } from '@zelmora/project-schema'
 
 /** What a webhook is told. The default body keeps the order of the fields. */
 export interface NotifyPayload {
@@ -30,6 +32,16 @@ const PLACEHOLDERS: ReadonlySet<string> = new Set<keyof NotifyPayload>([
 
 const ANSWER_TIMEOUT_MS = 5000
 
+interface NotifyOptions {
+  log?: (text: string) => void
+  timeoutMs?: number
+  /** Finds the address of a host. */
+  find?: (host: string) => Promise<unknown>
+}
+
+/** The searches for addresses that are under way, by host name. */
+const searches = new Map<string, Promise<unknown>>()
+
 /** The class's template filled in, as JSON; the payload itself without a template or when it gives broken JSON. */
 export function buildNotifyBody(settings: AlarmNotify | undefined, payload: NotifyPayload): string {
   const template = settings?.payloadTemplate?.trim()
@@ -52,7 +64,7 @@ export function buildNotifyBody(settings: AlarmNotify | undefined, payload: Noti
 export async function notifyAlarmActive(
   settings: AlarmNotify | undefined,
   payload: NotifyPayload,
-  { log, timeoutMs = ANSWER_TIMEOUT_MS }: { log?: (text: string) => void; timeoutMs?: number } = {},
+  { log, timeoutMs = ANSWER_TIMEOUT_MS, find = lookup }: NotifyOptions = {},
 ): Promise<NotifyResult> {
   const bodyPreview = buildNotifyBody(settings, payload)
   if (!settings?.enabled) return { status: 'skipped', reason: 'notify disabled', bodyPreview }
@@ -66,13 +78,15 @@ export async function notifyAlarmActive(
   try {
     const headers = new Headers({ 'content-type': 'application/json', accept: 'application/json' })
     for (const [name, value] of Object.entries(settings.headers ?? {})) headers.set(name, value)
+    const signal = AbortSignal.timeout(timeoutMs)
+    await within(timeoutMs, searchFor(new URL(url), find), tooLate)
     const response = await fetch(url, {
       method: 'POST',
       headers,
       body: bodyPreview,
       // A followed redirect would arrive as a GET without the body and carry the headers to another server.
       redirect: 'manual',
-      signal: AbortSignal.timeout(timeoutMs),
+      signal,
     })
     // The connection stays taken until the unread body is given up.
     response.body?.cancel().catch(() => {})
@@ -86,9 +100,25 @@ export async function notifyAlarmActive(
   }
 }
 
+/**
+ * Completes once the host's address is known. The system searches for few at a time, and takes 10 s for a name that
+ * nobody answers for: all calls to a host share one search, so that they hold up no other host's.
+ */
+function searchFor({ hostname }: URL, find: (host: string) => Promise<unknown>): Promise<unknown> {
+  // An address stands for itself, and one of IPv6 comes in brackets.
+  if (hostname.startsWith('[') || isIP(hostname)) return Promise.resolve()
+  const search = searches.get(hostname) ?? find(hostname).finally(() => searches.delete(hostname))
+  searches.set(hostname, search)
+  return search
+}
+
+function tooLate(): never {
+  throw new DOMException('The host was not found in time', 'TimeoutError')
+}
+
 /** A code such as "ECONNREFUSED". The full message may name the address, which not everyone may see. */
 function failureText(error: unknown): string {
   if (!(error instanceof Error)) return 'Error'
-  const code = (error.cause as { code?: unknown } | undefined)?.code
+  const { code } = (error.cause ?? error) as { code?: unknown }
   return typeof code === 'string' ? code : error.name
 }

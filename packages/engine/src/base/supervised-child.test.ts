@@ -70,6 +70,15 @@ test('answers reach their requests, and a second start changes nothing', async (
   expect(child.pending).toBe(0)
 })
 
+test('an answer that has come while the engine was held up counts', async () => {
+  child.start()
+  await heard('ready')
+  const answered = child.request({ t: 'echo' }, 5000)
+  clock.pass(8000)
+  vi.advanceTimersByTime(5000)
+  expect(await answered).toMatchObject({ outcome: 'answer' })
+})
+
 test('a child that ends starts again after growing pauses', async () => {
   orders = { exit: 70 }
   let exited = heard('exited')

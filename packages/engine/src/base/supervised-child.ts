@@ -41,6 +41,10 @@ export type Answer<FromChild> =
   { outcome: 'answer'; message: FromChild } | { outcome: 'timeout' | 'exited' | 'stopped' | 'not running' }
 
 const STOP_TIMEOUT_MS = 2000
+/** A timer that fires so late tells that the engine was held up. */
+const HELD_UP_MS = 50
+/** Long enough to read what has come meanwhile. */
+const CATCH_UP_MS = 1000
 
 /** Runs a script as a child process, starts it again when it ends or hangs, and matches answers to requests. */
 export class SupervisedChild<FromChild extends ChildMessage> {
@@ -118,13 +122,19 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     if (!this.#child) return Promise.resolve({ outcome: 'not running' })
     this.#requests += 1
     const reqId = this.#requests
+    const due = this.#clock.monotonic() + timeoutMs
     return new Promise((resolve) => {
       const finish = (answer: Answer<FromChild>) => {
         clearTimeout(timer)
         this.#pending.delete(reqId)
         resolve(answer)
       }
-      const timer = setTimeout(() => finish({ outcome: 'timeout' }), timeoutMs)
+      const timeOut = () => finish({ outcome: 'timeout' })
+      let timer = setTimeout(() => {
+        // The answer may have come in time, and still wait to be read.
+        if (this.#clock.monotonic() - due > HELD_UP_MS) timer = setTimeout(timeOut, CATCH_UP_MS)
+        else setImmediate(timeOut)
+      }, timeoutMs)
       this.#pending.set(reqId, finish)
       this.send({ ...message, reqId })
     })

@@ -60,6 +60,17 @@ test('the alarms of one message are stored together, after its last value', () =
   ])
 })
 
+test('who hears of one value of a message finds all others of it', () => {
+  const { devices, tags } = start({ connections: [plc], tags: [input('Auto'), input('DoorOpen')] })
+  const seen: unknown[] = []
+  tags.subscribe((name) => seen.push([name, tags.get('DoorOpen')?.v]), 'script')
+  devices[0]!.emit('values', [good('Auto', 1), good('DoorOpen', 1)])
+  expect(seen).toEqual([
+    ['Auto', 1],
+    ['DoorOpen', 1],
+  ])
+})
+
 test('trouble of a driver marks its tags and is told in full to engineers alone', () => {
   const { lines, log, devices, tags } = start({ connections: [plc], tags: [input('A')] })
   const [driver] = devices

@@ -26,7 +26,7 @@ import {
 interface DriversParts extends StationSettingsParts {
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
-  tags: Pick<TagDB, 'applyRaw' | 'markBad'>
+  tags: Pick<TagDB, 'applyRaw' | 'markBad' | 'together'>
   stores: { alarms: Pick<AlarmEngine, 'batch'> }
   holds: Pick<HeldOutputs, 'endSwitchedOff'>
 }
@@ -143,7 +143,9 @@ export class Drivers {
       'values',
       whileCurrent((values) =>
         stores.alarms.batch(() => {
-          for (const value of values) tags.applyRaw(value.id, value)
+          tags.together(() => {
+            for (const value of values) tags.applyRaw(value.id, value)
+          })
         }),
       ),
     )

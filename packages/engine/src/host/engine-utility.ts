@@ -2,9 +2,11 @@ import { openParentPort } from '@zelmora/desktop/child'
 import { onEndSignal } from '@zelmora/project-schema/node'
 import { Engine } from '../engine.ts'
 import { serveHost } from './host-messages.ts'
+import { allowMoreThreads } from './more-threads.ts'
 
 /** The entry of the engine process that the desktop host starts. */
 
+allowMoreThreads()
 const parentPort = openParentPort()
 if (parentPort) {
   const { stop } = serveHost(parentPort, (options) => new Engine(options), process.exit)

@@ -4,6 +4,7 @@ import { Engine } from '../engine.ts'
 import { CommandLine, engineOptions, StartRefused } from './command-line.ts'
 import { deployAtStart } from './deploy-at-start.ts'
 import { exportDemo } from './export-demo.ts'
+import { allowMoreThreads } from './more-threads.ts'
 import { startWsServer } from './websocket-server.ts'
 
 /** The entry of an engine without a desktop host: clients reach it over a WebSocket. */
@@ -15,6 +16,7 @@ import { startWsServer } from './websocket-server.ts'
 const STOP_LIMIT_MS = 30_000
 
 async function main(): Promise<void> {
+  allowMoreThreads()
   const commandLine = new CommandLine(process.argv.slice(2))
   const demoFolder = commandLine.arg('export-demo')
   if (demoFolder) {

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type {
   DbAnswers,
+  DbCallRank,
   DbDiagnostics,
   DbExecOptions,
   DbExecResult,
@@ -23,7 +24,7 @@ export interface DatabaseEvents {
   log: [level: LogLevel, message: string]
 }
 
-interface QueryOptions {
+interface QueryOptions extends DbCallRank {
   maxRows: number
   maxBytes?: number
   timeoutMs: number
@@ -62,6 +63,8 @@ const MOST_WAITING = 256
  */
 const ANSWER_GRACE_MS = 2000
 const ENSURE_TIMEOUT_MS = 10_000
+/** Certificates of a company's own authority are trusted as the system trusts them. Older runtimes cannot do that. */
+const SYSTEM_AUTHORITIES = ['--use-system-ca'].filter((flag) => process.allowedNodeEnvironmentFlags.has(flag))
 
 type Request = Exclude<DbHostRequest, { t: 'init' | 'diag' | 'stop' }>
 type WithoutId<R> = R extends unknown ? Omit<R, 'reqId'> : never
@@ -78,7 +81,7 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
     super()
     this.#config = config
     this.#child = new SupervisedChild<DbHostReport>(
-      { script: hostScript, execArgv: ['--max-old-space-size=256'] },
+      { script: hostScript, execArgv: ['--max-old-space-size=256', ...SYSTEM_AUTHORITIES] },
       {
         init: () => ({ t: 'init', db: this.#config }) satisfies DbHostRequest,
         log: (level, message) => this.emit('log', level, message),
@@ -125,10 +128,10 @@ export class DbProc extends EventEmitter<DatabaseEvents> implements DatabaseProc
 
   async exec(
     statements: DbStatement[],
-    { mayBeWritten, seen, timeoutMs, upsert }: ExecOptions,
+    { inBackground, mayBeWritten, seen, timeoutMs, upsert }: ExecOptions,
   ): Promise<DbExecResult> {
-    const request = { t: 'exec', statements, mayBeWritten, seen, upsert, timeoutMs } as const
-    const { exec } = await this.#call({ ...request, ...end({ timeoutMs }) }, timeoutMs)
+    const options = { inBackground, mayBeWritten, seen, timeoutMs, upsert }
+    const { exec } = await this.#call({ t: 'exec', statements, ...options, ...end(options) }, timeoutMs)
     this.lastMs = exec!.ms
     return exec!
   }

@@ -47,11 +47,12 @@ export class LoggerTable {
     try {
       if (kind === 'mysql' && rows.length > 1) {
         const statement = tableWithoutTransactions(this.#name)
-        this.#takesSingles ??= (await process.query(statement, { maxRows: 1, timeoutMs })).rows.length > 0
+        const options = { maxRows: 1, timeoutMs, inBackground: true }
+        this.#takesSingles ??= (await process.query(statement, options)).rows.length > 0
         // The batch then counts as refused, and is halved until single rows are sent.
         if (this.#takesSingles) throw new DbCallError('db_error', 'This table takes single rows only')
       }
-      await process.exec(this.#statements(kind, rows), { timeoutMs, mayBeWritten })
+      await process.exec(this.#statements(kind, rows), { timeoutMs, mayBeWritten, inBackground: true })
     } catch (error) {
       this.askAgain()
       throw error

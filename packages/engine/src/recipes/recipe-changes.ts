@@ -37,7 +37,7 @@ export class RecipeChanges {
   readonly #tableOf: (typeId: string) => RecipeTable
   readonly #trail: RecipeTrail
   readonly #unanswered: UnansweredChanges
-  /** By database: the last change, which the next one waits for. */
+  /** By table: the last change, which the next one waits for. */
   readonly #last = new Map<string, Promise<unknown>>()
   #isSettling = false
 
@@ -48,14 +48,15 @@ export class RecipeChanges {
   }
 
   make(table: RecipeTable, change: Change): Promise<void> {
-    return this.#inTurn(table.databaseId, () => this.#make(table, change))
+    return this.#inTurn(table, () => this.#make(table, change))
   }
 
-  /** One after the other, so that this station's own changes never get in each other's way in the database. */
-  #inTurn(databaseId: string, work: () => Promise<void>): Promise<void> {
-    const done = (this.#last.get(databaseId) ?? Promise.resolve()).then(work)
+  /** One after the other, so that this station's own changes never get in each other's way in the table. */
+  #inTurn({ databaseId, type }: RecipeTable, work: () => Promise<void>): Promise<void> {
+    const key = `${databaseId} ${type.store!.table}`
+    const done = (this.#last.get(key) ?? Promise.resolve()).then(work)
     this.#last.set(
-      databaseId,
+      key,
       done.catch(() => {}),
     )
     return done
@@ -137,14 +138,16 @@ export class RecipeChanges {
     if (this.#isSettling) return
     this.#isSettling = true
     // The latest first: a recipe that has got another name was not deleted by whoever had tried that before.
-    for (const { databaseId, name, typeId } of this.#unanswered.open().reverse()) {
-      const settled = this.#inTurn(databaseId, async () => {
+    const settled = this.#unanswered
+      .open()
+      .reverse()
+      .map(async ({ databaseId, name, typeId }) => {
         const table = this.#tableOf(typeId)
-        if (table.databaseId === databaseId) this.#settle(table, name, await readCells(table, name))
+        if (table.databaseId !== databaseId) return
+        await this.#inTurn(table, async () => this.#settle(table, name, await readCells(table, name)))
       })
-      // The database does not answer yet, or the present project lacks it.
-      await settled.catch(() => {})
-    }
+    // A database does not answer yet, or the present project lacks it.
+    await Promise.allSettled(settled)
     this.#isSettling = false
   }
 

@@ -63,6 +63,8 @@ export interface ScriptCaller {
   denied: string[]
   /** The writes to devices that have not ended yet. Each tells in the end why it failed, if it did. */
   underWay: Promise<string | undefined>[]
+  /** What its panel was told of such failures. */
+  told: Set<string>
   /** The tags that the run has set and not switched off again, which it may still do when its operator has left. */
   switchedOn: Set<string>
   /** The tags at which the run gave way to what somebody has written. What it writes there later is newer. */

@@ -4,31 +4,32 @@ import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
-import { clip } from '../base/text.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ScriptCaller } from '../sandbox/host-operations.ts'
+import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 import type { ProjectScripts } from './project-scripts.ts'
-import { newCaller } from './run-writes.ts'
+import { failuresOf, newCaller, tellPanel } from './run-writes.ts'
 
 interface RunActionScriptParts {
   log: Pick<SystemLog, 'log'>
   state: Pick<ProjectState, 'project'>
-  sessions: Pick<ClientSessions, 'sessionUser'>
+  events: Pick<ClientEvents, 'send'>
+  sessions: Pick<ClientSessions, 'find' | 'sessionUser'>
   scripts: Pick<ProjectScripts, 'run' | 'reaches'>
   stores: { audit: Pick<AuditLog, 'log'> }
 }
 
-/** As long as a plain write may take until its panel is told how it ended. */
-const LONGEST_WRITES_MS = 10_000
+/** What the panel does next waits no longer for the writes of a script. It is told later how they ended. */
+const LONGEST_WRITES_MS = 1000
 
 type Answer = ScriptRunResult & { cid: string }
 
 /**
- * Runs a script for the operator of a panel, with that operator's rights. The answer waits for what the script has
- * written to devices, and tells what they did not take.
+ * Runs a script for the operator of a panel, with that operator's rights. The answer waits for a
+ * moment for what the script has written to devices, and tells what they did not take.
  */
 export function runActionScript(
   parts: RunActionScriptParts,
@@ -58,13 +59,18 @@ export function runActionScript(
     meta: { cid, source: { kind: 'script', scriptId }, sessionId: session.id },
   })
   const answer = { ...result, logs: session.perms.has('engineer') ? result.logs : [], cid }
-  return answer.ok && caller.underWay.length > 0 ? afterWrites(answer, caller) : answer
+  return answer.ok && caller.underWay.length > 0 ? afterWrites(parts, answer, caller) : answer
 }
 
-async function afterWrites(answer: Answer, { underWay }: ScriptCaller): Promise<Answer> {
-  const outcomes = await within(LONGEST_WRITES_MS, Promise.all(underWay))
-  const failed = outcomes?.filter((failure) => failure !== undefined) ?? []
-  if (failed.length === 0) return answer
+async function afterWrites(
+  parts: Parameters<typeof tellPanel>[0],
+  answer: Answer,
+  caller: ScriptCaller,
+): Promise<Answer> {
+  const ended = failuresOf(caller).then((failure) => ({ failure }))
+  const outcome = await within(LONGEST_WRITES_MS, ended)
+  if (!outcome) void ended.then(({ failure }) => tellPanel(parts, caller, failure))
+  if (!outcome?.failure) return answer
   const { value: _, ...rest } = answer
-  return { ...rest, ok: false, error: clip(`${failed.length} write(s) failed: ${failed.join('; ')}`, 10_000) }
+  return { ...rest, ok: false, error: outcome.failure }
 }

@@ -5,6 +5,8 @@ import type { FailureLog } from '../base/failure-log.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import type { ScriptCaller, ScriptRunContext } from '../sandbox/host-operations.ts'
+import type { ClientEvents } from '../sessions/client-events.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { SessionActor } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
@@ -16,6 +18,8 @@ export interface RunWritesParts {
   log: Pick<SystemLog, 'log'>
   clock: Pick<Clock, 'monotonic' | 'now'>
   tags: Pick<TagDB, 'definition'>
+  events: Pick<ClientEvents, 'send'>
+  sessions: Pick<ClientSessions, 'find'>
   writes: Pick<WritePath, 'checkWrite' | 'endScriptWrites' | 'writeTag'>
 }
 
@@ -68,16 +72,40 @@ export function writeForRun(
     (error: unknown) => {
       if (!refusal) log.log('warn', `script ${scriptId} write ${clip(tag)}: ${messageOf(error)}`)
       if (error instanceof RpcError && !refusal) refused(error.code)
-      if (error instanceof RpcError && error.code === 'changed') caller?.gaveWay.add(tag)
+      if (caller && error instanceof RpcError && error.code === 'changed') {
+        caller.gaveWay.add(tag)
+        if (!isDevice(tag)) tellPanel(parts, caller, error.message)
+      }
       return messageOf(error)
     },
   )
   if (!refusal && isDevice(tag)) caller?.underWay.push(outcome)
 }
 
+/** What the devices have not taken of the writes that are under way, once all have ended. */
+export async function failuresOf({ underWay }: ScriptCaller): Promise<string | undefined> {
+  const outcomes = await Promise.all(underWay)
+  const failed = outcomes.filter((failure) => failure !== undefined)
+  return failed.length > 0
+    ? clip(`${failed.length} write(s) failed: ${failed.join('; ')}`, 10_000)
+    : undefined
+}
+
+/** Tells the panel that has started a run what failed after it got its answer, but the same thing only once. */
+export function tellPanel(
+  { events, sessions }: Pick<RunWritesParts, 'events' | 'sessions'>,
+  { sessionId, told }: ScriptCaller,
+  failure: string | undefined,
+): void {
+  const session = sessions.find(sessionId)
+  if (!session || failure === undefined || told.has(failure)) return
+  told.add(failure)
+  events.send(session, 'notice', { kind: 'err', title: 'Script failed', desc: failure, audience: 'all' })
+}
+
 /** Somebody who starts a script at a panel. */
 export function newCaller(who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station'>): ScriptCaller {
-  return { ...who, denied: [], underWay: [], gaveWay: new Set(), switchedOn: new Set() }
+  return { ...who, denied: [], underWay: [], gaveWay: new Set(), switchedOn: new Set(), told: new Set() }
 }
 
 export function actorOf(caller: ScriptCaller | undefined): SessionActor {

@@ -18,7 +18,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
 import type { RunContext } from './run-context.ts'
-import { actorOf, type RunWritesParts, writeForRun } from './run-writes.ts'
+import { actorOf, failuresOf, type RunWritesParts, tellPanel, writeForRun } from './run-writes.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
 import type { ScriptTurns } from './script-turns.ts'
 
@@ -90,9 +90,11 @@ export function engineScriptApi(
       const begunAt = run.current.caller ? run.current.begunAt : parts.clock.monotonic()
       return { ...run.current, begunAt }
     },
-    runInContext({ caller, ...context }, callback) {
+    runInContext({ caller: starter, ...context }, callback) {
       // The run that set the timer has ended, and its list of refusals with it: the callback gets lists of its own.
-      run.within({ ...context, caller: caller && { ...caller, denied: [], underWay: [] } }, callback)
+      const caller = starter && { ...starter, denied: [], underWay: [] }
+      run.within({ ...context, caller }, callback)
+      if (caller) void failuresOf(caller).then((failure) => tellPanel(parts, caller, failure))
     },
     cutOff: (scriptId) => cutOffScripts.add(scriptId),
     takeTurn: (callback) => turns.add(callback),

@@ -92,6 +92,40 @@ test('passes on what leaves the deadband around the last accepted value', () => 
   expect([changes.length, tags.changes]).toEqual([3, 4])
 })
 
+test('no change is too small until a written value was read back', () => {
+  tags.configure([device('T', { deadband: 0.5 })])
+  const read = (v: number) => {
+    tags.applyRaw('T', good(v))
+    return tags.get('T')?.v
+  }
+  expect(read(62)).toBe(62)
+  tags.noteWrite('T')
+  clock.pass(100)
+  // A poll that was under way, and a device that tells of its new value only once.
+  expect([read(62), read(62.3)]).toEqual([62, 62.3])
+  clock.pass(100)
+  expect([read(62.4), read(62.5)]).toEqual([62.4, 62.4])
+})
+
+test('values that belong together are all there when anybody hears of the first', () => {
+  tags.configure([device('Auto'), device('Open')])
+  const seen: unknown[] = []
+  tags.subscribe((name, { v }, previous) => seen.push([name, v, previous.v, tags.get('Open')?.v]), 'test')
+  tags.together(() => {
+    tags.applyRaw('Auto', good(1))
+    tags.applyRaw('Open', good(1))
+    tags.applyRaw('Auto', good(0))
+  })
+  tags.markBad(['Auto', 'Open'], 'CommFailure')
+  expect(seen).toEqual([
+    ['Auto', 1, null, 1],
+    ['Open', 1, null, 1],
+    ['Auto', 0, 1, 1],
+    ['Auto', 0, 0, 1],
+    ['Open', 1, 1, 1],
+  ])
+})
+
 test('a value that somebody wants counts within the deadband too, and one that was worked out does not', () => {
   tags.configure([memory('T', 'float64')].map((tag) => ({ ...tag, deadband: 5 })))
   for (const v of [7, 9, 9]) tags.set('T', good(v))

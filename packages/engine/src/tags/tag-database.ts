@@ -8,6 +8,8 @@ import { scaleToEu, withoutNumber } from './value-conversion.ts'
 
 /** The status detail of a tag from the load of its project until it has a value. */
 const AWAITED = 'WaitingForInitialData'
+/** A value that was read so soon after a write may be from before it. */
+const READ_BACK_MS = 200
 /** So long after a load, a driver has its device's first values, or knows that there will be none. */
 const PATIENCE_MS = 20_000
 
@@ -18,6 +20,15 @@ interface TagEntry {
   value: Vqt
   /** Monotonic time of the last value from the driver, changed or not. */
   arrivedAt: number | undefined
+  /** Monotonic time of a write whose value has yet to be read back. */
+  writtenAt?: number | undefined
+}
+
+/** A change that is stored, and of which the listeners may not have heard. */
+interface Change {
+  readonly definition: Tag
+  readonly value: Vqt
+  readonly previous: Vqt
 }
 
 /** New tags with their first values. */
@@ -40,6 +51,8 @@ export class TagDB {
   #entries = new Map<string, TagEntry>()
   /** When the present tags replaced others, in monotonic time. */
   #replacedAt = 0
+  /** Changes that belong together, while they are stored. */
+  #untold: Change[] | undefined
   /** Accepted changes since the engine started. */
   changes = 0
 
@@ -115,8 +128,17 @@ export class TagDB {
     return this.#entries.get(name)?.arrivedAt
   }
 
+  /** The connections that tell the values of some of their tags. */
+  heardConnections(): Set<string> {
+    const heard = new Set<string>()
+    for (const { definition, value } of this.#entries.values()) {
+      if (definition.source.type === 'device' && value.q === 'good') heard.add(definition.source.connectionId)
+    }
+    return heard
+  }
+
   /**
-   * Calls the listener during each accepted change, after the value is stored. Listeners are called in the order in
+   * Calls the listener for each accepted change, after the value is stored. Listeners are called in the order in
    * which they subscribed. A failure in one is logged under its name, and does not keep the others from being called.
    * Answers a function that ends the subscription.
    */
@@ -128,17 +150,44 @@ export class TagDB {
   /** Tells the listeners the present value of a tag, so that they know it before its first change. */
   announce(name: string): void {
     const entry = this.#entries.get(name)
-    if (entry) this.#tell(entry, entry.value)
+    if (entry) this.#tell({ definition: entry.definition, value: entry.value, previous: entry.value })
+  }
+
+  /**
+   * Stores all changes that `store` makes before anybody hears of the first: who is told that a machine stands in
+   * "Auto" must not find the door closed, when the same message says that it is open.
+   */
+  together(store: () => void): void {
+    const changes: Change[] = []
+    this.#untold = changes
+    try {
+      store()
+    } finally {
+      this.#untold = undefined
+      for (const change of changes) this.#tell(change)
+    }
+  }
+
+  /**
+   * Says that a value is being written to the tag's device, or was just now. Until it can be read back, no change is too
+   * small: whoever has written 62.3 would otherwise read the 62 from before.
+   */
+  noteWrite(name: string): void {
+    const entry = this.#entries.get(name)
+    if (entry) entry.writtenAt = this.#clock.monotonic()
   }
 
   /** Takes a value in device units from a driver. */
   applyRaw(name: string, { v, q, ts, sub }: Vqt): void {
     const entry = this.#entries.get(name)
     if (!entry) return
-    entry.arrivedAt = this.#clock.monotonic()
-    const { definition } = entry
+    const now = this.#clock.monotonic()
+    entry.arrivedAt = now
+    const { definition, writtenAt } = entry
     const value = q === 'bad' ? entry.value.v : scaleToEu(definition, withoutNumber(definition, v))
-    this.#accept(entry, value, q, ts, sub, definition.deadband)
+    this.#accept(entry, value, q, ts, sub, writtenAt === undefined ? definition.deadband : 0)
+    if (writtenAt !== undefined && q === 'good' && now - writtenAt >= READ_BACK_MS)
+      entry.writtenAt = undefined
   }
 
   /** Takes a calculated value. As with a driver's values, the deadband keeps small changes out. */
@@ -156,10 +205,12 @@ export class TagDB {
   /** Marks tags as bad, with `sub` as the reason. They keep their last value. */
   markBad(names: Iterable<string>, sub: string): void {
     const ts = this.#clock.now()
-    for (const name of names) {
-      const entry = this.#entries.get(name)
-      if (entry) this.#accept(entry, entry.value.v, 'bad', ts, sub)
-    }
+    this.together(() => {
+      for (const name of names) {
+        const entry = this.#entries.get(name)
+        if (entry) this.#accept(entry, entry.value.v, 'bad', ts, sub)
+      }
+    })
   }
 
   #accept(
@@ -175,11 +226,13 @@ export class TagDB {
     const value: Vqt = sub === undefined ? { v, q, ts } : { v, q, ts, sub }
     entry.value = value
     this.changes += 1
-    this.#tell(entry, previous)
+    const change = { definition: entry.definition, value, previous }
+    if (this.#untold) this.#untold.push(change)
+    else this.#tell(change)
     return true
   }
 
-  #tell({ definition, value }: TagEntry, previous: Vqt): void {
+  #tell({ definition, value, previous }: Change): void {
     for (const [listener, name] of this.#listeners) {
       try {
         listener(definition.name, value, previous)

@@ -1,4 +1,10 @@
-import { coerce, type Project, type ResolvedElement, type Tag } from '@zelmora/project-schema'
+import {
+  coerce,
+  type ParamValue,
+  type Project,
+  type ResolvedElement,
+  type Tag,
+} from '@zelmora/project-schema'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { TagDB } from '../tags/tag-database.ts'
@@ -43,24 +49,25 @@ export class ElementEndings {
     return { ...request, actor: begun.ending.actor, finishes: true }
   }
 
-  /** To be called for each write of an element that is sent. */
-  note(request: WriteRequest, tag: Tag, element: ResolvedElement): void {
+  /**
+   * To be called for each write of an element that is sent. `mayWrite` tells whether whoever asked for it has the right
+   * to a tag: the element may set one tag when it is pressed, and another when it is released.
+   */
+  note(request: WriteRequest, element: ResolvedElement, mayWrite: (tag: string) => boolean): void {
     const outputs = this.#outputsOf(request)
-    const ends = [...(element.events.release ?? []), ...(element.events.screenClose ?? [])].flatMap(
-      (action) => {
-        const isForTag = action.type === 'write' && (action.tag === tag.name || hasOpenParameter(action.tag))
-        return isForTag ? [action.value] : []
-      },
-    )
-    if (!outputs || ends.length === 0) return
-    const isEnd = (value: unknown) => ends.some((end) => isSame(tag, end, value))
-    if (isEnd(request.value)) return
+    const ends = endsOf(element, request.tag)
+    if (!outputs || ends.get(request.tag)?.some((end) => this.#isSame(request.tag, end, request.value)))
+      return
     const { actor, source } = request
-    const value = ends.find((end) => !isOpen(end)) ?? false
-    const ending = { tag: tag.name, value, actor, source, finishes: true, correlationId: '' }
-    outputs.set(keyOf(request), { ending, place: this.#placeOf(tag), isEnd })
-    const [oldest] = outputs.keys()
-    if (outputs.size > MOST_OUTPUTS) outputs.delete(oldest!)
+    for (const [name, values] of ends) {
+      const tag = this.#parts.tags.definition(name)
+      if (!tag || (name !== request.tag && !mayWrite(name))) continue
+      const value = values.find((end) => !isOpen(end)) ?? false
+      const ending = { tag: name, value, actor, source, finishes: true, correlationId: '' }
+      const isEnd = (written: unknown) => values.some((end) => isSame(tag, end, written))
+      outputs.set(keyOf(ending), { ending, place: this.#placeOf(tag), isEnd })
+    }
+    for (const oldest of [...outputs.keys()].slice(0, -MOST_OUTPUTS)) outputs.delete(oldest)
   }
 
   /** To be called when a device has taken a value. */
@@ -88,6 +95,11 @@ export class ElementEndings {
     )
   }
 
+  #isSame(name: string, end: unknown, value: unknown): boolean {
+    const tag = this.#parts.tags.definition(name)
+    return tag !== undefined && isSame(tag, end, value)
+  }
+
   #outputsOf({ actor, source }: WriteRequest): Map<string, BegunOutput> | undefined {
     if (actor.sessionId === undefined || source.kind !== 'ui' || !source.elementId) return undefined
     return this.#parts.sessions.find(actor.sessionId)?.begunOutputs
@@ -98,7 +110,21 @@ export class ElementEndings {
   }
 }
 
-function keyOf({ source, tag }: WriteRequest): string {
+/**
+ * The values that the element writes in the end, by tag. A name that only the window can complete is taken for that of
+ * the tag which was written.
+ */
+function endsOf({ events }: ResolvedElement, written: string): Map<string, ParamValue[]> {
+  const ends = new Map<string, ParamValue[]>()
+  for (const action of [...(events.release ?? []), ...(events.screenClose ?? [])]) {
+    if (action.type !== 'write') continue
+    const tag = hasOpenParameter(action.tag) ? written : action.tag
+    ends.set(tag, [...(ends.get(tag) ?? []), action.value])
+  }
+  return ends
+}
+
+function keyOf({ source, tag }: Pick<WriteRequest, 'source' | 'tag'>): string {
   return JSON.stringify([source.screenId, source.elementId, tag])
 }
 

@@ -19,7 +19,7 @@ import type { WriteRefusal, WriteRequest, WriteResult } from './write-request.ts
 
 interface WritePathParts extends WriteChecksParts {
   sessions: Pick<ClientSessions, 'all' | 'find' | 'sessionUser'>
-  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'set'>
+  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'noteWrite' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
   drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
@@ -137,7 +137,11 @@ export class WritePath extends WriteChecks {
     }
     const { actor, confirm, reason, source } = request
     const element = source.kind === 'ui' && !release && this.widgetOf(source, request.tag)
-    if (element) this.#endings.note(request, check.tag, element)
+    if (element) {
+      const hasRight = (tag: string) =>
+        this.checkWrite({ ...request, tag }, 'issuing').refusal?.code !== 'forbidden'
+      this.#endings.note(request, element, hasRight)
+    }
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
@@ -178,6 +182,9 @@ export class WritePath extends WriteChecks {
   ): Promise<string | undefined> {
     const driver = this.#parts.drivers.get(source.connectionId)
     if (!driver) return 'connection disabled'
+    const { tags } = this.#parts
+    // The value may be read back before the write is answered, or long after.
+    tags.noteWrite(name)
     try {
       const item = { id: name, address: source.address, dataType, value: raw }
       const [result] = await driver.write([item], startWithinMs)
@@ -185,6 +192,8 @@ export class WritePath extends WriteChecks {
       return result.ok ? undefined : result.error || 'write failed'
     } catch (error) {
       return messageOf(error)
+    } finally {
+      tags.noteWrite(name)
     }
   }
 

@@ -101,6 +101,12 @@ function call(session: Session, method: string, params: Record<string, unknown> 
 const run = (session: Session, scriptId: string) =>
   call(session, 'scripts.run', { scriptId }) as ScriptRunResult & { cid: string }
 
+/** What panels were told of scripts. */
+const notices = () =>
+  station.sent.flatMap(({ data, event, to }) =>
+    event === 'notice' ? [[to, (data as { desc: string }).desc]] : [],
+  )
+
 test('a panel starts the action scripts that one of its buttons or alarms starts', () => {
   const unusable = (id: string) =>
     `Script ${id} is not run by any button, screen event or alarm Loop-In you can use`
@@ -199,6 +205,19 @@ test('a panel is told what the devices did not take of its script', async () => 
     error: '1 write(s) failed: Gate: write timeout',
   })
   expect(station.logged()).toContain('script gate write Gate failed: write timeout')
+
+  await vi.advanceTimersByTimeAsync(100)
+  const later = [[operator, '1 write(s) failed: Gate: write timeout']]
+  expect(notices()).toEqual(later)
+
+  // What the panel does next does not wait for a slow device.
+  station.device.respond = () => new Promise((resolve) => setTimeout(() => resolve('busy'), 3000))
+  const answer = run(operator, 'gate')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await answer).toMatchObject({ ok: true })
+  expect(notices()).toEqual(later)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(notices()).toEqual([...later, [operator, '1 write(s) failed: Gate: busy']])
 })
 
 test('what somebody has set since the press stays, however many pauses the script makes', async () => {
@@ -222,6 +241,7 @@ test('what somebody has set since the press stays, however many pauses the scrip
   expect(station.logged()).toContain(
     'script steps write Level: Level stays as it is: eva has written to it since this was begun',
   )
+  expect(notices()).toEqual([[operator, 'Level stays as it is: eva has written to it since this was begun']])
 })
 
 test('scripts acknowledge the alarms of their operator alone, once the panel has been sent them', () => {

@@ -11,7 +11,7 @@ const TEST_MS_MAX = 10_000
 
 type ScriptMethodParts = Pick<
   EngineParts,
-  'log' | 'options' | 'overrides' | 'scripts' | 'sessions' | 'state' | 'stores'
+  'events' | 'log' | 'options' | 'overrides' | 'scripts' | 'sessions' | 'state' | 'stores'
 >
 
 export function scriptMethods(parts: ScriptMethodParts) {

@@ -18,6 +18,8 @@ beforeEach(() => {
     tags: [
       deviceTag('Pump.Run', { confirmWrite: true, units: 'on/off' }),
       deviceTag('Pump.Jog'),
+      deviceTag('Cool'),
+      deviceTag('North.Cool', { area: 'north' }),
       deviceTag('Heater', { dataType: 'int16' }),
       memoryTag('Rate', { dataType: 'int16' }),
     ],
@@ -26,7 +28,11 @@ beforeEach(() => {
         element('heater', 'core.button', {
           events: {
             screenOpen: [{ type: 'write', tag: 'Heater', value: 50 }],
-            screenClose: [{ type: 'write', tag: 'Heater', value: 20 }],
+            screenClose: [
+              { type: 'write', tag: 'Heater', value: 20 },
+              { type: 'write', tag: 'Cool', value: true },
+              { type: 'write', tag: 'North.Cool', value: true },
+            ],
           },
         }),
         element('other', 'core.button', { events: { click: [{ type: 'write', tag: 'Heater', value: 20 }] } }),
@@ -40,7 +46,7 @@ beforeEach(() => {
   station.tags.applyRaw('Pump.Run', reading(false))
   station.tags.applyRaw('Pump.Jog', reading(false))
   station.tags.applyRaw('Heater', reading(0))
-  session = station.signIn('eva')
+  session = station.signIn('eva', undefined, ['south'])
   const methods: Record<string, Method> = tagMethods(station)
   call = (method, params = {}) =>
     methods[method]!.run(session, params, { givenAt: performance.now(), begunAt: performance.now() })
@@ -55,6 +61,8 @@ test('lists and reads tags, also names that no tag has', () => {
   expect(list.map(({ name }) => name)).toEqual([
     'Pump.Run',
     'Pump.Jog',
+    'Cool',
+    'North.Cool',
     'Heater',
     'Rate',
     '$System.DatabaseError',
@@ -64,7 +72,7 @@ test('lists and reads tags, also names that no tag has', () => {
     '$System.ScriptCutOff',
   ])
   expect(list[0]).toMatchObject({ confirmMode: 'afterEntry', source: 'device', value: { v: false } })
-  expect(list[4]).toMatchObject({ access: 'R', source: 'memory', historized: false })
+  expect(list[6]).toMatchObject({ access: 'R', source: 'memory', historized: false })
 
   const names = ['__proto__', 'Rate']
   const rate = { v: 0, q: 'good', ts: Date.now() }
@@ -145,17 +153,25 @@ test('what an element has set is set back in the name of whoever began it, and n
     [by('heater', 50), 'forbidden'],
     [by('heater', 21), 'forbidden'],
     [by('heater', 20, 'Rate'), 'forbidden'],
+    [by('heater', true, 'North.Cool'), 'forbidden'],
     [{ name: 'Heater', value: 20 }, 'forbidden'],
   ] as const) {
     await expect(call('tags.write', write), JSON.stringify(write)).rejects.toMatchObject({ code })
   }
-  expect(await call('tags.write', by('heater', 20))).toBe(true)
-  await expect(call('tags.write', by('heater', 20))).rejects.toMatchObject({ code: 'forbidden' })
+  for (const end of [by('heater', 20), by('heater', true, 'Cool')]) {
+    expect(await call('tags.write', end)).toBe(true)
+    await expect(call('tags.write', end)).rejects.toMatchObject({ code: 'forbidden' })
+  }
   expect(station.device.written).toEqual([
     ['Heater', 50],
     ['Heater', 20],
+    ['Cool', true],
   ])
-  expect(station.rows).toMatchObject([{ newValue: 50 }, { user: 'eva', action: 'tag.write', newValue: 20 }])
+  expect(station.rows).toMatchObject([
+    { newValue: 50 },
+    { user: 'eva', action: 'tag.write', newValue: 20 },
+    { user: 'eva', action: 'tag.write', newValue: true },
+  ])
 
   // Also where somebody else has signed in by then, or where a deploy has lowered the limits.
   Object.assign(session, { user: 'eva', perms: new Set(['view', 'operate', 'setpoint']) })
