@@ -28,9 +28,9 @@ export async function lookForAll(station: Station): Promise<Finding[]> {
   const happened = new Set(
     DEVICES.flatMap((device) => readFileSync(station.logOf(device), 'utf8').split('\n')),
   )
-  const undone = [...witness.failed].filter((write) => !happened.has(write))
+  const undone = [...witness.vain].filter((write) => !happened.has(write))
   return [
-    finding('failed writes that never happened', witness.failed, new Set(undone)),
+    finding('late writes that never happened', witness.vain, new Set(undone)),
     finding('acknowledged writes in the audit trail', witness.writes.keys(), audited),
     finding('batches in the first database', witness.batches, rows.get('batches')!),
     finding('readings in the second database', ofFirstTag, rows.get('readings')!),

@@ -1,5 +1,12 @@
 import { once } from 'node:events'
-import type { EngineCall, EngineEvent, EngineEvents, RpcReply, RpcRequest } from '@zelmora/plugin-api'
+import type {
+  EngineCall,
+  EngineEvent,
+  EngineEvents,
+  RequestOptions,
+  RpcReply,
+  RpcRequest,
+} from '@zelmora/plugin-api'
 import { WebSocket } from 'ws'
 
 /** One connection to the engine. Requests that it did not answer fail when the connection closes. */
@@ -33,12 +40,12 @@ export class EngineLink {
     return this.#socket.readyState === WebSocket.OPEN
   }
 
-  readonly call = ((method: string, params?: Record<string, unknown>) =>
+  readonly call = ((method: string, params?: Record<string, unknown>, options?: RequestOptions) =>
     new Promise<unknown>((resolve, reject) => {
       if (!this.isOpen) throw new Error('The connection has closed')
       this.#lastId += 1
       this.#waiting.set(this.#lastId, { resolve, reject })
-      const request: RpcRequest = { id: this.#lastId, method, ...(params && { params }) }
+      const request: RpcRequest = { id: this.#lastId, method, ...(params && { params }), ...options }
       this.#socket.send(JSON.stringify(request))
     })) as EngineCall
 

@@ -1,7 +1,18 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { EngineLink } from './engine-link.ts'
-import { DEVICES, FIRST_VAIN_VALUE, OUTPUTS, outputName, SETPOINTS, setpointName, tagName } from './plant.ts'
+import {
+  DEVICES,
+  FIRST_OVERTAKEN_VALUE,
+  FIRST_VAIN_VALUE,
+  OPERATORS,
+  OUTPUTS,
+  outputName,
+  SETPOINTS,
+  setpointName,
+  tagName,
+} from './plant.ts'
+import { logLine } from './retained-values.ts'
 import type { Witness } from './witness.ts'
 
 type Random = (limit: number) => number
@@ -12,6 +23,7 @@ export interface OperatorSettings {
   witness: Witness
   /** The numbers of the tags that this operator watches. */
   watched: readonly number[]
+  index: number
   /** The average pause between two actions. */
   pauseMs: number
 }
@@ -22,6 +34,7 @@ export class Operator {
   #link: EngineLink | undefined
   #state: 'working' | 'resting' | 'gone' = 'working'
   #isActing = false
+  #lists = 0
   readonly #finished: Promise<void>
 
   constructor(settings: OperatorSettings) {
@@ -63,9 +76,10 @@ export class Operator {
     const link = await this.#connected()
     const device = DEVICES[random(DEVICES.length)]!
     const output = outputName(device, random(OUTPUTS))
-    switch (random(5)) {
+    const setpoint = setpointName(device, random(SETPOINTS))
+    switch (random(6)) {
       case 0:
-        return this.#write(link, setpointName(device, random(SETPOINTS)), random(FIRST_VAIN_VALUE))
+        return this.#write(link, setpoint, random(FIRST_OVERTAKEN_VALUE))
       case 1:
         return this.#nextBatch(link)
       case 2:
@@ -74,6 +88,8 @@ export class Operator {
         return this.#hold(link, output)
       case 4:
         return this.#read(link)
+      case 5:
+        return this.#overtake(link, setpoint)
     }
   }
 
@@ -91,6 +107,19 @@ export class Operator {
     const cid = randomUUID()
     await link.call('tags.write', { name, value, cid })
     this.#settings.witness.writes.set(cid, name)
+  }
+
+  /** Sets a value while a list of actions runs, whose next step would replace it. */
+  async #overtake(link: EngineLink, name: string): Promise<void> {
+    const { index, random, witness } = this.#settings
+    this.#lists += 1
+    const list = { work: this.#lists }
+    await link.call('tags.write', { name: 'Batch', value: 0 }, list)
+    await this.#write(link, name, random(FIRST_OVERTAKEN_VALUE))
+    const value =
+      FIRST_OVERTAKEN_VALUE + ((index + OPERATORS * this.#lists) % (FIRST_VAIN_VALUE - FIRST_OVERTAKEN_VALUE))
+    witness.vain.add(logLine(name, value))
+    await link.call('tags.write', { name, value }, list)
   }
 
   async #nextBatch(link: EngineLink): Promise<void> {

@@ -15,13 +15,15 @@ export type Places = Record<DeviceName, { host: string; port: number }>
 export const DEVICES = ['modbus', 'opcua'] as const
 export type DeviceName = (typeof DEVICES)[number]
 
+export const OPERATORS = 5
 /** So many outputs does each device have, which operators hold and pulse, and so many setpoints. */
 export const OUTPUTS = 10
 export const SETPOINTS = 10
 /**
- * Operators set lower values than this. Higher ones are set only while a network is away, and must never reach a
- * device.
+ * Operators set lower values than these. Higher ones must never reach a device: an overtaken value belongs to an older
+ * piece of work than what somebody has set since, and a vain one is set while a network is away.
  */
+export const FIRST_OVERTAKEN_VALUE = 50_000
 export const FIRST_VAIN_VALUE = 60_000
 
 export const tagName = (number: number) => `T${number}`

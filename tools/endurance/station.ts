@@ -19,6 +19,7 @@ import {
   DEVICES,
   type DeviceName,
   FIRST_VAIN_VALUE,
+  OPERATORS,
   OUTPUTS,
   outputName,
   type Places,
@@ -34,7 +35,6 @@ import { SmallDisk } from './small-disk.ts'
 import { OperatorWindow } from './window.ts'
 import { Witness } from './witness.ts'
 
-const OPERATORS = 5
 const TOKEN = 'endurance'
 
 export interface StationSettings {
@@ -175,6 +175,7 @@ export class Station {
         random: seededRandom(seed + index),
         witness: this.witness,
         watched: numbers.filter((number) => number % OPERATORS === index),
+        index,
         pauseMs: 150,
       })
       this.operators.push(operator)
@@ -193,9 +194,7 @@ export class Station {
       const name = setpointName(device, index)
       this.#vainWrites += 1
       const value = FIRST_VAIN_VALUE + this.#vainWrites
-      await link
-        .call('tags.write', { name, value })
-        .catch(() => this.witness.failed.add(logLine(name, value)))
+      await link.call('tags.write', { name, value }).catch(() => this.witness.vain.add(logLine(name, value)))
     })
     await Promise.all(writes)
     link.close()

@@ -5,8 +5,8 @@ import { readValue, tagName } from './plant.ts'
 export class Witness {
   /** The tag of each acknowledged write, by the write's correlation id. */
   readonly writes = new Map<string, string>()
-  /** Writes that failed while a network was away, in the form in which a device would log them. */
-  readonly failed = new Set<string>()
+  /** Writes that must never reach a device, in the form in which it would log them. */
+  readonly vain = new Set<string>()
   /** Acknowledged values of the tag "Batch". */
   readonly batches = new Set<number>()
   /** Good values of the plant's tags, each with its time. */

@@ -194,8 +194,8 @@ test('old history goes also where the station never runs for a whole hour', asyn
   try {
     await station.start()
     vi.advanceTimersByTime(10 * 60_000)
-    await eventually(() => expect(existsSync(old)).toBe(false))
-    expect(station.audit('historian.drop')).toHaveLength(1)
+    await eventually(() => expect(station.audit('historian.drop')).toHaveLength(1))
+    expect(existsSync(old)).toBe(false)
     await station.engine.stop()
   } finally {
     vi.useRealTimers()
