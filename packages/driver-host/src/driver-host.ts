@@ -147,6 +147,7 @@ export class DriverHost {
     const context: DriverContext = {
       log: { debug: logAt('debug'), info: logAt('info'), warn: logAt('warn'), error: logAt('error') },
       setStatus: whileCurrent((status, cause) => this.#setStatus(status, cause)),
+      isOutputOn: () => this.#entrusted.areAnyOn,
       onValues: whileCurrent((values, mustArrive = false) => {
         if (mustArrive) this.#flush()
         for (const value of values) this.#pending.set(value.id, value)

@@ -43,6 +43,8 @@ export interface DriverContext {
   setStatus(status: DriverStatus, cause?: string): void
   /** The engine may hear only of the latest value of an item, unless each one `mustArrive`. */
   onValues(values: readonly DriverValue[], mustArrive?: boolean): void
+  /** Whether an output of this device is on for an operator: it has to be reached again as soon as it can be. */
+  isOutputOn(): boolean
 }
 
 /** The link to one device, from one start to the next. */

@@ -26,6 +26,7 @@ export class DrivenConnection extends ModbusConnection {
     const statuses: string[] = []
     const ignore = () => {}
     const context: DriverContext = {
+      isOutputOn: () => false,
       log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
       setStatus: (status, cause) => void statuses.push(cause ? `${status} ${cause}` : status),
       onValues: (changed) => {

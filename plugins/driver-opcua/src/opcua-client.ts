@@ -1,3 +1,4 @@
+import { isIP } from 'node:net'
 import type { BrowseNode, DriverContext, DriverItem } from '@zelmora/plugin-api'
 import { messageOf, notAnswered, type OpcUaParams, within } from '@zelmora/project-schema'
 import { callDevice, JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
@@ -47,6 +48,13 @@ const ITEMS_PER_CALL = 100
 const MOST_ITEMS_PER_CALL = 200
 /** Without this limit, the library would wait for a minute. */
 const CONNECT_TIMEOUT_MS = 10_000
+/** How long a call may take while an output is on. */
+const SHORT_CALL_MS = 2500
+/**
+ * When a network is back, what was sent before arrives only after pauses that have grown meanwhile. So while an output is
+ * on, a link over which nothing has come for so long after a question is replaced by a new one.
+ */
+const SILENT_MS = 4000
 /** A session gets so long to end in order: the server then has its place free at once. */
 const GOODBYE_MS = 800
 const SERVER_STATE = nodeIdOf('i=2259')!
@@ -58,7 +66,8 @@ const EVERY_RESULT_FIELD = 63
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
 export class OpcUaClient {
   readonly #settings: OpcUaSettings
-  readonly #log: DriverContext['log']
+  readonly #context: Pick<DriverContext, 'isOutputOn' | 'log'>
+  readonly #onClosed: (error?: Error | null) => void
   readonly #client: OPCUAClient
   /** By address, the type that a node has by its declaration. */
   readonly #types = new Map<string, DataType>()
@@ -71,15 +80,17 @@ export class OpcUaClient {
   #nodesPerRead = ITEMS_PER_CALL
   #itemsPerSubscribe = ITEMS_PER_CALL
 
-  /** `onClosed` is called when the link closes by itself. */
+  /** `onClosed` is called when the link closes by itself or is given up. */
   constructor(
     settings: OpcUaSettings,
     identity: StationIdentity,
-    log: DriverContext['log'],
+    context: Pick<DriverContext, 'isOutputOn' | 'log'>,
     onClosed: (error?: Error | null) => void,
   ) {
     this.#settings = settings
-    this.#log = log
+    this.#context = context
+    this.#onClosed = onClosed
+    const { log } = context
     // The library prints pages of text, certificates included: only the first line of each is kept.
     const quietly = (_context: unknown, ...parts: unknown[]) => log.debug(parts.join(' ').split('\n', 1)[0]!)
     setWarningLogger(quietly)
@@ -135,8 +146,17 @@ export class OpcUaClient {
     const { connectionId, endpointUrl } = this.#settings
     const place = parseEndpoint(endpointUrl)
     if (!place) throw new Error(`Invalid endpoint URL ${endpointUrl}`)
-    const socket = await callDevice(connectionId, place, this.#closing.signal)
-    return { socket: socket as IAcceptedReverseConnection['socket'], endpointUrl, serverUri: '' }
+    // A system that gets no answer calls again after pauses that grow. A name may take long to look up.
+    const isShort = this.#context.isOutputOn() && isIP(place.host) !== 0
+    const giveUp = () =>
+      this.#closing.abort(new Error(`ETIMEDOUT: no answer from ${place.host}:${place.port}`))
+    const timer = setTimeout(giveUp, isShort ? SHORT_CALL_MS : CONNECT_TIMEOUT_MS)
+    try {
+      const socket = await callDevice(connectionId, place, this.#closing.signal)
+      return { socket: socket as IAcceptedReverseConnection['socket'], endpointUrl, serverUri: '' }
+    } finally {
+      clearTimeout(timer)
+    }
   }
 
   /** Checks the server's certificate. Has to come before the sign-in, which tells the server a password. */
@@ -171,7 +191,7 @@ export class OpcUaClient {
     this.#namespaceNames = names.join('\n')
     this.#renumbering = await checkNamespaces(this.#settings.knownNamespacesFile, names, items)
     if (this.#renumbering.size > 0) {
-      this.#log.warn('The server numbers its namespaces anew. The tags keep the nodes that they had')
+      this.#context.log.warn('The server numbers its namespaces anew. The tags keep the nodes that they had')
     }
   }
 
@@ -196,6 +216,11 @@ export class OpcUaClient {
   leaveSession(): void {
     if (this.#session) leaveSession(this.#settings.connectionId, this.#session)
     this.#session = undefined
+  }
+
+  #giveUp(): void {
+    this.leaveSession()
+    this.#onClosed()
   }
 
   /** Never fails. */
@@ -223,8 +248,14 @@ export class OpcUaClient {
     valueAs: (nodeType: DataType | undefined) => VariantOptions,
     startBefore: number,
   ): Promise<StatusCode> {
+    const { bytesRead } = this.#client
+    const askedAt = performance.now()
     const inTime = <Answer>(answer: Promise<Answer>) =>
-      within(startBefore - performance.now(), answer, writeTimeout)
+      within(startBefore - performance.now(), answer, () => {
+        const isSilent = this.#client.bytesRead === bytesRead && performance.now() - askedAt > SILENT_MS
+        if (isSilent && this.#context.isOutputOn()) this.#giveUp()
+        return writeTimeout()
+      })
     const nodeId = this.nodeAt(address)
     const knownType = this.#types.get(address)
     const value = valueAs(knownType ?? (await inTime(this.#readType(address, nodeId))))
@@ -304,7 +335,9 @@ export class OpcUaClient {
     const token = endpoint?.userIdentityTokens?.find(({ tokenType }) => tokenType === UserTokenType.UserName)
     const policy = token?.securityPolicyUri || endpoint?.securityPolicyUri
     if (this.#settings.securityMode !== 'SignAndEncrypt' && policy?.endsWith('#None')) {
-      this.#log.warn('The server takes passwords only without encryption: anyone on the network can read it')
+      this.#context.log.warn(
+        'The server takes passwords only without encryption: anyone on the network can read it',
+      )
     }
   }
 }

@@ -18,6 +18,7 @@ import { nodeValue, UA_TYPE } from './opcua-values.ts'
 import { stationIdentity } from './station-identity.ts'
 import { WriteQueue } from './write-queue.ts'
 
+/** The next pauses are whole numbers of the first. */
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
 const MOST_ATTEMPTS = 1000
@@ -149,7 +150,15 @@ export class OpcUaConnection implements DriverConnection {
         if (!cause.startsWith('ConnectFailed: ')) this.#lastCause = cause
       }
       void this.#reportBackoff()
-      await pause(growing.take(), undefined, { signal: this.#closing.signal })
+      await this.#pause(growing.take())
+    }
+  }
+
+  /** Waits before the next call, but only shortly while an output is on. */
+  async #pause(pauseMs: number): Promise<void> {
+    for (let leftMs = pauseMs; leftMs > 0; leftMs -= FIRST_PAUSE_MS) {
+      await pause(FIRST_PAUSE_MS, undefined, { signal: this.#closing.signal })
+      if (this.#context.isOutputOn()) return
     }
   }
 
@@ -164,7 +173,7 @@ export class OpcUaConnection implements DriverConnection {
   async #open(): Promise<OpcUaClient> {
     const identity = await stationIdentity(this.#settings.certificateFolder)
     this.#closing.signal.throwIfAborted()
-    const client = new OpcUaClient(this.#settings, identity, this.#context.log, () => {
+    const client = new OpcUaClient(this.#settings, identity, this.#context, () => {
       if (this.#isUp && client === this.#client) this.#linkLost()
     })
     this.#client = client

@@ -26,6 +26,7 @@ let port: number
 let values: Map<string, DriverValue>
 let statuses: string[]
 let connections: OpcUaConnection[]
+let isOutputOn: boolean
 
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 30_000, interval: 10 })
 const item = (name: string, dataType: TagType = 'float64'): DriverItem => ({
@@ -48,6 +49,7 @@ function connectionTo(params: object = {}): OpcUaConnection {
     onValues: (changed) => {
       for (const value of changed) values.set(value.id, value)
     },
+    isOutputOn: () => isOutputOn,
   }
   const settings = {
     ...OpcUaParams.parse({ endpointUrl: `opc.tcp://127.0.0.1:${port}`, publishingIntervalMs: 50, ...params }),
@@ -82,6 +84,7 @@ beforeEach(async () => {
   values = new Map()
   statuses = []
   connections = []
+  isOutputOn = false
   server.signIns.length = 0
   cable = new Cable(server.port)
   port = await cable.open()
@@ -336,6 +339,31 @@ test('a lost link shows at once, comes back by itself, and brings no late write'
   await eventually(() => expect(statuses.at(-1)).toBe('connected'))
   await eventually(() => expect(shown('Double')).toBe(1.5))
   expect(server.nodes.get('Int16')!.readValue().value.value).toBe(before)
+})
+
+test('while an output is on, a silent link is replaced as soon as a write has found it so', async () => {
+  const connection = await connect(['Double', 'Int16'])
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+  isOutputOn = true
+  cable.isDead = true
+  const off = () => connection.write([{ ...item('Int16'), value: 0 }], soon())
+  expect(await off()).toMatchObject([{ ok: false, error: 'write timeout' }])
+  expect(statuses.at(-1)).toBe('backoff retrying: ConnectionLost: the link to the server was lost')
+  cable.isDead = false
+  await eventually(() => expect(statuses.at(-1)).toBe('connected'))
+  expect(await off()).toMatchObject([{ ok: true }])
+})
+
+test('while an output is on, the server is called again twice a second', async () => {
+  await connect(['Double'])
+  isOutputOn = true
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const lostAt = Date.now()
+  cable.cut()
+  await eventually(() => expect(statuses.length).toBeGreaterThan(20))
+  expect(Date.now() - lostAt).toBeLessThan(20_000)
+  await cable.open(port)
+  await eventually(() => expect(statuses.at(-1)).toBe('connected'))
 })
 
 test('a server with a single place is reached again after each outage', async () => {
