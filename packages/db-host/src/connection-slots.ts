@@ -28,7 +28,7 @@ const IDLE_MS = 30_000
 /** So long after the end of a call, the server may still answer that it cancelled the statement. */
 const ANSWER_GRACE_MS = 1000
 /** It is asked to do so if it has not noticed the end by itself. */
-const CANCEL_AFTER_MS = 200
+const CANCEL_AFTER_MS = 100
 const CLOSE_TIMEOUT_MS = 2000
 /** So long the server is not asked again for a connection that it has refused while there were others. */
 const FULL_MS = 60_000

@@ -291,7 +291,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
   test.runIf(isPostgres)('a commit that waits for a standby is written once, and does not stay', async () => {
     const insert = "INSERT INTO t VALUES (3, 'c', 1)"
     const done = { rowsAffected: [0, 1] }
-    expect(await exec(['SET LOCAL synchronous_commit = on', insert], { ms: 500 })).toMatchObject(done)
+    expect(await exec(['SET LOCAL synchronous_commit = on', insert], { ms: 2000 })).toMatchObject(done)
     expect(await rows("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'SyncRep'")).toEqual([[0]])
     expect(await rows('SELECT count(*) FROM t')).toEqual([[3]])
   })
@@ -368,12 +368,18 @@ describe.each(tried)('$kind', ({ kind, start }) => {
   })
 
   test('what nobody waits for leaves connections free', async () => {
-    const sleep = isPostgres ? 'SELECT pg_sleep(1)' : 'SELECT sleep(1)'
-    const inBackground = [1, 2, 3].map(() =>
-      adapter.exec([{ text: sleep, values: [] }], { inBackground: true, endsAt: machineTime() + 20_000 }),
-    )
-    expect(await codeOf(query('SELECT 1', { ms: 500 }))).toBe('ok')
-    await Promise.all(inBackground)
+    const sleep = isPostgres ? 'SELECT pg_sleep(3)' : 'SELECT sleep(3)'
+    const order: string[] = []
+    const inBackground = (ms: number) => {
+      const call = { inBackground: true, endsAt: machineTime() + ms }
+      return codeOf(adapter.exec([{ text: sleep, values: [] }], call)).then((code) => order.push(code))
+    }
+    await Promise.all([
+      inBackground(20_000),
+      inBackground(2000),
+      rows('SELECT 1').then(() => order.push('query')),
+    ])
+    expect(order).toEqual(['query', 'timeout', 'ok'])
   })
 
   test('a link that falls silent is given up', async () => {

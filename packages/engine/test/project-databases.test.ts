@@ -449,8 +449,8 @@ describe.each(tried)('$kind', ({ kind, start }) => {
 
     const lock =
       kind === 'mysql'
-        ? [`LOCK TABLES ${table} WRITE, washes WRITE`, 'SELECT sleep(4)']
-        : [`LOCK TABLE ${table}, washes`, 'SELECT pg_sleep(4)']
+        ? [`LOCK TABLES ${table} WRITE, washes WRITE`, 'SELECT sleep(6)']
+        : [`LOCK TABLE ${table}, washes`, 'SELECT pg_sleep(6)']
     const locked = manager.exec(
       'plant',
       lock.map((text) => ({ text, values: [] })),
