@@ -301,17 +301,15 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
 
   /**
    * Returns the keys that were acknowledged; those with nothing to acknowledge are passed over. So are alarms that were
-   * raised since the user was shown the list `seen`.
+   * raised since the user was told the alarms, at the monotonic time `toldAt`.
    */
-  ack(keys: readonly string[], user: string, comment?: string, seen?: readonly ActiveAlarm[]): string[] {
+  ack(keys: readonly string[], user: string, comment?: string, toldAt = Number.POSITIVE_INFINITY): string[] {
     const now = this.#clock.now()
-    const raisedAt = seen && new Map(seen.map(({ key, activeTs }) => [key, activeTs]))
     const acknowledged: string[] = []
     this.batch(() => {
       for (const key of keys) {
         const alarm = this.#alarms.get(key)
-        if (!alarm || alarm.acked) continue
-        if (raisedAt && raisedAt.get(key) !== alarm.activeTs) continue
+        if (!alarm || alarm.acked || alarm.activeSince > toldAt) continue
         alarm.acked = true
         alarm.ackTs = now
         alarm.ackBy = user

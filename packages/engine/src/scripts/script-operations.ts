@@ -138,8 +138,8 @@ function ackAlarms(
     keys === 'all' ? stores.alarms.annunciated().flatMap(({ key, acked }) => (acked ? [] : [key])) : keys
   const actor = actorOf(caller)
   // Whoever presses a button for all alarms means those that the panel shows.
-  const seen = keys === 'all' && caller ? sessions.find(caller.sessionId)?.alarmsSent : undefined
-  const acknowledged = stores.alarms.ack(asked.filter(inReach), actor.user, undefined, seen)
+  const toldAt = keys === 'all' && caller ? sessions.find(caller.sessionId)?.alarmsSentAt : undefined
+  const acknowledged = stores.alarms.ack(asked.filter(inReach), actor.user, undefined, toldAt)
   const row = {
     user: actor.user,
     action: 'alarm.ack',

@@ -122,7 +122,7 @@ export class ClientEvents {
         session.alarmsDirty = false
         alarms ??= { active: stores.alarms.active(), unknown: stores.alarms.unknown() }
         this.send(session, 'alarms', alarms)
-        session.alarmsSent = alarms.active
+        session.alarmsSentAt = clock.monotonic()
         session.unmarked += alarms.active.length
       }
       if (session.unmarked > MOST_UNCONFIRMED && session.takenAt !== undefined) {

@@ -1,4 +1,4 @@
-import type { ActiveAlarm, EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
+import type { EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
 import { isRecord, type Permission } from '@zelmora/project-schema'
 import type { BegunOutput } from '../writes/element-endings.ts'
 import type { ClientWork } from './client-work.ts'
@@ -40,8 +40,8 @@ export interface Session {
   subs: Set<string>
   /** The session is owed the active alarm list. */
   alarmsDirty: boolean
-  /** The list that the session was last sent. */
-  alarmsSent?: readonly ActiveAlarm[]
+  /** Monotonic time at which the session was last sent that list. */
+  alarmsSentAt?: number
   /** How many values and alarms were sent since the last "alive" that the client had to confirm. */
   unmarked: number
   /** The `at` of that "alive". */

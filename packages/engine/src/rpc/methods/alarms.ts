@@ -4,6 +4,7 @@ import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import type { AlarmReactions, NotifyTest } from '../../alarms/alarm-reactions.ts'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import { recordAfterwards, recordAllAfterwards } from '../../audit/record-afterwards.ts'
+import type { Clock } from '../../base/clock.ts'
 import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
@@ -12,6 +13,7 @@ import type { Methods } from '../method-table.ts'
 import { listOf, numberIf, optStr, type Params, rowLimitOf, textIf, textOf } from '../params.ts'
 
 interface AlarmMethodsParts {
+  clock: Pick<Clock, 'monotonic'>
   log: Pick<SystemLog, 'log'>
   stores: { alarms: AlarmEngine; audit: Pick<AuditLog, 'log' | 'logAll'> }
   sessions: Pick<ClientSessions, 'sessionUser' | 'inArea' | 'assertAlarmArea'>
@@ -24,8 +26,8 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     'alarms.active': {
       permission: 'view',
       run(session) {
-        session.alarmsSent = parts.stores.alarms.active()
-        return session.alarmsSent
+        session.alarmsSentAt = parts.clock.monotonic()
+        return parts.stores.alarms.active()
       },
     },
     'alarms.history': {
@@ -104,7 +106,7 @@ function acknowledge(parts: AlarmMethodsParts, session: Session, params: Params)
   }
   const user = sessions.sessionUser(session)
   const comment = optStr(params.comment)
-  const acknowledged = alarms.ack(keys, user, comment, session.alarmsSent)
+  const acknowledged = alarms.ack(keys, user, comment, session.alarmsSentAt)
   const rows = acknowledged.map((target) => ({ user, action: 'alarm.ack', target, comment }))
   recordAllAfterwards(parts, rows)
   return acknowledged

@@ -246,6 +246,7 @@ test('what somebody has set since the press stays, however many pauses the scrip
 
 test('scripts acknowledge the alarms of their operator alone, once the panel has been sent them', () => {
   station.events.flushClients()
+  station.clock.pass(50)
   for (const name of ['Level', 'North.Level']) station.tags.set(name, { v: 1, q: 'good', ts: 0 })
   expect(run(operator, 'ack').value).toEqual([])
   station.rows.length = 0
