@@ -103,7 +103,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   let answer = () => {}
   device.gate = ([functionCode]) =>
     functionCode === 6 ? new Promise((resolve) => (answer = resolve)) : undefined
-  expect(await write()).toEqual(failed('Timed out'))
+  expect(await write()).toEqual(failed(notAnswered('Timed out')))
   device.gate = () => undefined
   answer()
   await expect(driver.browse('')).rejects.toThrow('driver does not support browse')
@@ -127,7 +127,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   device.gate = () => new Promise(() => {})
   const unanswered = write()
   const stopped = driver.stop()
-  expect(await unanswered).toMatchObject([{ ok: false }])
+  expect(await unanswered).toMatchObject([{ ok: false, error: expect.stringMatching(/^sent, but not/) }])
   await stopped
   expect(driver.status).toBe('stopped')
 })

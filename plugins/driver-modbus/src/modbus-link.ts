@@ -36,6 +36,8 @@ export class ModbusLink {
   readonly #onReadAside: (place: Place, answer: readonly number[]) => void
   #line: DeviceLine | undefined
   #answeredAt = 0
+  /** When a value last left for the device. */
+  #sentAt = Number.NEGATIVE_INFINITY
   /** The last read that the device has answered, if only by a refusal: it may have fallen silent about others. */
   #question: Place | undefined
   /** Some devices have only the functions that write several registers or coils. */
@@ -50,6 +52,11 @@ export class ModbusLink {
     this.#settings = settings
     this.#onClosed = onClosed
     this.#onReadAside = onReadAside
+  }
+
+  /** Whether a value has left since then to which the device has said nothing: it may have taken it. */
+  hasUnanswered(since: number): boolean {
+    return this.#sentAt >= since && this.#answeredAt < this.#sentAt
   }
 
   async open(): Promise<void> {
@@ -134,6 +141,7 @@ export class ModbusLink {
     this.queue.throwIfClosed()
     if (startBefore !== undefined && performance.now() > startBefore) throw new Error(TOO_LATE)
     if (isRead(body[0]!) && !line.isReadable) throw new NotAsked()
+    if (!isRead(body[0]!)) this.#sentAt = performance.now()
     const answer = await line.ask(body)
     this.#answeredAt = performance.now()
     checkAnswer(body, answer)

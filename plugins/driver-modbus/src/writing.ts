@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { DriverDiagnostics, DriverWriteItem, DriverWriteResult } from '@zelmora/plugin-api'
-import { type ModbusAddress, parseAddress } from '@zelmora/project-schema'
+import { type ModbusAddress, notAnswered, parseAddress } from '@zelmora/project-schema'
 import { exceptionName, isAccepted, isBusy, messageOf, modbusCause } from './modbus-failure.ts'
 import type { ModbusLink, ModbusSettings } from './modbus-link.ts'
 import { encodeRegisters } from './register-codec.ts'
@@ -92,8 +92,10 @@ export class Writing {
     let putOffAt: number | undefined
     while (this.#waiting.length > 0) {
       const write = this.#waiting[0]!
+      const { link } = this.#parts
+      const begunAt = performance.now()
       try {
-        await this.#parts.link.queue.run(write.send, write.askedAt)
+        await link.queue.run(write.send, write.askedAt)
         write.resolve()
       } catch (failure) {
         putOffAt ??= performance.now()
@@ -101,7 +103,8 @@ export class Writing {
           await pause(ASK_AGAIN_MS)
           continue
         }
-        write.reject(failure)
+        const isUnanswered = !exceptionName(failure) && link.hasUnanswered(begunAt)
+        write.reject(isUnanswered ? new Error(notAnswered(messageOf(failure))) : failure)
       }
       putOffAt = undefined
       this.#waiting.shift()
