@@ -124,7 +124,7 @@ test('a write without an answer in time has failed, and its answer changes nothi
   expect(await underWay).toMatchObject([{ ok: true }])
   driver.start()
   await eventually(() => expect(driver.status).toBe('connected'))
-  device.gate = () => new Promise(() => {})
+  device.gate = ([functionCode]) => (functionCode === 6 ? new Promise(() => {}) : undefined)
   const unanswered = write()
   const stopped = driver.stop()
   expect(await unanswered).toMatchObject([{ ok: false, error: expect.stringMatching(/^sent, but not/) }])
