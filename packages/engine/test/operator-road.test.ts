@@ -77,6 +77,14 @@ test('an empty station takes its first project from whoever stands before it, an
   expect(await eva.refusal('project.deploy', { data })).toBe('forbidden')
 })
 
+test('whoever has signed in on the client by the end of a deploy stays', async () => {
+  const panel = station.connect('ada')
+  const deploying = panel.call('project.deploy', { data: base64(packageOf(document, users)) })
+  panel.signIn('eva')
+  await deploying
+  expect(await panel.call('session.info')).toMatchObject({ user: 'eva' })
+})
+
 test('who has signed in reads the project as far as the own rights go', async () => {
   const stranger = connect()
   expect(await stranger.refusal('project.get')).toBe('forbidden')

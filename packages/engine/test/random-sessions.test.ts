@@ -284,7 +284,8 @@ class BusyStation {
         .filter(({ screenId }) => sees(screenId))
         .map(({ elementId, key, screenId, v }) => [`${screenId}/${elementId}/${key}`, v] as const)
       const at = `of client ${session.id}`
-      expect(client.tags, `tags ${at}`).toEqual(new Map(watched))
+      // Whoever may see nothing is told later.
+      if (session.perms.has('view')) expect(client.tags, `tags ${at}`).toEqual(new Map(watched))
       expect(withoutValues(client.alarms), `alarms ${at}`).toEqual(alarms)
       expect(client.overrides, `overrides ${at}`).toEqual(new Map(shown))
       const { expiresAt: _, ...info } = received(sessions.sessionInfo(session))

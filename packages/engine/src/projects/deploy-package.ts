@@ -278,13 +278,13 @@ export class Deployer {
           ['trust on first use', ...(given ? [given] : [])].join('; '),
         ]
       : [sessions.sessionUser(session), given]
-    const signedOut = session.user !== null
+    const { user } = session
     const result = await this.#deploy(
       { ...delivery, kind: 'any', actor, comment },
       { requireFresh, replaces },
     )
-    deployments.endDeploySession(session)
-    return { ...result, signedOut }
+    deployments.endDeploySession(session, user)
+    return { ...result, signedOut: user !== null }
   }
 
   /** An empty station trusts its first user; after that, only engineers deploy. */

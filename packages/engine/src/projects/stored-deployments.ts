@@ -164,10 +164,10 @@ export class StoredDeployments {
     file: string,
     options: ActivationOptions,
   ): Promise<RollbackResult> {
-    const signedOut = session.user !== null
+    const { user } = session
     const result = await this.rollback(file, this.#parts.sessions.sessionUser(session), options)
-    this.endDeploySession(session)
-    return { ...result, signedOut }
+    this.endDeploySession(session, user)
+    return { ...result, signedOut: user !== null }
   }
 
   async #rollbackNow(file: string, actor: string): Promise<RollbackResult> {
@@ -225,9 +225,13 @@ export class StoredDeployments {
     return opened
   }
 
-  /** Signs the user out who has changed the project, since the accounts may be others now. */
-  endDeploySession(session: Session): void {
-    this.#parts.sessions.signOut(session, 'auth.session_ended', { reason: 'deployed' })
+  /**
+   * Signs the user out who has changed the project, since the accounts may be others now. Somebody else may have signed
+   * in on that client meanwhile, and stays.
+   */
+  endDeploySession(session: Session, user: string | null): void {
+    if (session.user === user)
+      this.#parts.sessions.signOut(session, 'auth.session_ended', { reason: 'deployed' })
   }
 
   /** Deletes packages that an interrupted deploy has left. Called at the start of the engine. */

@@ -20,7 +20,7 @@ function station() {
     stores: { alarms: { active: () => [{ key: 'a' } as ActiveAlarm], unknown: () => [] } },
     overrides: { takeGlobal: () => null, patchFor: (session) => patches.get(session) },
   })
-  const attach = (link: Omit<SessionLink, 'station'>, perms: Permission[] = []) => {
+  const attach = (link: Omit<SessionLink, 'station'>, perms: Permission[] = ['view']) => {
     const session = {
       link,
       perms: new Set(perms),
@@ -134,6 +134,20 @@ test('a client that has much to take gets the newest of everything once it has c
   take(200)
   expect(change(['tag0'], 5)).toEqual([{ event: 'tags', data: { late: vqt(4), tag0: vqt(5) } }, alarms])
   expect(flush()).toEqual([])
+})
+
+test('after a sign-out, a client gets values again only when somebody is there who may see them', () => {
+  const { clients, events, flush, values } = station()
+  for (const client of clients) events.subscribe(client, ['pump'])
+  flush()
+  for (const client of clients) client.perms = new Set()
+  for (const value of [1, 2]) {
+    values.set('pump', vqt(value))
+    events.tagChanged('pump')
+    expect(flush()).toEqual([])
+  }
+  for (const client of clients) client.perms = new Set(['view'])
+  expect(flush()).toEqual([{ event: 'tags', data: { pump: vqt(2) } }])
 })
 
 test('only engineers read the address in a notice', () => {

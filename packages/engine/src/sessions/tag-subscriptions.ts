@@ -5,7 +5,7 @@ import { isBehind, type Session } from './session.ts'
 export class TagSubscriptions {
   readonly #sessions = new Map<string, Set<Session>>()
   #changed = new Set<string>()
-  /** The tags that changed while a client was behind. */
+  /** The tags that changed while a client had to wait. */
   readonly #owed = new Map<Session, Set<string>>()
 
   add(session: Session, names: Iterable<string>): void {
@@ -35,7 +35,7 @@ export class TagSubscriptions {
     this.#changed = new Set(this.#sessions.keys())
   }
 
-  /** Answers the latest values of the changed tags, for each client that watches some of them and is not behind. */
+  /** Answers the latest values of the changed tags, for each client that watches some of them and need not wait. */
   takeChanges(currentValue: (name: string) => Vqt | undefined): Map<Session, WatchedChanges> {
     const values = new ChangedValues()
     const changes = new Map<Session, WatchedChanges>()
@@ -45,7 +45,7 @@ export class TagSubscriptions {
       for (const session of sessions) {
         let watched = changes.get(session)
         if (!watched) {
-          if (isBehind(session)) {
+          if (mustWait(session)) {
             this.#owe(session, name)
             continue
           }
@@ -56,7 +56,7 @@ export class TagSubscriptions {
       }
     }
     for (const [session, names] of this.#owed) {
-      if (isBehind(session)) continue
+      if (mustWait(session)) continue
       this.#owed.delete(session)
       for (const name of names) if (session.subs.has(name) && !this.#changed.has(name)) tell(name, [session])
     }
@@ -73,6 +73,14 @@ export class TagSubscriptions {
     if (names) names.add(name)
     else this.#owed.set(session, new Set([name]))
   }
+}
+
+/**
+ * Whether a client is told later: because it is behind, or because its user has signed out, and whoever stands there now
+ * may see nothing.
+ */
+function mustWait(session: Session): boolean {
+  return isBehind(session) || !session.perms.has('view')
 }
 
 /** The values of one flush, written as text once for all clients. */
