@@ -112,6 +112,33 @@ test('it does so on a panel that is switched on for three quarters of an hour a 
   expect(Math.max(...lags.slice(-100))).toBeLessThan(70)
 })
 
+test('it does so on a panel without a battery, which is told the time half an hour after each start', () => {
+  for (let day = 0; day < 30; day++) {
+    const now = clock.now()
+    rest(-now)
+    for (let look = 0; look < 6; look++) {
+      clock.pass(5 * MINUTE)
+      trusted.follow()
+    }
+    clock.correct(now)
+    run(8)
+    clock.correct(16 * HOUR)
+  }
+  expect(lag()).toBeLessThan(7)
+})
+
+test('nights in which the machine sleeps are no trial', () => {
+  run(100)
+  clock.correct(5 * YEAR)
+  const right = clock.now() - 5 * YEAR
+  for (let night = 0; night < 3; night++) {
+    run(1)
+    clock.pass(30 * HOUR)
+  }
+  run(1)
+  expect(latest).toBeLessThan(right)
+})
+
 test('a full disk keeps it, since it takes no room', () => {
   run(100)
   expect(readdirSync(folder).map((name) => statSync(join(folder, name)).size)).toEqual([0])

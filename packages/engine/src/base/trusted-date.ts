@@ -6,6 +6,10 @@ import type { Clock } from './clock.ts'
 const PREFIX = 'trusted-date'
 /** A wrong date deletes nothing if it is put right within so much running time. */
 const TRIAL_MS = 86_400_000
+/** The date is looked at more often than this: a longer time was one in which the machine slept. */
+const LONGEST_LOOK_MS = 3_600_000
+/** A clock that shows an earlier time was never set: without a battery, each start begins with one. */
+const NEVER_SET = Date.UTC(2025, 0, 1)
 
 /** All dates in milliseconds since 1970. */
 interface Trial {
@@ -48,8 +52,9 @@ export class TrustedDate {
     const now = this.#clock.now()
     const lookedAt = this.#clock.monotonic()
     const { trusted, candidate } = this.#trial
-    const ranMs = this.#trial.ranMs + lookedAt - this.#lookedAt
+    const ranMs = this.#trial.ranMs + Math.min(lookedAt - this.#lookedAt, LONGEST_LOOK_MS)
     this.#lookedAt = lookedAt
+    if (now < NEVER_SET) return trusted
     if (now < candidate) this.#trial = { trusted: Math.min(trusted, now), candidate: now, ranMs: 0 }
     else if (ranMs >= TRIAL_MS) this.#trial = { trusted: candidate, candidate: now, ranMs: 0 }
     else this.#trial = { trusted, candidate, ranMs }

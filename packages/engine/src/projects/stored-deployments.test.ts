@@ -82,21 +82,31 @@ test('ten packages are kept, the last known good one among them whatever its age
   const station = await startTestStation()
   const { connect, dataDir, parts } = station
   const first = await deploy(station, 'first')
-  const others = Array.from({ length: 10 }, (_, index) => `2999-0${index}.zmproj`)
+  const others = Array.from({ length: 10 }, (_, index) => `2025-07-0${index}.zmproj`)
   for (const name of others) writeFileSync(join(dataDir, 'deployments', name), 'no package')
   writeFileSync(join(dataDir, 'deployments', 'x.zmproj.staging'), '')
+  station.clock.pass(60 * 86_400_000)
   const second = await deploy(station, 'second')
-  expect(stored(station)).toEqual([first, second, ...others.slice(2), 'x.zmproj.staging'])
+  expect(stored(station)).toEqual([first, ...others.slice(2), second, 'x.zmproj.staging'])
 
   const list = await parts.deployments.deployments()
-  expect(list.map(({ file }) => file)).toEqual([...others.slice(2).reverse(), second, first])
+  expect(list.map(({ file }) => file)).toEqual([second, ...others.slice(2).reverse(), first])
   expect(list.at(-1)).toMatchObject({ current: false, lastKnownGood: true })
-  expect(list.at(0)).toMatchObject({ name: '?', size: 10, current: false })
+  expect(list.at(1)).toMatchObject({ name: '?', size: 10, current: false })
 
   const listing = parts.deployments.deployments()
   rmSync(join(dataDir, 'deployments', others[2]!))
   expect(await listing).toHaveLength(10)
   await expect(connect().call('project.deployments')).rejects.toMatchObject({ code: 'forbidden' })
+})
+
+test('packages from when the clock was ahead are the first to go', async () => {
+  const station = await startTestStation()
+  const early = Array.from({ length: 5 }, (_, index) => `2999-0${index}.zmproj`)
+  for (const name of early) writeFileSync(join(station.dataDir, 'deployments', name), 'no package')
+  const names = []
+  for (let index = 0; index < 8; index += 1) names.push(await deploy(station, `P${index}`))
+  expect(stored(station)).toEqual([...names, ...early.slice(3)])
 })
 
 test('a station whose package is gone starts with the one before and says so', async () => {

@@ -21,7 +21,7 @@ import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import type { ActivationLock, ActivationOptions } from './activation-lock.ts'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
-import { deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX } from './deployment-files.ts'
+import { deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX, timeInFileName } from './deployment-files.ts'
 import { inspectionOfRollback } from './inspect-rollback.ts'
 import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
@@ -350,11 +350,17 @@ export class StoredDeployments {
     return readdirSync(join(this.#parts.options.dataDir, DEPLOYMENTS_DIR))
   }
 
-  /** The stored packages, oldest first. */
+  /**
+   * The stored packages, oldest first. One with a time to come in its name is older than all others: the clock was wrong
+   * then, and has been put right since.
+   */
   #files(): string[] {
-    return this.#names()
+    const files = this.#names()
       .filter((name) => name.endsWith(PACKAGE_SUFFIX))
       .sort()
+    const now = timeInFileName(this.#parts.clock.now())
+    const isToCome = (name: string) => name.slice(0, now.length) > now
+    return [...files.filter(isToCome), ...files.filter((name) => !isToCome(name))]
   }
 }
 
