@@ -210,13 +210,17 @@ function lift(pointer: PointerEvent): void {
  */
 function click(event: TouchEvent): void {
   for (const [pointerId, finger] of fingers) {
-    const { path, end, pointer, press } = finger
+    const { path, end, isAnswered, pointer, press } = finger
     const up = end === 'cancelled' ? [...event.changedTouches].find(({ target }) => target === path[0]) : end
     if (!up) continue
     fingers.delete(pointerId)
     const isRolled = Math.hypot(up.clientX - pointer.clientX, up.clientY - pointer.clientY) > SWIPE_PX
     const target = isRolled || end === 'cancelled' ? rolledOn(finger, up) : pressedBy(finger)
-    if (target?.matches(BROWSERS_OWN) && !press.refused) continue
+    if (target instanceof HTMLElement && target.matches(BROWSERS_OWN) && !press.refused) {
+      // A busy browser gives the focus long after. What somebody types meanwhile is meant for this field.
+      if (!isAnswered) target.focus({ preventScroll: true })
+      continue
+    }
     if (!target && end === 'cancelled') forgetPress()
     if (event.cancelable) event.preventDefault()
     if (!target || press.refused === 'all') continue

@@ -1,5 +1,6 @@
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { PackedUser, ProjectDocument } from '@zelmora/project-schema/test-support'
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'
 
@@ -141,6 +142,46 @@ test('a keyboard that is about to close types no rest of a number', async () => 
   await press('7', '5')
   await keyboard.getByLabel('Enter').click()
   await expect.poll(() => tag('Dose')).toBe(75)
+})
+
+test('whoever taps from field to field on a slow panel loses no digit', async () => {
+  const field = (tag: string, y: number) =>
+    element(tag, 'core.numericInput', { y, w: 180, h: 64, bindings: { value: { tag } } })
+  const screens = [screen('main', [field('Dose', 0), field('Rate', 80)], { width: 800, height: 480 })]
+  const { engine, page } = await openLivePage(
+    new URL('pages/shell.tsx', import.meta.url),
+    { ...panel, tags: [memoryTag('Dose'), memoryTag('Rate')], screens } as ProjectDocument,
+    { users: [olga], hasTouch: true },
+  )
+  const placeOf = async (target: Locator) => {
+    const { x, y, width, height } = (await target.boundingBox())!
+    return { x: x + width / 2, y: y + height / 2 }
+  }
+  const dose = page.locator('[data-el="Dose"] input')
+  await dose.tap()
+  await page.locator('[data-osk-panel]').waitFor()
+  const places = new Map([
+    ['D', await placeOf(dose)],
+    ['R', await placeOf(page.locator('[data-el="Rate"] input'))],
+  ])
+  for (const key of '123456789') {
+    places.set(key, await placeOf(page.locator('[data-osk-panel]').getByText(key, { exact: true })))
+  }
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  // Nobody waits for a slow panel before the next tap.
+  const taps = [...'1234R9355D567R8D'].map(async (key, index) => {
+    await new Promise((resolve) => setTimeout(resolve, 70 * index))
+    const down = browser.send('Input.dispatchTouchEvent', {
+      type: 'touchStart',
+      touchPoints: [places.get(key)!],
+    })
+    await new Promise((resolve) => setTimeout(resolve, 25))
+    await Promise.all([down, browser.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })])
+  })
+  await Promise.all(taps)
+  const written = () => engine.parts.stores.audit.query({ action: 'tag.write' }).map((row) => row.newValue)
+  await expect.poll(written).toEqual(['8', '567', '9355', '1234'])
 })
 
 test('the login form signs in with password or PIN, and says why it does not', async () => {

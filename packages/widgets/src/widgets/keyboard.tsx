@@ -36,6 +36,9 @@ function isNumeric({ type, dataset }: Pick<TextField, 'type' | 'dataset'>): bool
   return type === 'number' || dataset.osk === 'numeric'
 }
 
+/** In ms. The browser clicks so long after a finger went up, if it does at all. */
+const LATE_CLICK_MS = 500
+
 /** The text field that has the focus, wherever in the window it stands. */
 function useFocusedField(): TextField | undefined {
   const [field, setField] = useState<TextField>()
@@ -51,17 +54,27 @@ function useFocusedField(): TextField | undefined {
     document.addEventListener('focusout', ({ relatedTarget }) => follow(relatedTarget), end)
     // Dialogs move when the keyboard opens or closes. During a press, a button would move away from under the finger.
     const options = { capture: true, signal: end.signal }
+    let released: ReturnType<typeof setTimeout>
     const press = () => {
+      clearTimeout(released)
       isPressed = true
     }
-    const release = () => {
-      isPressed = false
-      follow(document.activeElement)
+    const releaseAfter = (ms: number) => () => {
+      clearTimeout(released)
+      released = setTimeout(() => {
+        isPressed = false
+        follow(document.activeElement)
+      }, ms)
     }
-    document.addEventListener('mousedown', press, options)
+    document.addEventListener('pointerdown', press, options)
     // The click comes after this event, and has to be over first.
-    document.addEventListener('mouseup', () => setTimeout(release), options)
-    return () => end.abort()
+    document.addEventListener('mouseup', releaseAfter(0), options)
+    document.addEventListener('pointerup', releaseAfter(LATE_CLICK_MS), options)
+    document.addEventListener('pointercancel', releaseAfter(0), options)
+    return () => {
+      clearTimeout(released)
+      end.abort()
+    }
   }, [])
   return field
 }
@@ -113,14 +126,18 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
   if (!isOpen) return null
 
   /**
-   * Whether a press elsewhere has ended the typing. A slow panel may still show the keys, whose text would go to
-   * another field.
+   * The field that gets what is typed now: a slow panel may still show the keys of the field before. There is none once
+   * a press elsewhere has ended the typing.
    */
-  const hasLeft = () => document.activeElement !== field && !panel.current?.contains(document.activeElement)
+  const typedField = () => {
+    const { activeElement } = document
+    return panel.current?.contains(activeElement) ? field : textField(activeElement)
+  }
   /** Changes the text as if it were typed on a real keyboard, so that the field treats it in the same way. */
   const edit = (command: 'insertText' | 'delete', text?: string) => {
-    if (hasLeft()) return
-    field.focus()
+    const typed = typedField()
+    if (!typed) return
+    typed.focus()
     document.execCommand(command, false, text)
     setIsShifted(false)
   }
@@ -186,7 +203,7 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
         <Button tabIndex={-1} onClick={() => setNumbersFor(numbersFor === field ? undefined : field)}>
           {showsNumbers ? 'ABC' : '123'}
         </Button>
-        <Button tabIndex={-1} aria-label="Enter" onClick={() => hasLeft() || pressEnter(field)}>
+        <Button tabIndex={-1} aria-label="Enter" onClick={() => pressEnter(typedField())}>
           <CornerDownLeft aria-hidden size={20} />
         </Button>
         <Button className="wide" tabIndex={-1} onClick={() => field.blur()}>
@@ -202,7 +219,8 @@ export function OnScreenKeyboard({ project }: { project: Project | null }) {
  * Does the same as Enter on a real keyboard: depending on the field, takes over its text, begins a new line, or submits
  * the form.
  */
-function pressEnter(field: TextField): void {
+function pressEnter(field: TextField | undefined): void {
+  if (!field) return
   field.focus()
   const key = new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true })
   if (!field.dispatchEvent(key)) return

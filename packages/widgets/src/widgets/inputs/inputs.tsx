@@ -198,7 +198,7 @@ function useTypedEntry(
     write: async (value) => tag !== undefined && ctx.write(tag, value),
   })
   const field = {
-    ref: useFollowedField(entry.text, entry.isTyped, isEntered),
+    ref: useFollowedField(entry.text, entry.isOpen, isEntered),
     value: entry.text,
     disabled: tag === undefined,
     onChange: (event: { currentTarget: HTMLInputElement }) => entry.type(event.currentTarget.value),

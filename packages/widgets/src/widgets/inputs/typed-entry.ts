@@ -49,6 +49,11 @@ export class TypedEntry {
     return this.#draft !== undefined
   }
 
+  /** Whether the operator is still typing: whoever comes back to a text that is done replaces it. */
+  get isOpen(): boolean {
+    return this.isTyped && this.#state === 'typed'
+  }
+
   /** Called before each drawing. */
   follow(target: EntryTarget): void {
     const isNew = this.#target?.shown !== target.shown
@@ -73,6 +78,7 @@ export class TypedEntry {
   commit(): void {
     if (this.#draft === undefined || this.#state !== 'typed') return
     this.#state = 'committed'
+    this.#changed()
     if (!this.#isWriting) void this.#write(this.#draft)
   }
 
