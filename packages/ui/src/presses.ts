@@ -218,7 +218,7 @@ function click(event: TouchEvent): void {
     const target = isRolled || end === 'cancelled' ? rolledOn(finger, up) : pressedBy(finger)
     if (target instanceof HTMLElement && target.matches(BROWSERS_OWN) && !press.refused) {
       // A busy browser gives the focus long after. What somebody types meanwhile is meant for this field.
-      if (!isAnswered) target.focus({ preventScroll: true })
+      if (!isAnswered && !target.matches('option, [type=range]')) target.focus({ preventScroll: true })
       continue
     }
     if (!target && end === 'cancelled') forgetPress()

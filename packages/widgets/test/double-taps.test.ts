@@ -23,10 +23,16 @@ const panel: ProjectDocument = {
       memoryTag(name, { dataType: 'bool' }),
     ),
   ],
+  scripts: [
+    { id: 'popup', name: 'popup', code: 'nav.popup("face")', trigger: { type: 'action' } },
+    { id: 'goto', name: 'goto', code: 'nav.goto("second")', trigger: { type: 'action' } },
+  ] as ProjectDocument['scripts'],
   screens: [
     screen(
       'main',
       [
+        button('popup', 150, 400, { type: 'script', scriptId: 'popup' }),
+        button('goto', 150, 480, { type: 'script', scriptId: 'goto' }),
         button('toggle', 10, 10, toggle),
         button('face', 440, 270, { type: 'openPopup', screenId: 'face', params: {} }),
         button('start', 150, 10, write('Fan', true)),
@@ -95,6 +101,19 @@ test.each([
   await pause(page)
   expect(tag('Pump')).toBe(false)
   await press(...place)
+  await expect.poll(() => tag('Pump')).toBe(true)
+})
+
+test.each([
+  ['popup', 'run'],
+  ['goto', 'other'],
+])('what the script of a button opens by "%s" can be pressed at once', async (opener, id) => {
+  const { page, press, tag } = await openPanel()
+  await press(...(await centreOf(page, `[data-el="${opener}"]`)))
+  const opened = page.locator(`[data-el="${id}"]`)
+  await opened.waitFor()
+  const { x, y } = (await opened.boundingBox())!
+  await press(x + 60, y + 30)
   await expect.poll(() => tag('Pump')).toBe(true)
 })
 

@@ -55,6 +55,8 @@ interface Waiting {
   reject(error: EngineError): void
   /** Whether the window has sent the request by itself, and not because somebody acts. */
   byItself: boolean
+  /** The script that the request runs. */
+  scriptId: unknown
 }
 
 /** The engine tells every client the state of its connections once a second. */
@@ -167,6 +169,11 @@ export class EngineClient {
     return this.#tags.history(tag)
   }
 
+  /** Whether a script runs now that somebody has started on this panel. */
+  isAskedFor(scriptId: string): boolean {
+    return [...this.#waiting.values()].some((request) => !request.byItself && request.scriptId === scriptId)
+  }
+
   /** Called for a new project, which may have other tags under the watched names. */
   resubscribe(): void {
     this.#tags.subscribeAgain()
@@ -219,7 +226,7 @@ export class EngineClient {
     const result = new Promise<unknown>((resolve, reject) => {
       // Nobody acts while a script leads from screen to screen, so that such a panel still signs out its idle user.
       const byItself = options?.background || !someoneActs()
-      this.#waiting.set(id, { resolve, reject, byItself })
+      this.#waiting.set(id, { resolve, reject, byItself, scriptId: params?.scriptId })
       this.#transport.send({
         ...{ id, method },
         ...(params && { params }),

@@ -1,8 +1,9 @@
-import type { ScriptUiAction } from '@zelmora/plugin-api'
+import type { ScriptUiActionEvent } from '@zelmora/plugin-api'
 import { isRecord, type ParamValues } from '@zelmora/project-schema'
-import { answerNoPress } from '@zelmora/ui'
+import { answerNoPress, answerPress } from '@zelmora/ui'
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
+import type { EngineClient } from '../engine/engine-client.ts'
 import { useEngine } from '../engine/engine-hooks.ts'
 import { someoneActs } from '../engine/someone-acts.ts'
 import { MAIN_SLOT } from '../navigation/history.ts'
@@ -38,7 +39,10 @@ export function useOpenStage(stage: OpenStage): void {
   }, [])
   // The client hands each action to only one listener. Each action is complete before the next one, since a script may
   // ask for several.
-  useLayoutEffect(() => client?.on('uiAction', (action) => flushSync(() => carryOut(action))), [client])
+  useLayoutEffect(
+    () => client?.on('uiAction', (action) => flushSync(() => carryOut(action, client))),
+    [client],
+  )
 }
 
 const openStages = () => [...stages].map(({ current }) => current)
@@ -49,8 +53,9 @@ export function mainStage(): NavigatedScreen | undefined {
   return main?.screen
 }
 
-function carryOut(action: ScriptUiAction): void {
-  answerNoPress()
+function carryOut(action: ScriptUiActionEvent, client: EngineClient): void {
+  if (client.isAskedFor(action.scriptId)) answerPress()
+  else answerNoPress()
   if (action.type === 'closePopup') {
     const turnOf = ({ popups }: OpenStage) => popups.at(-1)?.turn ?? 0
     const [newest] = openStages().sort((a, b) => turnOf(b) - turnOf(a))
