@@ -11,7 +11,7 @@ import type {
 import { messageOf, type Project } from '@zelmora/project-schema'
 import { lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
 import { recordAfterwards } from './audit/record-afterwards.ts'
-import { type Clock, systemClock } from './base/clock.ts'
+import { type Clock, MachineClock } from './base/clock.ts'
 import { FailureLog } from './base/failure-log.ts'
 import { SystemLog } from './base/system-log.ts'
 import { TrustedDate } from './base/trusted-date.ts'
@@ -45,7 +45,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
   #parts: EngineParts | undefined
   #stopped: Promise<void> | undefined
 
-  constructor(options: EngineOptions, clock: Clock = systemClock) {
+  constructor(options: EngineOptions, clock: Clock = new MachineClock()) {
     super()
     this.#options = options
     this.#clock = clock

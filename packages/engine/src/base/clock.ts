@@ -12,6 +12,12 @@ export interface Clock {
   monotonic(): number
 }
 
+/** For spans within this process. Its monotonic time stands still while the machine sleeps. */
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  monotonic: () => performance.now(),
+}
+
 /** All in milliseconds. */
 interface MachineTimes {
   wall(): number
@@ -22,8 +28,8 @@ interface MachineTimes {
 }
 
 const SYSTEM_TIMES: MachineTimes = {
-  wall: () => Date.now(),
-  awake: () => performance.now(),
+  wall: systemClock.now,
+  awake: systemClock.monotonic,
   up: () => uptime() * 1000,
 }
 /** So much must the wall clock have jumped before the machine is asked whether it has slept. */
@@ -31,7 +37,7 @@ const JUMP_MS = 500
 /** The machine tells its uptime in whole seconds in places. */
 const SHORTEST_SLEEP_MS = 2000
 
-/** The clocks of this machine. What was given for half an hour is over after a night in which the machine slept. */
+/** The clocks of a station. What was given for half an hour is over after a night in which the machine slept. */
 export class MachineClock implements Clock {
   readonly #times: MachineTimes
   readonly #upAtStart: number
@@ -59,8 +65,6 @@ export class MachineClock implements Clock {
     return ran + this.#sleptMs
   }
 }
-
-export const systemClock: Clock = new MachineClock()
 
 /** Node fires a timer with a longer delay at once. */
 export const LONGEST_TIMER_MS = 2 ** 31 - 1
