@@ -437,6 +437,17 @@ test('what suppresses an alarm has to be known, unless nobody knows the alarm it
   expect(shown()).toEqual([])
 })
 
+test('a device that is lost from the start is told of, though nobody knows whether that is wanted', () => {
+  configure(tag('T', { type: 'quality', suppressWhen: 'switched off' }))
+  suppressing = 'perhaps'
+  set('T', null, 'bad')
+  for (const ms of [3000, 3000]) {
+    clock.pass(ms)
+    alarms.tick()
+  }
+  expect(alarms.annunciated().map(({ key }) => key)).toEqual(['T:HI'])
+})
+
 test('a deploy holds up no alarm whose suppression was known before', () => {
   configure(tag('A', { suppressWhen: 'off' }))
   alarms.tick()

@@ -19,9 +19,9 @@ export function isSuppressed(alarm: AlarmRuntime, holds: Suppression, now: Momen
     return answer
   }
   alarm.suppressionLostAt ??= now.monotonic
-  const isShort = now.monotonic - alarm.suppressionLostAt < SHORT_LOSS_MS
+  if (now.monotonic - alarm.suppressionLostAt < SHORT_LOSS_MS) return alarm.suppressed
   const isLost = alarm.unknown || (alarm.def.type === 'quality' && alarm.cond)
-  return isLost || isShort ? alarm.suppressed : false
+  return isLost && alarm.suppressed === true
 }
 
 function answerOf(holds: Suppression, expression: string): ReturnType<Suppression> {
