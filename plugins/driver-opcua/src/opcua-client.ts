@@ -1,16 +1,13 @@
 import { isIP } from 'node:net'
-import type { BrowseNode, DriverContext, DriverItem } from '@zelmora/plugin-api'
+import type { DriverContext, DriverItem } from '@zelmora/plugin-api'
 import { messageOf, notAnswered, type OpcUaParams, within } from '@zelmora/project-schema'
 import { callDevice, JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
 import {
   AttributeIds,
-  BrowseDirection,
-  type BrowseResult,
   type ClientSession,
   DataType,
   type DataValue,
   extractFirstCertificateInChain,
-  NodeClass,
   type NodeId,
   OPCUAClient,
   type StatusCode,
@@ -26,7 +23,6 @@ import { checkNamespaces, type Renumbering } from './known-namespaces.ts'
 import { checkKnownServer } from './known-server.ts'
 import { endLeftSession, leaveSession } from './left-session.ts'
 import { nodeIdOf } from './node-id.ts'
-import { zelmoraTypeFromUa } from './opcua-values.ts'
 import type { StationIdentity } from './station-identity.ts'
 import { writeTimeout } from './write-queue.ts'
 
@@ -61,7 +57,6 @@ const SERVER_STATE = nodeIdOf('i=2259')!
 const NAMESPACE_NAMES = nodeIdOf('i=2255')!
 const MOST_NODES_PER_READ = nodeIdOf('i=11705')!
 const MOST_MONITORED_ITEMS_PER_CALL = nodeIdOf('i=11714')!
-const EVERY_RESULT_FIELD = 63
 
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
 export class OpcUaClient {
@@ -74,7 +69,8 @@ export class OpcUaClient {
   readonly #closing = new AbortController()
   #session: ClientSession | undefined
   #namespaceNames = ''
-  #renumbering: Renumbering = new Map()
+  /** Not known before the sign-in is complete: until then, an address may lead to another machine. */
+  #renumbering: Renumbering | undefined
   /** When the server last answered a request for values, in monotonic milliseconds. Reports come unasked. */
   #answeredAt = Number.NEGATIVE_INFINITY
   #nodesPerRead = ITEMS_PER_CALL
@@ -150,7 +146,7 @@ export class OpcUaClient {
     const isShort = this.#context.isOutputOn() && isIP(place.host) !== 0
     const giveUp = () =>
       this.#closing.abort(new Error(`ETIMEDOUT: no answer from ${place.host}:${place.port}`))
-    const timer = setTimeout(giveUp, isShort ? SHORT_CALL_MS : CONNECT_TIMEOUT_MS)
+    const timer = isShort ? setTimeout(giveUp, SHORT_CALL_MS) : undefined
     try {
       const socket = await callDevice(connectionId, place, this.#closing.signal)
       return { socket: socket as IAcceptedReverseConnection['socket'], endpointUrl, serverUri: '' }
@@ -207,6 +203,7 @@ export class OpcUaClient {
 
   /** The node that a valid address means on this server. */
   nodeAt(address: string): NodeId {
+    if (!this.#renumbering) throw new Error('not connected')
     const nodeId = nodeIdOf(address)!
     nodeId.namespace = this.#renumbering.get(nodeId.namespace) ?? nodeId.namespace
     return nodeId
@@ -286,50 +283,6 @@ export class OpcUaClient {
     return present?.value?.dataType || undefined
   }
 
-  async browse(nodeId: string): Promise<BrowseNode[]> {
-    const { session } = this
-    const parent = nodeIdOf(nodeId || 'i=85')
-    if (!parent) throw new Error(`BadNodeIdInvalid: "${nodeId}" is not a NodeId`)
-    let result = await session.browse({
-      nodeId: parent,
-      browseDirection: BrowseDirection.Forward,
-      referenceTypeId: 'HierarchicalReferences',
-      includeSubtypes: true,
-      resultMask: EVERY_RESULT_FIELD,
-    })
-    const references = referencesOf(result)
-    while (result.continuationPoint?.length) {
-      result = await session.browseNext(result.continuationPoint, false)
-      references.push(...referencesOf(result))
-    }
-    const nodes = references.map(
-      ({ browseName, displayName, nodeClass, nodeId }): BrowseNode => ({
-        nodeId: nodeId.toString(),
-        browseName: browseName.toString(),
-        displayName: displayName.text || browseName.name || '',
-        nodeClass: NodeClass[nodeClass] ?? String(nodeClass),
-        hasChildren: nodeClass === NodeClass.Object,
-      }),
-    )
-    await this.#addTypes(nodes.filter(({ nodeClass }) => nodeClass === 'Variable'))
-    return nodes
-  }
-
-  async #addTypes(variables: BrowseNode[]): Promise<void> {
-    try {
-      const types = await this.read(
-        variables.map(({ nodeId }) => nodeIdOf(nodeId)!),
-        AttributeIds.DataType,
-      )
-      for (const [index, { statusCode, value }] of types.entries()) {
-        const dataType = statusCode.isBad() ? undefined : zelmoraTypeFromUa(value.value)
-        if (dataType) variables[index]!.dataType = dataType
-      }
-    } catch {
-      // The nodes can be chosen without a hint at their type.
-    }
-  }
-
   #warnOfClearPassword(): void {
     const { endpoint } = this.#client
     const token = endpoint?.userIdentityTokens?.find(({ tokenType }) => tokenType === UserTokenType.UserName)
@@ -352,9 +305,4 @@ async function withCause(fallback: string, step: Promise<void>): Promise<void> {
 
 export function* inParts<Item>(items: readonly Item[], size: number): Generator<Item[]> {
   for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size)
-}
-
-function referencesOf({ references, statusCode }: BrowseResult) {
-  if (statusCode.isBad()) throw new Error(`${statusCode.name}: ${statusCode.description}`)
-  return [...(references ?? [])]
 }

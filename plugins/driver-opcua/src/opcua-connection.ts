@@ -12,6 +12,7 @@ import type {
 import { GrowingPause, messageOf } from '@zelmora/project-schema'
 import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
 import { nodeIdOf } from './node-id.ts'
+import { browseNode } from './opcua-browse.ts'
 import { OpcUaClient, type OpcUaSettings } from './opcua-client.ts'
 import { OpcUaSubscription } from './opcua-subscription.ts'
 import { nodeValue, UA_TYPE } from './opcua-values.ts'
@@ -76,7 +77,7 @@ export class OpcUaConnection implements DriverConnection {
 
   async browse(nodeId: string): Promise<BrowseNode[]> {
     if (!this.#client) throw new Error('not connected')
-    return this.#client.browse(nodeId)
+    return browseNode(this.#client, nodeId)
   }
 
   /** The order in which writes are sent is that of `WriteQueue`. */

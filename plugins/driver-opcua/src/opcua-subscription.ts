@@ -145,13 +145,13 @@ export class OpcUaSubscription {
       for (const item of part) this.#missing.delete(item)
       if (refused.length === 0) continue
       const values = await this.#readStatuses(refused, AttributeIds.Value)
-      const withoutValue = refused.filter((item) => values.get(item)!.isBad())
+      const unread = refused.filter((item) => values.get(item)!.isBad())
       for (const item of refused) this.#polled.add(item)
-      for (const item of withoutValue) {
+      for (const item of unread) {
         this.#polled.delete(item)
         this.#missing.set(item, undefined)
       }
-      this.#reportWithoutValue(withoutValue, values)
+      this.#reportWithoutValue(unread, values)
     }
   }
 
