@@ -11,9 +11,9 @@ let value: DbCell
 let runs: { values: unknown; end(rows: DbCell[][] | Error): void }[]
 let tables: QueryTables
 
-const query = (id: string) =>
-  DbQuery.parse({ id, name: id, databaseId: 'plant', sql: 'SELECT 1', refreshMs: 5000 })
-const read = (id = 'q', engineer = false) => tables.rows(query(id), engineer)
+const query = (id: string, refreshMs = 5000) =>
+  DbQuery.parse({ id, name: id, databaseId: 'plant', sql: 'SELECT 1', refreshMs })
+const read = (id = 'q') => tables.rows(query(id), false)
 
 beforeEach(() => {
   clock = new TestClock()
@@ -67,13 +67,14 @@ test('another value of a parameter is another result', async () => {
   expect((await read()).rows).toEqual([[2]])
 })
 
-test('a failure is shown for as long, and in full to engineers alone', async () => {
-  const failed = read()
+test('a failure is shown for some seconds, and in full to engineers alone', async () => {
+  const hourly = (engineer: boolean) => tables.rows(query('q', 3_600_000), engineer)
+  const failed = hourly(false)
   runs[0]!.end(new DbCallError('timeout', 'too slow'))
   expect(await failed).toMatchObject({ status: 'error', rows: [], error: 'timeout' })
-  expect(await read('q', true)).toMatchObject({ error: 'timeout: too slow' })
+  expect(await hourly(true)).toMatchObject({ error: 'timeout: too slow' })
   clock.pass(5000)
-  const unknown = read('q', true)
+  const unknown = hourly(true)
   runs[1]!.end(new Error('surprise'))
   expect(await unknown).toMatchObject({ error: 'db_error: surprise' })
 })

@@ -26,6 +26,8 @@ interface CachedResult {
 }
 
 const MAX_BYTES = 32 * 1024 * 1024
+/** The windows ask again as soon after a failure. */
+const FAILURE_KEPT_MS = 5000
 
 /** The rows of the project's query tables: all sessions share each result until it is old. */
 export class QueryTables {
@@ -54,7 +56,9 @@ export class QueryTables {
       cached = { key, ts: 0, at: Number.NEGATIVE_INFINITY, bytes: 0 }
       this.#cache.set(query.id, cached)
     }
-    if (this.#parts.clock.monotonic() - cached.at >= query.refreshMs) {
+    const hasFailed = cached.result && 'code' in cached.result
+    const keptMs = hasFailed ? Math.min(query.refreshMs, FAILURE_KEPT_MS) : query.refreshMs
+    if (this.#parts.clock.monotonic() - cached.at >= keptMs) {
       cached.running ??= this.#refresh(query, values, cached)
       await cached.running
     }

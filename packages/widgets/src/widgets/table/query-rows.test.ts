@@ -6,6 +6,7 @@ import {
   filterQueryRows,
   type QueryState,
   queryColumnsOf,
+  queryCsv,
   queryTableView,
   startQueryPoll,
 } from './query-rows.ts'
@@ -98,6 +99,22 @@ test.each<[object, string, QueryState, object]>([
   expect(view(state, props, mode)).toMatchObject(shown)
 })
 
+test('rows are exported as they are shown, and without an answer the reason is told', () => {
+  const csv = (state: QueryState) =>
+    queryCsv({ mode: 'live', project, el: { props: { query: 'q' } } } as never, state, [1, 0])
+  expect(csv({ kind: 'ok', result })).toContain('line,qty\r\n,true\r\nLine2,5\r\n')
+  expect(() => csv({ kind: 'loading' })).toThrow('Loading rows…')
+  expect(() => csv({ kind: 'error', error: 'unavailable' })).toThrow('Query failed (unavailable)')
+})
+
+const pollOf = (call: object) => ({
+  client: { call, values: new Map(), watch: () => () => {} } as never,
+  screenId: 's',
+  elementId: 'e',
+  refreshMs: 3000,
+  tags: [],
+})
+
 test('the rows are asked for again after each answer, also after a failure', async () => {
   const clock = new WindowTestClock()
   const states: string[] = []
@@ -114,8 +131,11 @@ test('the rows are asked for again after each answer, also after a failure', asy
     if (answer instanceof EngineError) throw answer
     return answer
   }
-  const poll = { call: call as never, screenId: 's', elementId: 'e', refreshMs: 3000 }
-  startQueryPoll(poll, (state) => states.push(state.kind === 'error' ? state.error : state.kind), clock)
+  startQueryPoll(
+    pollOf(call),
+    (state) => states.push(state.kind === 'error' ? state.error : state.kind),
+    clock,
+  )
   await settled()
   expect(states).toEqual(['ok'])
   await clock.pass(999)
@@ -128,10 +148,60 @@ test('the rows are asked for again after each answer, also after a failure', asy
   expect(counted).toEqual([true, false, false])
 })
 
+test('rows that are refreshed every hour are asked for again soon after a failure', async () => {
+  const clock = new WindowTestClock()
+  const answers = [{ ...result, status: 'error' as const, error: 'unavailable' }, result]
+  const states: string[] = []
+  const call = async () => ({ ...answers.shift(), refreshMs: 3_600_000 })
+  startQueryPoll(pollOf(call), ({ kind }) => states.push(kind), clock)
+  await settled()
+  await clock.pass(60_000)
+  expect([states, answers]).toEqual([['error', 'ok'], []])
+})
+
 test('an ended poll tells nothing more', async () => {
   const states: unknown[] = []
-  const poll = { call: (async () => result) as never, screenId: 's', elementId: 'e', refreshMs: 1000 }
-  startQueryPoll(poll, (state) => states.push(state), new WindowTestClock())()
+  startQueryPoll(
+    pollOf(async () => result),
+    (state) => states.push(state),
+    new WindowTestClock(),
+  )()
   await settled()
   expect(states).toEqual([])
+})
+
+test('another value of a parameter brings its own rows at once, and never those of the one before', async () => {
+  const clock = new WindowTestClock()
+  const values = new Map([['Order', { v: 1 }]])
+  let changed = () => {}
+  let answerMs = 10
+  const call = async () => {
+    const order = values.get('Order')!.v
+    await new Promise<void>((resolve) => clock.after(answerMs, resolve))
+    return { ...result, rows: [[order]], refreshMs: 3_600_000 }
+  }
+  const watch = (_tag: string, onChange: () => void) => {
+    changed = onChange
+    return () => {}
+  }
+  const shown: unknown[] = []
+  startQueryPoll(
+    { ...pollOf(call), client: { call, values, watch } as never, tags: ['Order'] },
+    (state) => shown.push(state.kind === 'ok' ? state.result.rows[0]![0] : state.kind),
+    clock,
+  )
+  const choose = async (order: number, ms: number) => {
+    values.set('Order', { v: order })
+    changed()
+    await clock.pass(ms)
+  }
+  await clock.pass(10)
+  await choose(2, 10)
+  expect(shown).toEqual([1, 2])
+  answerMs = 1000
+  await choose(3, 500)
+  await choose(4, 1500)
+  expect(shown).toEqual([1, 2, 'loading', 4])
+  await choose(4, 10_000)
+  expect(shown).toHaveLength(4)
 })

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
-import { csvFileName, tableCsv } from './csv.ts'
+import { csvFileName } from './csv.ts'
 import { SortHeader, SpacerRow, TableFrame, useTableControls } from './frame.tsx'
 import { sortedPositions } from './order.ts'
 import {
@@ -9,6 +9,7 @@ import {
   holdsNumbers,
   type QueryState,
   queryColumnWidth,
+  queryCsv,
   queryTableView,
   startQueryPoll,
   tableQueryOf,
@@ -25,11 +26,13 @@ export function QueryTable({ ctx }: { ctx: WidgetCtx }) {
   const query = tableQueryOf(project, el.props)
   const queryId = query?.id
   const refreshMs = query?.refreshMs
+  const tags = query?.params.map(({ tag }) => tag) ?? []
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list of the same tags changes nothing
   useEffect(() => {
     setState(LOADING)
     if (mode !== 'live' || !client || !screenId || queryId === undefined) return
-    return startQueryPoll({ call: client.call, screenId, elementId: el.id, refreshMs }, setState)
-  }, [mode, client, screenId, el.id, queryId, refreshMs])
+    return startQueryPoll({ client, screenId, elementId: el.id, refreshMs, tags }, setState)
+  }, [mode, client, screenId, el.id, queryId, refreshMs, tags.join('|')])
 
   const { headers, cells, raw, note } = queryTableView(ctx, state)
   const found = filterQueryRows(cells, search)
@@ -46,12 +49,7 @@ export function QueryTable({ ctx }: { ctx: WidgetCtx }) {
       count={order.length}
       window={window}
       note={note}
-      exported={() =>
-        tableCsv(
-          headers,
-          order.map((row) => cells[row]!),
-        )
-      }
+      exported={() => queryCsv(ctx, state, order)}
       fileName={(at) => csvFileName(screenId, el.id, at)}
     >
       <table style={{ minWidth: widths.reduce((sum, width) => sum + width, 0) }}>
