@@ -96,6 +96,31 @@ test('an alarm rises, returns and is acknowledged', () => {
   expect(events.map((event) => event.id)).toEqual([1, 2, 3])
 })
 
+test('the newest alarm stands first, also after a restart and with a clock that is set back', () => {
+  const tags = ['A', 'B', 'C', 'D'].map((name) => tag(name, {}))
+  const raise = (name: string) => {
+    clock.pass(1000)
+    set(name, 120)
+  }
+  const names = () =>
+    alarms
+      .active()
+      .map((alarm) => alarm.tag)
+      .join('')
+  configure(...tags)
+  raise('B')
+  clock.correct(-HOUR)
+  raise('A')
+  raise('D')
+  expect(names()).toBe('DAB')
+  start()
+  configure(...tags)
+  expect(names()).toBe('DAB')
+  clock.correct(-HOUR)
+  raise('C')
+  expect(names()).toBe('CDAB')
+})
+
 test('a message with its value is told anew when the value changes, but not for every change', () => {
   configure(tag('T', {}), tag('Mute', { message: 'too hot' }), tag('Named', { message: 'string:hot' }))
   const told = (...changes: [name: string, v: number][]) => {

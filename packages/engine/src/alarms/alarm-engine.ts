@@ -74,6 +74,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   #alarms = new Map<string, AlarmRuntime>()
   #byTag = new Map<string, AlarmRuntime[]>()
   readonly #sounding = new Set<AlarmRuntime>()
+  /** That of the alarms that came up last, and when they did. */
+  #lastTurn = { turn: 0, ts: 0 }
   /** Alarms that change with time: a delay or a shelve runs, or an expression may suppress them. */
   readonly #timed = new Set<AlarmRuntime>()
   /** The active list until the next change. */
@@ -251,6 +253,9 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     // One that waits to be acknowledged goes on waiting.
     alarm.unseen = alarm.suppressed === true && alarm.acked
     alarm.acked = !alarm.cls.requireAck
+    // Those that come up together keep the order of the project.
+    if (now.wall !== this.#lastTurn.ts) this.#lastTurn = { turn: this.#lastTurn.turn + 1, ts: now.wall }
+    alarm.turn = this.#lastTurn.turn
     alarm.activeTs = now.wall
     alarm.activeSince = now.monotonic
     alarm.ackTs = undefined
@@ -358,7 +363,7 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
   active(): readonly ActiveAlarm[] {
     this.#activeList ??= [...this.#alarms.values()]
       .filter(isShown)
-      .sort((a, b) => a.cls.priority - b.cls.priority || b.activeTs - a.activeTs)
+      .sort((a, b) => a.cls.priority - b.cls.priority || b.turn - a.turn || b.activeTs - a.activeTs)
       .map(toActiveAlarm)
     return this.#activeList
   }
@@ -441,6 +446,8 @@ export class AlarmEngine extends EventEmitter<{ changed: []; doubt: []; event: [
     if (!this.#storage.persistState) return
     const now = this.#moment()
     for (const row of this.#storage.savedStates()) {
+      const { activeTs, turn } = row
+      if (turn !== null && turn > this.#lastTurn.turn) this.#lastTurn = { turn, ts: activeTs ?? 0 }
       const alarm = alarms.get(row.key)
       if (!alarm) continue
       restoreState(alarm, row, now)

@@ -205,6 +205,9 @@ function replay(alarms: AlarmEngine, restarts: readonly number[]): [string, Repl
       Object.assign(state, { acked: false, ackTs: undefined, ackBy: undefined })
     }
   }
+  /** The alarms by when they came up, which no clock tells that may be set back. */
+  const turns = new Map<string, number>()
+  let last = { turn: 0, ts: 0 }
   const left = [...restarts]
   const restartBefore = (id: number) => {
     for (; left[0]! < id; left.shift()) {
@@ -222,6 +225,8 @@ function replay(alarms: AlarmEngine, restarts: readonly number[]): [string, Repl
     if (event === 'ACTIVE' || event === 'ACK') ackedUnseen.delete(key)
     if (event === 'ACK' && !isInService(state)) ackedUnseen.add(key)
     if (event === 'ACTIVE') {
+      if (ts !== last.ts) last = { turn: last.turn + 1, ts }
+      turns.set(key, last.turn)
       const acked = !classes.get(classId)!.requireAck
       Object.assign(state, {
         active: true,
@@ -247,7 +252,7 @@ function replay(alarms: AlarmEngine, restarts: readonly number[]): [string, Repl
   restartBefore(Number.POSITIVE_INFINITY)
   return [...states]
     .filter(([, state]) => state.active || !state.acked || state.shelved || state.outOfService)
-    .sort(([a, x], [b, y]) => priority.get(a)! - priority.get(b)! || y.activeTs - x.activeTs)
+    .sort(([a], [b]) => priority.get(a)! - priority.get(b)! || (turns.get(b) ?? 0) - (turns.get(a) ?? 0))
 }
 
 const stateOf = (alarm: ActiveAlarm): [string, Replayed] => [

@@ -34,6 +34,8 @@ export interface AlarmRuntime {
   activeTs: number
   /** `activeTs` in monotonic time. */
   activeSince: number
+  /** Higher for each alarm that comes up, also after a restart and with a clock that was set back. */
+  turn: number
   value: TagValue
   /** What an alarm of the station itself was last raised for, where it may stand for several things. */
   names?: string | undefined
@@ -81,6 +83,7 @@ export function newAlarm(tag: Tag, def: AlarmDef, cls: AlarmClass, order: number
     acked: true,
     activeTs: 0,
     activeSince: 0,
+    turn: 0,
     value: null,
   }
 }

@@ -20,6 +20,7 @@ export interface SavedAlarmState {
   /** In ms, how long the shelve still had to last. */
   shelvedLeft: number | null
   activeTs: number | null
+  turn: number | null
   active: Flag | null
   ackTs: number | null
   ackedUnseen: Flag | null
@@ -40,6 +41,7 @@ const COLUMNS: Record<keyof SavedAlarmState, (value: unknown) => boolean> = {
   shelvedReason: isText,
   shelvedLeft: Number.isFinite,
   activeTs: Number.isFinite,
+  turn: Number.isFinite,
   active: isFlag,
   ackTs: Number.isFinite,
   ackedUnseen: isFlag,
@@ -76,6 +78,7 @@ export function savedStateOf(alarm: AlarmRuntime): SavedAlarmState {
     shelvedReason: storedText(shelved?.reason),
     shelvedLeft: shelved?.savedLeft ?? null,
     activeTs: alarm.activeTs,
+    turn: alarm.turn,
     active: flag(alarm.active),
     ackTs: alarm.ackTs ?? null,
     ackedUnseen: flag(alarm.ackedUnseen),
@@ -99,6 +102,7 @@ export function restoreState(alarm: AlarmRuntime, saved: SavedAlarmState, now: M
     active,
     acked: saved.acked === 1,
     activeTs,
+    turn: saved.turn ?? 0,
     activeSince: now.monotonic - Math.max(0, now.wall - activeTs),
     value: saved.value,
     names: saved.names ?? undefined,

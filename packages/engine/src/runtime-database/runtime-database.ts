@@ -125,6 +125,7 @@ const LATER_COLUMNS = {
   alarm_state: {
     shelvedLeft: 'INTEGER',
     activeTs: 'INTEGER',
+    turn: 'INTEGER',
     active: 'INTEGER',
     ackTs: 'INTEGER',
     ackedUnseen: 'INTEGER',

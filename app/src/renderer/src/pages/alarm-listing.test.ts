@@ -10,8 +10,9 @@ const keys = (alarms: readonly ActiveAlarm[]) => alarms.map(({ key }) => key).jo
 test('unacknowledged alarms come first, then the worst, then the newest', () => {
   const alarms = [
     alarm('worst', { priority: 1, acked: true }),
-    alarm('old', { activeTs: 1 }),
-    alarm('new', { activeTs: 2 }),
+    // Raised once the clock was set back.
+    alarm('new', { activeTs: 1 }),
+    alarm('old', { activeTs: 2 }),
     alarm('low', { priority: 3, activeTs: 3 }),
     alarm('away', { shelved: { until: 0, by: '', reason: '' } }),
   ]

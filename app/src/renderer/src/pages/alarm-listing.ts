@@ -11,7 +11,7 @@ export function alarmDefinitions(project: Project | null): ReadonlyMap<string, A
   )
 }
 
-/** What nobody has acknowledged stands first, then the worst, then the newest. */
+/** What nobody has acknowledged stands first, then the worst, then the newest, which the engine lists first. */
 export function listedAlarms(
   alarms: readonly ActiveAlarm[],
   filter: (alarm: ActiveAlarm) => boolean,
@@ -23,7 +23,7 @@ export function listedAlarms(
       const loopIn = alarm.loopIn ?? definitions.get(alarm.key)?.loopIn
       return loopIn ? { ...alarm, loopIn } : alarm
     })
-    .sort((a, b) => Number(a.acked) - Number(b.acked) || a.priority - b.priority || b.activeTs - a.activeTs)
+    .sort((a, b) => Number(a.acked) - Number(b.acked) || a.priority - b.priority)
 }
 
 export type AlarmTone = 'unacknowledged' | 'acknowledged' | 'shelved' | 'returned'

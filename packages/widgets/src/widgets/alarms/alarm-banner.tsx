@@ -36,13 +36,11 @@ export const alarmBanner: WidgetDef = {
   render: AlarmBanner,
 }
 
-type ListedAlarm = Pick<ActiveAlarm, 'priority' | 'active' | 'acked' | 'activeTs'>
+type ListedAlarm = Pick<ActiveAlarm, 'priority' | 'active' | 'acked'>
 
-/** Unacknowledged before acknowledged, then the most urgent, then the newest. */
+/** Unacknowledged before acknowledged, then the most urgent, then the newest, which the engine lists first. */
 export function topAlarm<Alarm extends ListedAlarm>(alarms: readonly Alarm[]): Alarm | undefined {
-  return [...alarms].sort(
-    (a, b) => Number(a.acked) - Number(b.acked) || a.priority - b.priority || b.activeTs - a.activeTs,
-  )[0]
+  return [...alarms].sort((a, b) => Number(a.acked) - Number(b.acked) || a.priority - b.priority)[0]
 }
 
 const USUAL_PRIORITIES = [1, 2, 3, 4]

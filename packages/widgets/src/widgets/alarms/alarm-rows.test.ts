@@ -65,7 +65,7 @@ test('the banner shows what needs somebody, the most urgent first', () => {
   const listed = bannerAlarms(alarms)
   expect(listed.map(({ key }) => key)).toEqual(['plain', 'north', 'returned'])
   expect(topAlarm([alarm('acked', { priority: 1, acked: true }), ...listed])?.key).toBe('north')
-  expect(topAlarm([alarm('old'), alarm('new', { activeTs: 5 })])?.key).toBe('new')
+  expect(topAlarm([alarm('new'), alarm('old', { activeTs: 5 })])?.key).toBe('new')
   const classes = [{ id: 'low', name: 'Low', priority: 7 }] as AlarmClass[]
   expect(bannerCounts(classes, listed).map(({ priority, count }) => [priority, count])).toEqual([
     [1, 1],
