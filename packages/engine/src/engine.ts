@@ -14,6 +14,7 @@ import { recordAfterwards } from './audit/record-afterwards.ts'
 import { type Clock, MachineClock } from './base/clock.ts'
 import { FailureLog } from './base/failure-log.ts'
 import { SystemLog } from './base/system-log.ts'
+import { followTimeZone } from './base/time-zone.ts'
 import { TrustedDate } from './base/trusted-date.ts'
 import { broadcastConnections } from './connections/connection-states.ts'
 import { ENGINE_VERSION, type EngineOptions } from './engine-options.ts'
@@ -160,6 +161,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
       'project resume': () => deployments.resumeAgain(),
     })
+    every(60_000, { 'time zone': followTimeZone })
     const trustedDate = new TrustedDate(this.#options.dataDir, this.#clock)
     let looks = 0
     every(DATE_PERIOD_MS, {
