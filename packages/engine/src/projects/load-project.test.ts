@@ -103,7 +103,7 @@ test('what a button has set is set back across a deploy, where the next project 
   const write = (value: number) => [{ type: 'write' as const, tag: 'Speed', value }]
   const button = element('run', 'core.button', { events: { press: write(50), release: write(0) } })
   const screens = [screen('main', [button])]
-  const { connect, devices, engine } = await runningStation({ tags: [at('hr:1')], screens })
+  const { clock, connect, devices, engine } = await runningStation({ tags: [at('hr:1')], screens })
   const session = connect()
   Object.assign(session.session, { user: 'eva', perms: new Set(['view', 'setpoint']), areas: new Set(['*']) })
   const press = (value: number) =>
@@ -127,6 +127,17 @@ test('what a button has set is set back across a deploy, where the next project 
   expect(devices[1]!.written.slice(1)).toEqual([
     ['Speed', 50],
     ['Speed', 0],
+  ])
+
+  // What somebody has set since is not the button's any more.
+  Object.assign(session.session, { perms: new Set(['view', 'setpoint']), areas: new Set(['*']) })
+  await press(50)
+  clock.pass(10)
+  await session.call('tags.write', { name: 'Speed', value: 60 })
+  await deploy(at('hr:3'))
+  expect(devices[2]!.written).toEqual([
+    ['Speed', 50],
+    ['Speed', 60],
   ])
 })
 

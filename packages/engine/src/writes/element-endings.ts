@@ -58,12 +58,12 @@ export class ElementEndings {
     const ends = endsOf(element, request.tag)
     if (!outputs || ends.get(request.tag)?.some((end) => this.#isSame(request.tag, end, request.value)))
       return
-    const { actor, source } = request
+    const { actor, begunAt, source } = request
     for (const [name, values] of ends) {
       const tag = this.#parts.tags.definition(name)
       if (!tag || (name !== request.tag && !mayWrite(name))) continue
       const value = values.find((end) => !isOpen(end)) ?? false
-      const ending = { tag: name, value, actor, source, finishes: true, correlationId: '' }
+      const ending = { tag: name, value, actor, source, begunAt, finishes: true, correlationId: '' }
       const isEnd = (written: unknown) => values.some((end) => isSame(tag, end, written))
       outputs.set(keyOf(ending), { ending, place: this.#placeOf(tag), isEnd })
     }

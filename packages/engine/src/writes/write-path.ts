@@ -66,21 +66,19 @@ export class WritePath extends WriteChecks {
     return this.#endings.endingOf(request) !== undefined
   }
 
-  /** Switches off what elements have switched on and the next project has no longer, or elsewhere. */
+  /**
+   * Switches off what elements have switched on and the next project has no longer, or elsewhere. What somebody has
+   * written to it since stays.
+   */
   async endLeftOut(next: Project | undefined): Promise<void> {
-    const failed = (tag: string, failure: string) =>
-      this.#parts.log.log(
-        'error',
-        `${tag}: may still be on, and the next project cannot switch it off: ${failure}`,
-      )
-    await Promise.all(
-      this.#endings.takeLeftOut(next).map((ending) =>
-        this.#writeNow(ending).then(
-          ({ error }) => error !== undefined && failed(ending.tag, error),
-          (error: unknown) => failed(ending.tag, messageOf(error)),
-        ),
-      ),
-    )
+    const end = async (ending: WriteRequest) => {
+      const result = await this.#writeNow(ending).catch((error: RpcError) => error)
+      const failure = result instanceof Error ? result.message : result.error
+      if (failure === undefined || (result instanceof RpcError && result.code === 'changed')) return
+      const consequence = 'may still be on, and the next project cannot switch it off'
+      this.#parts.log.log('error', `${ending.tag}: ${consequence}: ${failure}`)
+    }
+    await Promise.all(this.#endings.takeLeftOut(next).map(end))
   }
 
   async #writeNow(request: WriteRequest, refusal?: WriteRefusal): Promise<WriteResult> {
@@ -123,25 +121,16 @@ export class WritePath extends WriteChecks {
 
   async #write(request: WriteRequest, release?: ReleaseInfo): Promise<WriteResult> {
     const check = this.checkWrite(request, release ? 'release' : 'write')
-    const ending = release || request.finishes ? undefined : this.#endings.endingOf(request)
-    const isBySameUser = ending?.actor.user === request.actor.user
-    // Whoever is still there can confirm it.
-    const isRefused = check.refusal && !check.refusal.code.startsWith('confirm_')
-    if (ending && (isRefused || !isBySameUser)) return this.#write(ending)
+    const ending = release ? undefined : this.#endingInstead(request, check.refusal)
+    if (ending) return this.#write(ending)
     if (check.refusal) return this.refuseWrite(request, check, release)
     // The end of a hold or a pulse goes out whatever else was written since.
     if (!release) {
       const refusal = this.#lastWords.refusalOf(request, check.tag)
       if (refusal) return this.refuseWrite(request, { refusal, old: check.old })
-      this.#lastWords.note(request, check.tag, this.#parts.clock.monotonic())
+      this.#noteSent(request, check.tag)
     }
     const { actor, confirm, reason, source } = request
-    const element = source.kind === 'ui' && !release && this.widgetOf(source, request.tag)
-    if (element) {
-      const hasRight = (tag: string) =>
-        this.checkWrite({ ...request, tag }, 'issuing').refusal?.code !== 'forbidden'
-      this.#endings.note(request, element, hasRight)
-    }
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
@@ -160,6 +149,23 @@ export class WritePath extends WriteChecks {
     if (failed) return { ok: false, error: failure, correlationId }
     this.#endings.settle(request)
     return { ok: true, correlationId }
+  }
+
+  /** The write in the name of whoever has begun what it ends, if the present user is another one or may not do it. */
+  #endingInstead(request: WriteRequest, refusal: WriteRefusal | undefined): WriteRequest | undefined {
+    const ending = request.finishes ? undefined : this.#endings.endingOf(request)
+    // Whoever is still there can confirm it.
+    const isRefused = refusal && !refusal.code.startsWith('confirm_')
+    return ending && (isRefused || ending.actor.user !== request.actor.user) ? ending : undefined
+  }
+
+  #noteSent(request: WriteRequest, tag: Tag): void {
+    this.#lastWords.note(request, tag, this.#parts.clock.monotonic())
+    const element = request.source.kind === 'ui' && this.widgetOf(request.source, tag.name)
+    if (!element) return
+    const hasRight = (name: string) =>
+      this.checkWrite({ ...request, tag: name }, 'issuing').refusal?.code !== 'forbidden'
+    this.#endings.note(request, element, hasRight)
   }
 
   /**
