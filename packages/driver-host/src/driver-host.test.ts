@@ -129,6 +129,23 @@ test('a start that fails leaves no value good and is tried again after growing p
   expect(told().at(-1)).toMatchObject({ error: 'retrying in 1 s: DriverError: the driver gave no cause' })
 })
 
+test('while an output is on, its device is called twice a second, and each call is not told of', async () => {
+  behaviour.connect = async () => {
+    connections.at(-1)!.context.setStatus('connecting')
+    throw new Error('no such device')
+  }
+  await host.receive({ t: 'init', conn, items })
+  await vi.advanceTimersByTimeAsync(60_000)
+  const before = connections.length
+  told()
+  void host.receive({ t: 'entrust', outputs })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(connections.length - before).toBe(10)
+  expect(new Set(told().map((report) => report.t === 'status' && report.status))).toEqual(
+    new Set([false, 'backoff']),
+  )
+})
+
 test('a device that hangs delays neither its successor nor the end', async () => {
   behaviour.disconnect = () => new Promise(() => {})
   await host.receive({ t: 'init', conn, items })
@@ -210,6 +227,14 @@ test.each<[string, number, number]>([
   expect(exits).toEqual(ms > 0 ? [] : [0])
   await vi.advanceTimersByTimeAsync(1)
   expect(exits).toEqual([0])
+})
+
+test('a connection with nothing to switch off leaves the road to others when the engine is gone', async () => {
+  const ended = vi.fn(async () => {})
+  behaviour.disconnect = ended
+  await host.receive({ t: 'init', conn, items })
+  await host.engineGone()
+  expect(ended).toHaveBeenCalled()
 })
 
 test('a driver that is told to stop leaves the outputs as the engine has settled them', async () => {

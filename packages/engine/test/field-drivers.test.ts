@@ -132,6 +132,26 @@ test('a write without an answer in time has failed, and its answer changes nothi
   expect(driver.status).toBe('stopped')
 })
 
+test('drivers for one place share a process and a connection, and each starts and stops by itself', async () => {
+  const { device, port } = await startDevice()
+  const item = { id: 'Speed', address: 'hr:0', dataType: 'uint16' } as const
+  const drivers = [1, 2].map((unitId) => {
+    const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port, unitId } })
+    const driver = new DriverProc(connection, [item], driverHostPath)
+    onTestFinished(() => driver.stop())
+    driver.start()
+    return driver
+  })
+  const [one, two] = drivers
+  await eventually(() => expect(drivers.map(({ status }) => status)).toEqual(['connected', 'connected']))
+  expect([one!.pid() === two!.pid(), device.links]).toEqual([true, 1])
+  await one!.stop()
+  expect(await two!.write([{ ...item, value: 5 }])).toMatchObject([{ ok: true }])
+  one!.start()
+  await eventually(() => expect(one!.status).toBe('connected'))
+  expect([one!.pid() === two!.pid(), device.links, two!.restarts]).toEqual([true, 1, 0])
+})
+
 test('a write to a slow device has not failed while the device may still carry it out', async () => {
   const { device, port } = await startDevice()
   const connection = Connection.parse({ ...plc, params: { host: '127.0.0.1', port, timeoutMs: 4000 } })

@@ -17,6 +17,8 @@ const DEAD_AFTER_REQUESTS = 3
  * write gets a new connection when so many questions in a row had no answer.
  */
 const SILENT_AFTER_REQUESTS = 2
+/** A busy gateway may carry out a write that was not answered only after later ones, if they take another way. */
+const LONGEST_WRITE_MS = 10_000
 /** Some devices end the connection after each answer, within this time. */
 const ENDS_WITHIN_MS = 100
 const MOST_NUMBERS = 255
@@ -111,8 +113,8 @@ export class SharedSocket {
   /** To be called before a write of this device asks whether it is there. */
   async replaceSilent({ silentSince }: RoadUser): Promise<void> {
     const socket = this.#socket
-    // A write that is still under way could arrive after later ones that take another way.
-    if (!socket || this.#isWriteOpen || this.#unanswered < SILENT_AFTER_REQUESTS) return
+    if (!socket || this.#unanswered < SILENT_AFTER_REQUESTS) return
+    if (this.#isWriteOpen && performance.now() - this.#heardAt < LONGEST_WRITE_MS) return
     // Where others were heard meanwhile, the device is away, and not the network. One that is only slow gets no more
     // than one new connection.
     if (silentSince < this.#heardAt) return
@@ -225,8 +227,8 @@ export class SharedSocket {
       this.#endsAfterAnswer = true
     const request = this.#request
     if (!request) return
-    // The end and the question have passed each other on their way.
-    if (this.#answers > 0 && !request.isRepeated && isRead(request.body[0]!)) void this.#repeat(request)
+    // The end and the question may have passed each other on their way.
+    if (!request.isRepeated && isRead(request.body[0]!)) void this.#repeat(request)
     else this.#close(cause)
   }
 

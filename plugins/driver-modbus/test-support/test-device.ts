@@ -52,7 +52,16 @@ export class TestDevice implements DeviceMemory {
   async listen(port = 0): Promise<number> {
     this.#server.listen(port, '127.0.0.1')
     await once(this.#server, 'listening')
+    return this.port
+  }
+
+  get port(): number {
     return (this.#server.address() as AddressInfo).port
+  }
+
+  /** Sends bytes that nobody has asked for. */
+  babble(...bytes: number[]): void {
+    for (const link of this.#links) link.write(Buffer.from(bytes))
   }
 
   dropLinks(): void {

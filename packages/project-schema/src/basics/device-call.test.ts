@@ -36,6 +36,13 @@ test('a connection calls from its own port, a second one beside it from any othe
   }
   const next = await call()
   expect(next.from).toBe(first.from)
-  next.socket.destroy()
-  await once(next.seen, 'error')
+
+  // A device that has ended the connection itself may refuse its port for minutes.
+  next.socket.resume()
+  next.seen.end()
+  await once(next.socket, 'close')
+  const afterwards = await call()
+  expect(afterwards.from).not.toBe(first.from)
+  afterwards.socket.destroy()
+  await once(afterwards.seen, 'error')
 })

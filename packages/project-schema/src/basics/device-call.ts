@@ -20,7 +20,7 @@ interface Place {
   port: number
 }
 
-/** By connection, the local port from which it last reached its device. */
+/** By connection, the local port from which it last reached its device; 0 for any port. */
 const provenPorts = new Map<string, number>()
 
 /**
@@ -28,6 +28,9 @@ const provenPorts = new Map<string, number>()
  * learn that a connection has ended, and many devices take only one. So each connection always calls from the same
  * local port, even after a restart of the station: a new call from that port makes the device's system ask about the
  * old connection, and this station answers that there is none.
+ *
+ * But a device that has ended a connection by itself may remember it for minutes, and refuse calls from its port. Then
+ * any other port will do.
  */
 export async function callDevice(connectionId: string, place: Place, signal: AbortSignal): Promise<Socket> {
   const localPort = provenPorts.get(connectionId) ?? firstPort(connectionId)
@@ -38,8 +41,13 @@ export async function callDevice(connectionId: string, place: Place, signal: Abo
     throw error
   })
   const usedPort = socket.localPort
+  let isEndedByDevice = false
+  socket.on('end', () => {
+    isEndedByDevice = true
+  })
   socket.on('close', () => {
-    if (socket.bytesRead > 0 && usedPort) provenPorts.set(connectionId, usedPort)
+    if (isEndedByDevice) provenPorts.set(connectionId, 0)
+    else if (socket.bytesRead > 0 && usedPort) provenPorts.set(connectionId, usedPort)
   })
   return socket
 }

@@ -1,0 +1,57 @@
+import { rmSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
+import { TestDevice } from '@zelmora/driver-modbus/test-support'
+import { canMakeNetworks, DistantPlace } from '@zelmora/project-schema/test-support'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../test-support/eventually.ts'
+import { buildDriverHost } from '../test-support/host-scripts.ts'
+import { deviceTag, engineer, packageOf, plc } from '../test-support/test-project.ts'
+import { startTestStation } from '../test-support/test-station.ts'
+
+let driverHostPath: string
+
+beforeAll(async () => {
+  driverHostPath = await buildDriverHost()
+})
+afterAll(() => rmSync(driverHostPath))
+
+const OUTAGE_MS = 17_000
+
+/** Holds an output while the network is away. Answers how long after that the output is still on. */
+async function msUntilOff(released: 'during the outage' | 'after it'): Promise<number> {
+  const device = new TestDevice()
+  onTestFinished(() => device.close())
+  device.fill('coil', 0, 0)
+  const place = await DistantPlace.of(await device.listen())
+  onTestFinished(() => place.close())
+  const station = await startTestStation({ driverFactory: undefined, driverHostPath })
+  const connection = { ...plc, params: { host: place.host, port: place.port } }
+  const source = { type: 'device', connectionId: 'plc', address: 'coil:0' } as const
+  const project = { connections: [connection], tags: [deviceTag('Jog', { source })] }
+  await station.engine.deployPackage(
+    packageOf(project, [engineer, { username: 'eva', roles: ['admin'] }]),
+    'cli',
+  )
+  await eventually(() => expect(station.parts.tags.get('Jog')).toMatchObject({ v: false }))
+  const panel = station.connect('eva')
+  await panel.call('tags.hold', { name: 'Jog' })
+  await eventually(() => expect(device.written).toEqual(['coil:0 = 1']))
+
+  place.pullCable()
+  if (released === 'during the outage') void panel.call('tags.releaseAll')
+  await pause(OUTAGE_MS)
+  place.plugCableIn()
+  const backAt = performance.now()
+  if (released === 'after it') void panel.call('tags.releaseAll')
+  await eventually(() => expect(device.written.at(-1)).toBe('coil:0 = 0'))
+  return performance.now() - backAt
+}
+
+test.skipIf(!canMakeNetworks)(
+  'an output that is released goes off soon after an outage of the network',
+  async () => {
+    const times = await Promise.all([msUntilOff('during the outage'), msUntilOff('after it')])
+    // The system itself repeats what was lost in ever longer pauses, here of a dozen seconds.
+    expect(times.filter((ms) => ms > 6000)).toEqual([])
+  },
+)

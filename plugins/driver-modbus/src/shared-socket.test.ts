@@ -1,0 +1,98 @@
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { connectTo, DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
+import { TestDevice } from '../test-support/test-device.ts'
+
+let device: TestDevice
+
+beforeEach(() => {
+  device = new TestDevice()
+  device.fill('hr', 0, 7, 0)
+  device.fill('hr', 50, 8)
+})
+
+const items = [item('hr:0'), item('hr:50')]
+
+/** Notes every value that is bad. */
+function badValues(connection: DrivenConnection): unknown[] {
+  const bad: unknown[] = []
+  const set = connection.values.set.bind(connection.values)
+  connection.values.set = (id, value) => {
+    if (value.q === 'bad') bad.push([id, value.sub])
+    return set(id, value)
+  }
+  return bad
+}
+
+test('connections to one place share a connection, and each ends by itself', async () => {
+  const first = await connectTo(device, items)
+  await eventually(() => expect(first.shown('hr:50')).toBe(8))
+  const { host, port } = { host: '127.0.0.1', port: device.port }
+  const others = [1, 2].map((unitId) => new DrivenConnection('modbus-tcp', { host, port, unitId }))
+  onTestFinished(async () => void (await Promise.all(others.map((other) => other.disconnect()))))
+  for (const other of others) {
+    await other.setItems(items, 5)
+    await other.connect()
+    await eventually(() => expect(other.shown('hr:50')).toBe(8))
+  }
+  expect(device.links).toBe(1)
+  const bad = badValues(others[1]!)
+  await first.disconnect()
+  await others[0]!.disconnect()
+  device.places.set('hr:50', 9)
+  await eventually(() => expect(others[1]!.shown('hr:50')).toBe(9))
+  expect([device.links, bad]).toEqual([1, []])
+  await others[1]!.disconnect()
+  await eventually(() => expect(device.links).toBe(0))
+})
+
+test.each([
+  ['at once', 0],
+  ['a little later', 5],
+  ['when it was idle for a while', 30],
+])('a device that ends the connection after an answer, %s, is read and written', async (_when, afterMs) => {
+  const { respond } = device
+  let end: NodeJS.Timeout | undefined
+  device.respond = async (request) => {
+    clearTimeout(end)
+    const answer = await respond(request)
+    end = setTimeout(() => device.dropLinks(), afterMs)
+    return answer
+  }
+  const connection = await connectTo(device, items, {}, 50)
+  const bad = badValues(connection)
+  await eventually(() => expect(device.requests.length).toBeGreaterThan(10))
+  for (const value of [1, 2, 3, 4]) {
+    expect(await connection.write([{ ...item('hr:1'), value }])).toMatchObject([{ ok: true }])
+  }
+  expect([bad, connection.statuses]).toEqual([[], ['connecting', 'connected']])
+})
+
+test.each([[[0xff, 0xfe]], [[0, 0]], [[0, 1, 0]]])('stray bytes (%j) spoil no answer', async (bytes) => {
+  const connection = await connectTo(device, items, { timeoutMs: 2000 })
+  await eventually(() => expect(connection.shown('hr:50')).toBe(8))
+  const bad = badValues(connection)
+  device.babble(...bytes)
+  device.fill('hr', 0, 9, 0)
+  device.fill('hr', 50, 10)
+  await eventually(() => expect(items.map(({ id }) => connection.shown(id))).toEqual([9, 10]))
+  expect(await connection.write([{ ...item('hr:1'), value: 5 }])).toMatchObject([{ ok: true }])
+  expect(bad).toEqual([])
+})
+
+test('a device that needs a pause after each answer is written once that is known', async () => {
+  const { respond } = device
+  let answeredAt = 0
+  device.respond = async (request) => {
+    if (performance.now() - answeredAt < 40) return new Promise(() => {})
+    const answer = await respond(request)
+    answeredAt = performance.now()
+    return answer
+  }
+  const connection = await connectTo(device, [], { timeoutMs: 200 })
+  await eventually(async () => {
+    expect(await connection.write([{ ...item('hr:1'), value: 5 }])).toMatchObject([{ ok: true }])
+  })
+  const results = []
+  for (const value of [1, 2, 3]) results.push(...(await connection.write([{ ...item('hr:1'), value }])))
+  expect(results.map(({ ok }) => ok)).toEqual([true, true, true])
+})
