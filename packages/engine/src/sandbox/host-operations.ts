@@ -65,8 +65,11 @@ export interface ScriptCaller {
   underWay: Promise<string | undefined>[]
   /** What its panel was told of such failures. */
   told: Set<string>
-  /** The tags that the run has set and not switched off again, which it may still do when its operator has left. */
-  switchedOn: Set<string>
+  /**
+   * The tags that the run has set and not switched off again, which it may still do when its operator has left. Each
+   * with the monotonic time at which it was last set.
+   */
+  switchedOn: Map<string, number>
   /** The tags at which the run gave way to what somebody has written. What it writes there later is newer. */
   gaveWay: Set<string>
 }

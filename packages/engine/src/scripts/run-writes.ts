@@ -52,7 +52,7 @@ export function writeForRun(
   const isDevice = (name: string) => tags.definition(name)?.source.type === 'device'
   const refused = (code: string) => {
     // Its operator has left, and the script cannot go on at a machine that it has set in motion.
-    if (code === 'session_ended' && caller && [...caller.switchedOn].some(isDevice))
+    if (code === 'session_ended' && caller && [...caller.switchedOn.keys()].some(isDevice))
       cutOffScripts.add(scriptId)
   }
 
@@ -61,11 +61,13 @@ export function writeForRun(
     caller.denied.push(refusal.error)
     log.log('warn', `script ${scriptId} (run by ${caller.user}) write ${clip(tag)} refused: ${refusal.error}`)
     refused(refusal.code)
-  } else if (!isEnd) caller?.switchedOn.add(tag)
+  } else if (!isEnd) caller?.switchedOn.set(tag, askedAt)
 
   const outcome = writes.writeTag(request).then(
     ({ ok, error }) => {
-      if (ok && isEnd) caller?.switchedOn.delete(tag)
+      // The script may have switched it on again while the device was answering.
+      const isLast = (caller?.switchedOn.get(tag) ?? askedAt) <= askedAt
+      if (ok && isEnd && isLast) caller?.switchedOn.delete(tag)
       if (!ok) failures.report(`script ${scriptId} write ${clip(tag)}`, error)
       return error && `${tag}: ${error}`
     },
@@ -105,7 +107,7 @@ export function tellPanel(
 
 /** Somebody who starts a script at a panel. */
 export function newCaller(who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station'>): ScriptCaller {
-  return { ...who, denied: [], underWay: [], gaveWay: new Set(), switchedOn: new Set(), told: new Set() }
+  return { ...who, denied: [], underWay: [], gaveWay: new Set(), switchedOn: new Map(), told: new Set() }
 }
 
 export function actorOf(caller: ScriptCaller | undefined): SessionActor {

@@ -70,11 +70,16 @@ export class ElementEndings {
     for (const oldest of [...outputs.keys()].slice(0, -MOST_OUTPUTS)) outputs.delete(oldest)
   }
 
-  /** To be called when a device has taken a value. */
-  settle(request: WriteRequest): void {
+  /** Answers a function to be called when the device has taken the value. */
+  settling(request: WriteRequest): () => void {
     const outputs = this.#outputsOf(request)
     const key = keyOf(request)
-    if (outputs?.get(key)?.isEnd(request.value)) outputs.delete(key)
+    const begun = outputs?.get(key)
+    if (!begun?.isEnd(request.value)) return () => {}
+    return () => {
+      // The element may have been pressed again while the device was answering.
+      if (outputs?.get(key) === begun) outputs.delete(key)
+    }
   }
 
   /**

@@ -133,6 +133,7 @@ export class WritePath extends WriteChecks {
     const { actor, confirm, reason, source } = request
     if (confirm) this.#parts.tokens.take(confirm.token)
 
+    const settle = this.#endings.settling(request)
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
     const sent = this.#send(check, commandTimeLeft(this.#parts.clock, request))
     const failure = sent && (await sent)
@@ -147,7 +148,7 @@ export class WritePath extends WriteChecks {
       meta: { ...meta, confirmed: check.confirmed, outcome: failed ? 'failed' : 'ok', release },
     })
     if (failed) return { ok: false, error: failure, correlationId }
-    this.#endings.settle(request)
+    settle()
     return { ok: true, correlationId }
   }
 

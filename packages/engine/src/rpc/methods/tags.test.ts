@@ -173,6 +173,16 @@ test('what an element has set is set back in the name of whoever began it, and n
     { user: 'eva', action: 'tag.write', newValue: true },
   ])
 
+  // Quick taps: the second press comes while the device still answers the first release.
+  Object.assign(session, { user: 'eva', perms: new Set(['view', 'operate', 'setpoint']) })
+  station.device.respond = () => new Promise((resolve) => setTimeout(() => resolve(undefined), 500))
+  const taps = [50, 20, 50].map((value) => call('tags.write', by('heater', value)))
+  await vi.advanceTimersByTimeAsync(500)
+  await Promise.all(taps)
+  station.device.respond = () => undefined
+  leave()
+  expect(await call('tags.write', by('heater', 20))).toBe(true)
+
   // Also where somebody else has signed in by then, or where a deploy has lowered the limits.
   Object.assign(session, { user: 'eva', perms: new Set(['view', 'operate', 'setpoint']) })
   await call('tags.write', by('heater', 50))
