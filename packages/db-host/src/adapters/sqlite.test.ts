@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { DbAdapter, DbFileConfig, DbRuntimeConfig } from '@zelmora/plugin-api'
@@ -53,6 +53,20 @@ test('a file is created for writing alone, and only its owner may enter the fold
   })
   expect(existsSync(missing)).toBe(false)
   await expect(open({ file: join(folder, 'elsewhere.db') })).rejects.toMatchObject({ code: 'forbidden' })
+})
+
+test('a file that another program replaces is read anew', async () => {
+  await adapter.close()
+  adapter = await open({ access: 'read' })
+  for (const name of ['c', 'd']) {
+    const newer = new Database(join(folder, 'newer.db'))
+    newer.exec(`CREATE TABLE t (name TEXT); INSERT INTO t VALUES ('${name}')`)
+    newer.close()
+    renameSync(join(folder, 'newer.db'), file)
+    expect(await rows('SELECT name FROM t')).toEqual([[name]])
+  }
+  rmSync(file)
+  await expect(query('SELECT name FROM t')).rejects.toThrow('unable to open')
 })
 
 test('the columns are those that the table has now', async () => {

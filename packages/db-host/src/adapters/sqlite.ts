@@ -145,11 +145,17 @@ class SqliteAdapter implements DbAdapter {
 
   /**
    * A file that is deleted or moved still takes rows from whoever has it open, and nobody would find them. This failure
-   * has the file opened anew.
+   * has the file opened anew, with its tables.
    */
   #requireSameFile(): void {
-    const { file } = this.#config
-    if (fileAt(file) === this.#openedFile) return
+    const { access, file } = this.#config
+    const present = fileAt(file)
+    if (present === this.#openedFile) return
+    if (access === 'read') {
+      this.#openReader()
+      this.#openedFile = present
+      return
+    }
     // What stands in the log beside the file would be missing in the file at its new place.
     this.#writer?.pragma('wal_checkpoint(TRUNCATE)')
     throw new DbFailure('unavailable', `${basename(file)} was deleted, moved or replaced`)

@@ -37,6 +37,10 @@ test('rows keep their order, their values and their counts, also in the next eng
     ['a', 'b'],
     outbox.totalBytes,
   ])
+  // The end may have been a power cut, which takes back what was struck off last.
+  later.enqueue(row('c', 1))
+  const rows = ['a', 'c'].flatMap((logger) => later.peek(logger, 1))
+  expect(rows.map((queued) => later.mayBeWritten(queued))).toEqual([true, false])
   later.ack('a', [1, 2, 99], 30)
   later.ack('b', [3], 30)
   expect(queued(later, 'a')).toEqual(values.slice(2))

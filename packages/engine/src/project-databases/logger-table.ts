@@ -44,19 +44,27 @@ export class LoggerTable {
     mayBeWritten: boolean,
   ): Promise<void> {
     const { kind, queryTimeoutMs: timeoutMs } = definition
+    const options = { timeoutMs, inBackground: true }
+    // The batch then counts as refused, and is halved until single rows are sent.
+    const isRefused = kind === 'mysql' && rows.length > 1 && (await this.#isForSingles(process, options))
+    if (isRefused) throw new DbCallError('db_error', 'This table takes single rows only')
     try {
-      if (kind === 'mysql' && rows.length > 1) {
-        const statement = tableWithoutTransactions(this.#name)
-        const options = { maxRows: 1, timeoutMs, inBackground: true }
-        this.#takesSingles ??= (await process.query(statement, options)).rows.length > 0
-        // The batch then counts as refused, and is halved until single rows are sent.
-        if (this.#takesSingles) throw new DbCallError('db_error', 'This table takes single rows only')
-      }
-      await process.exec(this.#statements(kind, rows), { timeoutMs, mayBeWritten, inBackground: true })
+      await process.exec(this.#statements(kind, rows), { ...options, mayBeWritten })
     } catch (error) {
       this.askAgain()
       throw error
     }
+  }
+
+  async #isForSingles(
+    process: LoggerTarget['process'],
+    options: { timeoutMs: number; inBackground: boolean },
+  ): Promise<boolean> {
+    if (this.#takesSingles === undefined) {
+      const { rows } = await process.query(tableWithoutTransactions(this.#name), { ...options, maxRows: 1 })
+      this.#takesSingles = rows.length > 0
+    }
+    return this.#takesSingles
   }
 
   #statements(kind: DbKind, rows: readonly LoggedRow[]): DbStatement[] {
