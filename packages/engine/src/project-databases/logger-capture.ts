@@ -1,6 +1,7 @@
 import type { Vqt } from '@zelmora/plugin-api'
 import type { DbLogColumn, DbLogger } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
+import { repeat } from '../base/timers.ts'
 import type { LoggedValue } from './logger-outbox.ts'
 
 interface CaptureHost {
@@ -51,7 +52,7 @@ export class LoggerRunner {
   readonly #logger: DbLogger
   readonly #host: CaptureHost
   readonly #watched: ReadonlySet<string>
-  #interval: NodeJS.Timeout | undefined
+  #endInterval: (() => void) | undefined
   /** Runs while a change waits for the logger's shortest interval to pass. */
   #pending: NodeJS.Timeout | undefined
   /** When the last row was taken, on the monotonic clock. */
@@ -68,13 +69,13 @@ export class LoggerRunner {
 
   start(): void {
     const { mode } = this.#logger
-    if (mode.type === 'interval') this.#interval = setInterval(() => this.#take(), mode.ms).unref()
+    if (mode.type === 'interval') this.#endInterval = repeat(this.#host.clock, mode.ms, () => this.#take())
     const trigger = mode.type === 'trigger' && this.#host.tag(mode.tag)
     if (trigger) this.#followTrigger(trigger, mode.edge)
   }
 
   stop(): void {
-    clearInterval(this.#interval)
+    this.#endInterval?.()
     clearTimeout(this.#pending)
   }
 

@@ -230,7 +230,7 @@ test('timers fire once, after their delay, on behalf of their run', async () => 
   const { value } = box.eval('[later("late", 120000), later("soon", -5), later("off", 10)]', LIMIT)
   expect(value).toEqual([1, 2, 3])
   box.eval('clearTimeout(3); clearTimeout(99); clearTimeout("x")', LIMIT)
-  vi.advanceTimersByTime(59_999)
+  vi.advanceTimersByTime(119_999)
   expect(box.eval('state.fired', LIMIT).value).toEqual(['soon'])
   vi.advanceTimersByTime(1)
   expect(box.eval('state.fired', LIMIT).value).toEqual(['soon', 'late'])

@@ -1,16 +1,16 @@
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
+import { after } from '../base/timers.ts'
 import type { Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
 
 const MAX_PENDING = 32
-const MAX_DELAY_MS = 60_000
 const CALLBACK_MS = 200
 
 /** The timers that a script has set. */
 export class ScriptTimers {
   private readonly box: Sandbox
   private readonly bridge: ValueBridge
-  private readonly pending = new Map<unknown, { timer: NodeJS.Timeout; callback: QuickJSHandle }>()
+  private readonly pending = new Map<unknown, { end: () => void; callback: QuickJSHandle }>()
   private lastNumber = 0
 
   constructor(box: Sandbox, bridge: ValueBridge) {
@@ -20,7 +20,7 @@ export class ScriptTimers {
 
   /** Sets a timer; answers its number, by which a script can clear it. */
   set(callback: ScriptArguments[0], ms: ScriptArguments[0]): number {
-    const delay = Math.min(Math.max(Number(this.bridge.toHost(ms)) || 0, 0), MAX_DELAY_MS)
+    const delay = Math.max(Number(this.bridge.toHost(ms)) || 0, 0)
     if (this.pending.size >= MAX_PENDING) {
       throw new Error(`setTimeout: too many pending timers (max ${MAX_PENDING})`)
     }
@@ -36,8 +36,8 @@ export class ScriptTimers {
         this.box.pushLog(`[error] setTimeout: ${this.bridge.errorMessage(error)}`)
       }
     }
-    const timer = setTimeout(() => this.box.takeTurn(run), delay)
-    this.pending.set(number, { timer, callback: kept })
+    const end = after(delay, () => this.box.takeTurn(run))
+    this.pending.set(number, { end, callback: kept })
     return number
   }
 
@@ -45,14 +45,14 @@ export class ScriptTimers {
     const key = this.bridge.toHost(number)
     const entry = this.pending.get(key)
     if (!entry) return
-    clearTimeout(entry.timer)
+    entry.end()
     this.pending.delete(key)
     this.bridge.release(entry.callback)
   }
 
   /** Ends all timers together with the engine instance, which holds their callbacks. */
   cancelAll(): void {
-    for (const { timer } of this.pending.values()) clearTimeout(timer)
+    for (const { end } of this.pending.values()) end()
     this.pending.clear()
   }
 

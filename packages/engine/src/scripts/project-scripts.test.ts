@@ -13,7 +13,7 @@ const value = (tag: string) => station.tags.get(tag)?.v
 const statsOf = (id: string) => station.scripts.stats.get(id)
 
 test('scripts run at the start, on changes and in their intervals', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const note = 'runtime.set("seen", (runtime.get("seen") ?? []).concat(event))'
   station = await scriptStation({
     tags: [memoryTag('Level')],
@@ -30,6 +30,7 @@ test('scripts run at the start, on changes and in their intervals', async () => 
 
   station.scripts.startTimers()
   for (let second = 0; second < 2; second++) {
+    station.clock.pass(1000)
     vi.advanceTimersByTime(1000)
     await station.idle()
   }
@@ -46,7 +47,7 @@ test('scripts run at the start, on changes and in their intervals', async () => 
 })
 
 test('an interval may be longer than the longest timer', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   station = await scriptStation({ scripts: [script('monthly', { type: 'interval', ms: 3_000_000_000 }, '')] })
   station.scripts.startTimers()
   for (const [ms, runs] of [
@@ -54,6 +55,7 @@ test('an interval may be longer than the longest timer', async () => {
     [1, 1],
     [3_000_000_000, 2],
   ] as const) {
+    station.clock.pass(ms)
     vi.advanceTimersByTime(ms)
     await station.idle()
     expect(statsOf('monthly')!.runs).toBe(runs)

@@ -1,9 +1,10 @@
 import type { ScriptRunResult, ScriptStats, ScriptTestResult, Vqt } from '@zelmora/plugin-api'
 import type { Project, Script, VarValues } from '@zelmora/project-schema'
 import type { Suppression } from '../alarms/suppression.ts'
-import { type Clock, LONGEST_TIMER_MS } from '../base/clock.ts'
+import type { Clock } from '../base/clock.ts'
 import { FailureLog } from '../base/failure-log.ts'
 import { clip } from '../base/text.ts'
+import { repeat } from '../base/timers.ts'
 import type { ScriptCaller } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 import { CutOffScripts, type CutOffScriptsParts } from './cut-off-scripts.ts'
@@ -70,7 +71,8 @@ export class ProjectScripts {
   #triggers = new Map<string, Trigger[]>()
   /** Scripts that were too slow for the changes of their tags. */
   readonly #late = new Set<string>()
-  readonly #timers = new Set<NodeJS.Timeout>()
+  /** End the timers of scripts that run at intervals. */
+  #endTimers: (() => void)[] = []
   /** Grows when a project is taken down: runs that were due before never start. */
   #generation = 0
 
@@ -132,26 +134,22 @@ export class ProjectScripts {
   startTimers(): void {
     for (const { id, trigger } of this.#scripts) {
       if (trigger.type !== 'interval') continue
-      const ticksEach = Math.ceil(trigger.ms / LONGEST_TIMER_MS)
-      let ticks = 0
       let isDue = false
-      const timer = setInterval(() => {
-        ticks += 1
+      const end = repeat(this.#parts.clock, trigger.ms, () => {
         // A run that still waits for its turn stands for all that fall due meanwhile.
-        if (ticks % ticksEach !== 0 || isDue) return
+        if (isDue) return
         isDue = true
         this.#later(id, () => {
           isDue = false
           this.run(id, { type: 'interval' })
         })
-      }, trigger.ms / ticksEach)
-      this.#timers.add(timer.unref())
+      })
+      this.#endTimers.push(end)
     }
   }
 
   clearScriptTimers(): void {
-    for (const timer of this.#timers) clearInterval(timer)
-    this.#timers.clear()
+    for (const end of this.#endTimers.splice(0)) end()
   }
 
   runStartup(): void {
