@@ -13,8 +13,6 @@ vi.mock('node:timers/promises', () => ({
   setTimeout: (ms: number) => new Promise((resolve) => setTimeout(resolve, ms)),
 }))
 
-const LATENCY_MS = 60
-
 /** What a device does with a request for what it lacks. */
 type Kind = 'refuses' | 'ignores'
 
@@ -22,6 +20,7 @@ type Kind = 'refuses' | 'ignores'
 class PlayedPort extends EventEmitter {
   isOpen = true
   isSwitchedOff = false
+  latencyMs = 60
   /** What comes back of a telegram that is sent. */
   echoOf: (request: Buffer) => Buffer | undefined = () => undefined
   isLost: (request: Buffer) => boolean = () => false
@@ -45,7 +44,7 @@ class PlayedPort extends EventEmitter {
     if (echo) setTimeout(() => this.emit('data', echo), 1)
     if (this.isSwitchedOff || this.isLost(request)) return
     this.#waiting.push(request)
-    if (!this.#isStill && this.#waiting.length === 1) setTimeout(() => this.#answerNext(), LATENCY_MS)
+    if (!this.#isStill && this.#waiting.length === 1) setTimeout(() => this.#answerNext(), this.latencyMs)
   }
 
   get isBusy(): boolean {
@@ -72,7 +71,7 @@ class PlayedPort extends EventEmitter {
     this.#waiting.shift()
     const answer = this.#answerTo(request)
     if (answer) this.emit('data', answer)
-    if (this.#waiting.length > 0) setTimeout(() => this.#answerNext(), LATENCY_MS)
+    if (this.#waiting.length > 0) setTimeout(() => this.#answerNext(), this.latencyMs)
   }
 
   #answerTo(request: Buffer): Buffer | undefined {
@@ -94,9 +93,9 @@ class PlayedPort extends EventEmitter {
 }
 
 /** Reads three registers for ever, as a connection does, and notes what came for which. */
-function openLine(kind: Kind) {
+function openLine(kind: Kind, settings: object = {}) {
   const port = new PlayedPort(kind)
-  const connection = { id: 'plc', name: 'PLC', driver: 'modbus-rtu', params: { path: 'x' } }
+  const connection = { id: 'plc', name: 'PLC', driver: 'modbus-rtu', params: { path: 'x', ...settings } }
   const params = Connection.parse(connection).params as ModbusRtuParams
   const line = new SerialBus(port as unknown as SerialPort, params).lineTo(params, () => {})
   const queue = new RequestQueue(line.user)
@@ -202,6 +201,65 @@ test.each([1, 2, 3])('after %i lost telegrams a write goes out next', async (los
   await vi.advanceTimersByTimeAsync(100)
   expect(await written).toBe(true)
 })
+
+test.each<Kind>(['refuses', 'ignores'])(
+  'a device that needs a pause after each answer is read and written (a device that %s)',
+  async (kind) => {
+    const { port, read, write } = openLine(kind)
+    let answeredAt = 0
+    port.on('data', () => {
+      answeredAt = performance.now()
+    })
+    port.isLost = () => performance.now() - answeredAt < 10
+    await vi.advanceTimersByTimeAsync(30_000)
+    read.length = 0
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(read.length).toBeGreaterThan(60)
+    const written = write(7)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await written).toBe(true)
+  },
+)
+
+test.each([1, 2, 3])(
+  'on a line that gives some telegrams twice no answer passes for another one (seed %i)',
+  async (seed) => {
+    const random = seededRandom(seed)
+    const { port, read } = openLine('refuses')
+    const emit = port.emit.bind(port)
+    port.emit = (event, ...details) => {
+      if (event === 'data' && random(20) === 0) setTimeout(() => emit(event, ...details), random(200))
+      return emit(event, ...details)
+    }
+    await vi.advanceTimersByTimeAsync(600_000)
+    expect(read.length).toBeGreaterThan(500)
+    expect(wrong(read)).toEqual([])
+  },
+)
+
+test('at a low speed, the time of the telegrams is not taken for that of the device', async () => {
+  // Here even the shortest telegrams are under way for 125 ms.
+  const { port, read, write } = openLine('refuses', { baudRate: 1200 })
+  port.latencyMs = 1100
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(read.length).toBeGreaterThan(5)
+  const written = write(7)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await written).toBe(true)
+})
+
+test.each<Kind>(['refuses', 'ignores'])(
+  'a write is told as done also when the first telegram after the start was lost (a device that %s)',
+  async (kind) => {
+    const { port, write } = openLine(kind)
+    let left = 1
+    port.isLost = () => left-- > 0
+    await vi.advanceTimersByTimeAsync(500)
+    const written = write(7)
+    await vi.advanceTimersByTimeAsync(3000)
+    expect([await written, port.written]).toEqual([true, [7]])
+  },
+)
 
 test('a late answer to "off" is not taken for one to the "off" after the next "on"', async () => {
   const { port, write } = openLine('refuses')

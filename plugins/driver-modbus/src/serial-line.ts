@@ -35,9 +35,9 @@ const UNKNOWN: SerialRequest = { code: 0, start: 0, count: 0 }
 const SEVERAL = [UNKNOWN, UNKNOWN]
 /** Beyond so many unanswered reads, after minutes of silence, they are no longer counted. */
 const MOST_OPEN = 100
-/** The characters of a request, except for a write of several registers. */
-const SHORT_TELEGRAM = 8
-
+/** A telegram that is given twice comes again before so many others. */
+const LAST_READS = 4
+const SOLE_ANSWERS = 10
 /**
  * The way to one device on a serial port. A serial telegram does not say which request it
  * answers, and some lines stand still for seconds: a late answer could pass for the answer to another read. So after a
@@ -74,6 +74,10 @@ export class SerialLine implements DeviceLine {
   /** Takes the answer to the newest request. */
   #onAnswer: (answer: Buffer) => void = () => {}
   readonly #pace = new Pace()
+  /** The newest first. */
+  #lastReads: { body: Buffer; answer: Buffer; ms: number }[] = []
+  /** How often an answer like an earlier one was the only one. */
+  #soleAnswers = 0
   readonly #connections = new Set<OnClosed>()
 
   constructor(bus: SerialBus, params: ModbusRtuParams) {
@@ -107,10 +111,21 @@ export class SerialLine implements DeviceLine {
     await this.#bus.silence()
   }
 
-  ask(body: Buffer): Promise<Buffer> {
+  async ask(body: Buffer): Promise<Buffer> {
+    const askedAt = performance.now()
+    const answer = await this.#pace.watch(this.#exchange(body))
+    if (!isRead(answer[0]!)) return answer
+    const read = { body, answer, ms: performance.now() - askedAt }
+    const isDoubtful = this.#lastReads.some((last) => answer.equals(last.answer) && !body.equals(last.body))
+    this.#lastReads = [read, ...this.#lastReads.slice(0, LAST_READS - 1)]
+    if (isDoubtful) await this.#expectNoOther()
+    return answer
+  }
+
+  #exchange(body: Buffer): Promise<Buffer> {
     const telegram = serialTelegram(this.#params.unitId, body)
-    const holdsMs = this.#holdsMs(requestOf(telegram))
-    const answer = new Promise<Buffer>((resolve, reject) => {
+    const holdsMs = this.#holdsMs(telegram)
+    return new Promise<Buffer>((resolve, reject) => {
       const timer = setTimeout(() => {
         this.user.missed(holdsMs)
         reject(new TimedOut())
@@ -121,12 +136,22 @@ export class SerialLine implements DeviceLine {
       }
       this.#send(telegram)
     })
-    return this.#pace.watch(answer)
+  }
+
+  /**
+   * Some lines give a telegram twice. So an answer that is like an earlier one to another question may be that one again,
+   * and the right one is still to come. On a line where that was never so, nobody waits for it any more.
+   */
+  async #expectNoOther(): Promise<void> {
+    if (this.#soleAnswers >= SOLE_ANSWERS) return
+    await pause(Math.ceil(2 * Math.max(...this.#lastReads.map(({ ms }) => ms))))
+    if (!this.isReadable) throw new TimedOut()
+    this.#soleAnswers += 1
   }
 
   /** How long a request may hold the line. At a low speed, most of that may be the time of the telegrams themselves. */
-  #holdsMs(request: SerialRequest): number {
-    const characters = SHORT_TELEGRAM + answerLength(request)
+  #holdsMs(telegram: Buffer): number {
+    const characters = telegram.length + answerLength(requestOf(telegram))
     return this.user.holdsMs(this.#params.timeoutMs) + this.#bus.travelMs(characters)
   }
 
@@ -217,9 +242,15 @@ export class SerialLine implements DeviceLine {
     await this.ready()
     const answer = new Promise<boolean>((resolve) => (this.#onAnswer = () => resolve(true)))
     const { code, count, start } = question
-    if (this.#bus.isOpen) this.#send(serialTelegram(this.#params.unitId, readRequest(code, start, count)))
-    const holdsMs = this.#holdsMs(question)
-    await within(holdsMs, answer, () => this.user.missed(holdsMs))
+    const telegram = serialTelegram(this.#params.unitId, readRequest(code, start, count))
+    const holdsMs = this.#holdsMs(telegram)
+    if (this.#bus.isOpen) this.#send(telegram)
+    const inTime = within(holdsMs, answer, () => {
+      this.user.missed(holdsMs)
+      throw new TimedOut()
+    })
+    // The device may not answer other questions at all.
+    await (question === this.#known ? this.#pace.watch(inTime) : inTime).catch(() => {})
     return { answer }
   }
 
@@ -245,6 +276,7 @@ export class SerialLine implements DeviceLine {
     if (!newest || !isAnswerTo(newest, answer)) {
       // No request waits for this answer, so an earlier answer was taken for that to the wrong request.
       if (!newest) this.#open = SEVERAL
+      this.#soleAnswers = 0
       this.#ignoresOthers = false
       return false
     }
