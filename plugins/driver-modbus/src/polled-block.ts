@@ -51,14 +51,17 @@ export class PolledBlock implements ReadBlock<PolledItem> {
     this.#restsUntil = performance.now() + this.#pause.take()
   }
 
+  /** The device may answer again. */
+  wake(): void {
+    this.#restsUntil = 0
+    this.#pause.reset()
+  }
+
   /** Notes an answer, and finds the values in it. */
   take(answer: readonly number[]): DriverValue[] {
     this.readAt = performance.now()
     this.wasAnswered = true
-    if (this.isIgnored) {
-      this.#restsUntil = 0
-      this.#pause.reset()
-    }
+    if (this.isIgnored) this.wake()
     return valuesOf(this.items, answer, this.start)
   }
 

@@ -45,6 +45,7 @@ export class Polling {
   #timer: NodeJS.Timeout | undefined
   #isPolling = false
   #stopped = false
+  #polls = 0
   #pollDurationMs = 0
   #heardAt = 0
   /** Reads without an answer since the device was last heard, and the blocks about which it was silent. */
@@ -121,7 +122,9 @@ export class Polling {
 
   async #poll(): Promise<void> {
     const startedAt = performance.now()
-    if (this.#isSilent) await this.#readBlock(this.#blocks[this.#silentReads % this.#blocks.length]!)
+    this.#polls += 1
+    // Each time another one: the device may ignore some of them.
+    if (this.#isSilent) await this.#readBlock(this.#blocks[this.#polls % this.#blocks.length]!)
     for (const block of [...this.#blocks]) {
       if (this.#stopped || this.#isSilent) break
       if (!block.isResting) await this.#readBlock(block)
@@ -189,11 +192,13 @@ export class Polling {
     this.#heardAt = performance.now()
     if (this.#silentReads === 0) return
     this.#silentReads = 0
-    if (!this.#isSilent) for (const silent of this.#unanswered) if (silent !== block) silent.rest()
+    const ignored = [...this.#unanswered].filter((silent) => silent !== block)
     this.#unanswered.clear()
-    if (!this.#isSilent) return
-    this.#isSilent = false
-    this.#parts.report('connected')
+    if (this.#isSilent) {
+      this.#isSilent = false
+      for (const other of this.#blocks) other.wake()
+      this.#parts.report('connected')
+    } else for (const silent of ignored) silent.rest()
   }
 
   #noteSilence(block: PolledBlock, failure: unknown): void {
