@@ -1,4 +1,4 @@
-import type { ScriptRunResult, ScriptUiAction } from '@zelmora/plugin-api'
+import type { ScriptRunResult, ScriptUiAction, Vqt } from '@zelmora/plugin-api'
 import { messageOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { clip } from '../base/text.ts'
@@ -92,6 +92,8 @@ export class Sandbox {
   hasReadAwaited = false
   /** Whether the current run has read the value of a tag that nobody knows now. */
   hasReadLost = false
+  /** A tag that the current run reads as it was earlier, until it writes it. */
+  earlier: { tag: string; value: Vqt } | undefined
   /** Widget calls since the current run, timer callback or database answer began. */
   uiOps = 0
   /** The limit of promise continuations and database answers. */

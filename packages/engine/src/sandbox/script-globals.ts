@@ -71,6 +71,7 @@ function scriptApi(
   const { host, caps } = box
   const read = (name: ScriptArguments[0]) => {
     const tag = bridge.textOf(name)
+    if (box.earlier?.tag === tag) return box.earlier.value
     if (host.isAwaited?.(tag)) box.hasReadAwaited = true
     return host.read?.(tag)
   }
@@ -126,6 +127,7 @@ function tagWrite(box: Sandbox, bridge: ValueBridge): HostOperation {
   return (name, written) => {
     const tag = bridge.textOf(name)
     const value = bridge.toHost(written)
+    if (box.earlier?.tag === tag) box.earlier = undefined
     if (box.caps.write === 'live') {
       claimStack()
       box.host.write?.(tag, value, box.id)

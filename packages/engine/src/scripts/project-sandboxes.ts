@@ -100,11 +100,17 @@ export class ScriptHost {
     })
   }
 
-  run(id: string, event: ScriptEvent): ScriptRunResult {
+  /** `readsEvent`: the tag that started the run reads as it did then, whatever has become of it since. */
+  run(id: string, event: ScriptEvent, readsEvent = false): ScriptRunResult {
     const loaded = this.#scripts.get(id)
     if (!loaded?.box) return failed(`Script ${id} not found or disabled`)
     if (loaded.error !== undefined) return failed(loaded.error)
-    const result = loaded.box.eval(`__run(${JSON.stringify(event)})`, loaded.script.timeoutMs)
+    const { box } = loaded
+    if (readsEvent && event.type === 'tagChange') {
+      box.earlier = { tag: event.tag, value: { v: event.value, q: event.quality, ts: Date.now() } }
+    }
+    const result = box.eval(`__run(${JSON.stringify(event)})`, loaded.script.timeoutMs)
+    box.earlier = undefined
     const stats = this.stats.get(id)!
     stats.runs += 1
     stats.lastMs = result.ms

@@ -17,6 +17,7 @@ import { RuntimeVariables } from './runtime-variables.ts'
 import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './script-operations.ts'
 import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
 import { ScriptTurns } from './script-turns.ts'
+import { type KnownValue, TagNews } from './tag-news.ts'
 
 type ProjectScriptsParts = ScriptApiParts &
   ScriptReachesParts &
@@ -38,11 +39,20 @@ const MOST_WAITING = 50
 
 type TagChange = ScriptEvent & { type: 'tagChange' }
 
+interface WaitingChange {
+  event: TagChange
+  cascade: ReadonlySet<string>
+  since: number
+  /** The script has set the tag since, as it does with a command that it has carried out. What comes now is another. */
+  isAnswered?: boolean
+}
+
 /** A script that runs when a tag changes. */
 interface Trigger {
   scriptId: string
   /** The changes that the script has not been given yet, the oldest first. */
-  waiting: { event: TagChange; cascade: ReadonlySet<string>; since: number }[]
+  waiting: WaitingChange[]
+  news: TagNews
 }
 
 interface ScriptRunOptions {
@@ -52,6 +62,8 @@ interface ScriptRunOptions {
   cid?: string | undefined
   /** When somebody started the run, in monotonic time; absent for now. */
   begunAt?: number | undefined
+  /** The tag that started the run reads as it did then, until the script writes it. */
+  readsEvent?: boolean | undefined
 }
 
 /** Runs the scripts of the project when their triggers say so, and keeps those that run wild in check. */
@@ -69,6 +81,8 @@ export class ProjectScripts {
   #scripts: readonly Script[] = []
   /** By tag name. */
   #triggers = new Map<string, Trigger[]>()
+  /** What the scripts of the project that was taken down knew of their tags, by script and tag. */
+  #known = new Map<string, KnownValue>()
   /** Scripts that were too slow for the changes of their tags. */
   readonly #late = new Set<string>()
   /** End the timers of scripts that run at intervals. */
@@ -102,6 +116,11 @@ export class ProjectScripts {
     this.#generation += 1
     this.clearScriptTimers()
     this.#numberRuns.clear()
+    for (const [tag, triggers] of this.#triggers) {
+      for (const { news, scriptId, waiting } of triggers) {
+        if (news.known && waiting.length === 0) this.#known.set(JSON.stringify([scriptId, tag]), news.known)
+      }
+    }
     this.#triggers = new Map()
     this.#variables.clear()
     this.#parts.writes.endScriptWrites()
@@ -120,15 +139,17 @@ export class ProjectScripts {
     this.#scripts = project?.scripts.filter(({ enabled }) => enabled) ?? []
     this.#triggers = new Map()
     this.#late.clear()
-    for (const { id, trigger } of this.#scripts) {
+    for (const { code, id, trigger } of this.#scripts) {
       if (trigger.type !== 'tagChange') continue
       for (const tag of new Set(trigger.tags)) {
         const triggers = this.#triggers.get(tag)
-        const trigger: Trigger = { scriptId: id, waiting: [] }
+        const news = new TagNews(code, this.#known.get(JSON.stringify([id, tag])))
+        const trigger: Trigger = { scriptId: id, waiting: [], news }
         if (triggers) triggers.push(trigger)
         else this.#triggers.set(tag, [trigger])
       }
     }
+    this.#known.clear()
   }
 
   startTimers(): void {
@@ -160,9 +181,11 @@ export class ProjectScripts {
 
   /** Runs a script now, with the caller, the cascade and the correlation id of this run. */
   run(id: string, event: ScriptEvent, options: ScriptRunOptions = {}): ScriptRunResult {
-    const { caller, cascade = new Set([id]), cid = newCorrelationId() } = options
+    const { caller, cascade = new Set([id]), cid = newCorrelationId(), readsEvent } = options
     const { begunAt = this.#parts.clock.monotonic() } = options
-    let result = this.#context.within({ caller, cascade, cid, begunAt }, () => this.#host.run(id, event))
+    let result = this.#context.within({ caller, cascade, cid, begunAt }, () =>
+      this.#host.run(id, event, readsEvent),
+    )
     if (result.ok && caller && caller.denied.length > 0) {
       const { value: _, ...rest } = result
       const error = clip(`${caller.denied.length} write(s) refused: ${caller.denied.join('; ')}`, 10_000)
@@ -192,23 +215,24 @@ export class ProjectScripts {
     const { cascade = new Set<string>() } = this.#context.current
     const event: TagChange = { type: 'tagChange', tag, value, quality }
     const since = this.#parts.clock.monotonic()
-    for (const { scriptId, waiting } of triggers) {
+    for (const { news, scriptId, waiting } of triggers) {
+      if (!news.take(event)) continue
       const last = waiting.at(-1)
-      if (last && isNewerNumber(last.event, event)) {
+      const isLastOwn = last?.cascade.has(scriptId)
+      if (last && cascade.has(scriptId)) {
+        // A script is not run for its own writes. Such a change must not take the place of a command that waits.
+        last.isAnswered = !isLastOwn
+      } else if (last && !last.isAnswered && isNewerNumber(last.event, event)) {
         last.event = event
-        // Where one of the two changes came from outside, the script is due a run, whatever it has written itself.
-        if (cascade.size < last.cascade.size) last.cascade = cascade
+        if (isLastOwn || cascade.size < last.cascade.size) last.cascade = cascade
         if (since - last.since > ONE_CHANGE_MS) this.#tellLate(scriptId, tag)
-      } else if (last && cascade.has(scriptId)) {
-        // A script is not run for its own writes. Such a change must not take the place of a press that waits.
       } else if (waiting.length === MOST_WAITING) {
         waiting[MOST_WAITING - 1] = { event, cascade, since }
         this.#tellDropped(scriptId, tag)
       } else {
         waiting.push({ event, cascade, since })
         const run = () => {
-          const change = waiting.shift()!
-          this.#runTriggered(scriptId, change.event, change.cascade)
+          this.#runTriggered(scriptId, waiting.shift()!)
         }
         if (typeof value === 'number') this.#numberRuns.add(() => this.#guarded(scriptId, run))
         else this.#later(scriptId, run)
@@ -231,7 +255,7 @@ export class ProjectScripts {
     this.#failures.report(`script ${scriptId} on ${tag}`, message)
   }
 
-  #runTriggered(id: string, event: TagChange, cascade: ReadonlySet<string>): void {
+  #runTriggered(id: string, { cascade, event, isAnswered }: WaitingChange): void {
     const chain = [...cascade]
     if (cascade.has(id)) {
       const ids = [...chain, id].join(' → ')
@@ -245,7 +269,7 @@ export class ProjectScripts {
         `re-entrancy limit: cascade deeper than ${MAX_CASCADE} scripts (${chain.join(' → ')}); run skipped`,
       )
     } else {
-      this.run(id, event, { cascade: new Set([...chain, id]) })
+      this.run(id, event, { cascade: new Set([...chain, id]), readsEvent: isAnswered })
     }
   }
 
