@@ -147,8 +147,9 @@ export class OpcUaConnection implements DriverConnection {
           signInPauseMs = LATER_SIGN_INS_MS
           continue
         }
-        // This failure has no reason of its own: the report on it looks for one.
-        if (!cause.startsWith('ConnectFailed: ')) this.#lastCause = cause
+        // The report on a failure without a reason of its own looks for one, which then stays while it holds.
+        const code = cause.split(':', 1)[0]!
+        if (code !== 'ConnectFailed' && !this.#lastCause?.startsWith(`${code}:`)) this.#lastCause = cause
       }
       void this.#reportBackoff()
       await this.#pause(growing.take())
