@@ -81,6 +81,23 @@ test('a server with a single place is reached again after each outage', async ()
   await eventually(() => expect(shown('Double')).toBe(1.5))
 })
 
+test('a server that has restarted is reached again, though it knows the old session no more', async () => {
+  const [before, after] = [await startTestServer(0), await startTestServer(0)]
+  const lines = [new Cable(before.port), new Cable(after.port)] as const
+  onTestFinished(async () => {
+    lines[1].cut()
+    await after.close()
+  })
+  const linePort = await lines[0].open()
+  await connect(['Double'], { endpointUrl: `opc.tcp://127.0.0.1:${linePort}` })
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+  lines[0].cut()
+  await before.close()
+  await eventually(() => expect(shown('Double')).toBe('CommFailure'))
+  await lines[1].open(linePort)
+  await eventually(() => expect(shown('Double')).toBe(1.5))
+})
+
 test('a server that falls silent is given up, though its link stays open', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   await connect(['Double'])
