@@ -31,6 +31,11 @@ export class HeldValues {
     this.add(values)
   }
 
+  /** Takes back values that are no longer true. */
+  forget(ids: ReadonlySet<string>): void {
+    this.#values = this.#values.filter(({ id }) => !ids.has(id))
+  }
+
   tell(): void {
     const values = this.#values
     const mustArrive = this.#mustArrive

@@ -34,7 +34,12 @@ export class ModbusConnection implements DriverConnection {
       fail,
       report: (status) => this.#report(status),
     })
-    this.#writing = new Writing({ settings, link, diagnostics })
+    this.#writing = new Writing({
+      settings,
+      link,
+      diagnostics,
+      onWritten: (place) => this.#polling.forget(place),
+    })
   }
 
   async setItems(items: readonly DriverItem[], pollMs: number): Promise<void> {

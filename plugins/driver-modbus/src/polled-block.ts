@@ -81,6 +81,15 @@ export class PolledBlock implements ReadBlock<PolledItem> {
     return valuesOf(read, answer, start)
   }
 
+  /** The ids of all items that lie at these places, if only in part. */
+  idsAt({ area, count, start }: Place): string[] {
+    if (area !== this.area) return []
+    const end = start + count
+    return this.items
+      .filter((item) => item.addr.offset < end && item.addr.offset + item.count > start)
+      .map(({ id }) => id)
+  }
+
   /** A block with one of the items. */
   probe(): PolledBlock {
     const item = this.items[Math.floor(((this.#probes * GOLDEN_RATIO) % 1) * this.items.length)]!

@@ -110,6 +110,21 @@ test('what one poll has read is told together, but not held up by a register abo
   await eventually(() => expect(shown('hr:0')).toBe(3))
 })
 
+test('what was read before a write is not told after it', async () => {
+  for (const offset of [0, 500, 900]) device.fill('hr', offset, 1)
+  let answer = () => {}
+  device.gate = (request) => {
+    const isFirst = request[0] !== 3 || request.readUInt16BE(1) === 0
+    return isFirst ? undefined : new Promise((resolve) => (answer = resolve))
+  }
+  await connect([item('hr:0'), item('hr:500'), item('hr:900')])
+  await eventually(() => expect(device.requests).toEqual(['3:0+1', '3:500+1']))
+  const written = connection.write([{ ...item('hr:0'), value: 2 }])
+  answer()
+  expect(await written).toMatchObject([{ ok: true }])
+  await eventually(() => expect(connection.told).toEqual([['hr:500']]))
+})
+
 test('a block about which the device is silent is asked for ever more rarely', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   device.fill('hr', 0, 1)

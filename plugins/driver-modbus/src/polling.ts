@@ -98,6 +98,11 @@ export class Polling {
     if (!this.#isPolling) this.#values.tell()
   }
 
+  /** Something was written there. What was read before would look like the answer to it. */
+  forget(place: Place): void {
+    this.#values.forget(new Set(this.#blocks.flatMap((block) => block.idsAt(place))))
+  }
+
   averageLatencyMs(): number | undefined {
     const { length } = this.#latencies
     if (length === 0) return undefined

@@ -3,12 +3,15 @@ import type { DriverDiagnostics, DriverWriteItem, DriverWriteResult } from '@zel
 import { type ModbusAddress, notAnswered, parseAddress } from '@zelmora/project-schema'
 import { exceptionName, isAccepted, isBusy, messageOf, modbusCause } from './modbus-failure.ts'
 import type { ModbusLink, ModbusSettings } from './modbus-link.ts'
+import type { Place } from './read-plan.ts'
 import { encodeRegisters } from './register-codec.ts'
 
 interface WritingParts {
   settings: ModbusSettings
   link: ModbusLink
   diagnostics: DriverDiagnostics
+  /** Called when the device may have taken a value. */
+  onWritten(place: Place): void
 }
 
 interface Write {
@@ -130,7 +133,10 @@ export class Writing {
   ): () => Promise<void> {
     const { link, settings } = this.#parts
     if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
-    if (area === 'coil') return () => accepted(link.writeCoil(offset, Boolean(value), startBefore))
+    if (area === 'coil') {
+      const place = { area, start: offset, count: 1 }
+      return () => this.#untilTaken(place, link.writeCoil(offset, Boolean(value), startBefore))
+    }
     if (area !== 'hr') throw new Error(`Area ${area} is read-only`)
     if (bit !== undefined) {
       return async () => {
@@ -159,17 +165,20 @@ export class Writing {
     startBefore: number,
     mask = 0xffff,
   ): Promise<void> {
-    await accepted(this.#parts.link.writeRegisters(offset, words, startBefore))
+    const place: Place = { area: 'hr', start: offset, count: words.length }
+    await this.#untilTaken(place, this.#parts.link.writeRegisters(offset, words, startBefore))
     const at = performance.now()
     for (const [index, word] of words.entries()) this.#written.set(offset + index, { word, mask, at })
   }
-}
 
-/** A device that needs long for a write may say at once that it has accepted it. */
-async function accepted(write: Promise<void>): Promise<void> {
-  try {
-    await write
-  } catch (failure) {
-    if (!isAccepted(failure)) throw failure
+  async #untilTaken(place: Place, write: Promise<void>): Promise<void> {
+    try {
+      await write
+    } catch (failure) {
+      // A device that needs long for a write may say at once that it has accepted it.
+      if (!isAccepted(failure)) throw failure
+    } finally {
+      this.#parts.onWritten(place)
+    }
   }
 }
