@@ -21,6 +21,7 @@ import { metaSet, runtimeDbPath } from '../src/runtime-database/runtime-database
 import { eventually } from '../test-support/eventually.ts'
 import { buildHost } from '../test-support/host-scripts.ts'
 import { openMemoryDb } from '../test-support/memory-db.ts'
+import { playedProcess } from '../test-support/played-process.ts'
 import { temporaryFolder } from '../test-support/temporary-folder.ts'
 import { TestClock } from '../test-support/test-clock.ts'
 import { element, engineer, memoryTag, packageOf, screen, testProject } from '../test-support/test-project.ts'
@@ -341,10 +342,10 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     await run('CREATE VIEW mixes AS SELECT * FROM shared')
     const recipes = recipesIn(manager)
     const written: number[] = []
-    const io = {
+    const io = playedProcess({
       read: () => 13,
       write: async (_tag: string, value: number) => ({ ok: written.push(value) > 0 }),
-    }
+    })
     for (const call of [
       () => recipes.load('mix', 'A', 'eva', io, 0),
       () => recipes.save('mix', 'A', { f: 13 }, 'eva'),

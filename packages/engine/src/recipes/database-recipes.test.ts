@@ -3,6 +3,7 @@ import { type Database as ProjectDatabase, RecipeType } from '@zelmora/project-s
 import Database from 'better-sqlite3'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { playedProcess } from '../../test-support/played-process.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import { DbCallError } from '../base/errors.ts'
 import { DatabaseRecipes } from './database-recipes.ts'
@@ -319,7 +320,7 @@ test('cells without a number leave their field out, and such a record does not l
   plant.exec(`INSERT INTO recipes VALUES ('a', ' 12.50 ', NULL), ('b', '', 'n/a')`)
   expect((await recipes.list('mix')).map(({ values }) => values)).toEqual([{ water: 12.5 }, {}])
   expect(await recipes.exportCsv('mix')).toBe('name,Water,Salt\na,12.5,\nb,,\n')
-  const io = { read: () => 1, write: () => Promise.reject(new Error('must not write')) }
+  const io = playedProcess({ read: () => 1, write: () => Promise.reject(new Error('must not write')) })
   await expect(recipes.load('mix', 'a', 'ann', io)).rejects.toThrow('Salt: missing value')
 })
 
@@ -336,7 +337,7 @@ test('rename changes the name in place', async () => {
 test('a recipe is told from those that the database takes for it', async () => {
   plant.exec('DROP TABLE recipes; CREATE TABLE recipes ("select" TEXT COLLATE NOCASE, w, s)')
   plant.exec(`INSERT INTO recipes VALUES ('sud', 50, 1)`)
-  const io = { read: () => 70, write: () => Promise.reject(new Error('must not write')) }
+  const io = playedProcess({ read: () => 70, write: () => Promise.reject(new Error('must not write')) })
   await expect(recipes.load('mix', 'Sud', 'ann', io)).rejects.toThrow('Recipe Sud not found')
   const refused = 'The database cannot tell "Sud" from "sud"'
   await expect(recipes.save('mix', 'Sud', { water: 70, salt: 1 }, 'ann')).rejects.toThrow(refused)
@@ -355,7 +356,7 @@ test('a recipe is told from those that the database takes for it', async () => {
 
 test('a load says in its audit row where the recipe came from', async () => {
   await recipes.teachIn('mix', 'a', 'ann', { read: () => 7 })
-  const io = { read: () => 7, write: async () => ({ ok: true }) }
+  const io = playedProcess({ read: () => 7, write: async () => ({ ok: true }) })
   access = 'read'
   expect(await recipes.load('mix', 'a', 'ann', io, 0, { meta: { cid: 'c' } })).toMatchObject({ ok: true })
   expect(audit.query({ limit: 1 })).toMatchObject([

@@ -1,5 +1,6 @@
 import type { CompareResult, RecipeLoadResult, RecipeRecord } from '@zelmora/plugin-api'
 import { DbCallError } from '../base/errors.ts'
+import type { LiveProcess } from './live-process.ts'
 import { auditMeta, type Change, RecipeChanges, type RecipeTrail } from './recipe-changes.ts'
 import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
@@ -85,7 +86,7 @@ export class DatabaseRecipes {
     typeId: string,
     name: string,
     user: string,
-    io: Pick<RecipeIo, 'read'>,
+    io: Pick<LiveProcess, 'read'>,
   ): Promise<RecipeRecord | undefined> {
     const table = this.#writableTable(typeId)
     requireName(name)
@@ -151,7 +152,7 @@ export class DatabaseRecipes {
     })
   }
 
-  async compare(typeId: string, name: string, io: Pick<RecipeIo, 'read'>): Promise<CompareResult> {
+  async compare(typeId: string, name: string, io: LiveProcess): Promise<CompareResult> {
     const table = this.#table(typeId)
     return compareRecord(table.type, await existingRow(table, name), io)
   }

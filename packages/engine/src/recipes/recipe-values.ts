@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import type {
   AuditMeta,
   CompareField,
@@ -8,26 +7,27 @@ import type {
   RecipeRecord,
   TagValue,
 } from '@zelmora/plugin-api'
-import { messageOf, ownValue, type RecipeType, shortReading } from '@zelmora/project-schema'
+import { messageOf, ownValue, type RecipeField, type RecipeType, shortReading } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { RpcError } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
 import { clip } from '../base/text.ts'
 import type { WriteRefusal } from '../writes/write-request.ts'
+import type { LiveProcess } from './live-process.ts'
 import type { LoadNote } from './loads-under-way.ts'
-
-/** Recipes hold numbers: a switch is read as it is written, 0 or 1. */
-export function recipeReading(value: TagValue | undefined): TagValue | undefined {
-  return typeof value === 'boolean' ? Number(value) : value
-}
 
 /** What a device needs to show a new value before it is read back. */
 const READBACK_DELAY_MS = 1500
+/** So much longer, a value that differs may be one from before the write: some devices are asked seldom. */
+const LATE_READING_MS = 10_000
+const READING_PAUSE_MS = 100
 
-/** The process as recipes see it. */
-export interface RecipeIo {
-  /** The tag's value whatever its quality; nothing for an unknown tag. */
-  read(tag: string): TagValue | undefined
+/** The process as the load of a recipe changes it. */
+export interface RecipeIo extends LiveProcess {
+  /** Whether the tag still shows what it had before its last write. */
+  isBeforeWrite(tag: string): boolean
+  /** Why the tag cannot take the value, whoever writes it. */
+  valueProblem(tag: string, value: number): string | undefined
   /** Never rejects: a write that is refused or fails says why in `error`. */
   write(
     tag: string,
@@ -73,7 +73,7 @@ export function acceptedValues(
 }
 
 /** A recipe of what the process holds now. One missing value refuses it: a zero in its place would be loaded later. */
-export function liveValues(type: RecipeType, io: Pick<RecipeIo, 'read'>): Record<string, number> {
+export function liveValues(type: RecipeType, io: Pick<LiveProcess, 'read'>): Record<string, number> {
   const live = type.fields.map((field) => ({ ...field, value: io.read(field.tag) }))
   const missing = live.filter(({ value }) => !isNumber(value))
   failOn(missing.map(({ label, tag }) => `${label} (${tag}): missing or non-numeric live value`))
@@ -109,11 +109,7 @@ export function requireExpected(
   throw new RpcError('changed', `Somebody else has changed recipe ${clip(name)} meanwhile`)
 }
 
-export function compareRecord(
-  type: RecipeType,
-  record: RecipeRecord,
-  io: Pick<RecipeIo, 'read'>,
-): CompareResult {
+export function compareRecord(type: RecipeType, record: RecipeRecord, io: LiveProcess): CompareResult {
   const fields = type.fields.map(({ id, tag, label }): CompareField => {
     const recipe = ownValue(record.values, id)
     const live = io.read(tag)
@@ -122,7 +118,7 @@ export function compareRecord(
     }
     const delta = shortReading(live - (recipe ?? Number.NaN))
     const compared = { tag, label, recipe, live, delta }
-    return matches(live, recipe)
+    return matches(io, tag, live, recipe)
       ? { ...compared, ok: true }
       : { ...compared, ok: false, error: `delta ${delta}` }
   })
@@ -143,16 +139,21 @@ export async function loadRecord(
   { expected, meta, station, log, note, lateRefusal }: RecipeLoadContext = {},
 ): Promise<RecipeLoadResult> {
   requireExpected(type, record.name, record, expected)
+  // One value that its tag refuses would leave half a recipe in the process.
+  failOn(type.fields.flatMap(({ id, tag }) => io.valueProblem(tag, record.values[id]!) ?? []))
   const { version } = record
   const target = recipeTarget(type.id, record.name)
   const row = { user, action: 'recipe.load', target, meta, station }
   const written: [tag: string, value: number][] = []
   const noteProgress = () => {
+    const ok = written.length === type.fields.length
     const progress = `${written.length} of ${type.fields.length} values`
     note?.write({
       ...row,
-      newValue: { version, ok: false, verified: false, written: Object.fromEntries(written) },
-      comment: `interrupted: the engine ended when at least ${progress} were written`,
+      newValue: { version, ok, verified: false, written: Object.fromEntries(written) },
+      comment: ok
+        ? 'written: the engine ended before the values were read back'
+        : `interrupted: the engine ended when at least ${progress} were written`,
     })
   }
   noteProgress()
@@ -173,11 +174,16 @@ export async function loadRecord(
 
   if (type.verifyReadback) {
     await wait(readbackDelayMs)
+    const mayStillCome = ({ id, tag }: RecipeField, index: number) =>
+      results[index]!.ok && io.isBeforeWrite(tag) && !matches(io, tag, io.read(tag), record.values[id])
+    for (let ms = 0; ms < LATE_READING_MS && type.fields.some(mayStillCome); ms += READING_PAUSE_MS) {
+      await wait(READING_PAUSE_MS)
+    }
     results = type.fields.map(({ id, tag }, index) => {
       const written = results[index]!
       const wanted = record.values[id]!
       const readback = io.read(tag) ?? null
-      if (!written.ok || matches(readback, wanted)) return { ...written, readback }
+      if (!written.ok || matches(io, tag, readback, wanted)) return { ...written, readback }
       return { ...written, ok: false, error: `read-back ${readback} != ${wanted}`, readback }
     })
   }
@@ -200,6 +206,10 @@ export function recipeTarget(typeId: string, name: string): string {
   return `${typeId}/${name}`
 }
 
+function wait(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms))
+}
+
 function failOn(problems: readonly string[]): void {
   if (problems.length > 0) throw new Error(problems.join('; '))
 }
@@ -208,8 +218,11 @@ function isNumber(value: unknown): value is number {
   return Number.isFinite(value)
 }
 
-/** Devices round what they take, many to single precision. */
-function matches(value: TagValue, wanted: number | undefined): boolean {
-  if (!isNumber(value) || wanted === undefined) return false
-  return Math.abs(value - wanted) <= Math.max(0.001, Math.abs(wanted) * 0.0001)
+function matches(
+  io: Pick<LiveProcess, 'isSame'>,
+  tag: string,
+  value: TagValue | undefined,
+  wanted: number | undefined,
+): boolean {
+  return isNumber(value) && wanted !== undefined && io.isSame(tag, value, wanted)
 }

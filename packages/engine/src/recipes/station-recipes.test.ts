@@ -3,6 +3,7 @@ import { RecipeType } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
+import { playedProcess } from '../../test-support/played-process.ts'
 import { AuditLog } from '../audit/audit-log.ts'
 import type { RecipeIo } from './recipe-values.ts'
 import { Recipes } from './station-recipes.ts'
@@ -40,14 +41,14 @@ beforeEach(() => {
     ['Tank.Salt', 1],
   ])
   refused = []
-  io = {
+  io = playedProcess({
     read: (tag) => process.get(tag),
     write: async (tag, value) => {
       if (refused.includes(tag)) return { ok: false, error: 'device offline', correlationId: 'c' }
       process.set(tag, value)
       return { ok: true, correlationId: 'c' }
     },
-  }
+  })
 })
 
 /** Oldest first. */
@@ -156,9 +157,8 @@ test('duplicate keeps the source and checks the copy against the limits of today
 })
 
 test.each([
-  [100, 100.005, true],
-  [10, 10.0011, false],
-  [0, 0.0009, true],
+  [0, 0, true],
+  [0, 0.0009, false],
   [0, null, false],
 ])('compares a recipe value %d with a live value %d', (wanted, live, ok) => {
   recipes.save('mix', 'A', values(wanted, 1), 'ann')

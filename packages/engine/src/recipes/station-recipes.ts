@@ -4,6 +4,7 @@ import type { Database } from 'better-sqlite3'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { inSlices, type Steps } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
+import type { LiveProcess } from './live-process.ts'
 import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
 import {
   acceptedValues,
@@ -109,7 +110,7 @@ export class Recipes {
   }
 
   /** Saves what the process holds now. */
-  teachIn(typeId: string, name: string, user: string, io: Pick<RecipeIo, 'read'>): RecipeRecord {
+  teachIn(typeId: string, name: string, user: string, io: Pick<LiveProcess, 'read'>): RecipeRecord {
     requireName(name)
     return this.#saveAs('recipe.teachIn', typeId, name, liveValues(this.type(typeId), io), user)
   }
@@ -153,7 +154,7 @@ export class Recipes {
     })
   }
 
-  compare(typeId: string, name: string, io: Pick<RecipeIo, 'read'>): CompareResult {
+  compare(typeId: string, name: string, io: LiveProcess): CompareResult {
     const record = this.#existing(typeId, name)
     return compareRecord(this.type(typeId), record, io)
   }

@@ -56,9 +56,9 @@ export function systemTags(): Tag[] {
     ),
     systemTag(
       RECIPE_INTERRUPTED,
-      'The station stopped while a recipe was loaded: only some of its values may have been written',
+      'A recipe was loaded, and only some of its values may have been written',
       'RECIPE',
-      'A recipe was loaded only in part, because the station stopped: load it again',
+      'A recipe was loaded only in part: check the process, and load it again',
     ),
     systemTag(
       SCRIPT_CUT_OFF,

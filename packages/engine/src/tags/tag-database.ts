@@ -177,6 +177,11 @@ export class TagDB {
     if (entry) entry.writtenAt = this.#clock.monotonic()
   }
 
+  /** Whether the tag still shows what it had before the last write to its device. */
+  isBeforeWrite(name: string): boolean {
+    return this.#entries.get(name)?.writtenAt !== undefined
+  }
+
   /** Takes a value in device units from a driver. */
   applyRaw(name: string, { v, q, ts, sub }: Vqt): void {
     const entry = this.#entries.get(name)

@@ -1,6 +1,6 @@
 import { type DataType, shortFloat, type Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { scaleToEu, scaleToRaw } from './value-conversion.ts'
+import { isHeldAsOne, scaleToEu, scaleToRaw } from './value-conversion.ts'
 
 const scaling = { rawMin: 0, rawMax: 1000, euMin: 0, euMax: 100, clamp: true }
 const tag = (dataType: DataType, scaled?: Tag['scaling']) => ({ dataType, scaling: scaled })
@@ -54,4 +54,18 @@ test('scales between device and engineering units', () => {
   expect([50, 0.05, -0].map((eu) => scaleToRaw(clamped, eu))).toEqual([500, 1, 0])
   expect(() => scaleToRaw(inverted, 101)).toThrow('101 is outside the scaled range 0..100')
   expect(() => scaleToRaw(open, 4000)).toThrow('raw value 40000 is outside the int16 range -32768..32767')
+})
+
+test.each([
+  ['float32', undefined, 0.0125, 0.013, false],
+  ['float32', undefined, 0.0004, 0, false],
+  ['float32', undefined, 12.345678912, Math.fround(12.345678912), true],
+  ['float64', undefined, 1234567.5, 1234568.5, false],
+  ['float32', { ...scaling, rawMin: 4, rawMax: 20 }, 0, 0.0000001, true],
+  ['int16', { ...scaling, rawMax: 27_648 }, 30, 30.00036, true],
+  ['int16', { ...scaling, rawMax: 27_648 }, 30, 30.004, false],
+  ['int16', { ...scaling, rawMax: 20 }, 88, 90, true],
+  ['int16', { ...scaling, rawMax: 20 }, 87, 90, false],
+] as const)('a device of %s with the scaling %j holds %d and %d as one: %s', (type, scaled, a, b, isOne) => {
+  expect(isHeldAsOne(tag(type, scaled), a, b)).toBe(isOne)
 })

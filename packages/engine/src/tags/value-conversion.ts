@@ -15,6 +15,8 @@ type Converted = Pick<Tag, 'dataType' | 'scaling'>
 const SURE_DIGITS = 15
 /** A number from a device that holds 32 bits has one of these numbers of digits: the fewest that its value needs. */
 const FLOAT32_DIGITS = [6, 7, 8, 9]
+/** Numbers in 32 bits are apart by half of this part of their value; a device that calculates with them errs by more. */
+const FLOAT32_STEP = 2 ** -22
 /** Larger powers of ten are not exact. */
 const MOST_DECIMALS = 22
 
@@ -69,6 +71,13 @@ export function heldValue(tag: Converted & Pick<Tag, 'decimals'>, eu: TagValue, 
   const held = isIntegerType(tag.dataType) ? scaleToEu(tag, raw) : eu
   if (typeof held !== 'number' || typeof eu !== 'number') return eu
   return Math.abs(held - eu) < 0.5 * 10 ** -tag.decimals ? eu : held
+}
+
+/** Whether the tag's device holds both values as one: it keeps whole steps, or the digits that 32 bits have room for. */
+export function isHeldAsOne({ dataType, scaling }: Converted, a: number, b: number): boolean {
+  const [rawA, rawB] = scaling ? [unscaled(scaling, a), unscaled(scaling, b)] : [a, b]
+  if (isIntegerType(dataType)) return roundHalfUp(rawA) === roundHalfUp(rawB)
+  return Math.abs(rawA - rawB) <= FLOAT32_STEP * Math.max(Math.abs(rawA), Math.abs(rawB))
 }
 
 function unscaled({ rawMin, rawMax, euMin, euMax }: Scaling, eu: number): number {

@@ -211,9 +211,10 @@ function rightsRefusal(
   return operatorRightsRefusal(tag, authority, elementPermission)
 }
 
-function convertedValue(
+/** What is written for the value, or why the tag cannot take it. */
+export function convertedValue(
   tag: Tag,
-  { value, finishes, source }: WriteRequest,
+  { value, finishes, source }: Pick<WriteRequest, 'value' | 'finishes' | 'source'>,
 ): Pick<AcceptedWrite, 'v' | 'raw'> | WriteRefusal {
   const refused = (code: WriteRefusal['code'], reason: string): WriteRefusal => ({
     code,

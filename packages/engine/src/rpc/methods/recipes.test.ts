@@ -14,7 +14,7 @@ const fields = [
   { id: 'y', tag: 'North', label: 'Y' },
 ]
 const document = {
-  tags: [memoryTag('Open', { max: 0 }), memoryTag('North', { area: 'north' })],
+  tags: [memoryTag('Open', { dataType: 'bool' }), memoryTag('North', { area: 'north' })],
   recipeTypes: [
     { id: 'mix', name: 'Mix', fields, records: [{ name: 'A', values: { x: 1, y: 2 } }] },
     { id: 'plant', name: 'Plant', fields: fields.slice(0, 1), store },
@@ -58,7 +58,7 @@ test('loads as the caller, through the checks of every write, under one correlat
   expect(result).toMatchObject({
     ok: false,
     results: [
-      { tag: 'Open', ok: false, error: expect.stringContaining('above the maximum') },
+      { tag: 'Open', ok: false, error: 'Permission "operate" required to write Open' },
       { tag: 'North', ok: true, readback: 2 },
     ],
   })
@@ -100,13 +100,18 @@ test.each([
   expect(station.tags.get('North')?.v).toBe(isLoaded ? 2 : 0)
 })
 
-test('of two recipes that a slow database reads, the one that was asked for last is loaded', async () => {
+test('of two recipes that a slow database reads, the one that was asked for last and is there is loaded', async () => {
   placeProject(station, { tags: [memoryTag('Open')], recipeTypes: document.recipeTypes })
   const answers: (() => void)[] = []
   station.databases.query = (_id, _text, [name]) =>
     new Promise((resolve) => {
       answers.push(() =>
-        resolve({ columns: [], rows: [[name as string, name === 'A' ? 1 : 2]], truncated: false, ms: 0 }),
+        resolve({
+          columns: [],
+          rows: name === 'Gone' ? [] : [[name as string, name === 'A' ? 1 : 2]],
+          truncated: false,
+          ms: 0,
+        }),
       )
     })
   const load = (name: string) =>
@@ -118,6 +123,13 @@ test('of two recipes that a slow database reads, the one that was asked for last
   answers[0]!()
   await expect(first).rejects.toMatchObject({ code: 'too_late' })
   expect(station.tags.get('Open')?.v).toBe(2)
+
+  const third = load('A')
+  const failed = load('Gone')
+  answers[3]!()
+  await expect(failed).rejects.toThrow('Recipe Gone not found')
+  answers[2]!()
+  expect(await third).toMatchObject({ ok: true })
 })
 
 test('a switch is 0 or 1 in a recipe, when it is taught in, loaded and compared', async () => {
@@ -181,6 +193,20 @@ test('a load that the end of the engine cuts short is reported by the next one',
   db.prepare('INSERT INTO meta (k, v) VALUES (@k, @v)').run(note)
   startNext({ ...station.options, restored: { backup: 'runtime.db' } as never })
   expect(rows()).toHaveLength(2)
+  expect(station.tags.get('$System.RecipeInterrupted')).toMatchObject({ v: false })
+})
+
+test('a load that was only to be read back when the engine ended leaves a row, but no alarm', async () => {
+  placeProject(station, { ...document, tags: [memoryTag('Open'), memoryTag('North')] })
+  void call('recipes.load', session(['*']), { typeId: 'mix', name: 'A' })
+  await vi.waitFor(() => expect(station.tags.get('North')?.v).toBe(2))
+  await Promise.resolve()
+  station = new EngineParts({ ...station, stores: station.stores })
+  placeProject(station, document)
+  station.recipeLoads.reportInterrupted()
+  expect(station.stores.audit.query({ action: 'recipe.load' })).toMatchObject([
+    { comment: 'written: the engine ended before the values were read back' },
+  ])
   expect(station.tags.get('$System.RecipeInterrupted')).toMatchObject({ v: false })
 })
 

@@ -1,9 +1,10 @@
 import { meaningProblem, type Permission, recordOf } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { ProjectState } from '../../projects/project-state.ts'
+import { liveProcess } from '../../recipes/live-process.ts'
 import type { RecipeLoads } from '../../recipes/recipe-load.ts'
 import type { RecipeService } from '../../recipes/recipe-service.ts'
-import { type ExpectedValues, recipeReading } from '../../recipes/recipe-values.ts'
+import type { ExpectedValues } from '../../recipes/recipe-values.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
 import { withoutStoreLayout } from '../../sessions/project-view.ts'
 import type { Session } from '../../sessions/session.ts'
@@ -16,7 +17,7 @@ interface RecipeMethodsParts {
   stores: { recipes: RecipeService }
   state: Pick<ProjectState, 'project'>
   sessions: Pick<ClientSessions, 'sessionUser' | 'sessionActor'>
-  tags: Pick<TagDB, 'get'>
+  tags: Pick<TagDB, 'definition' | 'get'>
   recipeLoads: RecipeLoads
 }
 
@@ -79,7 +80,7 @@ export function recipeMethods(parts: RecipeMethodsParts): Methods {
     },
   })
 
-  const liveTags = { read: (tag: string) => recipeReading(tags.get(tag)?.v) }
+  const liveTags = liveProcess(tags)
 
   return {
     'recipes.types': {

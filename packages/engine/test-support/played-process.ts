@@ -1,0 +1,9 @@
+import type { RecipeIo } from '../src/recipes/recipe-values.ts'
+
+/** A process for recipes, without rounding and without delay. */
+export const playedProcess = (io: Pick<RecipeIo, 'read' | 'write'>): RecipeIo => ({
+  isSame: (_tag, a, b) => a === b,
+  isBeforeWrite: () => false,
+  valueProblem: () => undefined,
+  ...io,
+})
