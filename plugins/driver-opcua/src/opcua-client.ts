@@ -21,7 +21,7 @@ import { type IAcceptedReverseConnection, makeReverseClientTransportFactory } fr
 import { opcuaCause, parseEndpoint } from './failure-cause.ts'
 import { checkNamespaces, type Renumbering } from './known-namespaces.ts'
 import { checkKnownServer } from './known-server.ts'
-import { endLeftSession, leaveSession, SESSION_TIMEOUT_MS } from './left-session.ts'
+import { endLeftSession, leaveSession } from './left-session.ts'
 import { nodeIdOf } from './node-id.ts'
 import type { StationIdentity } from './station-identity.ts'
 import { writeTimeout } from './write-queue.ts'
@@ -101,7 +101,7 @@ export class OpcUaClient {
       // The library's own reconnection would carry out writes that were answered "failed", and try a refused password
       // for ever.
       connectionStrategy: { maxRetry: 0 },
-      requestedSessionTimeout: SESSION_TIMEOUT_MS,
+      requestedSessionTimeout: 60_000,
       keepSessionAlive: true,
       keepPendingSessionsOnDisconnect: true,
       // The library takes any connected socket from this factory, which is made for servers that call the client.
