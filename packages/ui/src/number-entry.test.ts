@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  evalMath,
-  numberEdit,
-  resolveNumberCommit,
-  roundTo,
-  scrubValue,
-  settledNumber,
-} from './number-entry.ts'
+import { evalMath, numberEdit, resolveNumberCommit, scrubValue, settledNumber } from './number-entry.ts'
 
 test.each([
   ['2*3', 6],
@@ -62,19 +55,11 @@ test.each([
   expect(doubt !== undefined).toBe(possible.length === 2)
 })
 
-test('rounds halves up and leaves alone what has no decimals to lose', () => {
-  expect([roundTo(-2.5, 0), roundTo(10 / 3), roundTo(1e15), roundTo(Number.POSITIVE_INFINITY)]).toEqual([
-    -2,
-    3.333,
-    1e15,
-    Number.POSITIVE_INFINITY,
-  ])
-})
-
 test.each([
   ['20', 5, { max: 10 }, { kind: 'set', value: 10 }],
   ['20', 10, { max: 10 }, { kind: 'revert' }],
-  ['5.0001', 5, {}, { kind: 'revert' }],
+  ['0.0004', 5, {}, { kind: 'set', value: 0.0004 }],
+  ['0.1+0.2', 0.3, {}, { kind: 'revert' }],
   ['abc', 5, {}, { kind: 'revert' }],
   [' ', 5, {}, { kind: 'revert' }],
   [' ', 5, { clearable: true }, { kind: 'clear' }],
@@ -96,6 +81,9 @@ test('commits only what was typed since the last load, once', () => {
   expect([edit.text, edit.commit(5, {}).kind]).toEqual(['5', 'none'])
   edit.type('7')
   expect([edit.commit(5, {}), edit.commit(5, {})]).toEqual([{ kind: 'set', value: 7 }, { kind: 'none' }])
+  edit.load('0.3')
+  edit.type('0.3')
+  expect(edit.commit(0.1 + 0.2, {}).kind).toBe('none')
 })
 
 test('a pixel is a step, ten with Shift, a tenth with Alt', () => {

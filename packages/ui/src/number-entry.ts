@@ -47,11 +47,9 @@ export function doubtText({ typed, readings }: NumberDoubt): string {
   return `"${typed}" could be ${readings}. Enter one of these.`
 }
 
-/** Rounds to so many decimals. A half is rounded up: -2.5 becomes -2. */
-export function roundTo(n: number, digits = 3): number {
-  const scale = 10 ** digits
-  if (!Number.isFinite(n) || Math.abs(n) * scale >= Number.MAX_SAFE_INTEGER) return n
-  return Math.round(n * scale) / scale
+/** Leaves out the last digits, which binary numbers get wrong: 0.3 for 0.30000000000000004. */
+export function withoutNoise(n: number): number {
+  return Number(n.toPrecision(15))
 }
 
 export function withinLimits(n: number, { min, max }: NumberLimits): number {
@@ -142,7 +140,7 @@ export function resolveNumberCommit(
   if (settled.doubt) return { kind: 'ask', doubt: settled.doubt }
   const typed = read(settled.text)
   if (typed === undefined) return { kind: 'revert' }
-  const next = withinLimits(roundTo(typed), options)
+  const next = withinLimits(withoutNoise(typed), options)
   return Number.isFinite(next) && next !== value ? { kind: 'set', value: next } : { kind: 'revert' }
 }
 
@@ -154,15 +152,17 @@ interface NumberEdit {
   load(text: string): void
   type(text: string): void
   cancel(text: string): void
-  /** Answers "none" unless something was typed since the last load. */
+  /** Answers "none" unless another text was typed than the one that was loaded. */
   commit(value: number | undefined, options: CommitOptions): NumberCommit
 }
 
 export function numberEdit(): NumberEdit {
   let text = ''
+  let loaded = ''
   let typed = false
   const load = (next: string) => {
     text = next
+    loaded = next
     typed = false
   }
   return {
@@ -179,8 +179,9 @@ export function numberEdit(): NumberEdit {
       typed = true
     },
     commit(value, options) {
-      if (!typed) return { kind: 'none' }
+      const isOther = typed && text !== loaded
       typed = false
+      if (!isOther) return { kind: 'none' }
       return resolveNumberCommit(text, value, options)
     },
   }
@@ -194,5 +195,5 @@ interface ScrubOptions extends NumberLimits {
 
 /** The value after dragging `dx` pixels: each is one step. */
 export function scrubValue(start: number, dx: number, { step = 1, ...options }: ScrubOptions): number {
-  return withinLimits(roundTo(start + Math.round(dx) * step * stepFactor(options)), options)
+  return withinLimits(withoutNoise(start + Math.round(dx) * step * stepFactor(options)), options)
 }

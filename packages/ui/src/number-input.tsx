@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react'
 import { classes } from './classes.ts'
-import { doubtText, numberEdit, roundTo, scrubValue, stepFactor, withinLimits } from './number-entry.ts'
+import { doubtText, numberEdit, scrubValue, stepFactor, withinLimits, withoutNoise } from './number-entry.ts'
 import { toast } from './toast-store.ts'
 
 interface NumberInputProps {
@@ -45,7 +45,7 @@ export function NumberInput(props: NumberInputProps) {
   const { onChange, prefix, suffix, step = 1, min, max, disabled, mixed, size = 'md', onClear } = props
   const { decimalSign = '.' } = props
   const value = mixed ? undefined : props.value
-  const shown = value === undefined ? '' : String(roundTo(value)).replace('.', decimalSign)
+  const shown = value === undefined ? '' : String(withoutNoise(value)).replace('.', decimalSign)
   const [edit] = useState(() => {
     const edit = numberEdit()
     edit.load(shown)
@@ -84,7 +84,7 @@ export function NumberInput(props: NumberInputProps) {
     } else if (key === 'ArrowUp' || key === 'ArrowDown') {
       event.preventDefault()
       const by = step * stepFactor({ shift, alt }) * (key === 'ArrowUp' ? 1 : -1)
-      const next = withinLimits(roundTo((value ?? 0) + by), { min, max })
+      const next = withinLimits(withoutNoise((value ?? 0) + by), { min, max })
       if (Number.isFinite(next)) onChange(next)
     }
   }

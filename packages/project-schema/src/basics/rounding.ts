@@ -33,10 +33,7 @@ export function shortFloat(value: number): number {
   return short.find((number) => Math.fround(number) === value) ?? full
 }
 
-/**
- * A value from the process for people, without meaningless digits: 30 for 30.0003616898148. Two values that a
- * comparison with a recipe tells apart never become the same text.
- */
+/** A value from the process for people, without meaningless digits: 30 for 30.0003616898148. */
 export function shortReading(value: number): number {
   return Number(Math.abs(value) < 1 ? value.toPrecision(4) : value.toFixed(3))
 }

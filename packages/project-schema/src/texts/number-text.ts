@@ -50,13 +50,18 @@ export function limitsText(
   return withUnits(`${ungrouped(min ?? '−∞', locale)} … ${ungrouped(max ?? '∞', locale)}`, units)
 }
 
-/** For the values of recipes and of the alarm journal: as short as they can be while different ones look different. */
+/** For the values of the alarm journal. */
 export function readingText(value: unknown, locale: string | undefined): string {
   const text = String(value ?? '')
   // The journal keeps numbers as texts. Other texts may look like numbers: a batch "0042" keeps its zeros.
   const number = decimalNumber(text)
   if (!Number.isFinite(number)) return text
   return ungrouped(String(number) === text ? shortReading(number) : text, locale)
+}
+
+/** For the values of recipes, which are written to the process as they are shown. */
+export function fullNumber(value: number | undefined, locale: string | undefined): string {
+  return value === undefined ? '' : ungrouped(shortFraction(value), locale)
 }
 
 /** For the values of a trend at one moment: they stay short, whatever their size. */

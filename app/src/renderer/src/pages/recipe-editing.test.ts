@@ -2,7 +2,7 @@ import type { RecipeRecord } from '@zelmora/plugin-api'
 import { Project } from '@zelmora/project-schema'
 import { EngineError } from '@zelmora/widgets'
 import { expect, test, vi } from 'vitest'
-import { fieldBad, fieldOutcome, KeptEditing, RecipeEditing } from './recipe-editing.ts'
+import { fieldBad, fieldOutcome, KeptEditing, RecipeEditing, withTagLimits } from './recipe-editing.ts'
 
 const record = (name: string, version: number, values: Record<string, number>): RecipeRecord => ({
   typeId: 'pump',
@@ -52,14 +52,31 @@ async function desk({
     },
     'recipes.rename': ({ newName }) => Object.assign(stored[0]!, { name: newName }),
     'recipes.delete': () => void stored.shift(),
-    'recipes.teachIn': () => Promise.reject(new Error('Start (T1): missing; Stop (T2): missing')),
+    'recipes.duplicate': ({ newName }) => record(newName, 1, stored[0]!.values),
+    'recipes.versions': () => stored,
+    'recipes.teachIn': ({ name }) =>
+      name === 'Live'
+        ? record(name, 1, { start: 1, stop: 1 })
+        : Promise.reject(new Error('Start (T1): missing; Stop (T2): missing')),
   }
   const client = { session: { user: 'ann' }, silences: 0, beginWork: () => 1 }
   const leave = () => {
     client.session.user = 'bob'
   }
+  let held: Promise<void> | undefined
+  /** Keeps the engine's next answers back until the returned function is called. */
+  const hold = () => {
+    let answer = () => {}
+    held = new Promise((resolve) => {
+      answer = resolve
+    })
+    return answer
+  }
   const call = async (method: string, params: never) => {
-    if (method !== 'recipes.list') sent.push(`${method} ${JSON.stringify(params)}`)
+    if (method !== 'recipes.list') {
+      sent.push(`${method} ${JSON.stringify(params)}`)
+      await held
+    }
     return answers[method]!(params)
   }
   const editing = new RecipeEditing('pump', '', {
@@ -78,7 +95,7 @@ async function desk({
   editing.connect(Object.assign(client, { call }) as never)
   await vi.waitFor(() => expect(editing.state.records).toBeDefined())
   await editing.pick(stored[0]!)
-  return { editing, stored, sent, told, asked, saved, leave }
+  return { editing, stored, sent, told, asked, saved, leave, hold }
 }
 
 test.each([
@@ -240,6 +257,45 @@ test('a renamed record keeps what was typed, and a saved one has nothing unsaved
   expect(editing.hasEdits).toBe(false)
 })
 
+test.each(['load', 'compare', 'teachIn', 'duplicate', 'rename', 'delete', 'showVersions'] as const)(
+  'the answer to %s changes nothing beside a record that was opened meanwhile',
+  async (work) => {
+    const { editing, stored, sent, hold } = await desk({ text: 'Storm 2' })
+    if (work === 'teachIn') editing.setName('Live')
+    const answer = hold()
+    const done = editing[work]()
+    await vi.waitFor(() => expect(sent).toHaveLength(1))
+    await editing.pick(stored[1]!)
+    editing.setValue('start', 71)
+    const { records: _, busy: __, ...before } = editing.state
+    answer()
+    await done
+    expect(editing.state).toMatchObject({ ...before, result: undefined, liveErrors: [] })
+    expect(editing.state.versions).toBeUndefined()
+    expect(editing.state).toMatchObject({ selected: 'Night', draft: { start: 71, stop: 30 } })
+  },
+)
+
+test('an answer is compared with the values that were loaded, and teaching in keeps what is typed meanwhile', async () => {
+  const { editing, sent, hold } = await desk()
+  editing.setName('Live')
+  const answers = [hold()]
+  const loaded = editing.load()
+  await vi.waitFor(() => expect(sent).toHaveLength(1))
+  editing.setValue('start', 41)
+  answers[0]!()
+  await loaded
+  expect(editing.state.result?.values).toEqual({ start: 40, stop: 15 })
+
+  answers.push(hold())
+  const taught = editing.teachIn()
+  await vi.waitFor(() => expect(sent).toHaveLength(2))
+  editing.setValue('stop', 16)
+  answers[1]!()
+  await taught
+  expect(editing.state).toMatchObject({ selected: 'Storm', draft: { start: 41, stop: 16 } })
+})
+
 test('a name that stays the same, or none, renames nothing', async () => {
   for (const text of [' Storm ', '  ', null]) {
     const { editing, sent } = await desk({ text })
@@ -253,7 +309,7 @@ test('each fault of the live tags has a line', async () => {
   await editing.compare()
   expect([editing.state.liveErrors, told]).toEqual([
     ['Start (T1): delta 1'],
-    ['Process differs from recipe: Start (T1): delta 1'],
+    ['Process differs from recipe Storm: Start (T1): delta 1'],
   ])
   await editing.teachIn()
   expect(editing.state.liveErrors).toEqual(['Start (T1): missing', 'Stop (T2): missing'])
@@ -283,14 +339,44 @@ test('limits are checked once there is a value', () => {
   expect([undefined, 100, 100.5, -1].map(isBad)).toEqual([false, false, true, true])
 })
 
-test('what the process holds is shown without the digits that a device adds', () => {
-  const [tag, values] = ['T', { a: 30 }]
-  const held = { tag, ok: true, readback: 30.0003616898148 }
-  const live = { tag, label: 'L', ok: true, live: 46.3773148148148 }
-  const other = { ...live, ok: false, delta: 1.377, error: 'delta 1.377' }
-  const shown = (result: object) =>
-    fieldOutcome({ id: 'a', tag, label: 'L' }, { values, ...result } as never, 'es').text
-  expect(shown({ kind: 'load', answer: { results: [held] } })).toBe('verified 30')
-  expect(shown({ kind: 'compare', answer: { fields: [live] } })).toBe('live 46,377')
-  expect(shown({ kind: 'compare', answer: { fields: [other] } })).toBe('delta 1,377')
+test('what the process holds is shown without the digits that a device adds, and no other is left out', () => {
+  const tag = 'T'
+  const shown = (wanted: number, result: object) =>
+    fieldOutcome({ id: 'a', tag, label: 'L' }, { values: { a: wanted }, ...result } as never, 'es').text
+  const held = (readback: number) => ({ kind: 'load', answer: { results: [{ tag, ok: true, readback }] } })
+  const compared = (entry: object) => ({
+    kind: 'compare',
+    answer: { fields: [{ tag, label: 'L', ...entry }] },
+  })
+  expect(shown(30, held(30.0003616898148))).toBe('verified 30')
+  expect(shown(88, held(90))).toBe('verified 90')
+  expect(shown(0.01254321, held(0.01254321))).toBe('verified 0,01254321')
+  expect(shown(46.377, compared({ ok: true, live: 46.3773148148148 }))).toBe('live 46,377')
+  expect(shown(45, compared({ ok: false, live: 46.377, delta: 1.377, error: 'delta 1.377' }))).toBe(
+    'delta 1,377',
+  )
+})
+
+test('a field has the tighter limits of its own and of its tag', () => {
+  const field = (tag: string, limits = {}) => ({ id: tag, tag, label: tag, ...limits })
+  const scaling = { rawMin: 0, rawMax: 1000, euMin: 50, euMax: 0, clamp: true }
+  const source = { type: 'device', connectionId: 'plc', address: 'A' }
+  const project = Project.parse({
+    schemaVersion: '1.20.0',
+    id: 'p',
+    name: 'P',
+    tags: [
+      { name: 'A', dataType: 'float32', source, min: 5, max: 88 },
+      { name: 'B', dataType: 'int16', source, max: 88, scaling },
+    ],
+    recipeTypes: [
+      { id: 'pump', name: 'Pump', fields: [field('A', { min: 0, max: 100 }), field('B'), field('C')] },
+    ],
+  })
+  const { fields } = withTagLimits(project.recipeTypes[0]!, project)
+  expect(fields.map(({ min, max }) => [min, max])).toEqual([
+    [5, 88],
+    [0, 50],
+    [undefined, undefined],
+  ])
 })

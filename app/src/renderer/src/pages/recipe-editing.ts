@@ -6,12 +6,17 @@ import type {
   RequestOptions,
 } from '@zelmora/plugin-api'
 import {
+  fullNumber,
   ownValue,
   type Project,
   type RecipeField,
-  readingText,
+  type RecipeType,
+  shortReading,
   type TagMeaning,
+  tagLimits,
   tagMeaning,
+  tighterLimits,
+  ungrouped,
 } from '@zelmora/project-schema'
 import { type ConfirmOptions, confirmDialog, toast } from '@zelmora/ui'
 import { BegunWork, changedMeaning, type EngineClient, failureOf } from '@zelmora/widgets'
@@ -34,7 +39,17 @@ export function fieldTag(project: Project, { tag }: Pick<RecipeField, 'tag'>): F
   return { tag, meaning: tagMeaning(project, tag) }
 }
 
-/** What the process answered, and the record that it speaks of. */
+/** A field takes only what its tag takes, too. */
+export function withTagLimits(type: RecipeType, project: Project): RecipeType {
+  const tags = new Map(project.tags.map((tag) => [tag.name, tag]))
+  const fields = type.fields.map((field) => {
+    const tag = tags.get(field.tag)
+    return tag ? { ...field, ...tighterLimits(field, tagLimits(tag)) } : field
+  })
+  return { ...type, fields }
+}
+
+/** What the process answered, and the values of the record that it speaks of. */
 type RecipeResult = { values: Values } & (
   | { kind: 'load'; answer: RecipeLoadResult }
   | { kind: 'compare'; answer: CompareResult }
@@ -215,17 +230,21 @@ export class RecipeEditing {
   async teachIn(): Promise<void> {
     const name = this.state.name.trim()
     if (this.state.busy || !(await this.#mayDropEdits())) return
+    const { selected, draft } = this.state
+    const isOpen = () => this.state.selected === selected
     this.#set({ busy: true, liveErrors: [], result: undefined })
     try {
       const record = await this.#call('recipes.teachIn', { typeId: this.typeId, name })
-      if (record) this.#show(record)
+      const typed = edits(draft, this.state.draft)
+      const isFree = name === selected || Object.keys(typed).length === 0
+      if (record && isOpen() && isFree) this.#show(record, typed)
       const version = record ? `v${record.version} from live tags` : undefined
       this.#people.toast('ok', `Taught-in ${record?.name ?? name}`, version)
       await this.#reload()
     } catch (failure) {
       const { message } = failureOf(failure)
       const liveErrors = message.split(';').map((line) => line.trim())
-      this.#set({ liveErrors: liveErrors.filter(Boolean) })
+      if (isOpen()) this.#set({ liveErrors: liveErrors.filter(Boolean) })
       this.#people.toast('err', 'Teach-in failed', message)
     } finally {
       this.#set({ busy: false })
@@ -234,27 +253,25 @@ export class RecipeEditing {
 
   async load(): Promise<void> {
     const meanings = this.#meanings
-    await this.#withProcess('Load', async (name, expected, options) => {
-      const request = { typeId: this.typeId, name, expected, meanings }
+    await this.#withProcess('Load', async (name, values, options) => {
+      const request = { typeId: this.typeId, name, expected: values, meanings }
       const answer = await this.#call('recipes.load', request, options)
-      this.#set({ result: { kind: 'load', answer, values: this.state.base } })
-      if (answer.ok) {
-        // What an earlier comparison found is in the process no more.
-        this.clearErrors()
-        this.#people.toast('ok', `Recipe ${name} loaded and verified`)
-      } else this.#people.toast('err', `Recipe ${name} failed`)
+      // What an earlier comparison found is in the process no more.
+      this.#setFor(name, { result: { kind: 'load', answer, values }, ...(answer.ok && { liveErrors: [] }) })
+      if (answer.ok) this.#people.toast('ok', `Recipe ${name} loaded and verified`)
+      else this.#people.toast('err', `Recipe ${name} failed`)
     })
   }
 
   async compare(): Promise<void> {
-    await this.#withProcess('Compare', async (name, _agreed, options) => {
+    await this.#withProcess('Compare', async (name, values, options) => {
       const answer = await this.#call('recipes.compare', { typeId: this.typeId, name }, options)
       const liveErrors = answer.fields.flatMap(({ label, tag, error }) =>
         error ? [`${label} (${tag}): ${error}`] : [],
       )
-      this.#set({ result: { kind: 'compare', answer, values: this.state.base }, liveErrors })
-      if (answer.ok) this.#people.toast('ok', 'Process matches recipe')
-      else this.#people.toast('warn', 'Process differs from recipe', liveErrors[0])
+      this.#setFor(name, { result: { kind: 'compare', answer, values }, liveErrors })
+      if (answer.ok) this.#people.toast('ok', `Process matches recipe ${name}`)
+      else this.#people.toast('warn', `Process differs from recipe ${name}`, liveErrors[0])
     })
   }
 
@@ -267,7 +284,7 @@ export class RecipeEditing {
       const copy = await this.#call('recipes.duplicate', { typeId: this.typeId, name, newName })
       this.#people.toast('ok', `Duplicated as ${copy.name}`)
       await this.#reload()
-      this.#show(copy, this.#edits())
+      this.#showInstead(name, copy)
     })
   }
 
@@ -280,7 +297,7 @@ export class RecipeEditing {
       const renamed = await this.#call('recipes.rename', { typeId: this.typeId, name, newName })
       this.#people.toast('ok', `Renamed to ${renamed?.name ?? newName}`)
       await this.#reload()
-      if (renamed) this.#show(renamed, this.#edits())
+      if (renamed) this.#showInstead(name, renamed)
     })
   }
 
@@ -295,7 +312,7 @@ export class RecipeEditing {
     if (choice !== 'confirm') return
     await this.#attempt('Delete failed', async () => {
       await this.#call('recipes.delete', { typeId: this.typeId, name })
-      this.#set({ selected: undefined, liveErrors: [] })
+      this.#setFor(name, { selected: undefined, liveErrors: [] })
       await this.#reload()
     })
   }
@@ -304,7 +321,7 @@ export class RecipeEditing {
     const name = this.state.selected
     if (name === undefined) return
     await this.#attempt('Versions failed', async () => {
-      this.#set({ versions: await this.#call('recipes.versions', { typeId: this.typeId, name }) })
+      this.#setFor(name, { versions: await this.#call('recipes.versions', { typeId: this.typeId, name }) })
     })
   }
 
@@ -351,7 +368,7 @@ export class RecipeEditing {
         if (choice !== 'confirm') return
         begun.confirmed()
         agreed = stored.values
-        this.#rebase(agreed)
+        if (this.state.selected === name) this.#rebase(agreed)
         // Another panel may have saved a newer version while the question stood open.
         stored = await this.#storedRecord(name, begun.options)
       }
@@ -393,6 +410,11 @@ export class RecipeEditing {
     this.#set({ selected: name, name, base: values, draft, result: undefined, liveErrors: [] })
   }
 
+  /** Shows what has become of a record with what was typed, unless the user has opened another one meanwhile. */
+  #showInstead(name: string, record: RecipeRecord): void {
+    if (this.state.selected === name) this.#show(record, this.#edits())
+  }
+
   async #reload(): Promise<void> {
     await this.#attempt('Records not read', async () => {
       this.#set({ records: await this.#call('recipes.list', { typeId: this.typeId }) })
@@ -405,6 +427,11 @@ export class RecipeEditing {
     } catch (failure) {
       this.#people.toast('err', failed, failureOf(failure).message)
     }
+  }
+
+  /** Takes an answer that speaks of a record, unless the user has opened another one meanwhile. */
+  #setFor(name: string, change: Partial<RecipeState>): void {
+    if (this.state.selected === name) this.#set(change)
   }
 
   #set(change: Partial<RecipeState>): void {
@@ -488,11 +515,17 @@ export function fieldBad({ id, min, max }: RecipeField, draft: Values): boolean 
 
 /** What the process answered for a field. */
 export function fieldOutcome(
-  { tag }: RecipeField,
-  { kind, answer }: RecipeResult,
+  { id, tag }: RecipeField,
+  { kind, answer, values }: RecipeResult,
   locale?: string,
 ): { ok: boolean; text: string } {
-  const text = (value: unknown) => readingText(value, locale)
+  /** A value that fits, without the digits that the device has added. */
+  const text = (value: unknown) => {
+    if (typeof value !== 'number') return String(value ?? '')
+    const wanted = ownValue(values, id)
+    const isAlike = wanted !== undefined && shortReading(value) === shortReading(wanted)
+    return fullNumber(isAlike ? wanted : value, locale)
+  }
   if (kind === 'load') {
     const entry = answer.results.find((result) => result.tag === tag)
     if (!entry?.ok) return { ok: false, text: entry?.error ?? '' }
@@ -501,7 +534,7 @@ export function fieldOutcome(
   const entry = answer.fields.find((field) => field.tag === tag)
   if (!entry) return { ok: false, text: '' }
   const { ok, live, delta, error } = entry
-  if (ok) return { ok, text: `live ${text(live)}` }
   // The engine writes numbers with a decimal point in every language.
-  return { ok, text: error?.replace(String(delta), text(delta)) ?? `live ${text(live)} (Δ ${text(delta)})` }
+  if (!ok) return { ok, text: error?.replace(String(delta), ungrouped(String(delta), locale)) ?? '' }
+  return { ok, text: `live ${text(live)}` }
 }

@@ -1,9 +1,9 @@
 import {
   base64ToBytes,
+  fullNumber,
   limitsText,
   ownValue,
   type RecipeType,
-  readingText,
   ungrouped,
 } from '@zelmora/project-schema'
 import { Button, classes, Dialog, IconButton, Input, NumberInput, Segmented, toast } from '@zelmora/ui'
@@ -24,6 +24,7 @@ import {
   KeptEditing,
   type RecipeEditing,
   recordFacts,
+  withTagLimits,
 } from './recipe-editing.ts'
 import './pages.css'
 import './recipes.css'
@@ -48,7 +49,10 @@ function UsersRecipes({ user }: { user: string }) {
     if (client && typeId) editing.connect(client)
   }, [client, editing, typeId])
 
-  const type = types.find(({ id }) => id === typeId)
+  const type = useMemo(() => {
+    const found = project?.recipeTypes.find(({ id }) => id === typeId)
+    return project && found && withTagLimits(found, project)
+  }, [project, typeId])
   useEffect(() => {
     if (project && type) editing.showTags(project, type.fields)
   }, [project, type, editing])
@@ -365,7 +369,7 @@ function Versions({ type, name, versions, onClose }: VersionsProps) {
               <td>{user}</td>
               {type.fields.map(({ id }) => (
                 <td key={id} className="num">
-                  {readingText(ownValue(values, id), locale)}
+                  {fullNumber(ownValue(values, id), locale)}
                 </td>
               ))}
             </tr>

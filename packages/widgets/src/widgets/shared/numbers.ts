@@ -1,5 +1,5 @@
 import type { TagValue } from '@zelmora/plugin-api'
-import { clamp, finiteNumber, isIntegerType, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber, isIntegerType, type Tag, tighterLimits } from '@zelmora/project-schema'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import type { Choice } from '../../writes/write-intents.ts'
 import { P } from './definition.ts'
@@ -9,11 +9,9 @@ export function setpointLimits(
   props: Readonly<Record<string, unknown>>,
   tag: (Pick<Tag, 'min' | 'max'> & Partial<Pick<Tag, 'dataType' | 'scaling'>>) | undefined,
 ): KeypadLimits {
-  const mins = [finiteNumber(props.min), tag?.min].filter((limit) => limit !== undefined)
-  const maxes = [finiteNumber(props.max), tag?.max].filter((limit) => limit !== undefined)
+  const own = { min: finiteNumber(props.min), max: finiteNumber(props.max) }
   return {
-    min: mins.length > 0 ? Math.max(...mins) : undefined,
-    max: maxes.length > 0 ? Math.min(...maxes) : undefined,
+    ...tighterLimits(own, tag ?? {}),
     isWhole: tag?.dataType && isIntegerType(tag.dataType) && !tag.scaling,
   }
 }
