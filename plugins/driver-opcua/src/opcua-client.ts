@@ -73,6 +73,8 @@ export class OpcUaClient {
   #renumbering: Renumbering | undefined
   /** When the server last answered a request for values, in monotonic milliseconds. Reports come unasked. */
   #answeredAt = Number.NEGATIVE_INFINITY
+  /** The writes that were sent and have no answer yet. */
+  #openWrites = 0
   #nodesPerRead = ITEMS_PER_CALL
   #itemsPerSubscribe = ITEMS_PER_CALL
 
@@ -250,7 +252,8 @@ export class OpcUaClient {
     const inTime = <Answer>(answer: Promise<Answer>) =>
       within(startBefore - performance.now(), answer, () => {
         const isSilent = this.#client.bytesRead === bytesRead && performance.now() - askedAt > SILENT_MS
-        if (isSilent && this.#context.isOutputOn()) this.#giveUp()
+        // A write that is under way could arrive after later ones that take another way.
+        if (isSilent && this.#openWrites === 0 && this.#context.isOutputOn()) this.#giveUp()
         return writeTimeout()
       })
     const nodeId = this.nodeAt(address)
@@ -258,10 +261,14 @@ export class OpcUaClient {
     const value = valueAs(knownType ?? (await inTime(this.#readType(address, nodeId))))
     if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
     if (performance.now() > startBefore) writeTimeout()
+    this.#openWrites += 1
     const status = await this.session
       .write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
       .catch((failure: unknown) => {
         throw new Error(notAnswered(messageOf(failure)))
+      })
+      .finally(() => {
+        this.#openWrites -= 1
       })
     this.#answeredAt = performance.now()
     if (status.isBad()) this.#types.delete(address)
