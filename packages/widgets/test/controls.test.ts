@@ -118,6 +118,8 @@ test('a numeric field shows the decimals of its tag, and writes none of them awa
   await field.click()
   await page.keyboard.press('Enter')
   await page.keyboard.press('Tab')
+  await field.fill('61.82')
+  await field.press('Enter')
   await field.fill('7.125')
   await field.press('Enter')
   await expect.poll(() => devices[0]!.written).toEqual([['Dose', 7.125]])

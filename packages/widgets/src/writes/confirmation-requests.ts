@@ -72,8 +72,7 @@ export function linesOf(
       label: tag?.description || intent.tag,
       mode: confirmModeFor(project, tag, element),
       old,
-      from: shownValue(old, tag, intent, locale),
-      to: shownInFull(intent.value, tag, intent, locale),
+      ...shownChange(old, intent.value, tag, intent, locale),
     }
   })
 }
@@ -101,6 +100,19 @@ function shownInFull(
 ): string {
   const isNumber = typeof value === 'number' && Number.isFinite(value)
   return shownValue(value, tag, intent, locale, isNumber ? decimalsOf(value, tag?.decimals ?? 1) : undefined)
+}
+
+/** The old value is as short as on the screen, unless the change would not be seen. */
+function shownChange(
+  old: TagValue | undefined,
+  value: TagValue | undefined,
+  tag: Tag | undefined,
+  intent: Pick<WriteIntent, 'choices'>,
+  locale?: string,
+): Pick<ConfirmLine, 'from' | 'to'> {
+  const to = shownInFull(value, tag, intent, locale)
+  const from = shownValue(old, tag, intent, locale)
+  return { from: from === to ? shownInFull(old, tag, intent, locale) : from, to }
 }
 
 const KEEPS_CHANGING = 'The value keeps changing. Cancel, check the value and try again.'
@@ -138,8 +150,7 @@ async function requestToken(
   const old = reply.mode === 'none' ? reply.old : reply.expectedOld
 
   // The engine converts the value to the tag's type, and so may write another one than was entered.
-  const checked = { ...line, to: shownInFull(reply.value, tag, line, locale) }
-  if (!Object.is(old, line.old)) Object.assign(checked, { old, from: shownValue(old, tag, line, locale) })
+  const checked = { ...line, old, ...shownChange(old, reply.value, tag, line, locale) }
   if (line.toggle) {
     const toggled = toggledValue(old)
     if (toggled === undefined) return { ...checked, error: UNKNOWN_TOGGLE }

@@ -158,6 +158,14 @@ describe('confirmations', () => {
     expect(lines(value(number), 0, tag({ decimals }), locale)[0]!.to).toBe(shown)
   })
 
+  it('show the old value in full only where the change would not be seen', async () => {
+    const call = engine((_, { value }) => ({ mode: 'afterEntry', token: 't', value, expectedOld: 0.25 }))
+    const shown = lines(value(0.3), 0.26)
+    expect(shown).toMatchObject([{ from: '0.26', to: '0.3' }])
+    expect(await requestTokens(call, shown, ORIGIN, () => tag())).toMatchObject([{ from: '0.25', to: '0.3' }])
+    expect(lines(value(0.35), 0.25)).toMatchObject([{ from: '0.3', to: '0.35' }])
+  })
+
   it('name the values as the choices do, else as the tag does', async () => {
     const named = tag({
       dataType: 'uint16',

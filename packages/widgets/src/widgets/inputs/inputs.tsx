@@ -254,6 +254,12 @@ function NumericInput(ctx: WidgetCtx) {
   }
   const settled = (text: string) =>
     settledNumber(text, ungrouped('.', locale), (text) => allowed(text) !== undefined)
+  /** A number as the field shows it, with the decimals of its tag. */
+  const rounded = (text: string) => {
+    const value = parseUngroupedNumber(text, locale)
+    if (value === undefined) return text
+    return ungrouped(shownDecimals(value, ctx.tag(bTag.value)?.decimals ?? 1), locale)
+  }
   const [isFocused, setFocused] = useState(false)
   const { entry, tag, field } = useTypedEntry(
     ctx,
@@ -266,17 +272,13 @@ function NumericInput(ctx: WidgetCtx) {
       },
       isSame(typed, shown) {
         const { text, doubt } = settled(typed)
-        return !doubt && isSameNumber(text, shown, locale)
+        return !doubt && [shown, rounded(shown)].some((same) => isSameNumber(text, same, locale))
       },
     },
     isFocused,
   )
   const id = useId()
-  const known = parseUngroupedNumber(entry.text, locale)
-  const isPlain = entry.isTyped || known === undefined
-  const reading = isPlain
-    ? entry.text
-    : ungrouped(shownDecimals(known, ctx.tag(bTag.value)?.decimals ?? 1), locale)
+  const reading = entry.isTyped ? entry.text : rounded(entry.text)
   const isWhole = isFocused || entry.isTyped || textWidth(reading, READABLE_SIZE) <= el.w - 74
   const caption = isWhole ? reading : UNREADABLE
   const { text, doubt } = entry.isTyped ? settled(entry.text) : { text: entry.text }
