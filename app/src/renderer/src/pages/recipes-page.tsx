@@ -276,10 +276,13 @@ function FieldTable({ type, editing }: RecipeDeskProps) {
   const locale = project?.settings.locale
   const units = useMemo(() => new Map(project?.tags.map((tag) => [tag.name, tag.units])), [project])
   const longestUnit = Math.max(...type.fields.map(({ tag }) => units.get(tag)?.length ?? 0))
+  const longestValue = Math.max(
+    ...type.fields.map(({ id }) => fullNumber(ownValue(draft, id), locale).length),
+  )
   return (
     <table
       className={classes('zm-table fields', result && 'answered')}
-      style={{ '--longest-unit': longestUnit } as object}
+      style={{ '--longest-unit': longestUnit, '--longest-value': longestValue } as object}
     >
       <thead>
         <tr>
