@@ -2,7 +2,7 @@ import type { CompareResult, RecipeLoadResult, RecipeRecord } from '@zelmora/plu
 import { DbCallError } from '../base/errors.ts'
 import type { LiveProcess } from './live-process.ts'
 import { auditMeta, type Change, RecipeChanges, type RecipeTrail } from './recipe-changes.ts'
-import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
+import { recipesFromCsv, recipesToCsv, refusedRow } from './recipe-csv.ts'
 import {
   existingRow,
   type RecipeDatabases,
@@ -182,7 +182,11 @@ export class DatabaseRecipes {
   /** Saves line by line up to the first that is refused, and returns how many there were. */
   async importCsv(typeId: string, csv: string, user: string): Promise<number> {
     const records = recipesFromCsv(this.#writableTable(typeId).type, csv)
-    for (const { name, values } of records) await this.save(typeId, name, values, user)
+    for (const { row, name, values } of records) {
+      await this.save(typeId, name, values, user).catch((error: unknown) => {
+        throw refusedRow(row, error)
+      })
+    }
     return records.length
   }
 

@@ -1,6 +1,7 @@
 import type { RecipeRecord } from '@zelmora/plugin-api'
-import { decimalNumber, ownValue, type RecipeType } from '@zelmora/project-schema'
+import { decimalNumber, messageOf, ownValue, type RecipeType } from '@zelmora/project-schema'
 import { csvCell, parseCsvLine } from '../base/csv.ts'
+import { DbCallError } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 
 /** Some hundred times what plants have. To read much more would hold up the engine, and with it every held output. */
@@ -22,14 +23,23 @@ export function recipesToCsv(type: RecipeType, records: readonly RecipeRecord[])
 /** Where numbers have a decimal comma, spreadsheets write semicolons between the columns. */
 const HAS_DECIMAL_COMMAS = /^(?:name|"name");/
 
+interface CsvRecipe {
+  /** As a spreadsheet counts them: the first has the names of the columns. */
+  row: number
+  name: string
+  values: Record<string, number>
+}
+
+/** Says which row of a file was refused. */
+export function refusedRow(row: number, error: unknown): unknown {
+  return error instanceof DbCallError ? error : new Error(`Row ${row}: ${messageOf(error)}`)
+}
+
 /**
  * The records of a table whose columns are named by the fields' tags or ids. An empty or unreadable cell gives no
  * number, which the checks of a save refuse: read as zero it would reach the process with the next load.
  */
-export function recipesFromCsv(
-  type: RecipeType,
-  csv: string,
-): { name: string; values: Record<string, number> }[] {
+export function recipesFromCsv(type: RecipeType, csv: string): CsvRecipe[] {
   if (csv.length > LONGEST_CSV) {
     throw new Error(`The CSV has ${csv.length} characters; at most ${LONGEST_CSV} are imported at once`)
   }
@@ -46,9 +56,14 @@ export function recipesFromCsv(
     if (field) columns.set(field.id, index)
   }
   const numberIn = hasDecimalCommas ? decimalCommaNumber : decimalNumber
-  return lines.map((cells) => {
-    const values = Array.from(columns, ([id, index]) => [id, numberIn(cells[index] ?? '')] as const)
-    return { name: cells[0]!, values: Object.fromEntries(values) }
+  return lines.map((cells, line) => {
+    const row = line + 2
+    try {
+      const values = Array.from(columns, ([id, index]) => [id, numberIn(cells[index] ?? '')] as const)
+      return { row, name: cells[0]!, values: Object.fromEntries(values) }
+    } catch (error) {
+      throw refusedRow(row, error)
+    }
   })
 }
 

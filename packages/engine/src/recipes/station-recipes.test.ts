@@ -255,14 +255,15 @@ describe('CSV', () => {
   test.each([
     ['', 'CSV must start with a "name" column', 0],
     ['Name,Tank.Water,Tank.Salt\nA,1,1', 'CSV must start with a "name" column', 0],
-    ['name,Tank.Water,Tank.Salt\nA,1,1\n\nB,1,1', 'Recipe name required', 1],
+    ['name,Tank.Water,Tank.Salt\nA,1,1\n\nB,1,1', 'Row 3: Recipe name required', 1],
+    ['name;Tank.Water;Tank.Salt\nA;1;1\n;;\n', 'Row 3: Recipe name required', 1],
     // If an empty cell were read as 0, the next load would write that to the process.
-    ['name,Tank.Water,Tank.Salt\nA,1,', 'Salt: missing value', 0],
-    ['name,Tank.Water,Tank.Salt\nA,"1,5",0x10', 'Water: missing value; Salt: missing value', 0],
-    ['name;Tank.Water;Tank.Salt\nA;1,2,3;', 'Water: missing value; Salt: missing value', 0],
+    ['name,Tank.Water,Tank.Salt\nA,1,', 'Row 2: Salt: missing value', 0],
+    ['name,Tank.Water,Tank.Salt\nA,"1,5",0x10', 'Row 2: Water: missing value; Salt: missing value', 0],
+    ['name;Tank.Water;Tank.Salt\nA;1,2,3;', 'Row 2: Water: missing value; Salt: missing value', 0],
     [
       'name;Tank.Water;Tank.Salt\nA;1;1\nB;1;1.234',
-      'The point in "1.234" may stand for thousands or for decimals. Write numbers without points, and decimals after a comma',
+      'Row 3: The point in "1.234" may stand for thousands or for decimals. Write numbers without points, and decimals after a comma',
       0,
     ],
   ])('refuses %j and keeps the lines before', async (csv, problem, saved) => {

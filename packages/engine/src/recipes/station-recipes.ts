@@ -5,7 +5,7 @@ import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { inSlices, type Steps } from '../base/slices.ts'
 import { clip } from '../base/text.ts'
 import type { LiveProcess } from './live-process.ts'
-import { recipesFromCsv, recipesToCsv } from './recipe-csv.ts'
+import { recipesFromCsv, recipesToCsv, refusedRow } from './recipe-csv.ts'
 import {
   acceptedValues,
   compareRecord,
@@ -190,11 +190,11 @@ export class Recipes {
     for (let done = 0; done < records.length; done += RECIPES_PER_TRANSACTION) {
       const portion = records.slice(done, done + RECIPES_PER_TRANSACTION)
       const refused = this.#audit.commitWith(() => {
-        for (const { name, values } of portion) {
+        for (const { row, name, values } of portion) {
           try {
             this.save(typeId, name, values, user)
           } catch (error) {
-            return { error }
+            return { error: refusedRow(row, error) }
           }
         }
         return undefined
