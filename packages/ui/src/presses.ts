@@ -45,7 +45,7 @@ interface Finger {
 
 /**
  * These controls keep the browser's own clicks: only the browser can place the caret, move the thumb of a slider and
- * close a list.
+ * close a list. Where some code answers the press in its place, they are pressed like all others.
  */
 const BROWSERS_OWN =
   'input:not([type=checkbox], [type=radio], [type=button], [type=submit]), textarea, option'
@@ -216,9 +216,10 @@ function click(event: TouchEvent): void {
     fingers.delete(pointerId)
     const isRolled = Math.hypot(up.clientX - pointer.clientX, up.clientY - pointer.clientY) > SWIPE_PX
     const target = isRolled || end === 'cancelled' ? rolledOn(finger, up) : pressedBy(finger)
-    if (target instanceof HTMLElement && target.matches(BROWSERS_OWN) && !press.refused) {
+    if (target instanceof HTMLElement && target.matches(BROWSERS_OWN) && !press.refused && !isAnswered) {
       // A busy browser gives the focus long after. What somebody types meanwhile is meant for this field.
-      if (!isAnswered && !target.matches('option, [type=range]')) target.focus({ preventScroll: true })
+      const isTapped = !isRolled && end !== 'cancelled'
+      if (isTapped && !target.matches('option, [type=range]')) target.focus({ preventScroll: true })
       continue
     }
     if (!target && end === 'cancelled') forgetPress()
@@ -245,10 +246,13 @@ function pressedBy({ path, pointer: { clientX, clientY } }: Finger): Element | u
  * Answers the button on which a finger has rolled without leaving it, unless the finger scrolled. Rows of a list take
  * no such click, since they are swiped.
  */
-function rolledOn({ path, pointer }: Finger, up: Pick<Touch, 'clientX' | 'clientY'>): Element | undefined {
+function rolledOn(
+  { path, pointer, isAnswered }: Finger,
+  up: Pick<Touch, 'clientX' | 'clientY'>,
+): Element | undefined {
   const under = path[0] as Element
   const taker = takerOf(under)
-  if (taker.matches(BROWSERS_OWN)) return taker
+  if (taker.matches(BROWSERS_OWN)) return isAnswered ? undefined : taker
   const pressed = taker.matches(BUTTONS) ? taker : taker.matches(SCREEN) && under.closest('[data-el]')
   const now = document.elementFromPoint(up.clientX, up.clientY)
   if (!pressed || !now || !pressed.contains(now) || takerOf(now) !== taker) return undefined

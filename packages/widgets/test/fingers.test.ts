@@ -15,6 +15,8 @@ const control = (id: string, type: string, x: number, y: number, tag: string) =>
 const toggle = (tag: string) => ({ click: [{ type: 'toggle', tag }] })
 const bool = (name: string) => memoryTag(name, { dataType: 'bool' })
 
+const DOSES = ['Dose1', 'Dose2', 'Dose3', 'Dose4', 'Dose5']
+
 const panel: ProjectDocument = {
   id: 'panel',
   name: 'Panel',
@@ -28,6 +30,7 @@ const panel: ProjectDocument = {
       source: { type: 'memory', initial: 80 },
     }),
     memoryTag('Note', { dataType: 'string' }),
+    ...DOSES.map((name) => memoryTag(name)),
     memoryTag('Level', { min: 0, max: 100, source: { type: 'memory', initial: 60 } }),
   ],
   components: [
@@ -50,6 +53,15 @@ const panel: ProjectDocument = {
         control('speed', 'slider', 20, 200, 'Level'),
         control('note', 'textInput', 680, 120, 'Note'),
         button('fast', 240, 120, { click: [{ type: 'write', tag: 'Speed', value: 100 }] }),
+        element('table', 'core.table', {
+          ...{ x: 460, y: 200, w: 420, h: 160 },
+          props: {
+            tags: DOSES,
+            columns: ['name', 'value'],
+            edit: 'writable',
+            paging: 'scroll',
+          },
+        }),
         button('open', 350, 418, { press: [{ type: 'openPopup', screenId: 'popup', params: {} }] }),
         button('beside', 20, 300, { press: [{ type: 'openPopup', screenId: 'popup', params: {} }] }),
       ],
@@ -156,6 +168,30 @@ test('a finger that begins on a slider scrolls the screen and writes nothing', a
   await Promise.all([busy, finger.move(2, 100), finger.up()])
   await page.locator('[data-el="speed"]').getByText('60.0').waitFor()
   expect(tag('Level')).toBe(60)
+})
+
+test('a swipe over a number of a table scrolls, and a tap opens its keypad, however long it rests', async () => {
+  const { page, box, finger, dialog } = await openPanel()
+  const number = box('table').getByLabel('Dose1 value')
+  const top = async () => (await number.boundingBox())!.y
+  const before = await top()
+  await finger.down(number)
+  for (let step = 0; step < 10; step++) await finger.move(2, -20)
+  await finger.up()
+  await expect.poll(top).toBeLessThan(before)
+  await page.waitForTimeout(300)
+  expect(await dialog.count()).toBe(0)
+  const last = box('table').getByLabel('Dose5 value')
+  await last.scrollIntoViewIfNeeded()
+  for (const press of [() => finger.down(last).then(finger.up), () => finger.rest(last)]) {
+    await press()
+    const cancel = dialog.getByRole('button', { name: 'Cancel' })
+    await cancel.waitFor()
+    await finger.down(cancel)
+    await finger.up()
+    await dialog.waitFor({ state: 'detached' })
+  }
+  expect(await page.locator('[data-osk-panel]').count()).toBe(0)
 })
 
 test.each(['pump', 'card/face'])('a finger that rolls on "%s" presses it', async (id) => {

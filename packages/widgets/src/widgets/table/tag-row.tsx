@@ -1,7 +1,7 @@
 import type { Vqt } from '@zelmora/plugin-api'
 import { ungrouped } from '@zelmora/project-schema'
 import { classes, Select } from '@zelmora/ui'
-import { memo, type PointerEvent, useState } from 'react'
+import { type MouseEvent, memo, type PointerEvent, useState } from 'react'
 import { QualityOverlay } from '../../values/quality-overlay.tsx'
 import { boolOn, tagStates } from '../../values/value-format.ts'
 import type { RowRef } from '../alarms/moved-rows.ts'
@@ -141,10 +141,12 @@ function ValueControl({
           }
           inputMode="decimal"
           data-osk="numeric"
-          onPointerDown={(event) => {
-            if (event.pointerType !== 'touch' || !mayWrite) return
-            // The keypad opens in place of the field and the on-screen keyboard.
-            event.preventDefault()
+          // For a finger, the keypad opens in place of the field and the on-screen keyboard.
+          onPointerDown={(event) => event.pointerType === 'touch' && event.preventDefault()}
+          onClick={({ currentTarget, nativeEvent }) => {
+            if ((nativeEvent as unknown as globalThis.PointerEvent).pointerType !== 'touch') return
+            // The browser has given the focus to a field on which a finger has rested.
+            currentTarget.blur()
             editing.openKeypad(entry)
           }}
         />
@@ -159,6 +161,7 @@ interface ValueFieldProps extends Pick<TagRowProps, 'entry' | 'editing' | 'draft
   inputMode?: 'decimal'
   'data-osk'?: string
   onPointerDown?(event: PointerEvent): void
+  onClick?(event: MouseEvent<HTMLInputElement>): void
 }
 
 function ValueField({ entry, display, editing, draft, mayWrite, label, ...field }: ValueFieldProps) {
