@@ -109,6 +109,64 @@ test('a dragged trend stands still until it is reset', async () => {
   expect(tag('Jog')).toBe(false)
 })
 
+test.each(['mouse', 'finger'])(
+  'a click on the plot of a trend by %s acts, and selects no time',
+  async (by) => {
+    const toggle = (tag: string) => ({ events: { click: [{ type: 'toggle', tag }] } })
+    const size = { w: 400, h: 380 }
+    const { page, tag } = await open(
+      {
+        ...trendOfLevel,
+        components: [
+          {
+            id: 'card',
+            name: 'Card',
+            width: 400,
+            height: 380,
+            elements: [element('data', 'core.trend', size)],
+          },
+        ] as unknown as ProjectDocument['components'],
+        tags: ['Own', 'Around'].map((name) => bool(name, false)),
+        screens: [
+          screen(
+            'main',
+            [
+              element('trend', 'core.trend', { ...size, ...toggle('Own') }),
+              element('card', 'core.component', { x: 400, ...size, component: 'card', ...toggle('Around') }),
+            ],
+            { width: 800, height: 400, fit: 'fit' },
+          ),
+        ] as ProjectDocument['screens'],
+      },
+      { hasTouch: by === 'finger' },
+    )
+    const plots = page.locator('.u-over')
+    await expect.poll(() => plots.count()).toBe(2)
+    await noticed(plots.first())
+    for (const plot of await plots.all()) {
+      const { x, y } = (await plot.boundingBox())!
+      if (by === 'finger') {
+        await page.touchscreen.tap(x + 90, y + 50)
+        continue
+      }
+      await page.mouse.move(x + 90, y + 50)
+      await page.mouse.down()
+      await page.mouse.move(x + 93, y + 50, { steps: 3 })
+      await page.mouse.up()
+    }
+    await expect.poll(() => [tag('Own'), tag('Around')]).toEqual([true, true])
+    expect(await page.getByText('Paused').first().isVisible()).toBe(false)
+
+    const { x, y } = (await plots.first().boundingBox())!
+    await page.mouse.move(x + 90, y + 50)
+    await page.mouse.down()
+    await page.mouse.move(x + 190, y + 50, { steps: 3 })
+    await page.mouse.up()
+    await page.getByText('Paused').first().waitFor()
+    expect(tag('Own')).toBe(true)
+  },
+)
+
 test('a finger zooms a trend, too', async () => {
   const { page } = await open(trendOfLevel, { hasTouch: true })
   const box = await plotBox(page)

@@ -8,6 +8,7 @@ import {
   recordedCourse,
   seenScale,
   setAxisFonts,
+  TIME_SELECTION,
   timeAxis,
   valueAxis,
   valueScale,
@@ -159,7 +160,7 @@ function chartOptions(
     ],
     cursor: {
       y: false,
-      drag: { x: true, y: false, setScale: true },
+      drag: TIME_SELECTION,
       points: { size: 6 * seen },
       hover: { prox: 24 * seen },
       bind: {

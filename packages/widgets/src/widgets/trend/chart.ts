@@ -106,6 +106,15 @@ export function setAxisFonts({ axes, root }: uPlot, size: number): void {
   for (const axis of axes) fontOf(axis).splice(0, 3, `${deviceSize}px ${fontFamily}`, deviceSize, size)
 }
 
+/** In pixels. The pointer moves less when somebody only clicks. */
+export const SELECTED_PX = 10
+
+/** Selects a time, and leaves clicks alone. */
+export const TIME_SELECTION: uPlot.Cursor.Drag = {
+  ...{ x: true, y: false, setScale: true, dist: SELECTED_PX },
+  click: () => {},
+}
+
 /** Lets fingers zoom a chart, which by itself follows only the mouse. */
 export function zoomByTouch(chart: uPlot): void {
   const { over } = chart

@@ -5,6 +5,7 @@ import {
   type AxisLook,
   canvasColor,
   setAxisFonts,
+  TIME_SELECTION,
   timeAxis,
   valueAxis,
   valueScale,
@@ -86,7 +87,7 @@ function trendOptions(
     ],
     cursor: {
       y: false,
-      drag: { x: true, y: false, setScale: true },
+      drag: TIME_SELECTION,
       points: { size: 5 * seen },
       // Points at nothing in a gap, where there is no value.
       dataIdx({ data }, pen, nearest, time) {

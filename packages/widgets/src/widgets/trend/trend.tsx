@@ -1,6 +1,6 @@
 import { finiteNumber, scaledPx } from '@zelmora/project-schema'
 import { ChartLineIcon } from 'lucide-react'
-import { type SyntheticEvent, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -10,7 +10,7 @@ import { penColor } from '../shared/pen-colors.ts'
 import { trendPens, y2TagNames } from '../shared/tag-lists.ts'
 import { TagName, tellingParts } from '../shared/tag-name.tsx'
 import { fitColumns, fitLine } from '../shared/text-fit.ts'
-import { seenScale } from './chart.ts'
+import { SELECTED_PX, seenScale } from './chart.ts'
 import { TrendData } from './trend-data.ts'
 import { drawTrend, type TrendPlot, type TrendView } from './trend-plot.ts'
 import './trend.css'
@@ -88,6 +88,8 @@ function Trend(ctx: WidgetCtx) {
   const plot = useRef<TrendPlot>(undefined)
   const [data] = useState(() => new TrendData())
   const [seen, setSeen] = useState(1)
+  /** Where the last press on the plot went down and up. */
+  const pressed = useRef({ from: 0, to: 0 })
 
   const key = JSON.stringify(view)
   useEffect(() => {
@@ -143,13 +145,26 @@ function Trend(ctx: WidgetCtx) {
           ))}
         </div>
       </header>
-      {/* A press here begins a selection, and must not hold an output of an instance around the trend. A click may
-          still act. */}
+      {/* A press here may begin a selection, and must not hold an output of an instance around the trend. A click that
+          selects nothing still acts. */}
+      {/* biome-ignore lint/a11y: the element around the plot takes the keys */}
       <div
         ref={plotBox}
         className="plot"
         style={{ width: view.width, height: view.height }}
-        onPointerDown={keep}
+        onPointerDown={(event: PointerEvent) => {
+          event.stopPropagation()
+          pressed.current = { from: event.clientX, to: event.clientX }
+        }}
+        onPointerUp={({ clientX }: PointerEvent) => {
+          pressed.current.to = clientX
+        }}
+        onClick={(event: MouseEvent) => {
+          const { from, to } = pressed.current
+          if (isPassedOn(event)) return
+          event.stopPropagation()
+          if (Math.abs(to - from) < SELECTED_PX) passOn(event)
+        }}
       />
       <span ref={paused} className="paused" hidden>
         Paused
@@ -166,6 +181,16 @@ function Trend(ctx: WidgetCtx) {
   )
 }
 
-function keep(event: SyntheticEvent): void {
-  event.stopPropagation()
+/**
+ * The screen has not been told of the press, and so takes no click of its pointer. It takes one without any, as from
+ * assistive technology.
+ */
+function passOn({ currentTarget, clientX, clientY, detail }: MouseEvent): void {
+  currentTarget.dispatchEvent(
+    new globalThis.MouseEvent('click', { bubbles: true, cancelable: true, clientX, clientY, detail }),
+  )
+}
+
+function isPassedOn({ nativeEvent }: MouseEvent): boolean {
+  return !(nativeEvent instanceof globalThis.PointerEvent)
 }
