@@ -116,6 +116,23 @@ test('five taps open the console to whoever goes on typing', async () => {
   await stationConsole(page).waitFor()
 })
 
+test('whoever types for long stays signed in', async () => {
+  const { page, engine, enter } = await openWindow(station({ anonymousRole: 'none' }))
+  await page.getByLabel('Username').waitFor()
+  await holdTime(page)
+  await enter('olga')
+  await page.locator('[data-el="speed"].clickable').click()
+  await page.getByRole('dialog', { name: 'Speed' }).waitFor()
+  const [session] = engine.parts.sessions.all()
+  for (const key of ['1', '2']) {
+    session!.idleSince -= 29 * 60_000
+    const before = session!.idleSince
+    await page.evaluate(() => dispatchEvent(new CustomEvent('letpass', { detail: 20_000 })))
+    await page.keyboard.type(key)
+    await expect.poll(() => session!.idleSince).toBeGreaterThan(before)
+  }
+})
+
 test('screens that a script changes keep nobody signed in', async () => {
   const { screens, ...settings } = station()
   const second = screen('second', [

@@ -169,6 +169,13 @@ export class EngineClient {
     return this.#tags.history(tag)
   }
 
+  /** Tells the engine that the user is not idle. Nobody waits for an answer. */
+  tellActivity(): void {
+    if (this.#state !== 'alive') return
+    this.#transport.send({ id: this.#nextId, method: 'session.info' })
+    this.#nextId += 1
+  }
+
   /** Whether a script runs now that somebody has started on this panel. */
   isAskedFor(scriptId: string): boolean {
     return [...this.#waiting.values()].some((request) => !request.byItself && request.scriptId === scriptId)

@@ -1,6 +1,6 @@
 import { type Project, projectInLanguage, projectVarDefaults } from '@zelmora/project-schema'
 import { Button, EmptyState, useTheme } from '@zelmora/ui'
-import { type EngineClient, OnScreenKeyboard, SystemContext } from '@zelmora/widgets'
+import { type EngineClient, OnScreenKeyboard, SystemContext, whileSomeoneActs } from '@zelmora/widgets'
 import Package from 'lucide-react/icons/package'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { Boot } from '../boot.tsx'
@@ -24,6 +24,7 @@ export function Shell({ client }: { client: EngineClient }) {
   const state = useSyncExternalStore(control.subscribe, () => control.state)
   const site = useSyncExternalStore(control.subscribe, () => control.site)
   useEffect(() => control.connect(client), [control, client])
+  useEffect(() => whileSomeoneActs(() => client.tellActivity()), [client])
   const info = useAppInfo()
   const policy = useStationPolicy()
 
