@@ -107,6 +107,21 @@ test('a console left alone closes with the sign-in of its engineer, and stays cl
   expect(await sheet(page).count()).toBe(0)
 })
 
+test('an engineer who may open no screen is named, and reaches the console', async () => {
+  const project = station({ anonymousRole: 'none' })
+  const { page, enter } = await openWindow({
+    ...project,
+    roles: [{ id: 'operator', name: 'Service', permissions: ['view', 'engineer'] }],
+    screens: project.screens!.map((screen) => ({ ...screen, permission: 'operate' as const })),
+  })
+  await enter('olga')
+  await page.getByRole('heading', { name: 'olga may open no screen' }).waitFor()
+  await page.getByRole('button', { name: 'Open station console' }).click()
+  await stationConsole(page).getByText('Pump station').first().waitFor()
+  await page.getByRole('button', { name: 'Close station console' }).click()
+  await page.getByRole('heading', { name: 'Sign in to continue' }).waitFor()
+})
+
 test('five taps open the console to whoever goes on typing', async () => {
   const { page, enter } = await openWindow(station(), { hasTouch: true })
   await page.locator('[data-el="speed"]').waitFor()

@@ -72,7 +72,9 @@ export function Shell({ client }: { client: EngineClient }) {
   if (view === 'boot') return <Boot />
   const kiosk = policy?.effective.kiosk
   const ends = { siteName: site?.site, onClose: control.signOut }
-  const isConsoleOver = overlay.kind === 'console' && view === 'hmi' && can(state, 'engineer')
+  const mayOpenConsole = project !== null && can(state, 'engineer')
+  const isConsoleOver = overlay.kind === 'console' && view !== 'console' && mayOpenConsole
+  const openConsole = () => system.run({ type: 'openStationConsole' })
   return (
     <Rt value={rt}>
       <SystemContext value={system}>
@@ -81,14 +83,14 @@ export function Shell({ client }: { client: EngineClient }) {
             {view === 'first-run' && (
               <FirstRun kiosk={kiosk?.enabled ?? info?.kiosk ?? false} hostname={info?.hostname} />
             )}
-            {view === 'login' && <SystemLogin />}
-            {view === 'console' && <StationConsole fullScreen {...ends} />}
-            {view === 'empty' && (
-              <EmptyStation
-                shortcut={shortcut}
-                openConsole={() => system.run({ type: 'openStationConsole' })}
+            {view === 'login' && (
+              <SystemLogin
+                user={session?.displayName || session?.user || undefined}
+                openConsole={mayOpenConsole ? openConsole : undefined}
               />
             )}
+            {view === 'console' && <StationConsole fullScreen {...ends} />}
+            {view === 'empty' && <EmptyStation shortcut={shortcut} openConsole={openConsole} />}
             {view === 'hmi' && project && <MainStage {...plant} project={project} />}
           </div>
           {kiosk?.enabled && kiosk.allowExitWithoutEngineer && (

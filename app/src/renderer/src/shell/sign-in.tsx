@@ -1,4 +1,4 @@
-import { useFocusReturn, ZelmoraLogo } from '@zelmora/ui'
+import { Button, useFocusReturn, ZelmoraLogo } from '@zelmora/ui'
 import { LoginFormView } from '@zelmora/widgets'
 import { type MouseEvent, useEffect, useRef } from 'react'
 import './shell.css'
@@ -13,15 +13,31 @@ function keepFocus(event: MouseEvent): void {
 
 const RECORDED = 'Your actions are recorded in the audit trail.'
 
+interface SystemLoginProps {
+  /** The name of whoever is signed in and may open no screen. */
+  user: string | undefined
+  /** Absent where that user may not open the console. */
+  openConsole: (() => void) | undefined
+}
+
 /** Fills the window while its session may not see the process. */
-export function SystemLogin({ project }: { project?: string | undefined }) {
+export function SystemLogin({ user, openConsole }: SystemLoginProps) {
   return (
     <main className="zm-system-login">
       <div className="column">
         <ZelmoraLogo size={36} />
-        <strong>{project ?? 'Zelmora Runtime'}</strong>
-        <h1>Sign in to continue</h1>
-        <p>This station requires a login to view the process.</p>
+        <strong>Zelmora Runtime</strong>
+        <h1>{user ? `${user} may open no screen` : 'Sign in to continue'}</h1>
+        <p>
+          {user
+            ? 'Sign in as somebody else to view the process.'
+            : 'This station requires a login to view the process.'}
+        </p>
+        {openConsole && (
+          <Button size="xl" className="console" onClick={openConsole}>
+            Open station console
+          </Button>
+        )}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is */}
         <div className="zm-login-card" onMouseDown={keepFocus}>
           <LoginFormView title="" subtitle={RECORDED} />
