@@ -38,11 +38,12 @@ const MOST_OPEN = 100
 /** A telegram that is given twice comes again before so many others. */
 const LAST_READS = 4
 const SOLE_ANSWERS = 10
+
 /**
- * The way to one device on a serial port. A serial telegram does not say which request it
- * answers, and some lines stand still for seconds: a late answer could pass for the answer to another read. So after a
- * read without an answer, the line asks questions of its own, until an answer comes that fits only the newest of them.
- * Answers keep the order of their requests, so all older ones have then passed.
+ * The way to one device on a serial port. A serial telegram does not say which request it answers, and some lines stand
+ * still for seconds: a late answer could pass for the answer to another read. So after a read without an answer, the
+ * line asks questions of its own, until an answer comes that fits only the newest of them. Answers keep the order of
+ * their requests, so all older ones have then passed.
  *
  * Many devices are silent about registers that they lack, and so do not answer such questions. They are asked for the
  * same registers as before: once, with a long silence afterwards, and then once more. If old answers were still to
@@ -168,9 +169,7 @@ export class SerialLine implements DeviceLine {
     return !this.#clearing && this.#open.length === 0
   }
 
-  /**
-   * Tries to make the line readable, but waits only for `withinMs`. `place` is what the next read is about.
-   */
+  /** Tries to make the line readable, but waits only for `withinMs`. `place` is what the next read is about. */
   async clear(place: SerialRequest, withinMs: number): Promise<void> {
     if (this.isReadable) return
     this.#clearing ??= this.#clear(this.#isMuddled ? place : (this.#known ?? place))

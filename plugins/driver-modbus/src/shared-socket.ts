@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import type { Socket } from 'node:net'
 import { type ModbusTcpParams, within } from '@zelmora/project-schema'
 import { callDevice } from '@zelmora/project-schema/node'
@@ -120,7 +119,7 @@ export class SharedSocket {
     if (silentSince < this.#heardAt) return
     this.#socket = undefined
     socket.destroy()
-    await once(socket, 'close')
+    await closed(socket)
   }
 
   ask(line: NetworkLine, body: Buffer, holdsMs: number): Promise<Buffer> {
@@ -173,7 +172,11 @@ export class SharedSocket {
     const isHeard = !isOfGateway(telegram)
     if (isHeard) for (const line of this.#lines) if (line.unitId === unitId) line.user.heard()
     const request = this.#request
-    if (!request || telegram.readUInt16BE(0) !== request.number || unitId !== request.line.unitId) return
+    if (!request || telegram.readUInt16BE(0) !== request.number) return
+    if (unitId !== request.line.unitId) {
+      request.finish(new Error(`Unit ${unitId} answered, not ${request.line.unitId}`))
+      return
+    }
     if (!isHeard) request.line.user.missed(this.#heardAt - request.sentAt)
     this.#answers += 1
     this.#isWriteOpen = false
@@ -215,8 +218,7 @@ export class SharedSocket {
   }
 
   async #untilEnded(socket: Socket): Promise<void> {
-    const isEnded = await within(ENDS_WITHIN_MS, once(socket, 'close'))
-    this.#endsAfterAnswer = isEnded !== undefined
+    this.#endsAfterAnswer = await within(ENDS_WITHIN_MS, closed(socket), () => false)
   }
 
   #ended(socket: Socket, cause: string): void {
@@ -248,6 +250,11 @@ export class SharedSocket {
     this.#request?.finish(new Error(cause))
     for (const line of this.#lines) line.onClosed(cause)
   }
+}
+
+/** Completes also when the connection was closed by an error. */
+function closed(socket: Socket): Promise<boolean> {
+  return new Promise((resolve) => socket.once('close', () => resolve(true)))
 }
 
 /** The way of one connection to its unit. */

@@ -10,10 +10,12 @@ const YIELD_FACTOR = 5
 /** A device is away when several requests in a row had no answer, and have waited for so long together. */
 const AWAY_AFTER_MS = 1000
 /**
- * After each request without an answer, the next may hold the road half as long, down to this. A late answer counts all
- * the same.
+ * After each request without an answer, the next may hold the road for a quarter of the time, down to this. A late answer
+ * counts all the same.
  */
 const SHORTEST_HOLD_MS = 500
+/** So often, at least, a silent device is polled, and found again when it is back. */
+const LONGEST_REST_MS = 5000
 
 /** When a read is due that is asked for now. A write is due at once. */
 export const readDue = () => performance.now() + READS_YIELD_MS
@@ -92,7 +94,7 @@ export class RoadUser {
   /** How many these are, and how long they have waited together. */
   #missed = 0
   #waitedMs = 0
-  readonly #rest = new GrowingPause()
+  readonly #rest = new GrowingPause(1000, LONGEST_REST_MS)
   #restsUntil = 0
 
   constructor(turns = new Turns()) {
@@ -137,7 +139,7 @@ export class RoadUser {
   /** How long a request may hold the road, if the device is given `timeoutMs`. */
   holdsMs(timeoutMs: number): number {
     if (this.#missed === 0 || !this.#isInTheWay) return timeoutMs
-    return Math.min(timeoutMs, Math.max(SHORTEST_HOLD_MS, timeoutMs / 2 ** this.#missed))
+    return Math.min(timeoutMs, Math.max(SHORTEST_HOLD_MS, timeoutMs / 4 ** this.#missed))
   }
 
   /** A silent device is in nobody's way when it is alone, or when all others are silent, too. */

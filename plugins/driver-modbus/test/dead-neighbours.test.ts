@@ -45,16 +45,16 @@ test.skipIf(!hasSerialLines).each([
       await connection.setItems([item('hr:0')], 200)
       await connection.connect()
     }
-    const times: number[] = []
+    const times: Promise<number>[] = []
     for (let value = 1; value <= 20; value += 1) {
       const askedAt = performance.now()
       const [written] = connections.map((connection) => connection.write([{ ...item('hr:1'), value }]))
-      void written!.then(() => times.push(performance.now() - askedAt))
+      times.push(written!.then(() => performance.now() - askedAt))
       await pause(500)
     }
     // The first seconds show who is dead.
-    const late = times.slice(-8).filter((ms) => ms > 1500)
-    expect([times.length, late]).toEqual([20, []])
+    const late = (await Promise.all(times)).slice(-8).filter((ms) => ms > 1500)
+    expect(late).toEqual([])
     expect(healthy.written.at(-1)).toBe('hr:1 = 20')
   },
 )
