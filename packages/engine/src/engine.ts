@@ -22,6 +22,7 @@ import { EngineParts } from './engine-parts.ts'
 import { openStores } from './open-stores.ts'
 import type { ActivationOptions } from './projects/activation-lock.ts'
 import type { KitOptions } from './projects/deploy-kit.ts'
+import { rescueRecipes } from './recipes/rescued-recipes.ts'
 import { type Backups, scheduleBackups } from './runtime-database/runtime-backups.ts'
 import type { WaitingCounts } from './runtime-database/waiting-rows.ts'
 import { longestScriptWork } from './scripts/longest-script-work.ts'
@@ -99,8 +100,11 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       this.emit('projectLoaded', running)
     }
     if (restored) {
-      const { backup, before, now } = restored
-      const action = { user: 'system', action: 'runtime.restore', target: backup }
+      const { backup, before, now, replaced } = restored
+      const rescued = replaced === undefined ? 0 : rescueRecipes(stores.db, replaced, this.#log.log)
+      const comment =
+        rescued > 0 ? `${rescued} newer versions of recipes taken over from the damaged database` : undefined
+      const action = { user: 'system', action: 'runtime.restore', target: backup, comment }
       recordAfterwards(this.#parts, { ...action, oldValue: before, newValue: now })
     }
     if (stores.heldOutputs.notes.length > 0) this.#showSystemAlarms()

@@ -52,6 +52,27 @@ test('the restored database tells of its restore', async () => {
   expect(engine.parts.stores.audit.query({ action: 'runtime.restore' })).toMatchObject([{ target: 'a.db' }])
 })
 
+test('recipes that were saved since the backup come back from the database that it replaces', async () => {
+  const engine = await station.start()
+  await engine.deployPackage(packageOf(plant), 'cli')
+  const recipes = () => station.engine.parts.stores.recipes.keeperOf('mix')
+  await recipes().save('mix', 'Glue', { ...(await recipes().get('mix', 'Paint'))!.values }, 'eve')
+  await engine.stop()
+  const replaced = join(station.dataDir, 'replaced')
+  mkdirSync(replaced)
+  copyFileSync(runtimeDbPath(station.dataDir), runtimeDbPath(replaced))
+  const db = new Database(runtimeDbPath(station.dataDir))
+  db.exec("DELETE FROM recipes WHERE name = 'Glue'")
+  db.close()
+
+  const next = new TestStation({ dataDir: station.dataDir, restored: { backup: 'a.db', replaced } })
+  const restored = await next.start()
+  const { stores } = restored.parts
+  expect(stores.audit.query({ action: 'runtime.restore' })).toMatchObject([{ comment: /^1 newer version/ }])
+  expect(await stores.recipes.keeperOf('mix').get('mix', 'Glue')).toMatchObject({ user: 'eve' })
+  await restored.stop()
+})
+
 test('a backup that was made during a deploy does not undo it', async () => {
   const engine = await station.start()
   const { file } = await engine.deployPackage(packageOf(plant), 'cli')

@@ -27,6 +27,8 @@ export interface Restored {
   /** The project that ran before. */
   before?: DeployedProject | undefined
   now?: DeployedProject | undefined
+  /** The folder with the database that the backup has replaced. */
+  replaced?: string | undefined
 }
 
 /** What the desktop host knows of its engine process. */

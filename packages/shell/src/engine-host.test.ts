@@ -364,7 +364,7 @@ describe('recovery', () => {
     ])
     await host.recover('retry')
     await initialised()
-    const backupInPlace = { backup: 'runtime-20250101-030000.db' }
+    const backupInPlace = { backup: 'runtime-20250101-030000.db', replaced: expect.any(String) }
     expect(current().received[0]).toMatchObject({ options: { restored: backupInPlace } })
     expect(restores).toEqual([])
     current().says({ type: 'ready' })

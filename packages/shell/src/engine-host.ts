@@ -280,7 +280,9 @@ export class EngineHost {
     try {
       if (action === 'restoreBackup') {
         const restored = await restoreBackup(this.dataDir, this.#restored?.backup)
-        this.#restored = { ...restored, before: this.#restored?.before ?? restored.before }
+        // After several attempts, it is the station's own database that counts, and no backup that did not start.
+        const { before = restored.before, replaced = restored.replaced } = this.#restored ?? {}
+        this.#restored = { ...restored, before, replaced }
         return `Restored ${restored.backup}`
       }
       await startFresh(this.dataDir)

@@ -92,7 +92,7 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
   moveDurably(restoring, join(dataDir, RUNTIME_DB_FILE))
   const before =
     (damaged && (await projectIn(dataDir, join(damaged, RUNTIME_DB_FILE)))) || (await lastProject(dataDir))
-  return { backup: backup.name, before, now: backup.project }
+  return { backup: backup.name, before, now: backup.project, replaced: damaged }
 }
 
 /** Moves the database away: the engine makes an empty one at its next start. */
