@@ -144,7 +144,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       this.#timers.push(setInterval(run, periodMs).unref())
     }
 
-    const { deployments, events, expressions, holds, recipeLoads, sessions, tokens } = parts
+    const { deployments, events, expressions, holds, recipeLoads, scripts, sessions, tokens } = parts
     every(parts.options.tickMs ?? 100, { 'client flush': () => events.flushClients() })
     every(500, {
       'alarm tick': () => parts.stores.alarms.tick(),
@@ -161,6 +161,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'many refusals': () => parts.stores.audit.writeRefusals(),
       'waiting alarm events': () => this.#writeWaiting(parts.stores.alarms, 'alarm history'),
       'waiting recipe notes': () => recipeLoads.writeWaiting(),
+      'waiting script notes': () => scripts.writeWaiting(),
       'unanswered recipe changes': () => parts.stores.recipes.settleChanges(),
       'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
       'project resume': () => deployments.resumeAgain(),
@@ -208,7 +209,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
 
   async #stop(): Promise<void> {
     if (!this.#parts) return
-    const { databases, drivers, holds, loader, log, recipeLoads, scripts, stores } = this.#parts
+    const { databases, drivers, holds, loader, log, recipeLoads, scripts, state, stores } = this.#parts
     const attempt = async (what: string, work: () => unknown) => {
       try {
         await work()
@@ -219,8 +220,10 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     for (const timer of this.#timers) clearInterval(timer)
     this.#backups?.end()
     loader.stop()
-    scripts.takeDown()
-    await attempt('held release on stop', () => holds.releaseEverything('stop'))
+    await Promise.all([
+      attempt('script ends on stop', () => scripts.takeDown({ later: state.running })),
+      attempt('held release on stop', () => holds.releaseEverything('stop')),
+    ])
     await attempt('historian flush on stop', () => stores.historian.flush())
     await Promise.all([
       attempt('driver stop', () => drivers.stopAll()),
@@ -231,6 +234,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     await attempt('waiting audit rows', () => this.#writeWaiting(stores.audit, 'audit trail'))
     await attempt('waiting alarm events', () => this.#writeWaiting(stores.alarms, 'alarm history'))
     await attempt('waiting recipe notes', () => recipeLoads.writeWaiting())
+    await attempt('waiting script notes', () => scripts.writeWaiting())
     await attempt('closing the stores', () => stores.close())
   }
 

@@ -20,8 +20,8 @@ export async function scriptStation(document: object) {
   } satisfies Partial<typeof station.databases>)
 
   const project = station.state.project!
-  const load = async () => {
-    scripts.takeDown()
+  const load = async (next = station.state.running) => {
+    await scripts.takeDown({ next })
     scripts.swap(await scripts.prepare(project, effectiveVars(project)))
     scripts.configure(project)
     expressions.configure(project)
@@ -33,7 +33,7 @@ export async function scriptStation(document: object) {
     clock,
     /** Everything that clients were sent. */
     sent,
-    /** Loads the same project again. */
+    /** Loads the same project again. Another one may be given to which its scripts give way. */
     load,
     signIn: (user: string | null, perms?: Permission[], areas?: string[]): Session =>
       signedIn(station, user, perms, areas, ({ data, event }, to) => sent.push({ to, event, data })),

@@ -247,15 +247,16 @@ export class ProjectLoader {
   async #takeDown(next?: Project): Promise<void> {
     const { databases, drivers, holds, writes } = this.#parts
     await Promise.all([holds.releaseEverything('unload'), writes.endLeftOut(next)])
-    this.#silenceScripts()
+    await this.#silenceScripts(next)
     await Promise.all([drivers.stopAll(), databases.unload()])
     // During the waits requests went on, and a script may have left work that must not reach the next project.
-    this.#silenceScripts()
+    void this.#silenceScripts(next)
   }
 
-  #silenceScripts(): void {
-    this.#parts.scripts.takeDown()
+  #silenceScripts(next?: Project): Promise<void> {
+    const ended = this.#parts.scripts.takeDown({ next })
     this.#parts.overrides.clearAll()
+    return ended
   }
 
   #exchange(

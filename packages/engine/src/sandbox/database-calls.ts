@@ -1,6 +1,7 @@
 import { messageOf } from '@zelmora/project-schema'
 import type { QuickJSDeferredPromise, QuickJSHandle } from 'quickjs-emscripten-core'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
+import type { ScriptRunContext } from './host-operations.ts'
 import { DATABASE_ARGUMENT_JS } from './preludes.ts'
 import type { Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
@@ -11,6 +12,8 @@ const SCRIPT_DB_PENDING_MAX = 8
 export class DatabaseCalls {
   /** By the number of a call, a promise that completes once the script has its answer. */
   readonly waiting = new Map<number, Promise<void>>()
+  /** By the number of a call, the run that waits for it. */
+  private readonly runs = new Map<number, ScriptRunContext>()
   private readonly box: Sandbox
   private readonly bridge: ValueBridge
   private readonly encode: QuickJSHandle
@@ -43,12 +46,18 @@ export class DatabaseCalls {
     return promise.handle
   }
 
+  /** The runs that wait for an answer. */
+  waitingRuns(): Iterable<ScriptRunContext> {
+    return this.runs.values()
+  }
+
   private start(request: ScriptDbRequest, promise: QuickJSDeferredPromise): void {
     const { host, id } = this.box
     const runContext = host.captureContext?.()
     const number = ++this.lastNumber
     const settle = (hand: () => void) => {
       this.waiting.delete(number)
+      this.runs.delete(number)
       // The sandbox was disposed, or built anew since the call: nobody there waits for the answer.
       if (this.box.bridge !== this.bridge) return
       try {
@@ -68,6 +77,7 @@ export class DatabaseCalls {
       (hand) => new Promise<void>((done) => this.box.takeTurn(() => done(settle(hand)))),
     )
     this.waiting.set(number, settled)
+    if (runContext) this.runs.set(number, runContext)
   }
 
   private handOver(promise: QuickJSDeferredPromise, value: unknown): void {

@@ -1,5 +1,6 @@
 import type { DbStatus, ScriptUiAction, Vqt } from '@zelmora/plugin-api'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
+import type { RunOutputs } from '../scripts/run-outputs.ts'
 
 /**
  * All that script code can reach of the engine. Each operation may be missing: the script is then answered as if the
@@ -33,6 +34,8 @@ export interface ScriptHostApi {
   runInContext?(context: ScriptRunContext, callback: () => void): void
   /** Hears that the sandbox broke: its state and its timers are gone. */
   cutOff?(scriptId: string): void
+  /** Hears after each piece of script code which runs go on later, with a timer or the answer of a database. */
+  rests?(scriptId: string, runs: readonly ScriptRunContext[]): void
   /** Runs the work, which must not throw, when no other script code has the turn. */
   takeTurn?(callback: () => void): void
 }
@@ -53,6 +56,8 @@ export interface ScriptRunContext {
    * an operator's run, that is the press which has started it.
    */
   begunAt?: number | undefined
+  /** What the run has switched on. Its timers and database answers share it. */
+  outputs?: RunOutputs | undefined
 }
 
 export interface ScriptCaller {
@@ -65,11 +70,6 @@ export interface ScriptCaller {
   underWay: Promise<string | undefined>[]
   /** What its panel was told of such failures. */
   told: Set<string>
-  /**
-   * The tags that the run has set and not switched off again, which it may still do when its operator has left. Each
-   * with the monotonic time at which it was last set.
-   */
-  switchedOn: Map<string, number>
   /** The tags at which the run gave way to what somebody has written. What it writes there later is newer. */
   gaveWay: Set<string>
 }

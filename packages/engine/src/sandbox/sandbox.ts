@@ -29,6 +29,12 @@ const COLLECT_EVERY_MS = 5000
 
 const NOT_READY = 'The sandbox is not running'
 
+/** What a script can ask of the engine without changing anything, as long as it makes a dry run. */
+const LOOKING = [
+  ...(['activeAlarmCount', 'dbStatus', 'getVar', 'isAwaited', 'listAlarms', 'projectInfo'] as const),
+  ...(['read', 'ui'] as const),
+]
+
 /** Which parts of the script API a sandbox has. */
 export interface SandboxCaps {
   /** "dryrun": changes are checked and logged, never made; "none": there are no calls that change anything. */
@@ -69,6 +75,14 @@ export interface SandboxOptions {
   prepare?: ((box: Sandbox) => void) | undefined
 }
 
+/** What a script would do when its next timer fires. */
+export interface ForetoldStep {
+  run: ScriptRunContext | undefined
+  /** In how many ms the timer was to fire. */
+  afterMs: number
+  writes: readonly { tag: string; value: unknown }[]
+}
+
 /** What exists only in a sandbox with effects. */
 export interface Effects {
   timers: ScriptTimers
@@ -80,8 +94,8 @@ export interface Effects {
 /** One isolated script engine with the functions that project code may call. */
 export class Sandbox {
   readonly id: string
-  readonly host: ScriptHostApi
-  readonly caps: SandboxCaps
+  host: ScriptHostApi
+  caps: SandboxCaps
   /** The last lines logged. */
   readonly logs: string[] = []
   /** The tag writes that a dry run recorded. */
@@ -155,6 +169,38 @@ export class Sandbox {
   /** The database calls that wait; each promise completes once the script has its answer. */
   get pendingDb(): ReadonlyMap<number, Promise<void>> {
     return this.effects?.databaseCalls.waiting ?? new Map()
+  }
+
+  /** The runs that go on with a timer or with the answer of a database. */
+  get waitingRuns(): readonly ScriptRunContext[] {
+    const { effects } = this
+    return effects ? [...effects.timers.runs(), ...effects.databaseCalls.waitingRuns()] : []
+  }
+
+  /**
+   * Plays through the timers that the script has set, and those that they set, without an end where they go on for ever.
+   * Tells what they would write. None of it takes effect, and the script can do nothing else afterwards.
+   */
+  *foretell(): Iterable<ForetoldStep> {
+    const { timers } = this.effects ?? {}
+    let run: ScriptRunContext | undefined
+    const { host } = this
+    const looks: ScriptHostApi = Object.fromEntries(LOOKING.map((name) => [name, host[name]]))
+    this.host = { ...looks, captureContext: () => run ?? {} }
+    this.caps = { ...this.caps, write: 'dryrun' }
+    this.onAsyncError = undefined
+    const start = performance.now()
+    const enter = (next: ScriptRunContext | undefined) => {
+      run = next
+      this.dryWrites.length = 0
+    }
+    try {
+      for (let step = timers?.playNext(enter); step; step = timers?.playNext(enter)) {
+        yield { run: step.run, afterMs: Math.max(0, step.dueAt - start), writes: [...this.dryWrites] }
+      }
+    } finally {
+      this.dispose()
+    }
   }
 
   /** Runs the promise continuations that are due and reports what failed in them. */
@@ -325,6 +371,7 @@ export class Sandbox {
       if (this.caps.effects && this.caps.write === 'live') this.host.cutOff?.(this.id)
       return
     }
+    if (this.caps.effects) this.host.rests?.(this.id, this.waitingRuns)
     const now = performance.now()
     if (now - this.collectedAt >= COLLECT_EVERY_MS) {
       this.collectedAt = now

@@ -1,17 +1,27 @@
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { after } from '../base/timers.ts'
+import type { ScriptRunContext } from './host-operations.ts'
 import type { Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
 
 const MAX_PENDING = 32
 const CALLBACK_MS = 200
 
+interface ScriptTimer {
+  end: () => void
+  callback: QuickJSHandle
+  run: ScriptRunContext | undefined
+  dueAt: number
+}
+
 /** The timers that a script has set. */
 export class ScriptTimers {
   private readonly box: Sandbox
   private readonly bridge: ValueBridge
-  private readonly pending = new Map<unknown, { end: () => void; callback: QuickJSHandle }>()
+  private readonly pending = new Map<unknown, ScriptTimer>()
   private lastNumber = 0
+  /** The time that timers count from, when they are only tried out. */
+  private playedTime: number | undefined
 
   constructor(box: Sandbox, bridge: ValueBridge) {
     this.box = box
@@ -37,7 +47,8 @@ export class ScriptTimers {
       }
     }
     const end = after(delay, () => this.box.takeTurn(run))
-    this.pending.set(number, { end, callback: kept })
+    const dueAt = (this.playedTime ?? performance.now()) + delay
+    this.pending.set(number, { end, callback: kept, run: runContext, dueAt })
     return number
   }
 
@@ -48,6 +59,29 @@ export class ScriptTimers {
     entry.end()
     this.pending.delete(key)
     this.bridge.release(entry.callback)
+  }
+
+  /** The runs to which the timers belong. */
+  *runs(): Iterable<ScriptRunContext> {
+    for (const { run } of this.pending.values()) if (run) yield run
+  }
+
+  /**
+   * Calls, in place of the next timer, its callback now. Answers the timer's run and when it was due; `undefined` when
+   * none is left.
+   */
+  playNext(
+    enter: (run: ScriptRunContext | undefined) => void,
+  ): Omit<ScriptTimer, 'callback' | 'end'> | undefined {
+    const [next] = [...this.pending].sort(([, one], [, other]) => one.dueAt - other.dueAt)
+    if (!next) return undefined
+    const [number, { callback, dueAt, end, run }] = next
+    end()
+    this.pending.delete(number)
+    this.playedTime = dueAt
+    enter(run)
+    this.box.resume(undefined, CALLBACK_MS, () => this.fire(callback))
+    return { run, dueAt }
   }
 
   /** Ends all timers together with the engine instance, which holds their callbacks. */

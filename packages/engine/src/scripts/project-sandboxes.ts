@@ -88,6 +88,11 @@ export class ScriptHost {
     this.stats.set(id, stats)
   }
 
+  /** The enabled scripts with their sandboxes. */
+  get loaded(): Iterable<LoadedScript> {
+    return this.#scripts.values()
+  }
+
   #newBox({ prepare, ...options }: Omit<SandboxOptions, 'host'>): Promise<Sandbox> {
     const varsJs = this.#varsJs
     return Sandbox.create({

@@ -10,9 +10,11 @@ import { newCorrelationId } from '../writes/audit-meta.ts'
 import { CutOffScripts, type CutOffScriptsParts } from './cut-off-scripts.ts'
 import type { ExprResult } from './expression-evaluator.ts'
 import type { ExpressionTags } from './expression-tags.ts'
+import { LateEnds, type LateEndsParts } from './late-ends.ts'
 import { PacedRuns } from './paced-runs.ts'
 import { countError, type ExprOwner, type ScriptEvent, ScriptHost } from './project-sandboxes.ts'
 import { RunContext } from './run-context.ts'
+import { RunOutputs } from './run-outputs.ts'
 import { RuntimeVariables } from './runtime-variables.ts'
 import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './script-operations.ts'
 import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
@@ -21,7 +23,8 @@ import { type KnownValue, TagNews } from './tag-news.ts'
 
 type ProjectScriptsParts = ScriptApiParts &
   ScriptReachesParts &
-  CutOffScriptsParts & {
+  CutOffScriptsParts &
+  LateEndsParts & {
     clock: Clock
     expressions: Pick<ExpressionTags, 'refreshed'>
   }
@@ -74,6 +77,7 @@ export class ProjectScripts {
   readonly #context = new RunContext()
   readonly #variables = new RuntimeVariables()
   readonly #cutOffScripts: CutOffScripts
+  readonly #lateEnds: LateEnds
   readonly #turns = new ScriptTurns((error) => this.#failures.report('script', error))
   readonly #numberRuns: PacedRuns
   #host: ScriptHost
@@ -94,6 +98,7 @@ export class ProjectScripts {
     this.#parts = parts
     this.#failures = new FailureLog(parts)
     this.#cutOffScripts = new CutOffScripts(parts)
+    this.#lateEnds = new LateEnds(parts, this.#cutOffScripts)
     this.#numberRuns = new PacedRuns(parts.clock, (work) => this.#takeTurn(work))
     this.#host = this.#newHost()
     this.reaches = new ScriptReaches(parts)
@@ -111,8 +116,11 @@ export class ProjectScripts {
     return host
   }
 
-  /** Ends what the scripts of the running project still have to do, and keeps its tags from starting them. */
-  takeDown(): void {
+  /**
+   * Ends what the scripts of the running project still have to do, and keeps its tags from starting them. Completes when
+   * the outputs are off that the next project does not have. `later` is the project that runs after a stop.
+   */
+  async takeDown({ next, later = next }: { next?: Project | undefined; later?: Project | undefined } = {}) {
     this.#generation += 1
     this.clearScriptTimers()
     this.#numberRuns.clear()
@@ -122,8 +130,10 @@ export class ProjectScripts {
       }
     }
     this.#triggers = new Map()
+    const lateEnds = this.#lateEnds.takeOver(this.#host.loaded, { next, later })
     this.#variables.clear()
     this.#parts.writes.endScriptWrites()
+    await lateEnds.catch((error: unknown) => this.#failures.report('ending the scripts', error))
   }
 
   /** Exchanges all sandboxes for prepared ones. */
@@ -136,6 +146,7 @@ export class ProjectScripts {
   /** From now on changes of tags start the project's scripts. */
   configure(project: Pick<Project, 'scripts'> | undefined): void {
     this.reaches.clear()
+    this.#cutOffScripts.show()
     this.#scripts = project?.scripts.filter(({ enabled }) => enabled) ?? []
     this.#triggers = new Map()
     this.#late.clear()
@@ -153,6 +164,7 @@ export class ProjectScripts {
   }
 
   startTimers(): void {
+    this.#lateEnds.start()
     for (const { id, trigger } of this.#scripts) {
       if (trigger.type !== 'interval') continue
       let isDue = false
@@ -183,7 +195,8 @@ export class ProjectScripts {
   run(id: string, event: ScriptEvent, options: ScriptRunOptions = {}): ScriptRunResult {
     const { caller, cascade = new Set([id]), cid = newCorrelationId(), readsEvent } = options
     const { begunAt = this.#parts.clock.monotonic() } = options
-    let result = this.#context.within({ caller, cascade, cid, begunAt }, () =>
+    const outputs = new RunOutputs()
+    let result = this.#context.within({ caller, cascade, cid, begunAt, outputs }, () =>
       this.#host.run(id, event, readsEvent),
     )
     if (result.ok && caller && caller.denied.length > 0) {
@@ -324,9 +337,14 @@ export class ProjectScripts {
     return isDoubtful ? 'perhaps' : true
   }
 
-  /** Called when the engine ends. */
+  /** Notes on the disk which scripts have something on, as far as that has waited. */
+  writeWaiting(): void {
+    this.#cutOffScripts.writeWaiting()
+  }
+
+  /** Called when the engine ends, after the project was taken down. */
   dispose(): void {
-    this.takeDown()
+    void this.takeDown()
     this.#host.dispose()
   }
 }

@@ -32,7 +32,7 @@ interface ScriptWrite {
 /** Writes a tag for a script, which learns nothing of the outcome: that is in the log and in the audit trail. */
 export function writeForRun(
   parts: RunWritesParts,
-  { begunAt, caller, cid = newCorrelationId() }: ScriptRunContext,
+  { begunAt, caller, cid = newCorrelationId(), outputs }: ScriptRunContext,
   { tag, value, scriptId }: ScriptWrite,
   { cutOffScripts, failures }: { cutOffScripts: CutOffScripts; failures: FailureLog },
 ): void {
@@ -46,14 +46,13 @@ export function writeForRun(
     source: { kind: 'script', scriptId },
     begunAt: isEnd || caller?.gaveWay.has(tag) ? askedAt : begunAt,
     askedAt,
-    finishes: isEnd && caller?.switchedOn.has(tag),
+    finishes: isEnd && caller && outputs?.has(tag),
     correlationId: cid,
   }
   const isDevice = (name: string) => tags.definition(name)?.source.type === 'device'
   const refused = (code: string) => {
     // Its operator has left, and the script cannot go on at a machine that it has set in motion.
-    if (code === 'session_ended' && caller && [...caller.switchedOn.keys()].some(isDevice))
-      cutOffScripts.add(scriptId)
+    if (code === 'session_ended' && outputs?.tags.some(isDevice)) cutOffScripts.add(scriptId)
   }
 
   const refusal = caller && writes.checkWrite(request).refusal
@@ -61,17 +60,18 @@ export function writeForRun(
     caller.denied.push(refusal.error)
     log.log('warn', `script ${scriptId} (run by ${caller.user}) write ${clip(tag)} refused: ${refusal.error}`)
     refused(refusal.code)
-  } else if (!isEnd) caller?.switchedOn.set(tag, askedAt)
+  }
+  const wasOn = outputs?.has(tag)
+  if (!refusal && !isEnd) outputs?.set(tag, askedAt)
 
   const outcome = writes.writeTag(request).then(
     ({ ok, error }) => {
-      // The script may have switched it on again while the device was answering.
-      const isLast = (caller?.switchedOn.get(tag) ?? askedAt) <= askedAt
-      if (ok && isEnd && isLast) caller?.switchedOn.delete(tag)
+      if (ok && isEnd) outputs?.forget(tag, askedAt)
       if (!ok) failures.report(`script ${scriptId} write ${clip(tag)}`, error)
       return error && `${tag}: ${error}`
     },
     (error: unknown) => {
+      if (!wasOn) outputs?.forget(tag, askedAt)
       if (!refusal) log.log('warn', `script ${scriptId} write ${clip(tag)}: ${messageOf(error)}`)
       if (error instanceof RpcError && !refusal) refused(error.code)
       if (caller && error instanceof RpcError && error.code === 'changed') {
@@ -107,7 +107,7 @@ export function tellPanel(
 
 /** Somebody who starts a script at a panel. */
 export function newCaller(who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station'>): ScriptCaller {
-  return { ...who, denied: [], underWay: [], gaveWay: new Set(), switchedOn: new Map(), told: new Set() }
+  return { ...who, denied: [], underWay: [], gaveWay: new Set(), told: new Set() }
 }
 
 export function actorOf(caller: ScriptCaller | undefined): SessionActor {

@@ -11,7 +11,12 @@ import type { DatabaseManager } from '../project-databases/database-manager.ts'
 import type { ScriptDbCaller } from '../project-databases/script-request.ts'
 import type { ProjectState } from '../projects/project-state.ts'
 import { type RecipeLoads, recipeDbText } from '../recipes/recipe-load.ts'
-import type { ScriptHostApi, ScriptLogLevel, ScriptRecipeAnswer } from '../sandbox/host-operations.ts'
+import type {
+  ScriptHostApi,
+  ScriptLogLevel,
+  ScriptRecipeAnswer,
+  ScriptRunContext,
+} from '../sandbox/host-operations.ts'
 import type { ClientEvents } from '../sessions/client-events.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { TagDB } from '../tags/tag-database.ts'
@@ -52,6 +57,10 @@ export function engineScriptApi(
   cutOffScripts: CutOffScripts,
 ): ScriptHostApi {
   const failures = new FailureLog(parts)
+  const hasDeviceOn = ({ outputs }: ScriptRunContext) =>
+    outputs?.tags.some(
+      (tag) => !outputs.isRepeated(tag) && parts.tags.definition(tag)?.source.type === 'device',
+    ) ?? false
   return {
     read: (tag) => parts.tags.get(tag),
     isAwaited: (tag) => parts.tags.isAwaited(tag),
@@ -97,6 +106,7 @@ export function engineScriptApi(
       if (caller) void failuresOf(caller).then((failure) => tellPanel(parts, caller, failure))
     },
     cutOff: (scriptId) => cutOffScripts.add(scriptId),
+    rests: (scriptId, runs) => cutOffScripts.follow(scriptId, runs.some(hasDeviceOn)),
     takeTurn: (callback) => turns.add(callback),
   }
 }

@@ -62,7 +62,7 @@ export function systemTags(): Tag[] {
     ),
     systemTag(
       SCRIPT_CUT_OFF,
-      'A script used so much time or memory that it was cut off for good, with its state and its timers',
+      'A script was cut off before it had ended what it had begun: by a deploy, a restart, or since it used too much',
       'SCRIPT',
       'A script was cut off: check what it switches, since what it had begun may not be ended',
     ),
