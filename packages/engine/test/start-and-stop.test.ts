@@ -21,7 +21,7 @@ import { eventually } from '../test-support/eventually.ts'
 import { bundleForNode } from '../test-support/killed-processes/typescript-child.ts'
 import { openFilesHere } from '../test-support/open-files-here.ts'
 import { plant } from '../test-support/small-plant.ts'
-import { engineer, packageOf } from '../test-support/test-project.ts'
+import { deviceTag, engineer, packageOf, plc } from '../test-support/test-project.ts'
 import { startTestStation, TestStation } from '../test-support/test-station.ts'
 
 let station: TestStation
@@ -51,6 +51,42 @@ test('the restored database tells of its restore', async () => {
   const { engine } = await startTestStation({ restored })
   expect(engine.parts.stores.audit.query({ action: 'runtime.restore' })).toMatchObject([{ target: 'a.db' }])
 })
+
+test.each(['deploy', 'stop'])(
+  'a recipe of which a %s lets only a part through raises an alarm',
+  async (event) => {
+    const fields = ['Valve', 'Pump'].map((tag) => ({ id: tag, tag, label: tag }))
+    const project = (pollMs: number) => {
+      const records = [{ name: 'Hot', values: { Valve: 1, Pump: 1 } }]
+      const recipeTypes = [{ id: 'wash', name: 'Wash', fields, records, verifyReadback: false }]
+      const connections = [{ ...plc, pollMs }]
+      return packageOf({ ...plant, connections, tags: [...plant.tags!, deviceTag('Pump')], recipeTypes })
+    }
+    const engine = await station.start()
+    await engine.deployPackage(project(1000), 'cli')
+    const [device] = station.devices
+    let end = (_error: string) => {}
+    const answer = new Promise<string>((resolve) => {
+      end = resolve
+    })
+    device!.respond = (tag) => (tag === 'Pump' ? answer : undefined)
+    const stop = device!.stop.bind(device)
+    device!.stop = () => {
+      end('the driver has stopped')
+      return stop()
+    }
+    const load = station.connect('eve').call('recipes.load', { typeId: 'wash', name: 'Hot' })
+    await eventually(() => expect(device!.written).toHaveLength(2))
+    if (event === 'deploy') await engine.deployPackage(project(2000), 'cli')
+    else await Promise.all([engine.stop(), load]).then(() => station.start())
+    expect(await load).toMatchObject({ ok: false })
+    await eventually(() =>
+      expect(station.parts.stores.alarms.active()).toMatchObject([
+        { tag: '$System.RecipeInterrupted', active: true },
+      ]),
+    )
+  },
+)
 
 test('recipes that were saved since the backup come back from the database that it replaces', async () => {
   const engine = await station.start()
