@@ -9,6 +9,8 @@ const LONGEST_HOLD_MS = 500
 export class HeldValues {
   readonly #tell: DriverContext['onValues']
   #values: DriverValue[] = []
+  /** By item, how many of the first values no longer count for it. */
+  #forgotten = new Map<string, number>()
   #mustArrive = false
   #timer: NodeJS.Timeout | undefined
 
@@ -31,13 +33,17 @@ export class HeldValues {
     this.add(values)
   }
 
-  /** Takes back values that are no longer true. */
-  forget(ids: ReadonlySet<string>): void {
-    this.#values = this.#values.filter(({ id }) => !ids.has(id))
+  /** Takes back an item's values. */
+  forget(id: string): void {
+    if (this.#values.length > 0) this.#forgotten.set(id, this.#values.length)
   }
 
   tell(): void {
-    const values = this.#values
+    const forgotten = this.#forgotten
+    const values =
+      forgotten.size > 0
+        ? this.#values.filter(({ id }, index) => index >= (forgotten.get(id) ?? 0))
+        : this.#values
     const mustArrive = this.#mustArrive
     this.drop()
     for (const together of mustArrive ? byReading(values) : [values])
@@ -48,6 +54,7 @@ export class HeldValues {
     clearTimeout(this.#timer)
     this.#timer = undefined
     this.#values = []
+    if (this.#forgotten.size > 0) this.#forgotten = new Map()
     this.#mustArrive = false
   }
 }

@@ -72,22 +72,23 @@ export class PolledBlock implements ReadBlock<PolledItem> {
   }
 
   /** The values in an answer to a request for other places, which may have some of the block's items. */
-  valuesIn(answer: readonly number[], { area, count, start }: Place): DriverValue[] {
-    if (area !== this.area) return []
-    const end = start + count
-    const read = this.items.filter(
-      (item) => item.addr.offset >= start && item.addr.offset + item.count <= end,
+  valuesIn(answer: readonly number[], place: Place): DriverValue[] {
+    const { count, start } = place
+    const read = this.#itemsAt(place).filter(
+      ({ addr, count: length }) => addr.offset >= start && addr.offset + length <= start + count,
     )
     return valuesOf(read, answer, start)
   }
 
   /** The ids of all items that lie at these places, if only in part. */
-  idsAt({ area, count, start }: Place): string[] {
-    if (area !== this.area) return []
+  idsAt(place: Place): string[] {
+    return this.#itemsAt(place).map(({ id }) => id)
+  }
+
+  #itemsAt({ area, count, start }: Place): PolledItem[] {
     const end = start + count
-    return this.items
-      .filter((item) => item.addr.offset < end && item.addr.offset + item.count > start)
-      .map(({ id }) => id)
+    if (area !== this.area || end <= this.start || start >= this.start + this.count) return []
+    return this.items.filter((item) => item.addr.offset < end && item.addr.offset + item.count > start)
   }
 
   /** A block with one of the items. */

@@ -100,7 +100,7 @@ export class Polling {
 
   /** Something was written there. What was read before would look like the answer to it. */
   forget(place: Place): void {
-    this.#values.forget(new Set(this.#blocks.flatMap((block) => block.idsAt(place))))
+    for (const block of this.#blocks) for (const id of block.idsAt(place)) this.#values.forget(id)
   }
 
   averageLatencyMs(): number | undefined {
