@@ -17,6 +17,8 @@ const SURE_DIGITS = 15
 const FLOAT32_DIGITS = [6, 7, 8, 9]
 /** Numbers in 32 bits are apart by half of this part of their value; a device that calculates with them errs by more. */
 const FLOAT32_STEP = 2 ** -22
+/** As a part of the value. */
+const DEVICE_ROUNDING = 0.0001
 /** Larger powers of ten are not exact. */
 const MOST_DECIMALS = 22
 
@@ -73,8 +75,18 @@ export function heldValue(tag: Converted & Pick<Tag, 'decimals'>, eu: TagValue, 
   return Math.abs(held - eu) < 0.5 * 10 ** -tag.decimals ? eu : held
 }
 
-/** Whether the tag's device holds both values as one: it keeps whole steps, or the digits that 32 bits have room for. */
-export function isHeldAsOne({ dataType, scaling }: Converted, a: number, b: number): boolean {
+/**
+ * Whether the tag's device holds both values as one: it keeps whole steps, or the digits that 32 bits have room for. Some
+ * round further, which counts as long as nobody can read it.
+ */
+export function isHeldAsOne(
+  { dataType, decimals, scaling }: Converted & Pick<Tag, 'decimals'>,
+  a: number,
+  b: number,
+): boolean {
+  const difference = Math.abs(a - b)
+  const isReadable = difference >= 0.5 * 10 ** -decimals
+  if (!isReadable && difference <= DEVICE_ROUNDING * Math.max(Math.abs(a), Math.abs(b))) return true
   const [rawA, rawB] = scaling ? [unscaled(scaling, a), unscaled(scaling, b)] : [a, b]
   if (isIntegerType(dataType)) return roundHalfUp(rawA) === roundHalfUp(rawB)
   return Math.abs(rawA - rawB) <= FLOAT32_STEP * Math.max(Math.abs(rawA), Math.abs(rawB))
