@@ -32,6 +32,8 @@ export interface ScriptHostApi {
   dbStatus?(databaseId: string): DbStatus
   captureContext?(): ScriptRunContext
   runInContext?(context: ScriptRunContext, callback: () => void): void
+  /** Hears of each failure that is in no run's result, such as one in a timer's callback. */
+  failedLater?(message: string, scriptId: string): void
   /** Hears that the sandbox broke: its state and its timers are gone. */
   cutOff?(scriptId: string): void
   /** Hears after each piece of script code which runs go on later, with a timer or the answer of a database. */

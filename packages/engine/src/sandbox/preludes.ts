@@ -35,6 +35,13 @@ export const BRIDGE_JS = `(() => {
         return 'Error'
       }
     },
+    stackOf(thrown) {
+      try {
+        return text(thrown instanceof ErrorType ? thrown.stack : '')
+      } catch {
+        return ''
+      }
+    },
     messageOf(thrown) {
       try {
         return text(thrown instanceof ErrorType ? thrown.message : thrown)
@@ -70,6 +77,7 @@ export const ASYNC_JS = `(() => {
   'use strict'
   const uncurried = (method) => Function.prototype.call.bind(method)
   const { defineProperty, setPrototypeOf } = Object
+  const { apply } = Reflect
   const { stringify } = JSON
   const { isArray } = Array
   const text = String
@@ -83,8 +91,10 @@ export const ASYNC_JS = `(() => {
 
   // A loop can reject promises by the thousand; the first ones tell what is wrong.
   const MAX_FAILURES = 100
+  const PromiseType = Promise
   const standIn = Object.freeze({ __proto__: null, [Symbol.species]: Promise })
   const handled = new WeakSet()
+  const watched = new WeakSet()
   const databaseErrors = new WeakMap()
   let failures = []
 
@@ -102,27 +112,49 @@ export const ASYNC_JS = `(() => {
     }
   }
 
-  const zmThen = function then(onFulfilled, onRejected) {
-    const derived = standardThen(this, onFulfilled, onRejected)
-    addTo(handled, this)
-    standardThen(derived, undefined, (reason) => {
-      if (failures.length < MAX_FAILURES && !isIn(handled, derived)) {
-        failures[failures.length] = [derived, reasonText(reason)]
+  const stackOf = (reason) => {
+    try {
+      return reason instanceof ErrorType ? text(reason.stack) : ''
+    } catch {
+      return ''
+    }
+  }
+
+  const watch = (promise, line) => {
+    addTo(watched, promise)
+    standardThen(promise, undefined, (reason) => {
+      if (failures.length < MAX_FAILURES && !isIn(handled, promise)) {
+        failures[failures.length] = { promise, text: reasonText(reason), stack: stackOf(reason), line }
       }
     })
-    defineProperty(derived, 'constructor', hidden(standIn))
-    return derived
+    defineProperty(promise, 'constructor', hidden(standIn))
+    return promise
+  }
+
+  const zmThen = function then(onFulfilled, onRejected) {
+    addTo(handled, this)
+    return watch(standardThen(this, onFulfilled, onRejected))
   }
   defineProperty(Promise.prototype, 'then', hidden(zmThen))
 
   const zmUnhandled = () => {
-    const texts = []
+    const found = []
     for (let i = 0; i < failures.length; i++) {
-      if (!isIn(handled, failures[i][0])) texts[texts.length] = failures[i][1]
+      const { promise, text, stack, line } = failures[i]
+      if (!isIn(handled, promise)) found[found.length] = { __proto__: null, text, stack, line }
     }
     failures = []
-    return stringify(setPrototypeOf(texts, null))
+    return stringify(setPrototypeOf(found, null))
   }
+  // Both are called with what a script drops, see "watchDropped".
+  const zmDropped = (value, line) => {
+    if (value instanceof PromiseType && !isIn(watched, value) && !isIn(handled, value)) watch(value, line)
+    return value
+  }
+  const zmDropping = (callback, line) =>
+    function (...values) {
+      return zmDropped(apply(callback, this, values), line)
+    }
   const zmKind = (value) => (value === null ? 0 : isArray(value) ? 1 : 2)
   const zmDbError = (code, message) => {
     const error = new ErrorType(code + ': ' + message)
@@ -132,6 +164,8 @@ export const ASYNC_JS = `(() => {
     return error
   }
   defineProperty(globalThis, '__zmUnhandled', hidden(zmUnhandled))
+  defineProperty(globalThis, '__zmDropped', hidden(zmDropped))
+  defineProperty(globalThis, '__zmDropping', hidden(zmDropping))
   defineProperty(globalThis, '__zmKind', hidden(zmKind))
   defineProperty(globalThis, '__zmDbError', hidden(zmDbError))
 })()`

@@ -237,15 +237,21 @@ test('timers fire once, after their delay, on behalf of their run', async () => 
   expect(contexts).toEqual([run, run])
 })
 
-test('a timer callback that throws leaves one line and counts nowhere', async () => {
+test.each([
+  ['setTimeout(() => {\n  null.x\n}, 1)', "setTimeout: TypeError: cannot read property 'x' of null (line 1)"],
+  [
+    'setTimeout(async () => {\n\n  null.x\n}, 1)',
+    "Uncaught (in promise) TypeError: cannot read property 'x' of null (line 2)",
+  ],
+  ['setTimeout(() => { throw "dry" }, 1)', 'setTimeout: dry'],
+])('what fails in a timer is told like all else: %s', async (code, message) => {
   const host = { log: vi.fn() }
   const box = await newBox(host)
   box.onAsyncError = vi.fn()
-  box.eval('setTimeout(() => { throw new Error("dry") }, 1)', LIMIT)
+  box.eval(code, LIMIT)
   vi.advanceTimersByTime(1)
-  expect(box.logs).toEqual(['[error] setTimeout: dry'])
-  expect(host.log).not.toHaveBeenCalled()
-  expect(box.onAsyncError).not.toHaveBeenCalled()
+  expect(host.log).toHaveBeenCalledExactlyOnceWith('error', message, 'level')
+  expect(box.onAsyncError).toHaveBeenCalledExactlyOnceWith(message)
 })
 
 test('a disposed sandbox stays silent', async () => {

@@ -89,6 +89,8 @@ export interface Effects {
   databaseCalls: DatabaseCalls
   /** A function in the sandbox that answers the rejections which nothing has handled. */
   unhandled: QuickJSHandle
+  /** A function in the sandbox that watches a value which nobody uses, since it may be a promise that fails. */
+  dropped: QuickJSHandle
 }
 
 /** One isolated script engine with the functions that project code may call. */
@@ -219,9 +221,18 @@ export class Sandbox {
       }
     }
     bridge.allow(AFTERWORK_MS)
-    for (const text of unhandledRejections(bridge, effects.unhandled)) {
-      this.asyncError(`Uncaught (in promise) ${text}`)
+    for (const { line, stack, text } of unhandledRejections(bridge, effects.unhandled)) {
+      const place = bridge.placeIn(stack) || (line === undefined ? '' : ` (line ${line})`)
+      this.asyncError(`Uncaught (in promise) ${text}${place}`)
     }
+  }
+
+  /** Watches what a run or a callback has returned, since it may be a promise that fails. Answers it. */
+  watch(value: QuickJSHandle): QuickJSHandle {
+    const { bridge, effects } = this
+    if (bridge && effects && bridge.context.typeof(value) === 'object')
+      bridge.call(effects.dropped, value).dispose()
+    return value
   }
 
   /** Runs the continuation of an earlier run, such as a timer's callback, when no other script code has the turn. */
@@ -263,6 +274,7 @@ export class Sandbox {
 
   asyncError(message: string): void {
     this.log('error', message)
+    this.host.failedLater?.(message, this.id)
     this.onAsyncError?.(message)
   }
 
@@ -278,6 +290,7 @@ export class Sandbox {
       const runtime = instance.library.newRuntime({ maxStackSizeBytes: STACK_BYTES })
       const bridge = new ValueBridge(runtime.newContext(), instance)
       bridge.allow(BUILD_MS)
+      if (this.caps.effects) bridge.scriptName = this.id
       if (this.caps.effects) this.effects = this.newEffects(bridge)
       defineScriptApi(this, bridge, this.effects)
       // The first collection takes longest, so it is done here rather than between two runs.
@@ -295,6 +308,7 @@ export class Sandbox {
       timers: new ScriptTimers(this, bridge),
       databaseCalls: new DatabaseCalls(this, bridge),
       unhandled: bridge.evaluate('__zmUnhandled', 'prelude'),
+      dropped: bridge.evaluate('__zmDropped', 'prelude'),
     }
   }
 
@@ -336,7 +350,7 @@ export class Sandbox {
     let error: string | undefined
     let interrupted = false
     try {
-      value = enter(bridge)
+      value = this.watch(enter(bridge))
     } catch (thrown) {
       interrupted = bridge.expired
       error = this.failureText(bridge, thrown)
@@ -388,7 +402,15 @@ export class Sandbox {
   }
 }
 
-function unhandledRejections(bridge: ValueBridge, unhandled: QuickJSHandle): string[] {
+interface Rejection {
+  text: string
+  /** Empty where something else than an error was thrown. */
+  stack: string
+  /** Where the script has dropped the promise. */
+  line?: number
+}
+
+function unhandledRejections(bridge: ValueBridge, unhandled: QuickJSHandle): Rejection[] {
   try {
     return JSON.parse(bridge.call(unhandled).consume((texts) => bridge.textOf(texts)))
   } catch {

@@ -43,7 +43,7 @@ export class ScriptTimers {
       try {
         this.box.resume(runContext, CALLBACK_MS, () => this.fire(kept))
       } catch (error) {
-        this.box.pushLog(`[error] setTimeout: ${this.bridge.errorMessage(error)}`)
+        this.box.asyncError(`setTimeout: ${this.bridge.errorText(error)}`)
       }
     }
     const end = after(delay, () => this.box.takeTurn(run))
@@ -92,9 +92,9 @@ export class ScriptTimers {
 
   private fire(callback: QuickJSHandle): void {
     try {
-      this.bridge.release(this.bridge.call(callback))
+      this.bridge.release(this.box.watch(this.bridge.call(callback)))
     } catch (thrown) {
-      this.box.pushLog(`[error] setTimeout: ${this.bridge.errorMessage(thrown)}`)
+      this.box.asyncError(`setTimeout: ${this.bridge.errorText(thrown)}`)
     } finally {
       this.bridge.release(callback)
     }

@@ -31,6 +31,8 @@ const LONG_CALL_GRACE = { running: 100, interrupted: 1000 }
  */
 export class ValueBridge {
   readonly context: QuickJSContext
+  /** The source name of a project's script. Absent for other code, in which nobody counts lines. */
+  scriptName: string | undefined
   /** Why this instance of the script engine can no longer be used. */
   fault: string | undefined
   private readonly time = new TimeLimit()
@@ -47,6 +49,7 @@ export class ValueBridge {
   private readonly parse: QuickJSHandle
   private readonly stringify: QuickJSHandle
   private readonly describe: QuickJSHandle
+  private readonly stackOf: QuickJSHandle
   private readonly messageOf: QuickJSHandle
   private readonly collect: QuickJSHandle
 
@@ -64,6 +67,7 @@ export class ValueBridge {
     this.parse = context.getProp(functions, 'parse')
     this.stringify = context.getProp(functions, 'stringify')
     this.describe = context.getProp(functions, 'describe')
+    this.stackOf = context.getProp(functions, 'stackOf')
     this.messageOf = context.getProp(functions, 'messageOf')
     this.collect = context.getProp(functions, 'collectGarbage')
     functions.dispose()
@@ -192,9 +196,23 @@ export class ValueBridge {
     return type === 'object' && text === 'null' ? '' : text
   }
 
-  /** "<name>: <message>" of what was thrown, which is then released. */
+  /** "<name>: <message> (line <number>)" of what was thrown, which is then released. */
   errorText(thrown: unknown): string {
-    return thrown instanceof Lifetime ? this.described(this.describe, thrown) : String(thrown)
+    if (!(thrown instanceof Lifetime)) return String(thrown)
+    const place = this.placeIn(this.described(this.stackOf, thrown.dup()))
+    return this.described(this.describe, thrown) + place
+  }
+
+  /** " (line <number>)" of the author's text, where a stack tells it. The engine puts one line before that text. */
+  placeIn(stack: string): string {
+    const { scriptName } = this
+    if (scriptName === undefined) return ''
+    for (const frame of stack.split('\n')) {
+      const [before = '', after = ''] = frame.split(`${scriptName}:`)
+      const line = /^ +at (?:.*\()?$/.test(before) ? Number.parseInt(after, 10) - 1 : 0
+      if (line > 0) return ` (line ${line})`
+    }
+    return ''
   }
 
   /** The message of what was thrown, without its name. */

@@ -1,5 +1,6 @@
 import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue } from '@zelmora/plugin-api'
 import { type Script, type VarValues, within } from '@zelmora/project-schema'
+import { watchDropped } from '@zelmora/project-schema/node'
 import type { ScriptHostApi } from '../sandbox/host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'
 import { type ExprResult, ExprVm, type ExprVmOptions } from './expression-evaluator.ts'
@@ -75,7 +76,10 @@ export class ScriptHost {
     const { id, code, memoryLimitMb, timeoutMs } = script
     const loaded: LoadedScript = { script }
     const prepare = (box: Sandbox) => {
-      loaded.error = box.eval(`globalThis.__run = function (event) {\n${code}\n}; 0`, DEFINE_MS).error
+      loaded.error = box.eval(
+        `globalThis.__run = function (event) {\n${watched(code)}\n}; 0`,
+        DEFINE_MS,
+      ).error
     }
     const box = await this.#newBox({ id, memoryLimitMb, prepare })
     const { error } = loaded
@@ -135,7 +139,7 @@ export class ScriptHost {
       const calculationMs = live ? timeoutMs : Math.min(timeoutMs, TEST_CALCULATION_MS)
       box.jobTimeoutMs = calculationMs
       const end = performance.now() + timeoutMs
-      const result = box.eval(`(function (event) {\n${code}\n})({ type: 'test' })`, calculationMs)
+      const result = box.eval(`(function (event) {\n${watched(code)}\n})({ type: 'test' })`, calculationMs)
       await databaseAnswers(box, end)
       const waiting = box.pendingDb.size
       if (waiting > 0) {
@@ -164,6 +168,11 @@ export class ScriptHost {
     this.#evaluators.clear()
     this.stats.clear()
   }
+}
+
+/** Without this, nobody would be told that a promise has failed for which the script does not wait. */
+function watched(code: string): string {
+  return watchDropped(code, { value: '__zmDropped', results: '__zmDropping' })
 }
 
 export function countError(stats: ScriptStats, message: string): void {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { action, onChange, script, scriptStation } from '../../test-support/script-station.ts'
 import { deviceTag, memoryTag, plc } from '../../test-support/test-project.ts'
 import { DbCallError } from '../base/errors.ts'
+import { newCaller } from './run-writes.ts'
 
 let station: Awaited<ReturnType<typeof scriptStation>>
 afterEach(() => {
@@ -486,6 +487,71 @@ test('a script that is cut off for good raises an alarm until somebody acknowled
     alarms.ack(['$System.ScriptCutOff:SCRIPT'], 'ann')
     expect(shown()).toEqual([])
   }
+})
+
+test.each([
+  ['a typo', 'const a = 1\n\nnull.x()', "TypeError: cannot read property 'x' of null (line 3)"],
+  [
+    'a timer',
+    'setTimeout(() => {\n  none() }, 0)',
+    'setTimeout: ReferenceError: none is not defined (line 2)',
+  ],
+  [
+    'an async function',
+    'const save = async () => {\n  await 1\n  none()\n}\nsave()',
+    'Uncaught (in promise) ReferenceError: none is not defined (line 3)',
+  ],
+  ['a database call', '\ndb.execute("plant", "insert")', 'Uncaught (in promise) DbError: db_error (line 2)'],
+  [
+    'one of many calls',
+    '[1].forEach((id) => db.execute("plant", "insert", [id]))',
+    'Uncaught (in promise) DbError: db_error (line 1)',
+  ],
+  [
+    'what it returns',
+    'return (async () => none())()',
+    'Uncaught (in promise) ReferenceError: none is not defined (line 1)',
+  ],
+  [
+    'a call for which it waits',
+    '(async () => { try { await db.execute("plant", "x") } catch {} })()',
+    undefined,
+  ],
+])('a failure is told with its line: %s', async (_where, code, failure) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  station = await scriptStation({ scripts: [script('save', action, code)] })
+  station.databases.scriptCall = async () => {
+    throw new DbCallError('db_error', 'no such table')
+  }
+  station.scripts.run('save', { type: 'action' })
+  await station.idle()
+  vi.advanceTimersByTime(1)
+  await station.idle()
+  expect(statsOf('save')!.lastError).toBe(failure)
+  if (failure === undefined) expect(station.logged()).toEqual([])
+  else expect(station.logged()).toContainEqual(expect.stringContaining(failure))
+})
+
+test('a failure in a timer tells the panel, and raises an alarm where something may stay on', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  station = await scriptStation({
+    connections: [plc],
+    tags: [deviceTag('Valve')],
+    scripts: [
+      script('drain', action, 'tags.write("Valve", true); setTimeout(() => tag.write("Valve", false), 10)'),
+    ],
+  })
+  const { id: sessionId } = station.signIn('eva')
+  const caller = newCaller({ user: 'eva', sessionId, station: 'panel' })
+  station.scripts.run('drain', { type: 'action' }, { caller })
+  await station.idle()
+  vi.advanceTimersByTime(10)
+  await station.idle()
+  const desc = 'setTimeout: TypeError: not a function (line 1)'
+  expect(station.sent).toContainEqual(
+    expect.objectContaining({ event: 'notice', data: expect.objectContaining({ desc }) }),
+  )
+  expect(station.tags.get('$System.ScriptCutOff')).toMatchObject({ v: true, sub: 'drain' })
 })
 
 test('scripts read alarms as people do', async () => {

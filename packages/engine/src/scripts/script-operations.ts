@@ -105,6 +105,12 @@ export function engineScriptApi(
       run.within({ ...context, caller }, callback)
       if (caller) void failuresOf(caller).then((failure) => tellPanel(parts, caller, failure))
     },
+    failedLater(message, scriptId) {
+      const { caller } = run.current
+      if (caller) tellPanel(parts, caller, message)
+      // It may have been about to switch that off. A row that a database does not take says nothing of the plant.
+      if (hasDeviceOn(run.current) && !message.includes('DbError: ')) cutOffScripts.add(scriptId)
+    },
     cutOff: (scriptId) => cutOffScripts.add(scriptId),
     rests: (scriptId, runs) => cutOffScripts.follow(scriptId, runs.some(hasDeviceOn)),
     takeTurn: (callback) => turns.add(callback),

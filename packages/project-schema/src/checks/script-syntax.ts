@@ -147,6 +147,12 @@ export function parseScriptBody(code: string): ParsedScript {
   })
 }
 
+/** The body of a script, and how far the positions in it are ahead of the author's text. */
+export function scriptProgram(code: string): { body: AnyNode; offset: number } | undefined {
+  const { program } = parseWrapped(code, SCRIPT)
+  return program ? { body: wrapperFunction(program)!.body, offset: SCRIPT_PREFIX.length } : undefined
+}
+
 function callsIn(root: AnyNode): Pick<ParsedScript, 'tagCalls' | 'dbCalls'> {
   const tagCalls: TagCall[] = []
   const dbCalls: DbCall[] = []
@@ -163,7 +169,7 @@ function callsIn(root: AnyNode): Pick<ParsedScript, 'tagCalls' | 'dbCalls'> {
   return { tagCalls: tagCalls.sort(byLine), dbCalls: dbCalls.sort(byLine) }
 }
 
-function children(node: AnyNode): AnyNode[] {
+export function children(node: AnyNode): AnyNode[] {
   return Object.values(node).flat().filter(isNode)
 }
 
@@ -262,6 +268,6 @@ function literalString(node: Argument): string | undefined {
 }
 
 /** The line in the author's text. The wrapper adds one line before it. */
-function lineOf(node: AnyNode): number {
+export function lineOf(node: AnyNode): number {
   return node.loc!.start.line - 1
 }
