@@ -1,4 +1,4 @@
-import { deviceTag, element, engineer, memoryTag, plc, screen } from '@zelmora/engine/test-support'
+import { deviceTag, element, engineer, memoryTag, packageOf, plc, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import { noticed } from '@zelmora/ui/test-support'
 import type { Page } from 'playwright-core'
@@ -19,6 +19,8 @@ const button = (place: number, id: string, events: object, fields: object = {}) 
 const hold = (tag: string) => ({ click: [{ type: 'momentary', tag }] })
 const write = (tag: string, value: unknown) => ({ type: 'write', tag, value })
 
+const SPEED = { dataType: 'uint16', source: { type: 'device', connectionId: 'plc', address: 'HR5' } } as const
+
 const panel: ProjectDocument = {
   id: 'panel',
   name: 'Panel',
@@ -28,6 +30,7 @@ const panel: ProjectDocument = {
     ...['Left', 'Right', 'Pump', 'Fan', 'Open', 'Ready'].map((name) => memoryTag(name, { dataType: 'bool' })),
     memoryTag('Machine', { dataType: 'string', source: { type: 'memory', initial: 'Pump' } }),
     deviceTag('Valve'),
+    deviceTag('Speed', SPEED),
     deviceTag('Jog', { source: { type: 'device', connectionId: 'plc', address: 'C2' } }),
   ] as ProjectDocument['tags'],
   components: [
@@ -69,6 +72,7 @@ const panel: ProjectDocument = {
         }),
         button(9, 'ready', hold('Left'), { bindings: { enabled: { tag: 'Ready' } } }),
         button(10, 'start', { click: [write('Valve', true), write('Jog', true)] }),
+        button(12, 'ramp', { press: [write('Speed', 50)], release: [write('Speed', 0)] }),
         button(11, 'stop', { click: [write('Jog', false)] }),
       ],
       { width: 740, height: 400 },
@@ -281,6 +285,34 @@ test.each(['blur', 'pagehide', 'disabled', 'screen'])('"%s" ends what is held', 
   else await page.evaluate((name) => window.dispatchEvent(new Event(name)), end)
   await expect.poll(() => values('Left')).toEqual([false])
   expect(devices[0]!.written).toEqual([])
+})
+
+test('what a button holds goes off though a deploy has changed its tag', async () => {
+  const { page, devices, engine } = await openPanel()
+  await page.locator('[data-el="ramp"]').hover()
+  await page.mouse.down()
+  const written = () => devices.flatMap((device) => device.written)
+  await expect.poll(written).toEqual([['Speed', 50]])
+  const tags = panel.tags!.map((tag) => (tag.name === 'Speed' ? { ...tag, min: 10, units: 'rpm' } : tag))
+  await engine.deployPackage(packageOf({ ...panel, tags }, [engineer]), 'test')
+  await page.mouse.up()
+  await expect.poll(written).toEqual([
+    ['Speed', 50],
+    ['Speed', 0],
+  ])
+})
+
+test('what a button holds goes off when somebody without any right takes over', async () => {
+  const { page, devices, signIn } = await openPanel({
+    users: [{ username: 'vic', roles: ['viewer'] }],
+    user: 'eve',
+  })
+  const [device] = devices
+  await page.locator('[data-el="jog"]').hover()
+  await page.mouse.down()
+  await expect.poll(() => device!.written.length).toBe(2)
+  signIn('vic')
+  await expect.poll(() => device!.written.slice(2)).toEqual([['Jog', false]])
 })
 
 test('the release actions of a button run although its own press has closed the screen', async () => {

@@ -117,7 +117,10 @@ export class ActionRunner {
       i: intent.i + from,
       meaning: seen && tagMeaning(seen, intent.tag),
     }))
-    if (notice === undefined && !dialogNeeded(project, tag, element, planned)) {
+    // What ends an output waits for nobody, unless the engine wants a confirmation for it.
+    const isAsked =
+      notice !== undefined || (!run.options.ends && dialogNeeded(project, tag, element, planned))
+    if (!isAsked) {
       return { intents: byAction(planned), isConfirmed: false }
     }
 

@@ -280,7 +280,9 @@ test('closing waits for opening, and the next screen for the closing', async () 
 })
 
 test('a screen that has closed asks nothing any more, and says what it did not write', async () => {
-  const { operator, screen, elements, settled, asked, log } = operate()
+  const { operator, screen, elements, settled, asked, log } = operate({
+    'tags.write': ({ name }) => name === 'Free' || wantsConfirmation(),
+  })
   const events = new ScreenEvents(screen, operator)
   events.open(elements.filter(({ id }) => id === 'entrance'))
   await settled()
@@ -288,5 +290,5 @@ test('a screen that has closed asks nothing any more, and says what it did not w
   events.close()
   await settled()
   expect(asked()).toBeUndefined()
-  expect(log).toEqual(['Free = 7', expect.stringContaining('warn: Nothing written: Asked')])
+  expect(log).toEqual(['Free = 7', 'Asked = 8', expect.stringContaining('warn: Nothing written: Asked')])
 })
