@@ -144,20 +144,25 @@ test('only what a press began is refused with a notice, also through a script', 
   await toasts(page).getByText('Your role cannot open this screen.').waitFor()
 })
 
-test('what a screen has switched on goes off with it, though its operator has signed out', async () => {
-  const jog = byItself('jog', {
-    screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
-    screenClose: [{ type: 'write', tag: 'Valve', value: false }],
-  })
+/** A screen that does something when it opens and when it closes, and one that leads there. */
+function jogScreens(events: object) {
+  const [frame, , ...others] = dairy.screens!
   const jogging = screen('jogging', [
-    jog,
+    byItself('jog', events),
     button('Sign out', 60, [{ type: 'logout' }]),
     button('Leave', 120, [{ type: 'navigate', screenId: 'second' }]),
     button('Off', 180, [{ type: 'write', tag: 'Valve', value: false }]),
   ])
-  const [frame, , second, ...others] = dairy.screens!
   const start = screen('tall', [button('Side', 0, [{ type: 'navigate', screenId: 'jogging' }])])
-  const screens = [frame, start, second, jogging, ...others] as ProjectDocument['screens']
+  return { frame, start, jogging, others }
+}
+
+test('what a screen has switched on goes off with it, though its operator has signed out', async () => {
+  const { frame, start, jogging, others } = jogScreens({
+    screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
+    screenClose: [{ type: 'write', tag: 'Valve', value: false }],
+  })
+  const screens = [frame, start, jogging, ...others] as ProjectDocument['screens']
   const { engine, page, tag, signIn } = await openDairy({ ...dairy, screens })
   signIn('olga')
   await tap(page, 'Side')
@@ -168,6 +173,26 @@ test('what a screen has switched on goes off with it, though its operator has si
   await expect.poll(() => tag('Valve')).toBe(false)
   const [last] = engine.parts.stores.audit.query({ action: 'tag.write' })
   expect([last!.user, await toasts(page).count()]).toEqual(['olga', 0])
+})
+
+test('signing out waits for the script by which a screen switches off', async () => {
+  const { frame, start, jogging, others } = jogScreens({
+    screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
+    screenClose: [{ type: 'script', scriptId: 'off' }],
+  })
+  const off = { id: 'off', name: 'off', code: 'tags.write("Valve", false)', trigger: { type: 'action' } }
+  const { page, tag, signIn } = await openDairy({
+    ...dairy,
+    settings: { ...dairy.settings, login: { afterLogout: 'second' } },
+    scripts: [off] as ProjectDocument['scripts'],
+    screens: [frame, start, jogging, ...others] as ProjectDocument['screens'],
+  })
+  signIn('olga')
+  await tap(page, 'Side')
+  await expect.poll(() => tag('Valve')).toBe(true)
+  await tap(page, 'Sign out')
+  await expect.poll(() => tag('Valve')).toBe(false)
+  expect(await toasts(page).count()).toBe(0)
 })
 
 test('an open list of alarms cuts none of its texts once a deploy has enlarged them', async () => {
