@@ -74,8 +74,12 @@ const tap = (page: Page, text: string) => page.getByText(text, { exact: true }).
 const dialogs = (page: Page) => page.locator('.hmi-popup')
 const toasts = (page: Page) => page.locator('.zm-toast')
 
-async function openDairy(project = dairy) {
+async function openDairy(project = dairy, user?: string) {
   const window = await openWindow(project, { viewport: { width: 800, height: 480 } })
+  if (user) {
+    await window.page.locator('.zm-system-login, .hmi-stage').first().waitFor()
+    window.signIn(user)
+  }
   await window.page.getByText('Side', { exact: true }).waitFor()
   return window
 }
@@ -175,25 +179,31 @@ test('what a screen has switched on goes off with it, though its operator has si
   expect([last!.user, await toasts(page).count()]).toEqual(['olga', 0])
 })
 
-test('signing out waits for the script by which a screen switches off', async () => {
-  const { frame, start, jogging, others } = jogScreens({
-    screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
-    screenClose: [{ type: 'script', scriptId: 'off' }],
-  })
-  const off = { id: 'off', name: 'off', code: 'tags.write("Valve", false)', trigger: { type: 'action' } }
-  const { page, tag, signIn } = await openDairy({
-    ...dairy,
-    settings: { ...dairy.settings, login: { afterLogout: 'second' } },
-    scripts: [off] as ProjectDocument['scripts'],
-    screens: [frame, start, jogging, ...others] as ProjectDocument['screens'],
-  })
-  signIn('olga')
-  await tap(page, 'Side')
-  await expect.poll(() => tag('Valve')).toBe(true)
-  await tap(page, 'Sign out')
-  await expect.poll(() => tag('Valve')).toBe(false)
-  expect(await toasts(page).count()).toBe(0)
-})
+test.each([
+  ['viewer', { afterLogout: 'second' }],
+  ['none', {}],
+])(
+  'signing out waits for the script by which a screen switches off (role without it: %s)',
+  async (anonymousRole, login) => {
+    const { frame, start, jogging, others } = jogScreens({
+      screenOpen: [{ type: 'write', tag: 'Valve', value: true }],
+      screenClose: [{ type: 'script', scriptId: 'off' }],
+    })
+    const off = { id: 'off', name: 'off', code: 'tags.write("Valve", false)', trigger: { type: 'action' } }
+    const project = {
+      ...dairy,
+      settings: { ...dairy.settings, anonymousRole, login },
+      scripts: [off] as ProjectDocument['scripts'],
+      screens: [frame, start, jogging, ...others] as ProjectDocument['screens'],
+    }
+    const { page, tag } = await openDairy(project, 'olga')
+    await tap(page, 'Side')
+    await expect.poll(() => tag('Valve')).toBe(true)
+    await tap(page, 'Sign out')
+    await expect.poll(() => tag('Valve')).toBe(false)
+    expect(await toasts(page).count()).toBe(0)
+  },
+)
 
 test('an open list of alarms cuts none of its texts once a deploy has enlarged them', async () => {
   const alarm = {

@@ -48,6 +48,8 @@ export interface ShellState {
   project: Project | null
   /** Whether the project is still awaited, since this session may see one and has not had an answer yet. */
   isProjectDue: boolean
+  /** The user is leaving a plant that nobody sees without a sign-in: its screens close before the engine is told. */
+  isLeaving: boolean
   main: NavState
   slots: SlotMap
   overlay: Overlay
@@ -112,6 +114,7 @@ export function startState(stored: (key: string) => string | null): ShellState {
     session: null,
     project: null,
     isProjectDue: false,
+    isLeaving: false,
     main: navInit(),
     slots: new Map(),
     overlay: NO_OVERLAY,
@@ -142,7 +145,8 @@ export function shellView({
 }
 
 export function viewOf(state: ShellState): ShellView {
-  const { session, project, isProjectDue } = state
+  const { session, project, isProjectDue, isLeaving } = state
+  if (isLeaving) return 'login'
   const view = shellView({ session, hasProject: project !== null })
   if (view === 'hmi' && startScreen(project) && !screenIn(state)) return 'login'
   return isProjectDue && (view === 'console' || view === 'empty') ? 'boot' : view
@@ -242,7 +246,7 @@ function takeSession(state: ShellState, session: SessionInfo, isNew = false): St
     (overlay.kind === 'console' && !can({ session }, 'engineer')) ||
     // A fresh station has no accounts to sign in with.
     (overlay.kind === 'login' && session.fresh)
-  const next: ShellState = { ...state, session, overlay: isOver ? NO_OVERLAY : overlay }
+  const next: ShellState = { ...state, session, isLeaving: false, overlay: isOver ? NO_OVERLAY : overlay }
   if (!isNew && sightOf(session) === sightOf(state.session)) return [next]
   if (!can(next, 'view')) return [takeProject(next, null)]
   return [{ ...next, isProjectDue: next.isProjectDue || !can(state, 'view') }, { do: 'fetchProject' }]
@@ -284,8 +288,10 @@ function pushFirst(state: ShellState, project: Project | null): ShellState {
 }
 
 function signOut(state: ShellState): ShellState {
-  const screenId = state.project?.settings.login?.afterLogout
-  const next = { ...state, overlay: NO_OVERLAY }
+  const { anonymousRole = 'none', login } = state.project?.settings ?? {}
+  const screenId = login?.afterLogout
+  const isLeaving = state.project !== null && can(state, 'view') && anonymousRole === 'none'
+  const next = { ...state, isLeaving, overlay: NO_OVERLAY }
   return screenId ? { ...next, main: navInit(screenId), slots: new Map() } : next
 }
 

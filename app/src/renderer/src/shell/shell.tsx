@@ -72,7 +72,7 @@ export function Shell({ client }: { client: EngineClient }) {
   if (view === 'boot') return <Boot />
   const kiosk = policy?.effective.kiosk
   const ends = { siteName: site?.site, onClose: control.signOut }
-  const mayOpenConsole = project !== null && can(state, 'engineer')
+  const mayOpenConsole = project !== null && can(state, 'engineer') && !state.isLeaving
   const isConsoleOver = overlay.kind === 'console' && view !== 'console' && mayOpenConsole
   const openConsole = () => system.run({ type: 'openStationConsole' })
   return (
@@ -85,7 +85,7 @@ export function Shell({ client }: { client: EngineClient }) {
             )}
             {view === 'login' && (
               <SystemLogin
-                user={session?.displayName || session?.user || undefined}
+                user={state.isLeaving ? undefined : session?.displayName || session?.user || undefined}
                 openConsole={mayOpenConsole ? openConsole : undefined}
               />
             )}
