@@ -199,6 +199,14 @@ function entrust(refusals = 0): string[] {
   return written
 }
 
+test('a driver can tell the writes that switch on what an operator holds', async () => {
+  entrust(1)
+  await vi.advanceTimersByTimeAsync(0)
+  const { isForHold } = connections[0]!.context
+  const writes = [1, 0].map((value) => ({ ...items[0]!, value }))
+  expect([...writes, { ...items[0]!, id: 'C', value: 1 }].map(isForHold)).toEqual([true, false, false])
+})
+
 test('what is on goes off when the engine is silent for five seconds, and never while it speaks', async () => {
   const written = entrust(1)
   for (let signs = 0; signs < 20; signs += 1) {

@@ -148,6 +148,7 @@ export class DriverHost {
       log: { debug: logAt('debug'), info: logAt('info'), warn: logAt('warn'), error: logAt('error') },
       setStatus: whileCurrent((status, cause) => this.#setStatus(status, cause)),
       isOutputOn: () => this.#entrusted.areAnyOn,
+      isForHold: (write) => this.#entrusted.isSwitchedOnBy(write),
       onValues: whileCurrent((values, mustArrive = false) => {
         if (mustArrive) this.#flush()
         for (const value of values) this.#pending.set(value.id, value)

@@ -34,6 +34,11 @@ export class EntrustedOutputs {
     return this.#outputs.length > 0
   }
 
+  /** Whether the write gives one of these outputs another value than the safe one. */
+  isSwitchedOnBy({ id, value }: DriverWriteItem): boolean {
+    return this.#outputs.some((output) => output.id === id && output.value !== value)
+  }
+
   /** The engine has sent a message, of whatever kind. */
   heard(): void {
     this.#silentLooks = 0

@@ -45,6 +45,8 @@ export interface DriverContext {
   onValues(values: readonly DriverValue[], mustArrive?: boolean): void
   /** Whether an output of this device is on for an operator: it has to be reached again as soon as it can be. */
   isOutputOn(): boolean
+  /** Whether a write switches on what an operator holds, and may let go of at any moment. */
+  isForHold(write: DriverWriteItem): boolean
 }
 
 /** The link to one device, from one start to the next. */

@@ -37,6 +37,7 @@ export class ModbusConnection implements DriverConnection {
     this.#writing = new Writing({
       settings,
       link,
+      context,
       diagnostics,
       onWritten: (place) => this.#polling.forget(place),
     })

@@ -126,14 +126,17 @@ test('a register that never shows what was written to it takes the next bit all 
   expect(device.written).toEqual(['1', '2'])
 })
 
-/** Lets the device answer its next writes with refusals. */
-function refuseWrites(code: number, times: number): void {
+/** Lets the device answer its next writes with refusals. Answers a function that ends this. */
+function refuseWrites(code: number, times: number): () => void {
   const { respond } = device
   let left = times
   device.respond = async (request) => {
     if (request[0]! <= 4 || left === 0) return respond(request)
     left -= 1
     return Buffer.from([request[0]! | 0x80, code])
+  }
+  return () => {
+    left = 0
   }
 }
 
@@ -166,6 +169,28 @@ test.each([
   await new Promise((resolve) => setTimeout(resolve, 100))
   vi.advanceTimersByTime(passedMs)
   expect(await written).toMatchObject([{ ok: false, error: expect.stringMatching(/^ServerDeviceBusy: /) }])
+})
+
+test('behind a busy device, what an operator holds does not go on late', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  device.fill('hr', 0, 0)
+  device.fill('coil', 0, 0)
+  await connect([])
+  connection.heldOutputs.add('coil:0')
+  const getReady = refuseWrites(BUSY, Number.POSITIVE_INFINITY)
+  const write = (target: DriverItem, value: unknown) => connection.write([{ ...target, value }])
+  const setpoint = write(item('hr:0'), 7)
+  const on = write(item('coil:0', 'bool'), true)
+  const off = write(item('coil:0', 'bool'), false)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  vi.advanceTimersByTime(501)
+  getReady()
+  expect(await Promise.all([setpoint, on, off])).toMatchObject([
+    [{ ok: true }],
+    [{ ok: false }],
+    [{ ok: true }],
+  ])
+  expect(device.written).toEqual(['hr:0 = 7', 'coil:0 = 0'])
 })
 
 test('what a busy device has not taken is not sent any more once a newer value waits', async () => {

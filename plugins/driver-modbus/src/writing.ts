@@ -1,5 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { DriverDiagnostics, DriverWriteItem, DriverWriteResult } from '@zelmora/plugin-api'
+import type {
+  DriverContext,
+  DriverDiagnostics,
+  DriverWriteItem,
+  DriverWriteResult,
+} from '@zelmora/plugin-api'
 import { type ModbusAddress, notAnswered, parseAddress } from '@zelmora/project-schema'
 import { exceptionName, isAccepted, isBusy, messageOf, modbusCause } from './modbus-failure.ts'
 import type { ModbusLink, ModbusSettings } from './modbus-link.ts'
@@ -9,22 +14,26 @@ import { encodeRegisters } from './register-codec.ts'
 interface WritingParts {
   settings: ModbusSettings
   link: ModbusLink
+  context: Pick<DriverContext, 'isForHold'>
   diagnostics: DriverDiagnostics
   /** Called when the device may have taken a value. */
   onWritten(place: Place): void
 }
 
 interface Write {
+  isForHold: boolean
   place: ModbusAddress
   askedAt: number
   startBefore: number
-  send(): Promise<void>
+  send(startBefore: number): Promise<void>
   resolve(): void
   reject(failure: unknown): void
 }
 
 /** For so long, a device that is busy is asked again. */
 const BUSY_MS = 2000
+/** What switches on an output for an operator who holds a button waits for a busy device only so long. */
+const HOLD_MS = 500
 const ASK_AGAIN_MS = 20
 /** Many controllers take written registers only at the end of their cycle, which rarely takes longer than this. */
 const LONGEST_CYCLE_MS = 200
@@ -57,16 +66,17 @@ export class Writing {
   }
 
   async #write(item: DriverWriteItem, startBefore: number): Promise<DriverWriteResult> {
-    const { diagnostics } = this.#parts
+    const { context, diagnostics } = this.#parts
     const { id } = item
     const askedAt = performance.now()
     try {
       const place = parseAddress(item.address)
-      const send = this.#prepareWrite(place, item, startBefore)
+      const send = this.#prepareWrite(place, item)
       const earlier = this.#waitBefore(place, startBefore)
       if (earlier) await earlier
       await new Promise<void>((resolve, reject) => {
-        this.#waiting.push({ place, askedAt, startBefore, send, resolve, reject })
+        const isForHold = context.isForHold(item)
+        this.#waiting.push({ isForHold, place, askedAt, startBefore, send, resolve, reject })
         if (this.#waiting.length === 1) void this.#sendAll()
       })
       diagnostics.writes += 1
@@ -98,10 +108,11 @@ export class Writing {
       const { link } = this.#parts
       const begunAt = performance.now()
       try {
-        await link.queue.run(write.send, write.askedAt)
+        await link.queue.run(() => write.send(write.startBefore), write.askedAt)
         write.resolve()
       } catch (failure) {
         putOffAt ??= performance.now()
+        if (isBusy(failure)) this.#hurryHolds()
         if (this.#isPutOff(failure, write, putOffAt)) {
           await pause(ASK_AGAIN_MS)
           continue
@@ -114,32 +125,34 @@ export class Writing {
     }
   }
 
+  /** An operator may let go of a button at any moment, and the output must not go on long after that. */
+  #hurryHolds(): void {
+    for (const write of this.#waiting)
+      if (write.isForHold) write.startBefore = Math.min(write.startBefore, write.askedAt + HOLD_MS)
+  }
+
   /** Whether the write is to be tried again. Once a newer value waits for the same place, the older one has no use. */
-  #isPutOff(failure: unknown, { place, startBefore }: Write, since: number): boolean {
+  #isPutOff(failure: unknown, write: Write, since: number): boolean {
     if (failure instanceof NotTaken) return true
-    const now = performance.now()
-    if (!isBusy(failure) || now > since + BUSY_MS || now + ASK_AGAIN_MS > startBefore) return false
-    const { area, bit, offset } = place
+    const again = performance.now() + ASK_AGAIN_MS
+    if (!isBusy(failure) || again > Math.min(since + BUSY_MS, write.startBefore)) return false
+    const { area, bit, offset } = write.place
     return !this.#waiting
       .slice(1)
       .some((newer) => newer.place.area === area && newer.place.offset === offset && newer.place.bit === bit)
   }
 
   /** Makes the request for a write. Fails for every write that can be refused without asking the device. */
-  #prepareWrite(
-    { area, bit, offset }: ModbusAddress,
-    { dataType, value }: DriverWriteItem,
-    startBefore: number,
-  ): () => Promise<void> {
+  #prepareWrite({ area, bit, offset }: ModbusAddress, { dataType, value }: DriverWriteItem): Write['send'] {
     const { link, settings } = this.#parts
     if (value === null || value === undefined) throw new Error('Refusing to write an empty (null) value')
     if (area === 'coil') {
       const place = { area, start: offset, count: 1 }
-      return () => this.#untilTaken(place, link.writeCoil(offset, Boolean(value), startBefore))
+      return (startBefore) => this.#untilTaken(place, link.writeCoil(offset, Boolean(value), startBefore))
     }
     if (area !== 'hr') throw new Error(`Area ${area} is read-only`)
     if (bit !== undefined) {
-      return async () => {
+      return async (startBefore) => {
         const word = await this.#readTaken(offset, startBefore)
         const mask = 1 << bit
         await this.#writeRegisters(offset, [value ? word | mask : word & ~mask], startBefore, mask)
@@ -147,7 +160,7 @@ export class Writing {
     }
     const type = dataType === 'bool' ? 'uint16' : dataType
     const words = encodeRegisters(Number(value), type, settings.params.byteOrder)
-    return () => this.#writeRegisters(offset, words, startBefore)
+    return (startBefore) => this.#writeRegisters(offset, words, startBefore)
   }
 
   /** Reads a register of which one bit is to change, once it shows what was last written to it. */

@@ -19,14 +19,18 @@ export class DrivenConnection extends ModbusConnection {
   /** The ids of values that were told together. */
   readonly told: string[][]
   readonly statuses: string[]
+  /** The ids of outputs that an operator holds. */
+  readonly heldOutputs: Set<string>
 
   constructor(driver: 'modbus-tcp' | 'modbus-rtu', params: object) {
     const values = new Map<string, DriverValue>()
     const told: string[][] = []
     const statuses: string[] = []
+    const heldOutputs = new Set<string>()
     const ignore = () => {}
     const context: DriverContext = {
       isOutputOn: () => false,
+      isForHold: ({ id, value }) => heldOutputs.has(id) && value === true,
       log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
       setStatus: (status, cause) => void statuses.push(cause ? `${status} ${cause}` : status),
       onValues: (changed) => {
@@ -38,6 +42,7 @@ export class DrivenConnection extends ModbusConnection {
     this.values = values
     this.told = told
     this.statuses = statuses
+    this.heldOutputs = heldOutputs
   }
 
   override write(items: DriverWriteItem[], startBefore = performance.now() + 4500) {

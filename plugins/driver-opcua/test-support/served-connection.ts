@@ -45,6 +45,7 @@ export function connectionTo(params: object = {}): OpcUaConnection {
       for (const value of changed) values.set(value.id, value)
     },
     isOutputOn: () => isOutputOn,
+    isForHold: () => false,
   }
   const settings = {
     ...OpcUaParams.parse({ endpointUrl: `opc.tcp://127.0.0.1:${port}`, publishingIntervalMs: 50, ...params }),
