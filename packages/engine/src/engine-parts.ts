@@ -77,7 +77,11 @@ export class EngineParts extends StationGround {
   readonly deployments: StoredDeployments = new StoredDeployments(this)
   readonly deploy: Deployer = new Deployer(this)
 
-  readonly dispatcher: Dispatcher = new Dispatcher({ clock: this.clock, methods: engineMethods(this) })
+  readonly dispatcher: Dispatcher = new Dispatcher({
+    clock: this.clock,
+    methods: engineMethods(this),
+    sessions: this.sessions,
+  })
 
   constructor(ground: Omit<StationGround, 'state'>) {
     super(ground)

@@ -2,6 +2,8 @@ import type { WebSocket } from 'ws'
 
 /** So much may wait for a client that reads nothing. */
 const MOST_UNREAD_BYTES = 64 * 1024 * 1024
+/** While more than this waits for all clients together, none may read nothing for long. */
+const MOST_OF_ALL_BYTES = 4 * MOST_UNREAD_BYTES
 /** So much may wait behind the message that is being sent, for a client that reads, but slower than events come. */
 const MOST_BEHIND_BYTES = 4 * MOST_UNREAD_BYTES
 /**
@@ -13,6 +15,9 @@ const PATIENCE_MS = 10_000
 /** While more than this waits for a client, it has better things to do than to ask. */
 const READ_SOON_BYTES = 2 * 1024 * 1024
 
+/** What waits for all clients together. */
+let waitingForAll = 0
+
 /** Sends a client its messages, in order, and ends its connection when they would fill the memory. */
 export class ClientOutput {
   readonly #socket: WebSocket
@@ -23,11 +28,16 @@ export class ClientOutput {
   #waitingBytes = 0
   #pieceUnderWay = false
   #progressAt = 0
-  #hasCaughtUp: (() => void) | undefined
+  /** Called once little waits. */
+  readonly #patient: (() => void)[] = []
 
   constructor(socket: WebSocket, patienceMs = PATIENCE_MS) {
     this.#socket = socket
     this.#patienceMs = patienceMs
+    socket.once('close', () => {
+      this.#count(-this.#waitingBytes)
+      this.#tellPatient()
+    })
   }
 
   send(message: Buffer): void {
@@ -40,23 +50,28 @@ export class ClientOutput {
     } else {
       if (this.#waiting.length === 0) this.#progressAt = performance.now()
       this.#waiting.push(message)
-      this.#waitingBytes += message.length
+      this.#count(message.length)
       this.#sendPiece()
     }
   }
 
-  /** Completes once little waits for the client, or its connection has ended. Only one caller may wait. */
+  /** Completes once little waits for the client, or its connection has ended. */
   async caughtUp(): Promise<void> {
-    if (this.#isBehind()) await new Promise<void>((resolve) => (this.#hasCaughtUp = resolve))
+    if (this.#waitingBytes > READ_SOON_BYTES) await new Promise<void>((goOn) => this.#patient.push(goOn))
   }
 
-  #isBehind(): boolean {
-    const socket = this.#socket
-    return socket.readyState === socket.OPEN && this.#waitingBytes > READ_SOON_BYTES
+  #count(bytes: number): void {
+    this.#waitingBytes += bytes
+    waitingForAll += bytes
+  }
+
+  #tellPatient(): void {
+    for (const goOn of this.#patient.splice(0)) goOn()
   }
 
   #isHopeless(): boolean {
-    if (this.#waitingBytes <= MOST_UNREAD_BYTES) return false
+    const most = waitingForAll > MOST_OF_ALL_BYTES ? READ_SOON_BYTES : MOST_UNREAD_BYTES
+    if (this.#waitingBytes <= most) return false
     const restOfFirst = this.#waiting[0]!.length - this.#sentOfFirst
     if (this.#waitingBytes - restOfFirst > MOST_BEHIND_BYTES) return true
     return performance.now() - this.#progressAt > this.#patienceMs
@@ -67,7 +82,7 @@ export class ClientOutput {
     if (!message || this.#pieceUnderWay) return
     const piece = message.subarray(this.#sentOfFirst, this.#sentOfFirst + PIECE_BYTES)
     this.#sentOfFirst += piece.length
-    this.#waitingBytes -= piece.length
+    this.#count(-piece.length)
     const fin = this.#sentOfFirst === message.length
     if (fin) {
       this.#waiting.shift()
@@ -78,7 +93,7 @@ export class ClientOutput {
       this.#pieceUnderWay = false
       this.#progressAt = performance.now()
       if (!error) this.#sendPiece()
-      if (!this.#isBehind()) this.#hasCaughtUp?.()
+      if (this.#waitingBytes <= READ_SOON_BYTES) this.#tellPatient()
     })
   }
 }

@@ -145,7 +145,12 @@ function serve(
   const output = new ClientOutput(socket, patienceMs)
   const sendText = (text: string) => output.send(encode(text))
   const station = connection.remoteAddress || 'ws'
-  const session = engine.attach({ station, sendText, send: (frame) => sendText(JSON.stringify(frame)) })
+  const session = engine.attach({
+    station,
+    sendText,
+    send: (frame) => sendText(JSON.stringify(frame)),
+    caughtUp: () => output.caughtUp(),
+  })
   const mayOnlyLook = () => [...session.perms].every((permission) => permission === 'view')
   const mostUnanswered = () => {
     if (session.perms.has('engineer') || engine.isFresh()) return MOST_OF_DEPLOYERS

@@ -2,18 +2,22 @@ import { COMMANDS, type FailureCode, type RpcRequest } from '@zelmora/plugin-api
 import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { AuthError, RpcError } from '../base/errors.ts'
+import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { workBegunAt } from '../sessions/client-work.ts'
 import type { Session } from '../sessions/session.ts'
-import type { MethodTable } from './method-table.ts'
+import type { Method, MethodTable } from './method-table.ts'
 
 interface DispatcherParts {
   clock: Clock
   methods: Pick<MethodTable, 'find'>
+  sessions: Pick<ClientSessions, 'find'>
 }
 
 /** Runs the requests of clients: who may do what, what counts as activity, and what a failure looks like. */
 export class Dispatcher {
   readonly #parts: DispatcherParts
+  /** The end of the last long answer to each client. */
+  readonly #longAnswers = new WeakMap<Session, Promise<unknown>>()
 
   constructor(parts: DispatcherParts) {
     this.#parts = parts
@@ -60,9 +64,7 @@ export class Dispatcher {
     if (name !== 'session.taken') session.lastSeen = now
     const method = methods.find(name)
     if (!method) throw new RpcError('unknown_method', `Unknown method ${name}`)
-    if (method.permission && !session.perms.has(method.permission)) {
-      throw new RpcError('forbidden', `Permission "${method.permission}" required`)
-    }
+    assertPermission(session, method)
     // The age of a command is measured by the engine's clock alone, from the engine's time that the client last heard:
     // a panel's own clock may be wrong.
     const life = COMMANDS.get(name)
@@ -72,7 +74,32 @@ export class Dispatcher {
       session.lastActivity = clock.now()
       session.idleSince = now
     }
-    return method.run(session, recordOf(params), { givenAt, begunAt: workBegunAt(session, work, now) })
+    const given = { givenAt, begunAt: workBegunAt(session, work, now) }
+    const answer = () => method.run(session, recordOf(params), given)
+    return method.isLong ? this.#afterOthers(session, method, answer) : answer()
+  }
+
+  #afterOthers(session: Session, method: Method, answer: () => unknown): Promise<unknown> {
+    const { sessions } = this.#parts
+    const before = this.#longAnswers.get(session) ?? Promise.resolve()
+    const answered = before.then(async () => {
+      await session.link.caughtUp?.()
+      if (!sessions.find(session.id)) return null
+      // Its user may have signed out meanwhile.
+      assertPermission(session, method)
+      return answer()
+    })
+    this.#longAnswers.set(
+      session,
+      answered.catch(() => {}),
+    )
+    return answered
+  }
+}
+
+function assertPermission({ perms }: Session, { permission }: Method): void {
+  if (permission && !perms.has(permission)) {
+    throw new RpcError('forbidden', `Permission "${permission}" required`)
   }
 }
 

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { eventually } from '../../test-support/eventually.ts'
 import { memoryStation } from '../../test-support/memory-station.ts'
 import { testTag } from '../../test-support/test-project.ts'
+import type { Session, SessionLink } from '../sessions/session.ts'
 
 const YEAR = 365 * 86_400_000
 const names = (count: number, from = 0) => Array.from({ length: count }, (_, index) => `T${from + index}`)
@@ -37,6 +39,60 @@ test.each<[string, Record<string, unknown>, string]>([
   const { dispatcher, sessions } = memoryStation({ previewMode: true })
   const session = sessions.attach({ station: 'panel', send: () => {} })
   await expect(dispatcher.call(session, method, params)).rejects.toMatchObject({ code: 'invalid', message })
+})
+
+/** A station whose historian answers only when the test lets it. */
+function slowStation() {
+  const { dispatcher, sessions, stores } = memoryStation({ previewMode: true })
+  /** The first tag of each question that has reached the historian. */
+  const asked: string[] = []
+  const answers: (() => void)[] = []
+  stores.historian.query = async ([tag]) => {
+    asked.push(tag!)
+    await new Promise<void>((resolve) => answers.push(resolve))
+    return []
+  }
+  const attach = (link: Partial<SessionLink> = {}) =>
+    sessions.attach({ station: 'panel', send: () => {}, ...link })
+  const query = (session: Session, tag: string, maxPoints = 500) =>
+    dispatcher.call(session, 'hist.query', { tags: [tag], from: 0, to: 1, maxPoints })
+  return { answers, asked, attach, query, sessions }
+}
+
+test('long answers come one after the other to each client, and none to one that has gone', async () => {
+  const { answers, asked, attach, query, sessions } = slowStation()
+  const [greedy, other] = [attach(), attach()]
+  const all = [query(greedy, 'A'), query(greedy, 'B'), query(greedy, 'C'), query(other, 'D')]
+  await eventually(() => expect(asked).toEqual(['A', 'D']))
+  answers.shift()!()
+  await eventually(() => expect(asked).toEqual(['A', 'D', 'B']))
+  sessions.detach(greedy)
+  for (const answer of answers) answer()
+  await Promise.all(all)
+  expect(asked).toEqual(['A', 'D', 'B'])
+})
+
+test('answers of very many points are made one at a time, and keep no chart waiting', async () => {
+  const { answers, asked, attach, query } = slowStation()
+  const all = [query(attach(), 'A', 1e6), query(attach(), 'B', 1e6), query(attach(), 'C')]
+  await eventually(() => expect(asked).toEqual(['C', 'A']))
+  answers[1]!()
+  await eventually(() => expect(asked).toEqual(['C', 'A', 'B']))
+  for (const answer of answers) answer()
+  await Promise.all(all)
+})
+
+test('whoever does not read gets no further long answer', async () => {
+  const { answers, asked, attach, query } = slowStation()
+  let read = () => {}
+  const deaf = attach({ caughtUp: () => new Promise<void>((resolve) => (read = resolve)) })
+  const answer = query(deaf, 'A')
+  void query(attach(), 'B')
+  await eventually(() => expect(asked).toEqual(['B']))
+  read()
+  await eventually(() => expect(asked).toEqual(['B', 'A']))
+  for (const end of answers) end()
+  await answer
 })
 
 test('a client subscribes to many tags, but not without end, and to few names that no tag has', async () => {

@@ -14,6 +14,11 @@ export interface Asked {
 export interface Method<Result = unknown> {
   /** The permission that the session needs. Absent for a method that is open to every session. */
   permission?: Permission | undefined
+  /**
+   * The answer may take long. A client gets such answers one after the other, so that one that asks for many takes no
+   * more time from all others than one that asks for two.
+   */
+  isLong?: boolean
   /** A refusal is thrown. */
   run(session: Session, params: Params, asked: Asked): Result | Promise<Result>
 }

@@ -66,7 +66,7 @@ beforeEach(() => {
   })
   methods = new MethodTable()
   methods.add(sessionMethods({ clock, sessions, stores }))
-  dispatcher = new Dispatcher({ clock, methods })
+  dispatcher = new Dispatcher({ clock, methods, sessions })
 })
 
 const attach = () => sessions.attach({ station: 'panel', send: (frame) => events.push(frame) })

@@ -11,6 +11,8 @@ export interface SessionLink {
    * as JSON only once.
    */
   sendText?(event: string): void
+  /** Completes once the client has read most of what it was sent. Transports that keep nothing back lack it. */
+  caughtUp?(): Promise<void>
   /** The client's label in audit rows: "local" for a window of this station, else its network address. */
   station: string
 }

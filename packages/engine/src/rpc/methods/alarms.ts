@@ -32,6 +32,7 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
     },
     'alarms.history': {
       permission: 'view',
+      isLong: true,
       run: (_session, params) =>
         parts.stores.alarms.historyInSlices({ ...(params as AlarmHistoryFilter), limit: rowLimitOf(params) }),
     },
