@@ -58,7 +58,7 @@ export function systemTags(): Tag[] {
       RECIPE_INTERRUPTED,
       'A recipe was loaded, and only some of its values may have been written',
       'RECIPE',
-      'A recipe was loaded only in part: check the process, and load it again',
+      'A recipe was loaded only in part: check the process before you load it again',
     ),
     systemTag(
       SCRIPT_CUT_OFF,

@@ -349,6 +349,7 @@ test('what the process holds is shown without the digits that a device adds, and
     answer: { fields: [{ tag, label: 'L', ...entry }] },
   })
   expect(shown(30, held(30.0003616898148))).toBe('verified 30')
+  expect(shown(30, held(29.9985532407407))).toBe('verified 29,999')
   expect(shown(88, held(90))).toBe('verified 90')
   expect(shown(0.01254321, held(0.01254321))).toBe('verified 0,01254321')
   expect(shown(46.377, compared({ ok: true, live: 46.3773148148148 }))).toBe('live 46,377')

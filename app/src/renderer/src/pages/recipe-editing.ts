@@ -523,8 +523,8 @@ export function fieldOutcome(
   const text = (value: unknown) => {
     if (typeof value !== 'number') return String(value ?? '')
     const wanted = ownValue(values, id)
-    const isAlike = wanted !== undefined && shortReading(value) === shortReading(wanted)
-    return fullNumber(isAlike ? wanted : value, locale)
+    const reading = shortReading(value)
+    return fullNumber(wanted !== undefined && reading === shortReading(wanted) ? wanted : reading, locale)
   }
   if (kind === 'load') {
     const entry = answer.results.find((result) => result.tag === tag)
