@@ -1,7 +1,6 @@
 import { answerTo, type DeviceMemory, modbusDevice } from '@zelmora/driver-modbus/test-support'
-import { OPCUACertificateManager } from 'node-opcua-certificate-manager'
-import { DataType, StatusCodes, setWarningLogger, Variant } from 'node-opcua-client'
-import { OPCUAServer } from 'node-opcua-server'
+import { DataType, StatusCodes, Variant } from 'node-opcua-client'
+import { opcUaDevice } from './opcua-device.ts'
 import {
   type DeviceName,
   deviceOf,
@@ -56,29 +55,7 @@ async function serveModbus(port: number): Promise<void> {
 }
 
 async function serveOpcUa(port: number): Promise<void> {
-  setWarningLogger(() => {})
-  const server = new OPCUAServer({
-    port,
-    host: '127.0.0.1',
-    hostname: '127.0.0.1',
-    serverCertificateManager: new OPCUACertificateManager({
-      rootFolder: certificates,
-      automaticallyAcceptUnknownCertificate: true,
-    }),
-  })
-  await server.initialize()
-  const { addressSpace } = server.engine
-  const namespace = addressSpace!.getOwnNamespace()
-  const plant = namespace.addFolder(addressSpace!.rootFolder.objects, { browseName: 'Plant' })
-  const addVariable = (name: string, dataType: DataType) =>
-    namespace.addVariable({
-      componentOf: plant,
-      browseName: name,
-      nodeId: `s=${name}`,
-      dataType,
-      minimumSamplingInterval: 100,
-    })
-
+  const { addVariable, server } = await opcUaDevice(port, certificates)
   const numbers = Array.from({ length: Number(tags) }, (_, number) => number)
   const nodes = numbers
     .filter((number) => deviceOf(number) === device)

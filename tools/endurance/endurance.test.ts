@@ -15,6 +15,7 @@ test('a whole plant keeps its promises while parts of it die', { timeout: 600_00
     databases: 'files',
     smallDisk: false,
     gateway: false,
+    neighbours: false,
     report: (line) => lines.push(line),
     async happen(_station, round) {
       await round('the engine dies', 'a device falls silent')

@@ -35,6 +35,9 @@ export async function endure(settings: EnduranceSettings): Promise<Outcome> {
     const rounds = new Rounds(station, settings)
     await settings.happen(station, rounds.run)
     figures.push(['faults', rounds.faults])
+    const { broken: late, promises } = station.neighbours?.verdict() ?? { broken: [], promises: 0 }
+    figures.push(['promises beside devices that do not answer', promises])
+    broken.push(...late)
     if (!(await station.verifyAudit())) broken.push('the audit trail is not one chain')
 
     for (const operator of station.operators) await operator.leave()
@@ -83,6 +86,7 @@ class Rounds {
     try {
       await Promise.all(names.map((name) => FAULTS[name](this.#station, this.#random)))
       await this.#station.settle()
+      await this.#station.commandNeighbours()
     } catch (error) {
       throw new Error(`After "${names.join('", "')}": ${messageOf(error)}`)
     }

@@ -18,6 +18,7 @@ export async function run(programs: StationSettings['programs']): Promise<void> 
     databases: 'servers',
     smallDisk: true,
     gateway: canMakeNetworks,
+    neighbours: true,
     report: console.log,
     happen: everythingFor(minutes, seed),
   })

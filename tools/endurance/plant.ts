@@ -142,6 +142,15 @@ export function plantProject(
   }
 }
 
+/** Adds the records of another part to the lists of a project. */
+export function withPart(project: ProjectDocument, part: Partial<ProjectDocument> = {}): ProjectDocument {
+  const lists = Object.entries(part).map(([name, records]) => {
+    const own = project[name as keyof ProjectDocument] ?? []
+    return [name, [...(own as unknown[]), ...(records as unknown[])]]
+  })
+  return { ...project, ...Object.fromEntries(lists) }
+}
+
 function memoryTag(name: string): Tag {
   return { name, dataType: 'float64', access: 'RW', source: { type: 'memory', initial: 0 } }
 }

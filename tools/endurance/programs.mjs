@@ -14,13 +14,17 @@ export function buildPrograms() {
   const folder = mkdtempSync(join(cache, 'endurance-'))
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
   buildProduct(folder)
-  const device = join(folder, 'device.js')
-  bundle({ entryPoints: [join(here, 'device.ts')], outfile: device })
+  const [device, neighbours] = ['device', 'neighbours-field'].map((name) => {
+    const outfile = join(folder, `${name}.js`)
+    bundle({ entryPoints: [join(here, `${name}.ts`)], outfile })
+    return outfile
+  })
   return {
     folder,
     programs: {
       engine: join(folder, 'engine', 'headless.js'),
       device,
+      neighbours,
       clock: pathToFileURL(join(here, 'stepped-clock.mjs')).href,
       window: pathToFileURL(join(here, '..', '..', 'app', 'test', 'pages', 'operator-window.tsx')),
     },

@@ -14,6 +14,7 @@ import {
 import { EngineLink } from './engine-link.ts'
 import { eventually } from './eventually.ts'
 import { type LogDatabase, logFiles, startLogServers } from './log-databases.ts'
+import { Neighbours } from './neighbours.ts'
 import { Operator } from './operator.ts'
 import {
   DEVICES,
@@ -28,6 +29,7 @@ import {
   SETPOINTS,
   setpointName,
   thisSecond,
+  withPart,
 } from './plant.ts'
 import { Program } from './program.ts'
 import { logLine, readRetained } from './retained-values.ts'
@@ -41,13 +43,15 @@ export interface StationSettings {
   seed: number
   size: PlantSize
   /** The built programs. */
-  programs: { engine: string; device: string; clock: string; window: URL }
+  programs: { engine: string; device: string; neighbours: string; clock: string; window: URL }
   /** Whether the project's databases are on real servers, or files of the station. */
   databases: 'servers' | 'files'
   /** Whether the station's data lies on a disk that can be filled. */
   smallDisk: boolean
   /** Whether a gateway that takes one connection only stands before the Modbus device, in a network of its own. */
   gateway: boolean
+  /** Whether healthy devices that stand beside dead, slow and hanging ones are commanded after each fault. */
+  neighbours: boolean
 }
 
 /** The whole plant: devices, databases, the built engine, its operators and its window. */
@@ -62,6 +66,7 @@ export class Station {
   readonly #closers: (() => unknown)[] = []
   disk: SmallDisk | undefined
   gateway: DistantPlace | undefined
+  neighbours: Neighbours | undefined
   databases!: LogDatabase[]
   devices!: Record<DeviceName, Program>
   /** The connections between the engine and the devices. */
@@ -105,10 +110,19 @@ export class Station {
     }
     this.devices = { modbus: await startDevice('modbus'), opcua: await startDevice('opcua') }
 
+    if (this.settings.neighbours) await this.#startNeighbours()
     await this.#startEngine(this.#packProject(await this.#layCables(ports)))
     this.window = await OperatorWindow.open(this.#address, programs.window)
     this.#closers.push(() => this.window.close())
     this.#callOperators()
+  }
+
+  async #startNeighbours(): Promise<void> {
+    const names = ['gateway', 'serial', 'opcua', 'slow', 'controller'] as const
+    const ports = Object.fromEntries(await Promise.all(names.map(async (name) => [name, await freePort()])))
+    const { neighbours: program } = this.settings.programs
+    this.neighbours = await Neighbours.start({ ports, program, file: (name) => this.#file(name) })
+    this.#closers.push(() => this.neighbours?.end())
   }
 
   /** Connects the engine with the devices; answers the addresses at which it finds them. */
@@ -130,7 +144,7 @@ export class Station {
   #packProject(places: Places): string {
     const definitions = this.databases.map(({ definition }) => definition)
     const engineer = { username: 'eve', roles: ['admin'], password: unknownPassword }
-    const project = plantProject(this.settings.size, places, definitions)
+    const project = withPart(plantProject(this.settings.size, places, definitions), this.neighbours?.project)
     const file = this.#file('project.zmproj')
     writeFileSync(file, packProject(project, [engineer], newSigner()))
     return file
@@ -242,6 +256,11 @@ export class Station {
     await Promise.all(this.operators.map((operator) => operator.rest()))
     await eventually('no output is on without a holder', () => this.outputsOn().length === 0)
     for (const operator of this.operators) operator.goOn()
+  }
+
+  /** Commands the neighbours, and notes what their devices have to show for it. */
+  async commandNeighbours(): Promise<void> {
+    await this.neighbours?.command(this.#address)
   }
 
   async verifyAudit(): Promise<boolean> {
