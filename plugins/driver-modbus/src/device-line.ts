@@ -15,8 +15,11 @@ export interface DeviceLine {
   prepareWrite(place: SerialRequest): Promise<boolean>
   /** Completes when a request can be sent. */
   ready(): Promise<void>
-  /** Sends a function code and its data, and completes with those of the answer. */
-  ask(body: Buffer): Promise<Buffer>
+  /**
+   * Sends a function code and its data, and completes with those of the answer. A line that can tell late answers from
+   * others waits no longer than `patienceMs`.
+   */
+  ask(body: Buffer, patienceMs?: number): Promise<Buffer>
   /** Ends the use of the line by the connection that gave this. */
   leave(onClosed: OnClosed): Promise<void>
 }

@@ -28,6 +28,13 @@ export class NotAsked extends Error {
   override readonly message = 'ETIMEDOUT: the device does not answer'
 }
 
+interface ReadOptions {
+  /** Given where the device is read for the sake of a write. */
+  startBefore?: number
+  /** How long to wait for an answer, if less than for others. */
+  patienceMs?: number | undefined
+}
+
 /** The road to one device. Only one request may be under way at a time: whoever asks takes a turn in the queue. */
 export class ModbusLink {
   queue = new RequestQueue()
@@ -86,12 +93,15 @@ export class ModbusLink {
     await this.#line?.clear({ code: READ_CODES[area], start, count }, patienceMs)
   }
 
-  /** Reads registers, or bits as 0 and 1. A read for the sake of a write has a `startBefore`. */
-  async read(area: ModbusArea, start: number, count: number, startBefore?: number): Promise<number[]> {
+  /** Reads registers, or bits as 0 and 1. */
+  async read(
+    { area, count, start }: Place,
+    { patienceMs, startBefore }: ReadOptions = {},
+  ): Promise<number[]> {
     const askedAt = performance.now()
     if (startBefore === undefined && this.#line?.user.isResting) throw new NotAsked()
     try {
-      const answer = await this.#request(readRequest(READ_CODES[area], start, count), startBefore)
+      const answer = await this.#request(readRequest(READ_CODES[area], start, count), startBefore, patienceMs)
       const values = readValues(area, count, answer)
       if (startBefore !== undefined) this.#onReadAside({ area, start, count }, values)
       return values
@@ -129,20 +139,20 @@ export class ModbusLink {
   }
 
   /** Fails when the device doesn't answer. Any answer of its own counts, a refusal too. */
-  async #expectAnswer({ area, count, start }: Place, startBefore: number): Promise<void> {
-    await this.read(area, start, count, startBefore).catch((failure) => {
+  async #expectAnswer(place: Place, startBefore: number): Promise<void> {
+    await this.read(place, { startBefore }).catch((failure) => {
       if (!exceptionName(failure) || isOfGateway(failure)) throw failure
     })
   }
 
-  async #request(body: Buffer, startBefore: number | undefined): Promise<Buffer> {
+  async #request(body: Buffer, startBefore?: number, patienceMs?: number): Promise<Buffer> {
     const line = this.#line!
     await line.ready()
     this.queue.throwIfClosed()
     if (startBefore !== undefined && performance.now() > startBefore) throw new Error(TOO_LATE)
     if (isRead(body[0]!) && !line.isReadable) throw new NotAsked()
     if (!isRead(body[0]!)) this.#sentAt = performance.now()
-    const answer = await line.ask(body)
+    const answer = await line.ask(body, patienceMs)
     this.#answeredAt = performance.now()
     checkAnswer(body, answer)
     return answer

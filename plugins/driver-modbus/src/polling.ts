@@ -27,6 +27,9 @@ const SILENT_READS = 3
 const SILENT_MS = 5000
 /** A silent device is asked again soon, however rarely it is polled: most of its blocks were left out. */
 const SILENT_POLL_MS = 1000
+/** For an answer about a block that the device has ignored, polls wait so many times as long as for others. */
+const PATIENCE_FACTOR = 5
+const SHORTEST_PATIENCE_MS = 300
 const ILLEGAL_DATA_ADDRESS = 'IllegalDataAddress'
 const INVALID_ADDRESS = 'InvalidAddress'
 const AVERAGED_READS = 50
@@ -159,7 +162,7 @@ export class Polling {
       if (!link.isReadable) await link.untilReadable(area, start, count)
       const answer = await link.queue.run(async () => {
         const askedAt = performance.now()
-        const data = await link.read(area, start, count)
+        const data = await link.read(asked, { patienceMs: this.#patienceMs(block) })
         this.#noteLatency(performance.now() - askedAt)
         return data
       }, readDue())
@@ -222,6 +225,12 @@ export class Polling {
     if (this.#isSilent || this.#silentReads < SILENT_READS || now < this.#heardAt + SILENT_MS) return
     this.#isSilent = true
     this.#parts.report('connecting')
+  }
+
+  /** What the device probably ignores holds up writes for little longer than other questions do. */
+  #patienceMs(block: PolledBlock): number | undefined {
+    const usualMs = block.isIgnored ? this.averageLatencyMs() : undefined
+    return usualMs && Math.max(SHORTEST_PATIENCE_MS, PATIENCE_FACTOR * usualMs)
   }
 
   #noteLatency(ms: number): void {

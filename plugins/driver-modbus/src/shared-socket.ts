@@ -291,8 +291,9 @@ class NetworkLine implements DeviceLine {
 
   async clear(): Promise<void> {}
 
-  async ask(body: Buffer): Promise<Buffer> {
-    return this.#pace.watch(this.#shared.ask(this, body, this.user.holdsMs(this.timeoutMs)))
+  async ask(body: Buffer, patienceMs = this.timeoutMs): Promise<Buffer> {
+    const holdsMs = Math.min(patienceMs, this.user.holdsMs(this.timeoutMs))
+    return this.#pace.watch(this.#shared.ask(this, body, holdsMs))
   }
 
   async leave(): Promise<void> {

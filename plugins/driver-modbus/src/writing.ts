@@ -165,7 +165,7 @@ export class Writing {
 
   /** Reads a register of which one bit is to change, once it shows what was last written to it. */
   async #readTaken(offset: number, startBefore: number): Promise<number> {
-    const [word = 0] = await this.#parts.link.read('hr', offset, 1, startBefore)
+    const [word = 0] = await this.#parts.link.read({ area: 'hr', start: offset, count: 1 }, { startBefore })
     const last = this.#written.get(offset)
     const isTaken = !last || (word & last.mask) === (last.word & last.mask)
     if (!isTaken && performance.now() < last.at + LONGEST_CYCLE_MS) throw new NotTaken()
