@@ -14,6 +14,31 @@ test('the ring keeps the newest 2000 entries and goes on counting', () => {
   expect(log.last).toBe(2001)
 })
 
+test('a line that comes again and again is one entry with a count, and pushes out nothing', () => {
+  let now = 0
+  const log = new SystemLog(
+    () => {},
+    () => now,
+  )
+  log.event('driver', 'warn', 'PLC lost')
+  for (; now < 600_000; now += 100) {
+    log.event('script', 'error', 'script total failed', '(hidden)')
+    log.event('script', 'error', '[script:total] typo')
+  }
+  now += 60_000
+  log.event('driver', 'warn', 'PLC lost')
+  expect(log.entriesAfter(0)).toEqual([
+    { seq: 1, ts: 0, source: 'driver', level: 'warn', msg: 'PLC lost' },
+    expect.objectContaining({
+      msg: 'script total failed',
+      safe: '(hidden)',
+      repeated: { times: 6000, since: 0 },
+    }),
+    expect.objectContaining({ seq: 12_001, ts: 599_900, repeated: { times: 6000, since: 0 } }),
+    { seq: 12_002, ts: 660_000, source: 'driver', level: 'warn', msg: 'PLC lost' },
+  ])
+})
+
 test('lines have a length', () => {
   const lines: string[] = []
   const log = new SystemLog((_, message) => lines.push(message))

@@ -8,6 +8,8 @@ interface KeptEntry extends LogEntry {
 }
 
 const KEPT_ENTRIES = 2000
+/** A line that comes again so soon is counted: a script that fails all the time must not push out all else. */
+const REPEATED_MS = 60_000
 
 const SYSTEM_LINE = /^(?:engine |site config|project |could not resume|retention|deploy|rollback)/
 
@@ -47,6 +49,11 @@ export class SystemLog {
       msg: clip(msg, LONGEST_TEXT),
     }
     if (safe !== undefined && safe !== msg) entry.safe = clip(safe, LONGEST_TEXT)
+    const before = this.#entries.findLastIndex((known) => isSame(known, entry))
+    if (before >= 0 && entry.ts - this.#entries[before]!.ts < REPEATED_MS) {
+      const [{ repeated, ts }] = this.#entries.splice(before, 1) as [KeptEntry]
+      entry.repeated = { times: (repeated?.times ?? 1) + 1, since: repeated?.since ?? ts }
+    }
     this.#entries.push(entry)
     if (this.#entries.length > KEPT_ENTRIES) this.#entries = this.#entries.slice(-KEPT_ENTRIES)
   }
@@ -54,6 +61,10 @@ export class SystemLog {
   entriesAfter(seq: number): KeptEntry[] {
     return this.#entries.filter((entry) => entry.seq > seq)
   }
+}
+
+function isSame(one: KeptEntry, other: KeptEntry): boolean {
+  return one.msg === other.msg && one.level === other.level && one.source === other.source
 }
 
 /** The source of a line, which its beginning tells. */

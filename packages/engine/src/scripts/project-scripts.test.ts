@@ -379,13 +379,16 @@ test.each<[string, string, unknown[], unknown[]]>([
       await station.idle()
     }
     const told = async (work: () => Promise<void>) => {
-      const before = station.logged().length
+      const before = station.lines.length
       await work()
-      const lines = station
-        .logged()
-        .slice(before)
-        .filter((line) => line.startsWith('[script:follow]'))
-      return lines.map((line) => JSON.parse(line.slice('[script:follow] '.length)))
+      const lines = station.lines.slice(before).map(([, line]) => line)
+      return lines.flatMap(
+        (line) =>
+          /^\[script:follow\] (\w+)$/
+            .exec(line)
+            ?.slice(1)
+            .map((v) => JSON.parse(v)) ?? [],
+      )
     }
     const deploy = async () => {
       await station.load()

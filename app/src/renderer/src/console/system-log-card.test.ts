@@ -20,6 +20,21 @@ test('the newest 2000 entries are kept, each once', () => {
   expect([kept.map(({ seq }) => seq), last]).toEqual([entries(101, 2100).map(({ seq }) => seq), 2100])
 })
 
+test('a line that came again takes the place of the entry before', () => {
+  const [first, other] = entries(1, 2) as [LogEntry, LogEntry]
+  const again = (seq: number, times: number) =>
+    entry(seq, { msg: first.msg, ts: first.ts + seq, repeated: { times, since: first.ts } })
+  let log = withNewEntries(EMPTY_LOG, { entries: [first, other], last: 2 })
+  for (const [seq, times] of [
+    [3, 2],
+    [9, 8],
+  ] as const) {
+    log = withNewEntries(log, { entries: [again(seq, times)], last: seq })
+    expect(log.entries).toEqual([other, again(seq, times)])
+  }
+  expect(logCsv(log.entries)).toMatch(/Message 1 \(8 times since .*\)$/)
+})
+
 test('a line is found by source, level and text', () => {
   const log = [
     entry(1, { msg: 'Pump starts' }),

@@ -23,7 +23,18 @@ export const EMPTY_LOG: KeptLog = { entries: [], last: 0 }
 export function withNewEntries(kept: KeptLog, answer: KeptLog): KeptLog {
   const fresh = answer.entries.filter(({ seq }) => seq > kept.last)
   if (fresh.length === 0) return kept
-  return { entries: [...kept.entries, ...fresh].slice(-MAX_KEPT), last: answer.last }
+  const repeated = new Set(fresh.flatMap((entry) => (entry.repeated ? [lineKey(entry)] : [])))
+  const others = kept.entries.filter((entry) => !repeated.has(lineKey(entry)))
+  return { entries: [...others, ...fresh].slice(-MAX_KEPT), last: answer.last }
+}
+
+/** The same for a line and for the entry that stands in its place once it has come again. */
+function lineKey({ level, msg, repeated, source, ts }: LogEntry): string {
+  return [repeated?.since ?? ts, source, level, msg].join(' ')
+}
+
+function textOf({ msg, repeated }: LogEntry): string {
+  return repeated ? `${msg} (${repeated.times} times since ${fmtDateTime(repeated.since)})` : msg
 }
 
 const SOURCES = [
@@ -64,8 +75,8 @@ export function filterLog(entries: readonly LogEntry[], filter: LogFilter): LogE
 }
 
 export function logCsv(entries: readonly LogEntry[]): string {
-  const lines = entries.map(({ ts, source, level, msg }) =>
-    [new Date(ts).toISOString(), source, level, csvCell(msg)].join(),
+  const lines = entries.map((entry) =>
+    [new Date(entry.ts).toISOString(), entry.source, entry.level, csvCell(textOf(entry))].join(),
   )
   return ['time,source,level,message', ...lines].join('\n')
 }
@@ -138,12 +149,12 @@ function LogLines({ entries }: { entries: readonly LogEntry[] }) {
       {entries
         .slice(-MAX_SHOWN)
         .reverse()
-        .map(({ seq, ts, source, level, msg }) => (
-          <li key={seq} className={level} data-testid="syslog-row">
-            <time className="zm-mono">{fmtDateTime(ts)}</time>
-            <span>{source}</span>
-            <span className="level">{level}</span>
-            <span className="text">{msg}</span>
+        .map((entry) => (
+          <li key={entry.seq} className={entry.level} data-testid="syslog-row">
+            <time className="zm-mono">{fmtDateTime(entry.ts)}</time>
+            <span>{entry.source}</span>
+            <span className="level">{entry.level}</span>
+            <span className="text">{textOf(entry)}</span>
           </li>
         ))}
     </ol>

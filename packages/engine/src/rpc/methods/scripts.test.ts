@@ -286,7 +286,7 @@ test('only engineers read what scripts say', () => {
   expect(run(operator, 'go')).toMatchObject({ ok: true, value: 'connected', logs: [] })
   expect(run(engineer, 'go').logs).toEqual(['[info] secret'])
   const { cid, ...failed } = run(operator, 'fail')
-  expect(failed).toMatchObject({ ok: false, error: 'Error: secret' })
+  expect(failed).toMatchObject({ ok: false, error: 'Error: secret (line 1)' })
   const actions = station.sent.filter(({ event }) => event === 'uiAction')
   expect(actions).toMatchObject([
     {
@@ -298,7 +298,7 @@ test('only engineers read what scripts say', () => {
   expect(station.sent.filter(({ event, to }) => event === 'log' && to !== engineer)).toEqual([])
 
   const stats = (session: Session) => (call(session, 'scripts.stats') as Record<string, ScriptStats>).fail
-  expect(stats(engineer)!.lastError).toBe('Error: secret')
+  expect(stats(engineer)!.lastError).toBe('Error: secret (line 1)')
   expect(stats(operator)!.lastError).toBe('(script text: engineers only)')
   for (const { msg, safe = msg } of station.log.entriesAfter(0)) expect(safe).not.toContain('secret')
 })
