@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { DbStatement } from '@zelmora/plugin-api'
 import { Database as DatabaseSettings, DbLogger } from '@zelmora/project-schema'
+import { seededRandom } from '@zelmora/project-schema/test-support'
 import Database from 'better-sqlite3'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { PlayedDatabase } from '../../test-support/played-database.ts'
@@ -163,6 +164,40 @@ test('a sensor that fails again and again delays good rows by a minute at most',
     if (late !== undefined) expect.fail(`${late} is missing after ${second} s`)
   }
   expect(database.batches.length).toBeLessThan(1200)
+})
+
+test.each([1, 2, 3, 4])('whatever is refused meanwhile, each row arrives once (seed %i)', async (seed) => {
+  const below = seededRandom(seed)
+  const bad = new Set<unknown>()
+  let isTableGone = false
+  let isLineBad = true
+  const accept = acceptUnless((value) => bad.has(value))
+  database.respond = (statements) => {
+    if (isTableGone) refuse('db_error', 'no such table')
+    if (isLineBad && below(50) === 0) refuse('timeout')
+    return accept(statements)
+  }
+  let rows = 0
+  let isSensorBad = false
+  for (let second = 0; second < 600; second += 1) {
+    if (below(100) === 0) isSensorBad = !isSensorBad
+    if (below(150) === 0) isTableGone = !isTableGone
+    for (let left = below(50) === 0 ? 300 : 1; left > 0; left -= 1) {
+      if (isSensorBad && below(10) < 8) bad.add(rows)
+      queue(rows)
+      rows += 1
+    }
+    await drainAfter(1000)
+  }
+  isTableGone = false
+  isLineBad = false
+  // A second for each refused row, and more for the last ones: without newer rows, they are tried a few at a time.
+  for (let minutes = bad.size / 60 + 30; minutes > 0; minutes -= 1) await drainAfter(60_000)
+  const arrived = new Set(table)
+  expect(numbers(rows).filter((value) => !bad.has(value) && !arrived.has(value))).toEqual([])
+  bad.clear()
+  for (let minute = 0; minute < 5; minute += 1) await drainAfter(60_000)
+  expect([table.length, new Set(table).size, delivery.cause]).toEqual([rows, rows, undefined])
 })
 
 test('a table that takes nothing is left alone for a minute, and gets everything in the end', async () => {

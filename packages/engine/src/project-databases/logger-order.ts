@@ -7,12 +7,16 @@ interface OrderParts {
 }
 
 const LEFT_PAUSE_MS = 60_000
-/** When so many rows in a row are refused, each alone, the newest one shows whether the fault is in the rows. */
+/** Servers write a line for each refusal: on average, there is no more than one a second. */
+const LEAST_MS_PER_ROW = 1000
+/** When so many rows in a row are refused, each alone, some others show whether the fault is in the rows. */
 const MOST_REFUSED = 10
+const PROBES = 5
 
 /**
  * Decides which of a logger's rows are sent next: the oldest first, except that those which the database refuses hold up
- * no others. They are left behind, and get another chance every minute while no newer row waits.
+ * no others. They are left behind, and get another chance while no newer row waits: a few every minute, and all once in
+ * as many seconds as there are rows.
  */
 export class LoggerOrder {
   readonly #loggerId: string
@@ -21,13 +25,16 @@ export class LoggerOrder {
   #leftTo = 0
   /** Of these, the rows up to this one had their turn in the present round. */
   #triedTo = 0
-  /** Of these, some up to this one never had a turn: the newest row has overtaken them. */
-  #untriedTo = 0
+  /** Of these, the rows up to this one get their turn without a rest. */
+  #restlessTo = 0
   /** When the rows that were left behind go on, on the monotonic clock. */
   #leftGoOnAt = 0
+  /** When all of these get such a turn again. */
+  #allAgainAt = 0
   #leftRefused = 0
   #refusedInARow = 0
   #isProbe = false
+  #refusedProbes = 0
 
   constructor(loggerId: string, parts: OrderParts) {
     this.#loggerId = loggerId
@@ -44,40 +51,61 @@ export class LoggerOrder {
     const { clock, outbox } = this.#parts
     const id = this.#loggerId
     this.#isProbe = false
-    if (outbox.queue(id) === 0) this.#leftTo = this.#triedTo = this.#untriedTo = 0
+    if (outbox.queue(id) === 0) this.#leftTo = this.#triedTo = this.#restlessTo = 0
 
     const newest = this.#refusedInARow >= MOST_REFUSED ? outbox.newest(id) : 0
     if (newest > this.#leftTo) {
       this.#isProbe = true
-      return outbox.peek(id, 1, newest - 1)
+      return outbox.peek(id, 1, this.#leftTo + this.#probePlace(newest - this.#leftTo - 1))
     }
     const newer = outbox.peek(id, most, this.#leftTo)
     if (newer.length > 0 || !this.hasLeft || clock.monotonic() < this.#leftGoOnAt) return newer
 
+    if (this.#triedTo >= this.#restlessTo && clock.monotonic() >= this.#allAgainAt) this.#tryAllAfter(0)
     const left = outbox.peek(id, most, this.#triedTo)
     if (left.length === 0) {
-      this.#triedTo = this.#untriedTo = 0
+      this.#triedTo = this.#restlessTo = 0
       this.#leftGoOnAt = clock.monotonic() + LEFT_PAUSE_MS
     }
     return left
   }
 
+  /** The newest row comes first, then others from everywhere: while a sensor is dead, the newest ones are refused. */
+  #probePlace(last: number): number {
+    const number = this.#refusedProbes % PROBES
+    // Multiples of the golden ratio never come close to each other.
+    return number === 0 ? last : Math.floor(((this.#refusedProbes * 0.618034) % 1) * last)
+  }
+
   /** To be called when the rows are written. */
   accepted(rows: readonly LoggedRow[]): void {
     this.#refusedInARow = 0
+    this.#refusedProbes = 0
     this.#leftRefused = 0
     const [overtaken] = this.#isProbe ? this.#parts.outbox.peek(this.#loggerId, 1, this.#leftTo) : []
     if (!overtaken || overtaken.id > rows[0]!.id) return
     // The rows between go on at once, but hold up no newer ones.
-    if (this.#triedTo >= this.#untriedTo) this.#triedTo = this.#leftTo
-    this.#leftTo = this.#untriedTo = rows[0]!.id
+    const triedTo = this.#triedTo < this.#restlessTo ? this.#triedTo : this.#leftTo
+    this.#leftTo = rows[0]!.id
     this.#leftGoOnAt = 0
+    this.#tryAllAfter(triedTo)
+  }
+
+  /** Gives the rows that were left behind after this one a turn without a rest, however many are refused. */
+  #tryAllAfter(triedTo: number): void {
+    this.#triedTo = triedTo
+    this.#restlessTo = this.#leftTo
+    const now = this.#parts.clock.monotonic()
+    if (now < this.#allAgainAt) return
+    this.#allAgainAt = now + this.#parts.outbox.queue(this.#loggerId) * LEAST_MS_PER_ROW
   }
 
   /** To be called when a row is refused alone. Answers whether the table seems to take no rows at all. */
   refused({ id }: LoggedRow): boolean {
     const { clock } = this.#parts
     if (this.#isProbe) {
+      this.#refusedProbes += 1
+      if (this.#refusedProbes % PROBES > 0) return false
       this.#refusedInARow = 0
       return true
     }
@@ -89,7 +117,7 @@ export class LoggerOrder {
     }
     this.#triedTo = id
     this.#leftRefused += 1
-    if (this.#leftRefused >= MOST_REFUSED && id > this.#untriedTo) {
+    if (this.#leftRefused >= MOST_REFUSED && id > this.#restlessTo) {
       this.#leftRefused = 0
       this.#leftGoOnAt = clock.monotonic() + LEFT_PAUSE_MS
     }
