@@ -40,8 +40,10 @@ export interface OpcUaSettings extends OpcUaParams {
 
 /** Items in one request, for servers that state no limit of their own. */
 const ITEMS_PER_CALL = 100
-/** More items may be longer than the 64 KB that many servers take in a message, whatever number they state. */
-const MOST_ITEMS_PER_CALL = 200
+/** What many servers take in a message. */
+const MESSAGE_BYTES = 65_536
+/** What an item takes at most in a request, besides its id. */
+const ITEM_BYTES = 100
 /** Without this limit, the library would wait for a minute. */
 const CONNECT_TIMEOUT_MS = 10_000
 /** How long a call may take while an output is on. */
@@ -71,6 +73,7 @@ export class OpcUaClient {
   #namespaceNames = ''
   /** Not known before the sign-in is complete: until then, an address may lead to another machine. */
   #renumbering: Renumbering | undefined
+  readonly #nodes = new Map<string, NodeId>()
   /** When the server last answered a request for values, in monotonic milliseconds. Reports come unasked. */
   #answeredAt = Number.NEGATIVE_INFINITY
   /** The writes that were sent and have no answer yet. */
@@ -130,6 +133,7 @@ export class OpcUaClient {
     await withCause('ConnectFailed', this.#openChannel())
     await this.#checkServer()
     await withCause('SessionFailed', this.#signIn())
+    await this.#readLimits(items)
     await this.#findNamespaces(items)
   }
 
@@ -174,14 +178,20 @@ export class OpcUaClient {
         ? await this.#client.createSession({ type: UserTokenType.UserName, userName, password })
         : await this.#client.createSession()
     if (auth === 'username') this.#warnOfClearPassword()
-    this.#nodesPerRead = await this.#readLimit(MOST_NODES_PER_READ)
-    this.#itemsPerSubscribe = await this.#readLimit(MOST_MONITORED_ITEMS_PER_CALL)
   }
 
-  /** Reads one limit at a time, since there are servers that take only a few nodes in a request. */
-  async #readLimit(nodeId: NodeId): Promise<number> {
-    const [limit] = await this.read([nodeId])
-    return Math.min(Number(limit?.value?.value) || ITEMS_PER_CALL, MOST_ITEMS_PER_CALL)
+  async #readLimits(items: readonly DriverItem[]): Promise<void> {
+    const longestId = items.reduce((most, { address }) => Math.max(most, Buffer.byteLength(address)), 0)
+    const { maxMessageSize = 0 } = this.session.getTransportSettings?.() ?? {}
+    // Some servers state more items than their messages can hold.
+    const fitting = Math.floor((maxMessageSize || MESSAGE_BYTES) / (ITEM_BYTES + longestId))
+    const limitAt = async (nodeId: NodeId) => {
+      const [limit] = await this.read([nodeId])
+      return Math.min(Number(limit?.value?.value) || ITEMS_PER_CALL, fitting)
+    }
+    // One at a time, since others take only a few nodes in a request.
+    this.#nodesPerRead = await limitAt(MOST_NODES_PER_READ)
+    this.#itemsPerSubscribe = await limitAt(MOST_MONITORED_ITEMS_PER_CALL)
   }
 
   async #findNamespaces(items: readonly DriverItem[]): Promise<void> {
@@ -206,8 +216,11 @@ export class OpcUaClient {
   /** The node that a valid address means on this server. */
   nodeAt(address: string): NodeId {
     if (!this.#renumbering) throw new Error('not connected')
+    const known = this.#nodes.get(address)
+    if (known) return known
     const nodeId = nodeIdOf(address)!
     nodeId.namespace = this.#renumbering.get(nodeId.namespace) ?? nodeId.namespace
+    this.#nodes.set(address, nodeId)
     return nodeId
   }
 

@@ -113,8 +113,8 @@ export class OpcUaConnection implements DriverConnection {
     if (this.#items.length > 0) {
       this.#subscription = await OpcUaSubscription.create(client, this.#items, this.#settings, {
         onValues: this.#context.onValues,
-        onRead: () => {
-          this.#diagnostics.reads += 1
+        onRead: (count) => {
+          this.#diagnostics.reads += count
         },
         onLatency: (ms) => {
           this.#diagnostics.lastLatencyMs = ms

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { DriverContext, DriverItem } from '@zelmora/plugin-api'
+import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
 import { messageOf, type OpcUaParams } from '@zelmora/project-schema'
 import {
   AttributeIds,
@@ -14,7 +14,7 @@ import { inParts, type OpcUaClient } from './opcua-client.ts'
 import { tagValue, withoutValue } from './opcua-values.ts'
 
 interface SubscriptionEvents extends Pick<DriverContext, 'onValues'> {
-  onRead(): void
+  onRead(count: number): void
   /** How long one request for all values took. */
   onLatency(ms: number): void
   onError(message: string): void
@@ -59,6 +59,8 @@ export class OpcUaSubscription {
   readonly #missing = new Map<DriverItem, ClientMonitoredItemBase | undefined>()
   /** Items that have a value but that the server refuses to monitor, since it has a limit. */
   readonly #polled = new Set<DriverItem>()
+  /** The values of the message that is being read. */
+  #changed: DriverValue[] = []
 
   private constructor(
     client: OpcUaClient,
@@ -103,8 +105,9 @@ export class OpcUaSubscription {
       priority: 10,
     })
     const created = new OpcUaSubscription(client, subscription, settings, events)
-    created.#reportMalformed(items)
-    const valid = items.filter(({ address }) => nodeIdOf(address))
+    const malformed = new Set(items.filter(({ address }) => !nodeIdOf(address)))
+    created.#reportMalformed(malformed)
+    const valid = items.filter((item) => !malformed.has(item))
     try {
       await created.#monitorThere(valid)
       if (created.#ended) await created.#over
@@ -122,9 +125,9 @@ export class OpcUaSubscription {
     await this.#subscription.terminate().catch(() => {})
   }
 
-  #reportMalformed(items: readonly DriverItem[]): void {
+  #reportMalformed(items: Iterable<DriverItem>): void {
     const ts = Date.now()
-    for (const { address, id } of items.filter((item) => !nodeIdOf(item.address))) {
+    for (const { address, id } of items) {
       this.#events.onError(`BadNodeIdInvalid: "${address}" is not a NodeId`)
       this.#events.onValues([{ id, v: null, q: 'bad', ts, sub: 'BadNodeIdInvalid' }])
     }
@@ -183,8 +186,8 @@ export class OpcUaSubscription {
       const item = items[index]
       if (!item || this.#ended) return
       if (isGone(dataValue.statusCode)) this.#missing.set(item, monitored)
-      this.#events.onRead()
-      this.#events.onValues([tagValue(item.id, dataValue)])
+      if (this.#changed.length === 0) queueMicrotask(() => this.#tellChanged())
+      this.#changed.push(tagValue(item.id, dataValue))
     })
     const answered = new Promise<void>((resolve, reject) => {
       group.on('initialized', resolve)
@@ -197,6 +200,15 @@ export class OpcUaSubscription {
     })
     await Promise.race([answered, this.#over])
     return items.filter((_item, index) => !group.monitoredItems[index]!.statusCode.isGood())
+  }
+
+  /** Tells all values of one message together. */
+  #tellChanged(): void {
+    const values = this.#changed
+    this.#changed = []
+    if (this.#ended) return
+    this.#events.onRead(values.length)
+    this.#events.onValues(values)
   }
 
   /** Looks for missing nodes part by part. As long as some have come back, the next ones probably have, too. */
@@ -223,7 +235,7 @@ export class OpcUaSubscription {
     const items = [...this.#polled]
     const values = await this.#client.read(items.map(({ address }) => this.#client.nodeAt(address)))
     if (this.#ended) return
-    this.#events.onRead()
+    this.#events.onRead(1)
     this.#events.onValues(items.map(({ id }, index) => tagValue(id, values[index]!)))
   }
 
