@@ -24,3 +24,19 @@ test('however many long works there are, the event loop waits for one slice in e
   clearImmediate(counting)
   expect(new Set(turns).size).toBe(6)
 })
+
+test('work that another work begins takes no step within a step of that one', async () => {
+  const order: string[] = []
+  function* inner(): Steps<void> {
+    order.push('inner')
+    yield
+  }
+  function* outer(): Steps<Promise<void>> {
+    const begun = inSlices(inner())
+    order.push('outer')
+    yield
+    return begun
+  }
+  await inSlices(outer())
+  expect(order).toEqual(['outer', 'inner'])
+})

@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
 /** Long work that pauses after each small step, with everything it uses in a state that others may find it in. */
 export type Steps<Result> = Generator<undefined, Result>
 
@@ -16,6 +18,8 @@ const works: (() => boolean)[] = []
 /** What is left for all long works together in the present turn of the event loop, in ms. */
 let timeLeft = SLICE_MS
 let awaitsNextTurn = false
+/** A step is under way, in which nobody else may take one. */
+let isWorking = false
 
 /**
  * Does long work in slices, the first of them at once where there is time. However many such works there are, the event
@@ -33,11 +37,12 @@ export function inSlices<Result>(work: Steps<Result>): Promise<Result> {
         return true
       }
     })
-    workOn()
+    if (!isWorking) workOn()
   })
 }
 
 function workOn(): void {
+  isWorking = true
   const end = performance.now() + timeLeft
   while (timeLeft > 0) {
     const work = works.shift()
@@ -49,11 +54,14 @@ function workOn(): void {
     } while (!isDone && timeLeft > 0)
     if (!isDone) works.push(work)
   }
-  if (awaitsNextTurn) return
+  isWorking = false
+  if (!awaitsNextTurn) void workInNextTurn()
+}
+
+async function workInNextTurn(): Promise<void> {
   awaitsNextTurn = true
-  setImmediate(() => {
-    awaitsNextTurn = false
-    timeLeft = SLICE_MS
-    if (works.length > 0) workOn()
-  })
+  await nextTurn()
+  awaitsNextTurn = false
+  timeLeft = SLICE_MS
+  if (works.length > 0) workOn()
 }
