@@ -1,6 +1,6 @@
 import type { TagValue } from '@zelmora/plugin-api'
 import type { TagDB } from '../tags/tag-database.ts'
-import { isHeldAsOne } from '../tags/value-conversion.ts'
+import { asRead, isHeldAsOne } from '../tags/value-conversion.ts'
 
 /** The process as recipes see it. */
 export interface LiveProcess {
@@ -16,7 +16,8 @@ export function liveProcess(tags: Pick<TagDB, 'definition' | 'get'>): LiveProces
       const value = tags.get(tag)
       if (!value || value.q === 'bad') return undefined
       // Recipes hold numbers: a switch is read as it is written, 0 or 1.
-      return typeof value.v === 'boolean' ? Number(value.v) : value.v
+      if (typeof value.v !== 'number') return typeof value.v === 'boolean' ? Number(value.v) : value.v
+      return asRead(tags.definition(tag)!, value.v)
     },
     isSame(tag, a, b) {
       const definition = tags.definition(tag)

@@ -1,6 +1,6 @@
 import { type DataType, shortFloat, type Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { isHeldAsOne, scaleToEu, scaleToRaw } from './value-conversion.ts'
+import { asRead, isHeldAsOne, scaleToEu, scaleToRaw } from './value-conversion.ts'
 
 const scaling = { rawMin: 0, rawMax: 1000, euMin: 0, euMax: 100, clamp: true }
 const tag = (dataType: DataType, scaled?: Tag['scaling']) => ({ dataType, scaling: scaled })
@@ -54,6 +54,14 @@ test('scales between device and engineering units', () => {
   expect([50, 0.05, -0].map((eu) => scaleToRaw(clamped, eu))).toEqual([500, 1, 0])
   expect(() => scaleToRaw(inverted, 101)).toThrow('101 is outside the scaled range 0..100')
   expect(() => scaleToRaw(open, 4000)).toThrow('raw value 40000 is outside the int16 range -32768..32767')
+})
+
+test('steps of a device are read as the number that was set, and stay apart', () => {
+  const fine = { ...tag('int16', { ...scaling, rawMax: 27_648 }), decimals: 1 }
+  const coarse = { ...tag('int16', { ...scaling, rawMax: 15 }), decimals: 1 }
+  const read = (raw: number, of = fine) => asRead(of, scaleToEu(of, raw) as number)
+  expect([read(8294), read(8295), read(8296), read(13, coarse)]).toEqual([30, 30.002, 30.006, 86.7])
+  expect(asRead({ ...tag('float32'), decimals: 1 }, 0.0125)).toBe(0.0125)
 })
 
 test.each([

@@ -76,6 +76,23 @@ export function heldValue(tag: Converted & Pick<Tag, 'decimals'>, eu: TagValue, 
 }
 
 /**
+ * A value from the device with the decimals that people read, or as many as it takes to be that value: 30 for the
+ * 29.9985532407407 that a device holds which has 27648 steps.
+ */
+export function asRead(
+  { dataType, decimals, scaling }: Converted & Pick<Tag, 'decimals'>,
+  eu: number,
+): number {
+  if (!scaling || !isIntegerType(dataType)) return eu
+  const step = (value: number) => roundHalfUp(unscaled(scaling, value))
+  for (let digits = decimals; digits < SURE_DIGITS; digits += 1) {
+    const rounded = roundDecimals(eu, digits)
+    if (step(rounded) === step(eu)) return rounded
+  }
+  return eu
+}
+
+/**
  * Whether the tag's device holds both values as one: it keeps whole steps, or the digits that 32 bits have room for. Some
  * round further, which counts as long as nobody can read it.
  */

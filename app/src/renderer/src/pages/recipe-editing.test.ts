@@ -339,23 +339,18 @@ test('limits are checked once there is a value', () => {
   expect([undefined, 100, 100.5, -1].map(isBad)).toEqual([false, false, true, true])
 })
 
-test('what the process holds is shown without the digits that a device adds, and no other is left out', () => {
+test('what the process holds is shown in full, in the language of the page', () => {
   const tag = 'T'
-  const shown = (wanted: number, result: object) =>
-    fieldOutcome({ id: 'a', tag, label: 'L' }, { values: { a: wanted }, ...result } as never, 'es').text
-  const held = (readback: number) => ({ kind: 'load', answer: { results: [{ tag, ok: true, readback }] } })
+  const shown = (result: object) =>
+    fieldOutcome({ id: 'a', tag, label: 'L' }, { values: {}, ...result } as never, 'es').text
   const compared = (entry: object) => ({
     kind: 'compare',
     answer: { fields: [{ tag, label: 'L', ...entry }] },
   })
-  expect(shown(30, held(30.0003616898148))).toBe('verified 30')
-  expect(shown(30, held(29.9985532407407))).toBe('verified 29,999')
-  expect(shown(88, held(90))).toBe('verified 90')
-  expect(shown(0.01254321, held(0.01254321))).toBe('verified 0,01254321')
-  expect(shown(46.377, compared({ ok: true, live: 46.3773148148148 }))).toBe('live 46,377')
-  expect(shown(45, compared({ ok: false, live: 46.377, delta: 1.377, error: 'delta 1.377' }))).toBe(
-    'delta 1,377',
-  )
+  const held = { tag, ok: true, readback: 0.01254321 }
+  expect(shown({ kind: 'load', answer: { results: [held] } })).toBe('verified 0,01254321')
+  expect(shown(compared({ ok: true, live: 46.377 }))).toBe('live 46,377')
+  expect(shown(compared({ ok: false, live: 46.377, delta: 1.377, error: 'delta 1.377' }))).toBe('delta 1,377')
 })
 
 test('a field has the tighter limits of its own and of its tag', () => {

@@ -11,7 +11,6 @@ import {
   type Project,
   type RecipeField,
   type RecipeType,
-  shortReading,
   type TagMeaning,
   tagLimits,
   tagMeaning,
@@ -515,17 +514,12 @@ export function fieldBad({ id, min, max }: RecipeField, draft: Values): boolean 
 
 /** What the process answered for a field. */
 export function fieldOutcome(
-  { id, tag }: RecipeField,
-  { kind, answer, values }: RecipeResult,
+  { tag }: RecipeField,
+  { kind, answer }: RecipeResult,
   locale?: string,
 ): { ok: boolean; text: string } {
-  /** A value that fits, without the digits that the device has added. */
-  const text = (value: unknown) => {
-    if (typeof value !== 'number') return String(value ?? '')
-    const wanted = ownValue(values, id)
-    const reading = shortReading(value)
-    return fullNumber(wanted !== undefined && reading === shortReading(wanted) ? wanted : reading, locale)
-  }
+  const text = (value: unknown) =>
+    typeof value === 'number' ? fullNumber(value, locale) : String(value ?? '')
   if (kind === 'load') {
     const entry = answer.results.find((result) => result.tag === tag)
     if (!entry?.ok) return { ok: false, text: entry?.error ?? '' }
