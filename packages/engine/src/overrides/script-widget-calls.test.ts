@@ -47,14 +47,14 @@ test('a script changes the looks of an element, for all or for its own panel', (
   expect(station.scripts.run('own', { type: 'action' }).error).toContain('this run has no calling session')
   operator.user = 'ida'
   expect(runFor({ ...operator, user: 'eva' }, 'own').error).toBe(
-    'Error: ui: eva is no longer signed in on this session',
+    'Error: ui: eva is no longer signed in on this session (line 1)',
   )
 })
 
 test('an operator reaches no screen of a foreign area', () => {
   const engineer = station.signIn('max', ['view', 'engineer'])
   expect(runFor(operator, 'everywhere').error).toBe(
-    'Error: ui: screen north is in area "north", which the role of eva does not cover',
+    'Error: ui: screen north is in area "north", which the role of eva does not cover (line 1)',
   )
   station.scripts.run('everywhere', { type: 'action' })
   expect(shown(operator)).toEqual([['main', 'visible', false]])
