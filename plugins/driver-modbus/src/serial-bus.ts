@@ -12,6 +12,8 @@ import { Turns } from './turns.ts'
 /** Between two telegrams a serial line is silent for the time of 3.5 characters, and never for less than this. */
 const SHORTEST_SILENCE_MS = 1.75
 const LONGEST_TELEGRAM = 256
+/** A silent device may hold up the others on its line for so long. */
+const SILENT_HOLDS_MS = 500
 /**
  * An adapter may lose an echo now and then. When so many are missing in a row, it was exchanged for one without an
  * echo.
@@ -25,7 +27,7 @@ const buses = new Map<string, Promise<SerialBus>>()
 
 /** A serial port, shared by the connections to all devices that are wired to it. Their requests take turns. */
 export class SerialBus {
-  readonly turns = new Turns()
+  readonly turns = new Turns(SILENT_HOLDS_MS)
   readonly #port: SerialPort
   readonly #characterMs: number
   readonly #betweenTelegramsMs: number

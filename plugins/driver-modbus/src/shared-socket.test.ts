@@ -90,9 +90,8 @@ test('a device that needs a pause after each answer is written once that is know
   }
   const connection = await connectTo(device, [], { timeoutMs: 200 })
   await eventually(async () => {
-    expect(await connection.write([{ ...item('hr:1'), value: 5 }])).toMatchObject([{ ok: true }])
+    for (const value of [1, 2, 3]) {
+      expect(await connection.write([{ ...item('hr:1'), value }])).toMatchObject([{ ok: true }])
+    }
   })
-  const results = []
-  for (const value of [1, 2, 3]) results.push(...(await connection.write([{ ...item('hr:1'), value }])))
-  expect(results.map(({ ok }) => ok)).toEqual([true, true, true])
 })

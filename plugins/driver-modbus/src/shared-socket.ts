@@ -19,7 +19,9 @@ const SILENT_AFTER_REQUESTS = 2
 /** A busy gateway may carry out a write that was not answered only after later ones, if they take another way. */
 const LONGEST_WRITE_MS = 10_000
 /** Some devices end the connection after each answer, within this time. */
-const ENDS_WITHIN_MS = 100
+const ENDS_WITHIN_MS = 250
+/** Many gateways wait so long for a silent device, and serve no other meanwhile: to give up earlier frees nothing. */
+const GATEWAY_WAITS_MS = 1000
 const MOST_NUMBERS = 255
 const NOTHING: Buffer = Buffer.alloc(0)
 
@@ -41,7 +43,7 @@ const sockets = new Map<string, SharedSocket>()
  * device may end it between two requests: then the next request calls again, and nobody is told.
  */
 export class SharedSocket {
-  readonly turns = new Turns()
+  readonly turns = new Turns(GATEWAY_WAITS_MS)
   readonly #place: { host: string; port: number }
   readonly #lines = new Set<NetworkLine>()
   readonly #closing = new AbortController()
@@ -98,9 +100,9 @@ export class SharedSocket {
 
   /** Calls the device where there is no connection. */
   async open(timeoutMs: number): Promise<void> {
-    this.#closing.signal.throwIfAborted()
     if (this.#socket && !this.isReady) await this.#untilEnded(this.#socket)
     if (this.#socket) return
+    this.#closing.signal.throwIfAborted()
     this.#calling ??= this.#call().finally(() => {
       this.#calling = undefined
     })
@@ -225,8 +227,7 @@ export class SharedSocket {
     if (socket !== this.#socket) return
     this.#socket = undefined
     socket.destroy()
-    if (this.#answers === 1 && performance.now() - this.#heardAt < ENDS_WITHIN_MS)
-      this.#endsAfterAnswer = true
+    this.#endsAfterAnswer = this.#answers > 0 && performance.now() - this.#heardAt < ENDS_WITHIN_MS
     const request = this.#request
     if (!request) return
     // The end and the question may have passed each other on their way.

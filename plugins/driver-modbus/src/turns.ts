@@ -9,11 +9,6 @@ const READS_YIELD_MS = 2000
 const YIELD_FACTOR = 5
 /** A device is away when several requests in a row had no answer, and have waited for so long together. */
 const AWAY_AFTER_MS = 1000
-/**
- * After each request without an answer, the next may hold the road for a quarter of the time, down to this. A late answer
- * counts all the same.
- */
-const SHORTEST_HOLD_MS = 500
 /** So often, at least, a silent device is polled, and found again when it is back. */
 const LONGEST_REST_MS = 5000
 
@@ -32,6 +27,11 @@ export interface Job {
  */
 export class Turns {
   readonly users = new Set<RoadUser>()
+  /**
+   * After each request without an answer, the next may hold the road for a quarter of the time, down to this. A late
+   * answer counts all the same.
+   */
+  readonly shortestHoldMs: number
   /** In the order in which they are due. */
   #waiting: Job[] = []
   #isBusy = false
@@ -41,6 +41,10 @@ export class Turns {
    */
   #freeUntil = 0
   #timer: NodeJS.Timeout | undefined
+
+  constructor(shortestHoldMs = 0) {
+    this.shortestHoldMs = shortestHoldMs
+  }
 
   add(job: Job): void {
     const at = this.#waiting.findIndex(({ due }) => due > job.due)
@@ -66,8 +70,9 @@ export class Turns {
     this.#waiting.splice(this.#waiting.indexOf(job), 1)
     job.start().then(() => {
       const endedAt = performance.now()
-      job.user.hasHeld(endedAt - startedAt)
-      if (job.user.isAway) this.#freeUntil = endedAt + Math.min(job.user.yieldsMs, READS_YIELD_MS)
+      const heldMs = endedAt - startedAt
+      job.user.hasHeld(heldMs)
+      if (job.user.isAway) this.#freeUntil = endedAt + YIELD_FACTOR * heldMs
       this.#next()
     })
   }
@@ -124,7 +129,9 @@ export class RoadUser {
 
   hasHeld(ms: number): void {
     const yieldsMs = YIELD_FACTOR * ms
-    this.yieldsMs = this.#missed > 1 ? yieldsMs : Math.min(yieldsMs, READS_YIELD_MS + ms)
+    // A write that was too old has asked nothing, and says nothing of the device.
+    if (this.#missed > 1) this.yieldsMs = Math.max(this.yieldsMs, yieldsMs)
+    else this.yieldsMs = Math.min(yieldsMs, READS_YIELD_MS + ms)
   }
 
   /** Whether polls leave the device alone for now. Writes are always tried. */
@@ -139,7 +146,7 @@ export class RoadUser {
   /** How long a request may hold the road, if the device is given `timeoutMs`. */
   holdsMs(timeoutMs: number): number {
     if (this.#missed === 0 || !this.#isInTheWay) return timeoutMs
-    return Math.min(timeoutMs, Math.max(SHORTEST_HOLD_MS, timeoutMs / 4 ** this.#missed))
+    return Math.min(timeoutMs, Math.max(this.turns.shortestHoldMs, timeoutMs / 4 ** this.#missed))
   }
 
   /** A silent device is in nobody's way when it is alone, or when all others are silent, too. */
