@@ -144,9 +144,11 @@ test('a deploy that comes to nothing signs out whoever signed in for it, and nob
 })
 
 test('of the problems with a site, engineers hear the first and the number', async () => {
-  const { engine, control } = await running(engineer)
+  const { engine } = await running(engineer)
   const issue = (message: string) => ({ severity: 'error', path: '', message })
-  void control.loadSite()
+  engine.tell('project')
+  await engine.answer('session.info', { result: engineer })
+  await engine.answer('project.get', { result: plant })
   await engine.answer('site.info', { result: { issues: ['One', 'Two', 'Three'].map(issue) } })
   expect(shownToasts()).toMatchObject([
     {

@@ -117,15 +117,6 @@ export class ShellControl {
     tellProblems(site)
   }
 
-  readonly loadSite = async (): Promise<void> => {
-    const client = this.#client
-    const site = await client.call('site.info', {}, BY_ITSELF).catch(unlessDisconnected)
-    if (site === undefined || client !== this.#client) return
-    this.site = site
-    this.#tell()
-    tellProblems(site)
-  }
-
   /**
    * Signs in by the request that `ask` sends. When `signal` tells that the form is gone, nobody waits for the sign-in
    * any more, and it is ended again so that its rights do not stay on the panel.
@@ -177,7 +168,6 @@ export class ShellControl {
     if (!result.signedOut && this.state.session?.user) void this.signOut()
     const { title, desc } = deployToastText(info.name ?? '', this.shortcut)
     notify('ok', title, desc, 'all', { durationMs: 10_000, testId: 'deploy-toast' })
-    void this.loadSite()
   }
 
   readonly deployCancelled = (): void => {
