@@ -4,7 +4,7 @@ import type { EngineClient } from '../engine/engine-client.ts'
 type WorkClient = Pick<EngineClient, 'beginWork' | 'session' | 'silences'>
 
 const SILENCE = 'The engine did not answer in time. Check the present values before you repeat it.'
-const OTHER_USER = 'The user has changed since this was begun. The rest was not carried out.'
+const OTHER_USER = 'The user has changed since this was begun.'
 
 /**
  * What one press, entry or screen event has begun. It belongs to whoever was signed in then: when that user leaves, or

@@ -86,7 +86,8 @@ export class ActionRunner {
       if (plan.isConfirmed) work?.confirmed()
       for (; next < actions.length; next++) {
         if (work?.end) {
-          notify('warn', 'Interrupted', work.end)
+          const left = actions.slice(next).map(describe).filter(Boolean).join(', ')
+          notify('warn', 'Interrupted', left ? `${work.end}\nLeft out: ${left}` : work.end)
           return
         }
         const outcome = await this.#step(run, actions[next]!, plan.intents.get(next))

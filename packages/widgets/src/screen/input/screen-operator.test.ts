@@ -183,8 +183,13 @@ test('a list ends with its user, but what it has switched on still goes off', as
   operator.handle({ type: 'up', pointer: 1, inside: true })
   answer()
   await settled()
-  const interrupted = expect.stringContaining('warn: Interrupted: The user has changed')
-  expect(log).toEqual(['Run = true', 'Free = 1', interrupted, interrupted, 'Run = false'])
+  expect(log).toEqual([
+    'Run = true',
+    'Free = 1',
+    'warn: Interrupted: The user has changed since this was begun.',
+    'warn: Interrupted: The user has changed since this was begun.\nLeft out: Write true to Run',
+    'Run = false',
+  ])
   // The project may have changed meanwhile, so that only the command itself says what the tag meant.
   expect(sent).toMatchObject([
     { work: 1, meaning: {} },
