@@ -31,7 +31,7 @@ export async function checkNamespaces(
     const namespace = nodeIdOf(address)?.namespace ?? 0
     return namespace < FIXED_NAMESPACES ? [] : [{ namespace, tag: JSON.stringify([id, address]) }]
   })
-  if (addressed.length === 0 || names.length === 0) return new Map()
+  if (addressed.length === 0) return new Map()
   const tags = createHash('sha256')
     .update(
       addressed
@@ -41,6 +41,10 @@ export async function checkNamespaces(
     )
     .digest('hex')
   const text = await readIfThere(file)
+  if (names.length === 0) {
+    if (text === '') return new Map()
+    throw new Error('NamespacesMissing: the server does not tell its namespaces as it did before')
+  }
   // The first line stands for the tags and their addresses when the numbers were last right.
   const [knownTags, ...known] = text.split('\n')
   const numbers = [...new Set(addressed.map(({ namespace }) => namespace))]

@@ -210,7 +210,8 @@ export class OpcUaClient {
 
   /** Whether the server has other namespaces than when this session began. */
   async hasOtherNamespaces(): Promise<boolean> {
-    return (await this.#readNamespaceNames()).join('\n') !== this.#namespaceNames
+    const names = await this.#readNamespaceNames()
+    return names.length > 0 && names.join('\n') !== this.#namespaceNames
   }
 
   /** The node that a valid address means on this server. */
@@ -245,10 +246,16 @@ export class OpcUaClient {
     await disconnected
   }
 
-  async read(nodeIds: readonly NodeId[], attributeId = AttributeIds.Value): Promise<DataValue[]> {
+  /** The server asks no device for a value that it has, unless that is older than `mostAgeMs`. */
+  async read(
+    nodeIds: readonly NodeId[],
+    attributeId = AttributeIds.Value,
+    mostAgeMs = 0,
+  ): Promise<DataValue[]> {
     const values: DataValue[] = []
     for (const part of inParts(nodeIds, this.#nodesPerRead)) {
-      values.push(...(await this.session.read(part.map((nodeId) => ({ nodeId, attributeId })))))
+      const asked = part.map((nodeId) => ({ nodeId, attributeId }))
+      values.push(...(await this.session.read(asked, mostAgeMs)))
       this.#answeredAt = performance.now()
     }
     return values

@@ -29,6 +29,7 @@ const LATE_MS = 5000
 /** How long the server may be silent before it is asked, and how long it may then take for the answer. */
 const ASK_AFTER_MS = 5000
 const LOOK_MS = 500
+const ANY_AGE_MS = 2 ** 31 - 1
 /** So many missing nodes are looked for at a time, with such a pause between two looks: a server may lack thousands. */
 const NODES_PER_LOOK = 100
 const LOOK_PAUSE_MS = 1000
@@ -164,7 +165,7 @@ export class OpcUaSubscription {
   ): Promise<Map<DriverItem, StatusCode>> {
     const askedAt = performance.now()
     const nodeIds = items.map(({ address }) => this.#client.nodeAt(address))
-    const values = await this.#client.read(nodeIds, attributeId)
+    const values = await this.#client.read(nodeIds, attributeId, ANY_AGE_MS)
     this.#events.onLatency(performance.now() - askedAt)
     return new Map(items.map((item, index) => [item, values[index]!.statusCode]))
   }
