@@ -149,3 +149,41 @@ test('a site file that the station is told to read is only missed once it was th
   rmSync(sitePath!)
   expect(await isMissed()).toBe(true)
 })
+
+test('history is kept as long as a site file has named last, whatever a later one leaves out', async () => {
+  const station = await startTestStation()
+  const reloadWith = async (historian: object) => {
+    writeFileSync(siteFile(station), JSON.stringify({ historian }))
+    await station.parts.loader.reloadSite('cli')
+  }
+  const floor = () => station.parts.stores.historian.retentionFloorDays
+  await deploy(station, 'first')
+  expect(floor()).toBe(365)
+  await reloadWith({ retentionFloorDays: 3650 })
+  await reloadWith({ retentionFloorDays: '3650' })
+  expect(floor()).toBe(3650)
+  await deploy(station, 'kit', '10.0.0.1')
+  await station.engine.stop()
+  await station.start()
+  expect(floor()).toBe(3650)
+  await reloadWith({ retentionFloorDays: 400 })
+  expect(floor()).toBe(400)
+})
+
+test('a deploy that fails does not lower for how long history is kept', async () => {
+  const station = await startTestStation()
+  await deploy(station, 'first')
+  writeFileSync(siteFile(station), JSON.stringify({ historian: { retentionFloorDays: 3650 } }))
+  await station.parts.loader.reloadSite('cli')
+  writeFileSync(siteFile(station), '{}')
+  await station.parts.loader.reloadSite('cli')
+  station.beforeDevice = ({ params }) => {
+    if ((params as { host: string }).host === 'broken') throw new Error('no driver')
+  }
+  const sites = [
+    { site: 'Line 1', config: { historian: { retentionFloorDays: 30 }, variables: { next: 'broken' } } },
+  ]
+  const kit = packKit({ packageBytes: projectOf('next'), signer, sites })
+  await expect(station.engine.deployKit(kit, 'Line 1', 'cli')).rejects.toThrow('no driver')
+  expect(station.parts.stores.historian.retentionFloorDays).toBe(3650)
+})

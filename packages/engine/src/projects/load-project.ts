@@ -9,6 +9,7 @@ import {
   type SiteConfig,
   siteSummary,
 } from '@zelmora/project-schema'
+import type { Database } from 'better-sqlite3'
 import type { AccountChanges, Auth } from '../accounts/accounts.ts'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
@@ -20,7 +21,8 @@ import { clip } from '../base/text.ts'
 import { broadcastConnections } from '../connections/connection-states.ts'
 import type { Drivers } from '../connections/driver-wiring.ts'
 import type { EngineOptions } from '../engine-options.ts'
-import { DEFAULT_RETENTION_FLOOR_DAYS, type Historian } from '../historian/historian.ts'
+import type { Historian } from '../historian/historian.ts'
+import { keepRetentionFloor, retentionFloorOf } from '../historian/retention-floor.ts'
 import type { ScriptOverrides } from '../overrides/script-overrides.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
 import type { RecipeLoads } from '../recipes/recipe-load.ts'
@@ -48,6 +50,7 @@ interface ProjectLoaderParts {
   log: Pick<SystemLog, 'log'>
   state: ProjectState
   stores: {
+    db: Database
     audit: Pick<AuditLog, 'log' | 'commitWith'>
     accounts: Pick<Auth, 'setRoles' | 'syncAccounts'>
     alarms: Pick<AlarmEngine, 'batch' | 'configure' | 'keepTexts' | 'onValue' | 'setPersistState'>
@@ -150,6 +153,7 @@ export class ProjectLoader {
       if (error instanceof RpcError) throw error
       throw new RpcError('not_deployable', `Project could not be loaded: ${messageOf(error)}`)
     }
+    keepRetentionFloor(this.#parts, this.#parts.state.site)
     // Only a deploy leaves outputs out for good: after a start, the project before may run for a while. Without the
     // site file, devices have other addresses.
     this.#parts.holds.reportRemovedOutputs(options.disk !== undefined && !this.#parts.state.site.unreadable)
@@ -293,9 +297,7 @@ export class ProjectLoader {
     alarms.configure(alarmed, [...running.alarmClasses, SYSTEM_ALARM_CLASS])
     // Comes after the alarms, since it sets a system tag that has one.
     holds.reapply()
-    historian.configure(running.tags, {
-      retentionFloorDays: site.station?.retentionFloorDays ?? DEFAULT_RETENTION_FLOOR_DAYS,
-    })
+    historian.configure(running.tags, { retentionFloorDays: retentionFloorOf(this.#parts, site) })
     tags.set(HISTORIAN_ERROR, { v: !historian.status.ok, q: 'good', ts: clock.now() })
     recipes.configure(running.recipeTypes)
     recipeLoads.reportInterrupted()

@@ -63,7 +63,7 @@ test('issues stand in a fixed order, and refused values keep their defaults', ()
     source: 'site.json',
     values: {},
     issues: [
-      'error historian.retentionFloorDays: historian.retentionFloorDays must be a whole number of days >= 1; using the default (365)',
+      'error historian.retentionFloorDays: historian.retentionFloorDays must be a whole number of days >= 1; using the last one named, or else 365',
       'error timezone: timezone "Mars/Base" is not an IANA time zone (e.g. "Europe/Tallinn"); using the OS time zone',
       'warning site: "site" should be a text label',
       'warning extra: Unknown key "extra" ignored',

@@ -157,7 +157,7 @@ function parseRetentionFloor(historian: unknown, issues: ProjectProblem[]): numb
   if (days === undefined) return undefined
   if (typeof days === 'number' && Number.isInteger(days) && days >= 1) return days
   const path = 'historian.retentionFloorDays'
-  const message = `${path} must be a whole number of days >= 1; using the default (365)`
+  const message = `${path} must be a whole number of days >= 1; using the last one named, or else 365`
   issues.push({ severity: 'error', path, message })
   return undefined
 }
