@@ -10,8 +10,11 @@ export interface ScriptHostApi {
   read?(tag: string): Vqt | undefined
   /** Whether the tag still waits for its first value since the load. */
   isAwaited?(tag: string): boolean
-  /** Writes the value later. The script is not told of a refusal: the host reports it. */
-  write?(tag: string, value: unknown, scriptId: string): void
+  /**
+   * Writes the value later. The script is not told of a refusal: the host reports it. `hasRead`: the script has just
+   * seen the value that it replaces.
+   */
+  write?(tag: string, value: unknown, scriptId: string, hasRead: boolean): void
   log?(level: ScriptLogLevel, message: string, scriptId: string): void
   activeAlarmCount?(): number
   listAlarms?(): ScriptAlarm[]
@@ -58,6 +61,8 @@ export interface ScriptRunContext {
    * an operator's run, that is the press which has started it.
    */
   begunAt?: number | undefined
+  /** Whether the script has just seen the value that it is replacing now. */
+  hasRead?: boolean
   /** What the run has switched on. Its timers and database answers share it. */
   outputs?: RunOutputs | undefined
 }

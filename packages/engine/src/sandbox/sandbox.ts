@@ -110,6 +110,8 @@ export class Sandbox {
   hasReadLost = false
   /** A tag that the current run reads as it was earlier, until it writes it. */
   earlier: { tag: string; value: Vqt } | undefined
+  /** The tags that a script has read since the current run, timer callback or database answer began. */
+  readonly tagsRead = new Set<string>()
   /** Widget calls since the current run, timer callback or database answer began. */
   uiOps = 0
   /** The limit of promise continuations and database answers. */
@@ -251,6 +253,7 @@ export class Sandbox {
     const work = () => {
       this.uiActions = []
       this.uiOps = 0
+      this.tagsRead.clear()
       bridge.allow(timeoutMs)
       enter()
       if (!bridge.expired) this.drainJobs()
@@ -335,6 +338,7 @@ export class Sandbox {
     if (!bridge) return { ok: false, error: NOT_READY, ms: 0, logs: [] }
     this.uiActions = []
     this.uiOps = 0
+    this.tagsRead.clear()
     const outcome = this.outcomeOf(bridge, timeoutMs, enter)
     const ms = Math.round(performance.now() - start)
     this.tidy(bridge)

@@ -71,6 +71,7 @@ function scriptApi(
   const { caps } = box
   const read = (name: ScriptArguments[0]) => {
     const tag = bridge.textOf(name)
+    if (effects) box.tagsRead.add(tag)
     if (box.earlier?.tag === tag) return box.earlier.value
     if (box.host.isAwaited?.(tag)) box.hasReadAwaited = true
     return box.host.read?.(tag)
@@ -130,7 +131,7 @@ function tagWrite(box: Sandbox, bridge: ValueBridge): HostOperation {
     if (box.earlier?.tag === tag) box.earlier = undefined
     if (box.caps.write === 'live') {
       claimStack()
-      box.host.write?.(tag, value, box.id)
+      box.host.write?.(tag, value, box.id, box.tagsRead.has(tag))
       return
     }
     if (box.dryWrites.length >= MAX_DRY_WRITES) {

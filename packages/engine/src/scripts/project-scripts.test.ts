@@ -359,6 +359,24 @@ test.each(['event.value', 'tag("Command")'])(
   },
 )
 
+test('a command that another run of the script has carried out already is not carried out twice', async () => {
+  station = await scriptStation({
+    tags: [memoryTag('Ready'), memoryTag('Command')],
+    scripts: [
+      script(
+        'act',
+        onChange('Ready', 'Command'),
+        `if (tag("Ready") !== 1 || tag("Command") !== 1) return
+        runtime.set("done", (runtime.get("done") ?? 0) + 1)
+        tags.write("Command", 0)`,
+      ),
+    ],
+  })
+  for (const name of ['Ready', 'Command']) station.tags.set(name, { v: 1, q: 'good', ts: 0 })
+  await station.idle()
+  expect(station.scripts.evalExpr('runtime.get("done")').value).toBe(1)
+})
+
 test.each<[string, string, unknown[], unknown[]]>([
   // [what the script does, its text, events after an outage, events after a deploy]
   ['acts', 'tags.write("Pump", event.value)', [], []],

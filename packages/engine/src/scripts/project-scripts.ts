@@ -46,8 +46,8 @@ interface WaitingChange {
   event: TagChange
   cascade: ReadonlySet<string>
   since: number
-  /** The script has set the tag since, as it does with a command that it has carried out. What comes now is another. */
-  isAnswered?: boolean
+  /** The script has set the tag since without having seen this value, as it sets back the command before. */
+  isUnseen?: boolean
 }
 
 /** A script that runs when a tag changes. */
@@ -225,7 +225,7 @@ export class ProjectScripts {
   tagChanged(tag: string, { v: value, q: quality }: Vqt): void {
     const triggers = this.#triggers.get(tag)
     if (!triggers) return
-    const { cascade = new Set<string>() } = this.#context.current
+    const { cascade = new Set<string>(), hasRead } = this.#context.current
     const event: TagChange = { type: 'tagChange', tag, value, quality }
     const since = this.#parts.clock.monotonic()
     for (const { news, scriptId, waiting } of triggers) {
@@ -234,8 +234,8 @@ export class ProjectScripts {
       const isLastOwn = last?.cascade.has(scriptId)
       if (last && cascade.has(scriptId)) {
         // A script is not run for its own writes. Such a change must not take the place of a command that waits.
-        last.isAnswered = !isLastOwn
-      } else if (last && !last.isAnswered && isNewerNumber(last.event, event)) {
+        if (!isLastOwn && !hasRead) last.isUnseen = true
+      } else if (last && !last.isUnseen && isNewerNumber(last.event, event)) {
         last.event = event
         if (isLastOwn || cascade.size < last.cascade.size) last.cascade = cascade
         if (since - last.since > ONE_CHANGE_MS) this.#tellLate(scriptId, tag)
@@ -268,7 +268,7 @@ export class ProjectScripts {
     this.#failures.report(`script ${scriptId} on ${tag}`, message)
   }
 
-  #runTriggered(id: string, { cascade, event, isAnswered }: WaitingChange): void {
+  #runTriggered(id: string, { cascade, event, isUnseen }: WaitingChange): void {
     const chain = [...cascade]
     if (cascade.has(id)) {
       const ids = [...chain, id].join(' → ')
@@ -282,7 +282,7 @@ export class ProjectScripts {
         `re-entrancy limit: cascade deeper than ${MAX_CASCADE} scripts (${chain.join(' → ')}); run skipped`,
       )
     } else {
-      this.run(id, event, { cascade: new Set([...chain, id]), readsEvent: isAnswered })
+      this.run(id, event, { cascade: new Set([...chain, id]), readsEvent: isUnseen })
     }
   }
 

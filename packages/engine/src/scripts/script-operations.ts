@@ -64,8 +64,10 @@ export function engineScriptApi(
   return {
     read: (tag) => parts.tags.get(tag),
     isAwaited: (tag) => parts.tags.isAwaited(tag),
-    write: (tag, value, scriptId) =>
-      writeForRun(parts, run.current, { tag, value, scriptId }, { cutOffScripts, failures }),
+    write(tag, value, scriptId, hasRead) {
+      run.current.hasRead = hasRead
+      writeForRun(parts, run.current, { tag, value, scriptId }, { cutOffScripts, failures })
+    },
     log: (level, message, scriptId) => logLine(parts, level, message, scriptId),
     activeAlarmCount: () => parts.stores.alarms.annunciated().length,
     listAlarms: () =>
