@@ -47,12 +47,8 @@ const LAST_SAFE_VALUES_MS = 3000
 /** Keeps one device connected, and carries its values and the engine's requests between the two. */
 export class DriverHost {
   readonly #parts: DriverHostParts
-  /**
-   * The latest value of each item until it is sent. Sent values leave their entry behind, since letting the map grow
-   * anew costs more than all the rest.
-   */
-  readonly #pending = new Map<string, DriverValue | undefined>()
-  #hasPending = false
+  /** What the driver has told since the last message to the engine. */
+  #told: (readonly DriverValue[])[] = []
   readonly #flushTimer: NodeJS.Timeout
   #init: { conn: Connection; items: DriverItem[] } | undefined
   #connection: DriverConnection | undefined
@@ -151,8 +147,9 @@ export class DriverHost {
       isForHold: (write) => this.#entrusted.isSwitchedOnBy(write),
       onValues: whileCurrent((values, mustArrive = false) => {
         if (mustArrive) this.#flush()
-        for (const value of values) this.#pending.set(value.id, value)
-        this.#hasPending ||= values.length > 0
+        // Most often a poll has read the same items once more.
+        if (haveSameItems(values, this.#told.at(-1))) this.#told.pop()
+        if (values.length > 0) this.#told.push(values)
         if (mustArrive) this.#flush()
       }),
     }
@@ -194,14 +191,9 @@ export class DriverHost {
   }
 
   #flush(): void {
-    if (!this.#hasPending) return
-    const items: DriverValue[] = []
-    for (const [id, value] of this.#pending) {
-      if (!value) continue
-      items.push(value)
-      this.#pending.set(id, undefined)
-    }
-    this.#hasPending = false
+    if (this.#told.length === 0) return
+    const items = latestOfEach(this.#told)
+    this.#told = []
     this.#parts.send({ t: 'values', items })
   }
 
@@ -248,4 +240,13 @@ export class DriverHost {
     const gone = this.#connection?.disconnect().catch(() => {})
     if (gone) await within(DISCONNECT_TIMEOUT_MS, gone)
   }
+}
+
+function haveSameItems(values: readonly DriverValue[], others: readonly DriverValue[] = []): boolean {
+  return values.length === others.length && values.every(({ id }, index) => id === others[index]!.id)
+}
+
+function latestOfEach(told: readonly (readonly DriverValue[])[]): DriverValue[] {
+  if (told.length === 1) return [...told[0]!]
+  return [...new Map(told.flat().map((value) => [value.id, value])).values()]
 }
