@@ -1,4 +1,4 @@
-import { element, memoryTag, screen } from '@zelmora/engine/test-support'
+import { element, engineer, memoryTag, screen } from '@zelmora/engine/test-support'
 import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -68,8 +68,8 @@ const panel: ProjectDocument = {
   ] as ProjectDocument['screens'],
 }
 
-async function openPanel() {
-  const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel)
+async function openPanel(options = {}) {
+  const live = await openLivePage(new URL('pages/screens.tsx', import.meta.url), panel, options)
   // The first value has come, so that only later values count as changes.
   await live.page.locator('[data-el="watch"]').getByText('OFF').waitFor()
   return { ...live, dialog: live.page.getByRole('dialog') }
@@ -88,6 +88,14 @@ test('the keypad writes what is typed, and nothing behind it acts', async () => 
   await expect.poll(() => tag('Level')).toBe(65.5)
   expect(await dialog.count()).toBe(0)
   expect(tag('Pump')).toBe(false)
+})
+
+test.each(['level', 'speed'])('the dialog of "%s" closes when somebody else signs in', async (opener) => {
+  const { page, signIn, dialog } = await openPanel({ users: [{ ...engineer, username: 'ann' }], user: 'eve' })
+  await page.locator(`[data-el="${opener}"]`).click()
+  await dialog.waitFor()
+  signIn('ann')
+  await dialog.waitFor({ state: 'detached' })
 })
 
 test('Enter on "Cancel" cancels', async () => {

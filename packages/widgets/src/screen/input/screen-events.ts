@@ -15,7 +15,6 @@ interface Visit {
   allowed: ReadonlySet<ResolvedElement>
   /** The opening actions that were carried out, by their element: its closing actions end what these have begun. */
   begun: Map<ResolvedElement, readonly Action[]>
-  isOver: boolean
   /** Completes when the opening actions have ended; answers whether they were begun at all. */
   opened: Promise<boolean>
 }
@@ -46,17 +45,17 @@ export class ScreenEvents {
   open(elements: readonly ResolvedElement[]): void {
     const closing = elements.filter(({ events }) => events.screenClose?.length)
     const allowed = new Set(closing.filter((element) => this.#mayRun(element, element.events.screenClose!)))
-    const visit: Visit = { closing, allowed, begun: new Map(), isOver: false, opened: Promise.resolve(false) }
+    const visit: Visit = { closing, allowed, begun: new Map(), opened: Promise.resolve(false) }
     const opening = elements.filter(({ events }) => events.screenOpen?.length)
-    visit.opened = this.#runOpening(visit, opening)
     this.#visit = visit
+    visit.opened = this.#runOpening(visit, opening)
   }
 
   async #runOpening(visit: Visit, opening: readonly ResolvedElement[]): Promise<boolean> {
     const { client } = this.#screen
     if (client) await screensClosed(client)
     // Whoever has left meanwhile needs nothing switched on any more.
-    if (visit.isOver) return false
+    if (this.#visit !== visit || !this.#screen.isShown) return false
     await Promise.all(
       opening.map((element) => {
         const actions = element.events.screenOpen!
@@ -73,7 +72,6 @@ export class ScreenEvents {
     const visit = this.#visit
     this.#visit = undefined
     if (!client || !visit) return
-    visit.isOver = true
     const running = closings.get(client) ?? new Set()
     closings.set(client, running)
     const closed = visit.opened

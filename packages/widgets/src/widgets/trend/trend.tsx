@@ -161,7 +161,7 @@ function Trend(ctx: WidgetCtx) {
         }}
         onClick={(event: MouseEvent) => {
           const { from, to } = pressed.current
-          if (isPassedOn(event)) return
+          if (hasNoPointer(event)) return
           event.stopPropagation()
           if (Math.abs(to - from) < SELECTED_PX) passOn(event)
         }}
@@ -191,6 +191,6 @@ function passOn({ currentTarget, clientX, clientY, detail }: MouseEvent): void {
   )
 }
 
-function isPassedOn({ nativeEvent }: MouseEvent): boolean {
-  return !(nativeEvent instanceof globalThis.PointerEvent)
+function hasNoPointer({ nativeEvent }: MouseEvent): boolean {
+  return !(nativeEvent instanceof globalThis.PointerEvent) || nativeEvent.pointerId < 0
 }
