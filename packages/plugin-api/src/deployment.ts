@@ -73,7 +73,8 @@ export interface ValueChange {
   name: string
   /** Absent where the setting had no value. */
   from?: string | undefined
-  to: string
+  /** Absent where the setting will have no value. */
+  to?: string | undefined
 }
 
 export interface KitInspection {
@@ -102,7 +103,7 @@ export interface KitStation {
   site: string
   /** The number of errors in the site file. */
   errors: number
-  /** The project's variables whose values this site file changes on the running station. */
+  /** The project's variables, and the station's own settings, that this site file changes. */
   changes: ValueChange[]
 }
 
@@ -156,6 +157,8 @@ export interface RollbackInspection {
   replaces: string | null
   /** The connections that would reach another device, with its address. */
   connections: ValueChange[]
+  /** The values of variables and the station's own settings that would be others. */
+  siteValues: ValueChange[]
   /** What somebody has done to the site file. It stays so, even if the project ran with another one. */
   siteChange?: SiteFileChange | undefined
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { SecretsError } from '@zelmora/project-schema'
+import type { ValueChange } from '@zelmora/plugin-api'
+import { type Project, SecretsError } from '@zelmora/project-schema'
 import {
   inspectSecrets,
   KEYCHAIN_UNAVAILABLE,
@@ -14,9 +15,12 @@ import type { StationKeys } from '../keys/station-keys.ts'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import type { ReplacedFile } from './interrupted-deploy.ts'
 import type { OpenedKit } from './opener/open-file.ts'
+import { type SiteChangeParts, siteChanges, siteValuesOf } from './site-changes.ts'
+import { parseSiteText } from './site-file.ts'
 
-export interface KitParts extends SiteFileParts {
+export interface KitParts extends SiteFileParts, SiteChangeParts {
   options: SiteFileParts['options'] & Pick<EngineOptions, 'previewMode'>
+  state: SiteFileParts['state'] & SiteChangeParts['state']
   keys: Pick<StationKeys, 'sealKey' | 'secrets'>
 }
 
@@ -57,6 +61,13 @@ export class KitInstall {
   /** Where the site file is written to. */
   get sitePath(): string | undefined {
     return this.#siteText === undefined ? undefined : this.#siteFiles.path
+  }
+
+  /** What the site file changes on this station. */
+  siteChanges(project: Project): ValueChange[] {
+    if (this.#siteText === undefined) return []
+    const site = parseSiteText(this.#siteText, project, this.#siteFiles.path)
+    return siteChanges(this.#parts, siteValuesOf(project, site))
   }
 
   /** The files that `write` replaces. */

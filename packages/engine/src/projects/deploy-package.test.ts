@@ -299,6 +299,41 @@ describe('a deploy kit', () => {
     ])
   })
 
+  test("tells and records which of the station's own settings it changes, as does the way back", async () => {
+    const { audit, clock, connect, dataDir, engine, parts } = await startTestStation()
+    const recorded = (action: string) => audit(action).map(({ newValue }) => JSON.parse(newValue!).siteValues)
+    const deploy = async (config: object) => {
+      clock.pass(1000)
+      const kit = packKit({ packageBytes: packageOf(), signer, sites: [{ site: 'Line 1', config }] })
+      const [station] = (await engine.inspectKit(kit)).kit!.stations
+      const { file } = await engine.deployKit(kit, 'Line 1', 'remote')
+      expect(recorded('release.install')).toContainEqual(station!.changes)
+      return { file, changes: station!.changes }
+    }
+    // An empty station has a site file that somebody has written for it.
+    const own = { runtime: { kiosk: { enabled: true }, remoteDeploy: 'auto' } }
+    writeFileSync(join(dataDir, 'site.json'), JSON.stringify(own))
+    const first = await deploy({ ...own, historian: { retentionFloorDays: 3650 } })
+    expect(first.changes).toEqual([{ name: 'historian.retentionFloorDays', from: '365', to: '3650' }])
+    const second = await deploy({ timezone: 'Europe/Tallinn', runtime: { kiosk: { enabled: false } } })
+    expect(second.changes).toEqual([
+      { name: 'runtime.kiosk.enabled', from: 'true', to: 'false' },
+      { name: 'runtime.remoteDeploy', from: 'auto' },
+      { name: 'timezone', to: 'Europe/Tallinn' },
+    ])
+
+    const siteValues = [
+      { name: 'timezone', from: 'Europe/Tallinn' },
+      { name: 'runtime.kiosk.enabled', from: 'false', to: 'true' },
+      { name: 'runtime.remoteDeploy', to: 'auto' },
+    ]
+    expect(await connect('eve').call('project.inspectRollback', { file: first.file })).toMatchObject({
+      siteValues,
+    })
+    await parts.deployments.rollback(first.file, 'cli')
+    expect(recorded('project.rollback')).toEqual([siteValues])
+  })
+
   test('that is none is refused with the reason', async () => {
     const { engine } = await startTestStation()
     expect(await engine.inspectKit(Buffer.alloc(0))).toMatchObject({

@@ -25,7 +25,7 @@ interface DeployerParts extends InspectionParts, KitParts {
   options: KitParts['options'] & Pick<EngineOptions, 'station'>
   log: Pick<SystemLog, 'log'>
   state: InspectionParts['state'] & KitParts['state']
-  stores: { db: Database; audit: Pick<AuditLog, 'log'> }
+  stores: KitParts['stores'] & { db: Database; audit: Pick<AuditLog, 'log'> }
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
   opener: Pick<Opener, 'open'>
@@ -152,7 +152,8 @@ export class Deployer {
   ): Promise<DeployResult> {
     const { audit } = this.#parts.stores
     const { projectName, projectVersion: version, releaseId } = install.release
-    const { actor, comment } = release
+    const { actor, comment, opened } = release
+    const siteValues = opened.project && install.siteChanges(opened.project)
     const site = install.sitePath
     const secrets = install.passwords && {
       refs: [...install.passwords.values.keys()].sort(),
@@ -163,7 +164,7 @@ export class Deployer {
         user: actor,
         action: 'release.install',
         target: projectName,
-        newValue: { releaseId, version, station: station ?? null, site: site ?? null },
+        newValue: { releaseId, version, station: station ?? null, site: site ?? null, siteValues },
         comment,
       })
       if (!secrets) return

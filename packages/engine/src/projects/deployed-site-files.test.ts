@@ -67,11 +67,13 @@ test('a site file that was changed since stays, and the question before a rollba
   const first = await deploy(station, 'first', '10.0.0.1')
   const second = await deploy(station, 'second', '10.0.0.2')
   const ask = (file: string) => station.connect('eve').call('project.inspectRollback', { file })
+  const siteValues = [{ name: 'first', from: undefined, to: '10.0.0.1' }]
   const change = (to: string) => ({ name: 'PLC', from: '10.0.0.2:502 unit 1', to: `${to}:502 unit 1` })
   expect(await ask(first)).toEqual({
     name: 'first',
     replaces: second,
     connections: [change('10.0.0.1')],
+    siteValues,
   })
   expect(await ask(second)).toMatchObject({ connections: [], siteChange: undefined })
 

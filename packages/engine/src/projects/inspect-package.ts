@@ -1,15 +1,15 @@
-import type { Inspect, KitInspection, SecretsVerdict, ValueChange } from '@zelmora/plugin-api'
-import { effectiveVars, ownValue, SecretsError, type VarValues } from '@zelmora/project-schema'
+import type { Inspect, KitInspection, SecretsVerdict } from '@zelmora/plugin-api'
+import { SecretsError } from '@zelmora/project-schema'
 import { inspectSecrets, KEYCHAIN_UNAVAILABLE, type ReleaseManifest } from '@zelmora/project-schema/node'
 import { inSlices } from '../base/slices.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
 import type { OpenedFile, OpenedKit } from './opener/open-file.ts'
 import { differences, NO_ITEMS } from './project-differences.ts'
 import type { ProjectState } from './project-state.ts'
-import { readSite, type SiteFilePlaces } from './site-file.ts'
+import { type SiteChangeParts, siteChanges } from './site-changes.ts'
+import { readSite } from './site-file.ts'
 
-export interface InspectionParts {
-  options: SiteFilePlaces
+export interface InspectionParts extends SiteChangeParts {
   state: Pick<ProjectState, 'project' | 'hash' | 'site'>
   keys: Pick<StationKeys, 'sealKey' | 'secrets'>
 }
@@ -46,22 +46,12 @@ function kitInspection(
     version: release?.projectVersion,
     notes: release?.notes,
     created: release?.created,
-    stations: stations.map(({ vars, ...station }) => ({
-      ...station,
-      changes: project ? changedValues(effectiveVars(project, site), vars) : [],
-    })),
+    stations: stations.map(({ values, ...station }) => ({ ...station, changes: siteChanges(parts, values) })),
     // A station without a project still has its site file.
     ownSite: project ? (site.site ?? null) : readSite(parts.options, { variables: [] }).site,
     secrets: secretsText === undefined ? null : inspectSecretsFor(parts, release, secretsText),
     secretsSource: secretsText === undefined ? null : passwordsFile === undefined ? 'kit' : 'file',
   }
-}
-
-function changedValues(before: VarValues, after: VarValues): ValueChange[] {
-  return Object.entries(after).flatMap(([name, to]) => {
-    const from = ownValue(before, name)
-    return from === to ? [] : [{ name, from: from?.toString(), to: String(to) }]
-  })
 }
 
 function inspectSecretsFor(

@@ -28,12 +28,13 @@ import type { ProjectLoader } from './load-project.ts'
 import type { OpenedFile } from './opener/open-file.ts'
 import { type Opener, OpenerEnded } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
+import { type SiteChangeParts, siteChanges, siteValuesOf } from './site-changes.ts'
 
 interface StoredDeploymentsParts {
   options: SiteFileParts['options']
   clock: Pick<Clock, 'monotonic' | 'now'>
   log: Pick<SystemLog, 'log'>
-  stores: { db: Database; audit: Pick<AuditLog, 'log'> }
+  stores: SiteChangeParts['stores'] & { db: Database; audit: Pick<AuditLog, 'log'> }
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
@@ -178,6 +179,7 @@ export class StoredDeployments {
     const { loader, options, stores } = this.#parts
     const siteFiles = new DeployedSiteFiles(this.#parts)
     const replaced = siteFiles.replacedByReturn(file)
+    const siteValues = siteChanges(this.#parts, siteValuesOf(project, siteFiles.readReturn(file, project)))
 
     const changes = await loader.loadProjectNow(project, {
       actor,
@@ -198,7 +200,7 @@ export class StoredDeployments {
             user: actor,
             action: 'project.rollback',
             target: project.name,
-            newValue: { file, hash },
+            newValue: { file, hash, siteValues },
           })
         },
       },

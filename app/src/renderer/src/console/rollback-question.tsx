@@ -62,7 +62,8 @@ export function RollbackQuestion({ deployment, onCancel, onConfirm }: RollbackQu
   )
 }
 
-function Consequences({ inspection: { connections, siteChange } }: { inspection: RollbackInspection }) {
+function Consequences({ inspection }: { inspection: RollbackInspection }) {
+  const { connections, siteChange, siteValues } = inspection
   return (
     <>
       {siteChange && <p>{SITE_CHANGES[siteChange]}</p>}
@@ -71,6 +72,12 @@ function Consequences({ inspection: { connections, siteChange } }: { inspection:
         <>
           <h3>Connections with another address</h3>
           <ValueChanges changes={connections} />
+        </>
+      )}
+      {siteValues.length > 0 && (
+        <>
+          <h3>Changed site values</h3>
+          <ValueChanges changes={siteValues} />
         </>
       )}
     </>

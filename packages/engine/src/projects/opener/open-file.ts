@@ -1,14 +1,12 @@
 import { readFileSync } from 'node:fs'
 import type { Inspect, KitStation } from '@zelmora/plugin-api'
 import {
-  effectiveVars,
   messageOf,
   type PackageCredentials,
   type Project,
   type ProjectProblem,
   packageUsers,
   rolePermissions,
-  type VarValues,
 } from '@zelmora/project-schema'
 import {
   type AcceptedDeployKit,
@@ -33,6 +31,7 @@ import {
   rollbackRefusal,
 } from '../package-acceptance.ts'
 import { digestsOf, NO_ITEMS, type ProjectDigests } from '../project-differences.ts'
+import { type SiteValues, siteValuesOf } from '../site-changes.ts'
 
 /** A file of the kind "any" is opened as a kit when it holds a release, and else as a package. */
 export type FileKind = 'package' | 'kit' | 'any'
@@ -82,8 +81,7 @@ export interface OpenedKit {
 }
 
 interface OpenedStation extends Omit<KitStation, 'changes'> {
-  /** The values that the project's variables would have there. */
-  vars: VarValues
+  values: SiteValues
 }
 
 export interface OpenedDocument {
@@ -139,7 +137,7 @@ function openKit(request: FromOutside, bytes: Uint8Array): OpenedFile {
       path,
       site,
       errors: config.issues.filter(({ severity }) => severity === 'error').length,
-      vars: kit.ok && kit.pkg.project ? effectiveVars(kit.pkg.project, config) : {},
+      values: siteValuesOf((kit.ok && kit.pkg.project) || { variables: [] }, config),
     })),
   }
   if (kit.ok) {
