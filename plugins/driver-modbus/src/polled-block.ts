@@ -51,9 +51,10 @@ export class PolledBlock implements ReadBlock<PolledItem> {
     this.#restsUntil = performance.now() + this.#pause.take()
   }
 
-  /** The device may answer again. */
-  wake(): void {
-    this.#restsUntil = 0
+  /** Has the block asked for at once: the device was away, and may not ignore it any more. */
+  endRest(): void {
+    if (!this.isIgnored) return
+    this.#restsUntil = performance.now()
     this.#pause.reset()
   }
 
@@ -61,7 +62,8 @@ export class PolledBlock implements ReadBlock<PolledItem> {
   take(answer: readonly number[]): DriverValue[] {
     this.readAt = performance.now()
     this.wasAnswered = true
-    if (this.isIgnored) this.wake()
+    this.#restsUntil = 0
+    this.#pause.reset()
     return valuesOf(this.items, answer, this.start)
   }
 

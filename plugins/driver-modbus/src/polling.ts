@@ -198,15 +198,13 @@ export class Polling {
   /** The device has answered, if only by a refusal. What it did not answer before, it ignores. */
   #heard(block?: PolledBlock): void {
     this.#heardAt = performance.now()
-    if (this.#silentReads === 0) return
     this.#silentReads = 0
-    const ignored = [...this.#unanswered].filter((silent) => silent !== block)
+    for (const ignored of this.#unanswered) if (ignored !== block) ignored.rest()
     this.#unanswered.clear()
-    if (this.#isSilent) {
-      this.#isSilent = false
-      for (const other of this.#blocks) other.wake()
-      this.#parts.report('connected')
-    } else for (const silent of ignored) silent.rest()
+    if (!this.#isSilent) return
+    this.#isSilent = false
+    for (const other of this.#blocks) other.endRest()
+    this.#parts.report('connected')
   }
 
   #noteSilence(block: PolledBlock, failure: unknown): void {
@@ -215,14 +213,16 @@ export class Polling {
     for (const other of this.#blocks) {
       if (other.readAt !== undefined && other.readAt < oldest) this.#values.add(other.bad())
     }
-    // Of a block that is ignored anyway, silence says nothing about the device.
     if (block.isIgnored) {
       block.rest()
       return
     }
-    this.#silentReads += 1
+    if (this.#isSilent) return
     if (!(failure instanceof NotAsked)) this.#unanswered.add(block)
-    if (this.#isSilent || this.#silentReads < SILENT_READS || now < this.#heardAt + SILENT_MS) return
+    // A device that has answered others may never answer for this block.
+    if (this.#parts.diagnostics.reads > 0 && !block.wasAnswered) return
+    this.#silentReads += 1
+    if (this.#silentReads < SILENT_READS || now < this.#heardAt + SILENT_MS) return
     this.#isSilent = true
     this.#parts.report('connecting')
   }
