@@ -39,7 +39,10 @@ export interface ScriptHostApi {
   failedLater?(message: string, scriptId: string): void
   /** Hears that the sandbox broke: its state and its timers are gone. */
   cutOff?(scriptId: string): void
-  /** Hears after each piece of script code which runs go on later, with a timer or the answer of a database. */
+  /**
+   * Hears after a piece of script code which runs go on later, with a timer or the answer of a database. Not told where
+   * none does, and none did before.
+   */
   rests?(scriptId: string, runs: readonly ScriptRunContext[]): void
   /** Runs the work, which must not throw, when no other script code has the turn. */
   takeTurn?(callback: () => void): void

@@ -126,6 +126,8 @@ export class Sandbox {
   private building = false
   private disposed = false
   private linesLogged = 0
+  /** Whether some of its runs were to go on later when the last piece of script code ended. */
+  private hasRuns = false
   private collectedAt = performance.now()
 
   static async create(options: SandboxOptions): Promise<Sandbox> {
@@ -389,13 +391,19 @@ export class Sandbox {
       if (this.caps.effects && this.caps.write === 'live') this.host.cutOff?.(this.id)
       return
     }
-    if (this.caps.effects) this.host.rests?.(this.id, this.waitingRuns)
+    this.tellRuns()
     const now = performance.now()
     if (now - this.collectedAt >= COLLECT_EVERY_MS) {
       this.collectedAt = now
       bridge.allow(AFTERWORK_MS)
       bridge.collectGarbage()
     }
+  }
+
+  private tellRuns(): void {
+    const runs = this.waitingRuns
+    if (runs.length > 0 || this.hasRuns) this.host.rests?.(this.id, runs)
+    this.hasRuns = runs.length > 0
   }
 
   /** Gives up the engine instance as a whole: nothing in it has to be released singly. */

@@ -244,9 +244,7 @@ export class ProjectScripts {
         this.#tellDropped(scriptId, tag)
       } else {
         waiting.push({ event, cascade, since })
-        const run = () => {
-          this.#runTriggered(scriptId, waiting.shift()!)
-        }
+        const run = () => this.#runTriggered(scriptId, waiting.shift()!)
         if (typeof value === 'number') this.#numberRuns.add(() => this.#guarded(scriptId, run))
         else this.#later(scriptId, run)
       }
