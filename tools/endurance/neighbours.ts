@@ -87,13 +87,13 @@ export class Neighbours {
   async #setAndHold(link: EngineLink, device: string): Promise<void> {
     const [speed, run] = [`${device}.Speed`, `${device}.Run`]
     this.#expect('set', speed, this.#rounds)
-    await link.call('tags.write', { name: speed, value: this.#rounds })
+    await press(link, speed, this.#rounds)
     await pause(OBEYS_WITHIN_MS)
     this.#expect('held', run, 1)
-    const { holdId } = await link.call('tags.hold', { name: run })
+    await link.call('tags.hold', { name: run }).catch(() => {})
     await pause(HOLD_MS)
     this.#expect('let go', run, 0)
-    await link.call('tags.release', { holdId })
+    await link.call('tags.release', { name: run })
     await pause(OBEYS_WITHIN_MS)
   }
 
@@ -101,12 +101,12 @@ export class Neighbours {
   async #stopDuringStart(link: EngineLink): Promise<void> {
     const start = async () => {
       const work = this.#rounds
-      await link.call('tags.write', { name: 'slow1.Speed', value: work }, { work })
-      await link.call('tags.write', { name: 'gateway1.Run', value: true }, { work }).catch(() => {})
+      await press(link, 'slow1.Speed', work, work)
+      await press(link, 'gateway1.Run', true, work)
     }
     const started = start()
     await pause(200)
-    await link.call('tags.write', { name: 'gateway1.Run', value: false })
+    await press(link, 'gateway1.Run', false)
     await started
     this.#expect('stopped during a start', 'gateway1.Run', 0)
   }
@@ -115,7 +115,7 @@ export class Neighbours {
   async #setDuringLoad(link: EngineLink): Promise<void> {
     const loaded = link.call('recipes.load', { typeId: 'speeds', name: 'Fast' })
     await pause(200)
-    await link.call('tags.write', { name: 'gateway3.Speed', value: this.#rounds })
+    await press(link, 'gateway3.Speed', this.#rounds)
     await loaded
     this.#expect('set during the load of a recipe', 'gateway3.Speed', this.#rounds)
   }
@@ -145,4 +145,9 @@ export class Neighbours {
     })
     return { promises: this.#expected.length, broken }
   }
+}
+
+/** Completes when the station has answered, whatever it says: the device's log tells whether it has obeyed. */
+async function press(link: EngineLink, name: string, value: number | boolean, work?: number): Promise<void> {
+  await link.call('tags.write', { name, value }, work === undefined ? {} : { work }).catch(() => {})
 }
