@@ -66,8 +66,5 @@ export class MachineClock implements Clock {
   }
 }
 
-/** Node fires a timer with a longer delay at once. */
-export const LONGEST_TIMER_MS = 2 ** 31 - 1
-
 /** The last moment that a date can name. */
 export const LATEST_TIME = 8_640_000_000_000_000

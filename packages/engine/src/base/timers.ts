@@ -1,4 +1,7 @@
-import { type Clock, LONGEST_TIMER_MS } from './clock.ts'
+import type { Clock } from './clock.ts'
+
+/** Node fires a timer with a longer delay at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** Does the work once after so many ms, also after more than Node's own timers take. Answers what ends the timer. */
 export function after(ms: number, work: () => void): () => void {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { OpenHold, ReleaseReason, TagValue } from '@zelmora/plugin-api'
 import { messageOf } from '@zelmora/project-schema'
-import { LONGEST_TIMER_MS } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
+import { after } from '../base/timers.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
@@ -33,7 +33,7 @@ interface Hold extends HoldStart, Ending {
   startedAt: number
   /** How long after its start the hold ends by itself. */
   endsAfterMs?: number | undefined
-  timer?: NodeJS.Timeout | undefined
+  endTimer?: (() => void) | undefined
   /**
    * The output was already on when this hold began, and no earlier hold will switch it off: this one has to, even if
    * its own start is refused.
@@ -235,18 +235,10 @@ export class HeldOutputs {
    */
   #schedule(hold: Hold, afterMs: number, reason: ReleaseReason): void {
     if (hold.endsAfterMs !== undefined && hold.endsAfterMs <= afterMs) return
-    clearTimeout(hold.timer)
+    hold.endTimer?.()
     hold.endsAfterMs = afterMs
     const elapsed = this.#parts.clock.monotonic() - hold.startedAt
-    this.#endIn(hold, Math.max(0, afterMs - elapsed), reason)
-  }
-
-  #endIn(hold: Hold, ms: number, reason: ReleaseReason): void {
-    const later = ms - LONGEST_TIMER_MS
-    hold.timer = setTimeout(
-      () => (later > 0 ? this.#endIn(hold, later, reason) : this.#end(hold, reason)),
-      Math.min(ms, LONGEST_TIMER_MS),
-    ).unref()
+    hold.endTimer = after(Math.max(0, afterMs - elapsed), () => this.#end(hold, reason))
   }
 
   #endSession(sessionId: number, reason: ReleaseReason): number {
@@ -257,7 +249,7 @@ export class HeldOutputs {
 
   /** Drops the hold without a write. Answers whether it was still active. */
   #forget(hold: Hold): boolean {
-    clearTimeout(hold.timer)
+    hold.endTimer?.()
     hold.duty.holds.delete(hold)
     return this.#active.delete(hold.holdId)
   }
