@@ -202,7 +202,7 @@ function holdValve([device]: Awaited<ReturnType<typeof openPanel>>['devices']): 
 
 test.each([
   ['a stop', 'Jog stays as it is'],
-  ['the next user', 'The user has changed'],
+  ['the next user', 'Interrupted'],
 ])('a start that waits for a slow device switches nothing on after %s', async (what, told) => {
   const { page, devices, signIn } = await openPanel({
     users: ['ann', 'bob'].map((username) => ({ ...engineer, username })),
@@ -216,7 +216,7 @@ test.each([
     await expect.poll(() => device!.written.length).toBe(2)
   } else signIn('bob')
   answer()
-  await page.getByText(told).waitFor()
+  await page.getByText(told, { exact: true }).waitFor()
   expect(device!.written.slice(1)).toEqual(what === 'a stop' ? [['Jog', false]] : [])
 })
 

@@ -173,7 +173,7 @@ export class ActionRunner {
     { tag, ms }: Extract<Action, { type: 'pulse' }>,
     intent: ConfirmedIntent | undefined,
   ): Promise<'ask again' | undefined> {
-    const { holds, notify } = this.#screen
+    const { holds } = this.#screen
     const { element } = run
     const key = this.#effects.keyOf(element.id)
     const { meaning, token, expectedOld = null } = intent ?? {}
@@ -184,7 +184,7 @@ export class ActionRunner {
       : { ok: false as const, code: '', error: 'No engine connection' }
     if (outcome.ok) return undefined
     if (wantsConfirmation(outcome.code)) return 'ask again'
-    notify('err', `Pulse on ${tag} failed`, outcome.error)
+    this.#gate.tellFailure('Pulse on', tag, outcome.error)
     return undefined
   }
 

@@ -165,11 +165,19 @@ export class WriteGate {
     intent: ConfirmedIntent,
     options?: RequestOptions,
   ): Promise<WriteOutcome> {
-    const { client, notify } = this.#screen
+    const { client } = this.#screen
     if (!client) return { ok: false, askAgain: false, error: 'No engine connection' }
     const outcome = await writeIntent(client.call, intent, originOf(this.#screen, element), options)
-    if (!outcome.ok && !outcome.askAgain) notify('err', `Write to ${intent.tag} failed`, outcome.error)
+    if (!outcome.ok && !outcome.askAgain) this.tellFailure('Write to', intent.tag, outcome.error)
     return outcome
+  }
+
+  /** Whoever has just pressed "Stop" must not read that writing has failed when an older "Start" gives way to it. */
+  tellFailure(verb: string, tag: string, error: string): void {
+    const { notify } = this.#screen
+    const stays = `${tag} stays as it is`
+    if (error.startsWith(stays)) notify('warn', stays, error.slice(stays.length).replace(/^: /, ''))
+    else notify('err', `${verb} ${tag} failed`, error)
   }
 
   /** Asks for a confirmation. Answers the confirmed lines, or `undefined` when the operator cancels. */
