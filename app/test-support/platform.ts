@@ -19,7 +19,7 @@ interface Release {
   secrets?: string | undefined
   site?: string | null
   version: string
-  project: string
+  project?: string | undefined
   notes?: string
 }
 

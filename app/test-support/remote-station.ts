@@ -12,8 +12,8 @@ export class RemoteStation {
   now = new Date('2026-10-11T12:00:00')
   fresh = false
   engineRuns = true
-  /** Whether the station has a project, whether or not that runs yet. */
-  deployed = false
+  /** The package that runs, or is to be loaded. */
+  deployed: string | undefined
   policy: ReturnType<ConstructorParameters<typeof RemoteClient>[0]['policy']> = {
     remoteDeploy: 'auto',
     deployWindow: '',
@@ -72,7 +72,7 @@ export class RemoteStation {
     if (method === 'inspectKit') return this.verdict as never
     this.installed.push(params)
     await this.installs.shift()?.()
-    this.deployed = true
+    this.deployed = `${this.installed.length}.zmproj`
     return undefined as never
   }
 }

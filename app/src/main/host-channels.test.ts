@@ -82,7 +82,8 @@ beforeEach(() => {
   }
   const pairing = { verifyUrlComplete: 'https://maker.example/pair' }
   remote = {
-    state: { paired: true, serverUrl: 'https://maker.example', pairing },
+    // The keychain that holds the station's token is locked.
+    state: { paired: false, stationId: 'panel-7', serverUrl: 'https://maker.example', pairing },
     pairStart: doing('pairStart'),
     cancelPairing: doing('cancelPairing'),
     pairWithKey: doing('pairWithKey'),

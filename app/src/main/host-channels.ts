@@ -150,7 +150,8 @@ export function answerWindow(parts: HostParts): void {
  * deployed again.
  */
 async function resetSealKey({ engine, platform, remote }: HostParts): Promise<unknown> {
-  if (remote.state.paired) await remote.unpair()
+  // A pairing whose token the keychain does not give now ends, too.
+  if (remote.state.stationId !== undefined) await remote.unpair()
   // Makes sure that the engine runs before anything is replaced: one that is just restarting would read a key that does
   // not fit its files.
   await engine.call('stationIdentity')

@@ -1,4 +1,10 @@
-import type { EngineHealth, RecoveryAction, RecoveryResult, SealIdentity } from '@zelmora/plugin-api'
+import type {
+  EngineHealth,
+  RecoveryAction,
+  RecoveryResult,
+  SealIdentity,
+  ValueChange,
+} from '@zelmora/plugin-api'
 import type { RuntimePolicyResult } from '@zelmora/project-schema'
 
 /** What the page can ask of the desktop host, and every record that crosses. Main process, bridge and page share it. */
@@ -109,7 +115,7 @@ export interface UpdateState {
 export interface RemoteRelease {
   releaseId: string
   version: string
-  project: string
+  project?: string | null | undefined
   notes?: string | null | undefined
   /** The station in the kit that this one is. */
   site?: string | null | undefined
@@ -125,6 +131,8 @@ export interface RemoteRelease {
     | 'failed'
   message?: string | undefined
   passwords?: 'none' | 'sealed' | 'missing' | 'unchecked' | undefined
+  /** What its site file changes on this station. */
+  siteValues?: ValueChange[] | undefined
   /** The release waits on an empty station until somebody confirms the station's seal key. */
   firstRelease?: boolean | undefined
 }

@@ -23,7 +23,7 @@ export type Confirmation = z.infer<typeof Confirmation>
 const DesiredRelease = z.object({
   releaseId: z.string(),
   version: z.string(),
-  project: z.string(),
+  project: z.string().nullish(),
   notes: z.string().nullish(),
   /** The station in the kit that this one is. */
   site: z.string().nullish(),

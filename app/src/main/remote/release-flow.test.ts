@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { StandInPlatform } from '../../../test-support/platform.ts'
@@ -127,6 +127,84 @@ describe('a verified release', () => {
   })
 })
 
+describe('a scheduled release', () => {
+  beforeEach(async () => {
+    station.policy = { remoteDeploy: 'window', deployWindow: '22:00-02:00' }
+    station.deployed = 'five.zmproj'
+    publish()
+    await poll()
+    station.now = new Date('2026-10-11T23:00:00')
+  })
+
+  test('waits for a confirmation where another project was deployed meanwhile', async () => {
+    station.deployed = 'six.zmproj'
+    const changes = [{ name: 'timezone', to: 'Europe/Tallinn' }]
+    station.verdict.stations = [{ site: null, path: 'sites/1.json', changes }]
+    await poll()
+    await poll()
+    expect(station.installed).toEqual([])
+    expect(release()).toMatchObject({ state: 'awaiting-confirmation', siteValues: changes })
+    expect(release()?.message).toMatch(/^Another deployment runs here/)
+
+    station.deployed = 'seven.zmproj'
+    await expect(station.client.installNow('engineer')).rejects.toThrow('Another deployment runs here')
+    await station.client.installNow('engineer')
+    expect(release()?.state).toBe('installed')
+  })
+
+  test.each([
+    ['confirm', '22:00-02:00', 'awaiting-confirmation', 'An engineer confirms the install on this station'],
+    ['window', '03:00-04:00', 'scheduled', 'Installs in 03:00-04:00'],
+    ['auto', '03:00-04:00', 'installed', undefined],
+  ] as const)(
+    'follows the policy "%s" in %s once that is in force',
+    async (remoteDeploy, deployWindow, state, message) => {
+      station.policy = { remoteDeploy, deployWindow }
+      await poll()
+      expect([release()?.state, release()?.message]).toEqual([state, message])
+    },
+  )
+})
+
+test('a release that fails because an engineer deploys does not replace what the engineer has deployed', async () => {
+  station.deployed = 'five.zmproj'
+  station.installs.push(failure('A deploy is already running', 'busy'))
+  publish()
+  await poll()
+  station.deployed = 'six.zmproj'
+  await poll()
+  expect([release()?.state, station.deployed]).toEqual(['awaiting-confirmation', 'six.zmproj'])
+})
+
+test('an installed release is told as installed, also where nothing can be written or cleared up', async () => {
+  const away = `${station.dataDir}-away`
+  station.installs.push(async () => {
+    renameSync(station.dataDir, away)
+    writeFileSync(station.dataDir, 'no folder')
+  })
+  publish()
+  await poll()
+  expect([release()?.state, reports().at(-1), pollError()]).toEqual(['installed', 'installed: ', undefined])
+  rmSync(station.dataDir)
+  renameSync(away, station.dataDir)
+  await poll()
+  station.boot()
+  await poll()
+  expect([release()?.state, station.installed.length]).toEqual(['installed', 1])
+})
+
+test('a release whose passwords the locked keychain cannot take waits for "Install now"', async () => {
+  const reason = 'The keychain of this machine cannot be used'
+  station.verdict.secrets = { ok: false, code: 'secrets_unavailable', reason }
+  platform.checkSealKey(true)
+  publish('kit', { secrets: 'sealed', project: undefined })
+  await poll()
+  await poll()
+  expect([release()?.state, release()?.message, kitDownloads().length]).toEqual(['failed', reason, 1])
+  await station.client.installNow('engineer')
+  expect(station.installed).toMatchObject([{ secrets: 'sealed' }])
+})
+
 test('a station that lost its project gets its release again, one that only waits for it does not', async () => {
   publish()
   await poll()
@@ -135,14 +213,14 @@ test('a station that lost its project gets its release again, one that only wait
   await poll()
   expect(station.installed).toHaveLength(1)
 
-  station.deployed = false
+  station.deployed = undefined
   platform.checkSealKey(true)
   await poll()
   station.fresh = false
   await poll()
   expect(station.installed).toMatchObject([{}, { actor: 'remote (first release)', requireFresh: true }])
 
-  station.deployed = false
+  station.deployed = undefined
   station.policy = { remoteDeploy: 'confirm', deployWindow: '' }
   await poll()
   expect([release()?.state, station.installed.length]).toEqual(['awaiting-confirmation', 2])

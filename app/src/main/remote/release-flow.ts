@@ -17,6 +17,8 @@ const PASSWORDS_WARNINGS: Partial<Record<Passwords['passwords'], string>> = {
 const WRONG_HASH = 'Downloaded kit does not match the release (hash)'
 const PASSWORDS_DO_NOT_OPEN = 'the connection passwords do not open on this station'
 const NO_RELEASE = 'No release waiting'
+const ANOTHER_PROJECT =
+  'Another deployment runs here than when this release came. Look at what this one would change, then install it.'
 const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 
 /** After so many failed installations in a row, a release no longer interrupts the plant by itself. */
@@ -32,6 +34,9 @@ export interface ReleaseFlowOptions {
   os: string
   now(): Date
 }
+
+/** "compared anew": another project runs than the one that the release was compared with. */
+type Outcome = 'installed' | 'no longer empty' | 'compared anew'
 
 interface Installation {
   actor: string
@@ -88,7 +93,7 @@ export class ReleaseFlow {
       installedReleaseId: undefined,
       installedSite: undefined,
       etag: undefined,
-      release: isBad ? release : undefined,
+      release: isBad ? { ...release, replaces: undefined } : undefined,
     })
   }
 
@@ -116,12 +121,14 @@ export class ReleaseFlow {
 
   async receive(station: PairedStation, desired: DesiredRelease): Promise<void> {
     const { releaseId, version, project, notes, sha256, site, size } = desired
-    const before = this.#record.data.release
+    const { release: last } = this.#record.data
+    const before = last && isSameKit(last, desired) ? last : undefined
     const offered: StoredRelease = {
       ...{ releaseId, version, project, notes, site, sha256 },
       at: this.#options.now().toISOString(),
       state: 'downloading',
-      failedInstalls: before && isSameKit(before, desired) ? before.failedInstalls : undefined,
+      failedInstalls: before?.failedInstalls,
+      replaces: before?.replaces,
     }
     this.#setRelease(offered)
     const bytes = await station.kit(desired.kitUrl, Math.min(size || KIT_MAX_BYTES, KIT_MAX_BYTES))
@@ -135,32 +142,42 @@ export class ReleaseFlow {
 
     // Stored before the engine sees it, so that "Install now" also finds one that has ended the engine too often.
     await station.during(this.#kit.store(offered, { bytes, secrets }))
+    const replaces = offered.replaces === undefined ? await this.#deployed(station) : offered.replaces
     const verdict = await this.#inspect(station, { ...offered, passwords }, { bytes, secrets })
-    const release: StoredRelease = { ...offered, passwords, created: verdict.created }
+    const { created, secrets: opening, stations } = verdict
+    const received: StoredRelease = { ...offered, passwords, created, replaces }
     if (!verdict.ok) {
       const { reason } = verdict
       return this.#refuse(
         station,
-        release,
+        received,
         reason || 'Kit could not be verified',
         reason || 'verification failed',
       )
     }
-    // Nobody is here to type the unlock code that would open the passwords.
-    if (verdict.secrets && (!verdict.secrets.ok || verdict.secrets.unlock === 'code')) {
-      const reason = verdict.secrets.reason || PASSWORDS_DO_NOT_OPEN
-      return this.#refuse(station, release, reason, reason)
-    }
-    const { stations } = verdict
-    if (stations.length > 0 && !stations.some((one) => one.site === site || one.path === site)) {
+    const own = stationIn(verdict, site)
+    if (stations.length > 0 && !own) {
       const message = `Station ${site || '(none)'} is not in this kit`
-      return this.#refuse(station, release, message, 'station not in kit')
+      return this.#refuse(station, received, message, 'station not in kit')
     }
-    if (!(await station.during(this.#options.stationFresh()))) return this.#followPolicy(station, release)
+    const release = { ...received, siteValues: own?.changes }
+    // Nobody is here to type the unlock code that would open the passwords.
+    if (opening && (!opening.ok || opening.unlock === 'code')) {
+      const reason = opening.reason || PASSWORDS_DO_NOT_OPEN
+      if (opening.code !== 'secrets_unavailable') return this.#refuse(station, release, reason, reason)
+      // The keychain may only be locked until somebody logs in.
+      this.#setRelease({ ...release, state: 'failed', message: reason })
+      return this.#report(station, release, 'failed', reason)
+    }
+    if (!(await station.during(this.#options.stationFresh()))) {
+      this.#logReceived(release, `policy ${this.#options.policy().remoteDeploy}`)
+      return this.#followPolicy(station, release)
+    }
     this.#logReceived(release, 'first release on an empty station')
     if (desired.stationChecked) {
       const actor = 'remote (first release)'
-      return this.install(station, release, { actor, requireFresh: true, comment: FIRST_RELEASE_COMMENT })
+      await this.install(station, release, { actor, requireFresh: true, comment: FIRST_RELEASE_COMMENT })
+      return
     }
     this.#setRelease({
       ...release,
@@ -176,12 +193,27 @@ export class ReleaseFlow {
     return this.#kit.remove()
   }
 
+  /** Deletes a kit that nobody needs any more. A locked file changes nothing of what has happened. */
+  async #clearUp(): Promise<void> {
+    try {
+      await this.#kit.remove()
+    } catch (error) {
+      this.#options.log('warn', `remote publish: a kit could not be removed (${(error as Error).message})`)
+    }
+  }
+
+  /** Installs a scheduled release once it is due by the policy in force, which may have changed meanwhile. */
   async installScheduled(station: PairedStation): Promise<void> {
     const { release } = this.#record.data
-    const { deployWindow } = this.#options.policy()
     if (release?.state !== 'scheduled' || this.#installing) return
-    if (!inTimeWindow(deployWindow, this.#options.now(), release.created ?? release.at)) return
-    await this.install(station, release, { actor: `remote (window ${deployWindow})` })
+    const { deployWindow, remoteDeploy } = this.#options.policy()
+    const waits = remoteDeploy === 'window' && !this.#isDue(release)
+    if (!waits || release.message !== scheduledFor(deployWindow)) await this.#followPolicy(station, release)
+  }
+
+  #isDue(release: StoredRelease): boolean {
+    const { now, policy } = this.#options
+    return inTimeWindow(policy().deployWindow, now(), release.created ?? release.at)
   }
 
   async installNow(station: PairedStation | undefined, by: 'engineer' | 'first-use'): Promise<void> {
@@ -193,24 +225,35 @@ export class ReleaseFlow {
       by === 'engineer'
         ? { actor: 'engineer (station)' }
         : { actor: 'first-use (station)', requireFresh: true }
-    await this.install(station, release, installation)
+    const outcome = await this.install(station, release, installation)
+    if (outcome === 'compared anew') throw new Error(ANOTHER_PROJECT)
   }
 
   /** Installs a release. It goes on with this one, whatever the platform offers meanwhile. */
-  async install(station: PairedStation, release: StoredRelease, installation: Installation): Promise<void> {
+  async install(
+    station: PairedStation,
+    release: StoredRelease,
+    installation: Installation,
+  ): Promise<Outcome> {
     if (this.#installing) throw new Error(NO_RELEASE)
     this.#installing = true
-    let isInstalled: boolean
+    let outcome: Outcome
     try {
-      isInstalled = await this.#install(station, release, installation)
+      outcome = await this.#install(station, release, installation)
     } finally {
       this.#installing = false
     }
-    if (isInstalled) return
+    if (outcome !== 'no longer empty') return outcome
     const { version } = release
     const reason = `release ${version} was not installed as the first release (the station is no longer empty)`
     this.#options.log('info', `remote publish: ${reason}`)
     await this.#followPolicy(station, { ...release, firstRelease: undefined, message: undefined })
+    return outcome
+  }
+
+  /** The package that runs, or is to be loaded. */
+  async #deployed(station: PairedStation): Promise<string | null> {
+    return (await station.during(this.#options.engine.call('stationState'))).deployed ?? null
   }
 
   async #inspect(
@@ -250,12 +293,11 @@ export class ReleaseFlow {
     throw failure
   }
 
-  /** Answers `false` when the station had to be empty and no longer is. */
   async #install(
     station: PairedStation,
     release: StoredRelease,
     { actor, comment, requireFresh = false }: Installation,
-  ): Promise<boolean> {
+  ): Promise<Outcome> {
     const kit = await station.during(this.#kit.read(release))
     if (!kit) {
       this.#record.change({ etag: undefined })
@@ -265,6 +307,10 @@ export class ReleaseFlow {
     const warning = warningOf(release)
     const begun = await this.#begin(station, { ...release, state: 'installing', message: warning })
     await this.#report(station, release, 'installing')
+    if (!requireFresh && release.replaces !== undefined) {
+      const replaces = await this.#deployed(station)
+      if (replaces !== release.replaces) return this.#compareAnew(station, { ...release, replaces }, kit)
+    }
     try {
       const installed = this.#options.engine.call('installKit', {
         data: kit.bytes,
@@ -278,34 +324,45 @@ export class ReleaseFlow {
     } catch (error) {
       if (station.ended) throw error
       const code = codeOf(error)
-      if (requireFresh && code === 'not_fresh') return false
+      if (requireFresh && code === 'not_fresh') return 'no longer empty'
       return this.#fail(station, code === 'busy' ? release : begun, error)
     }
     const at = this.#options.now().toISOString()
-    this.#record.change({
+    this.#record.note({
       installedReleaseId: releaseId,
       installedSite: site ?? undefined,
       release: { ...release, state: 'installed', message: warning, at, failedInstalls: undefined },
     })
-    await station.during(this.#kit.remove())
     await this.#report(station, release, 'installed', warning)
-    return true
+    await station.during(this.#clearUp())
+    return 'installed'
+  }
+
+  /** Whoever installs the release now decides on what it would change of the project that has come meanwhile. */
+  async #compareAnew(station: PairedStation, release: StoredRelease, kit: Kit): Promise<Outcome> {
+    const verdict = await this.#inspect(station, release, kit)
+    const siteValues = stationIn(verdict, release.site)?.changes
+    this.#setRelease({ ...release, siteValues, state: 'awaiting-confirmation', message: ANOTHER_PROJECT })
+    await this.#report(station, release, 'awaiting-confirmation', ANOTHER_PROJECT)
+    return 'compared anew'
   }
 
   async #followPolicy(station: PairedStation, release: StoredRelease): Promise<void> {
     const { deployWindow, remoteDeploy } = this.#options.policy()
-    this.#logReceived(release, `policy ${remoteDeploy}`)
-    if (remoteDeploy === 'auto') return this.install(station, release, { actor: 'remote (auto)' })
+    if (remoteDeploy === 'auto') {
+      await this.install(station, release, { actor: 'remote (auto)' })
+      return
+    }
     if (remoteDeploy !== 'window') {
       const message = warningOf(release) ?? 'An engineer confirms the install on this station'
       this.#setRelease({ ...release, state: 'awaiting-confirmation', message })
       return this.#report(station, release, 'awaiting-confirmation')
     }
-    if (inTimeWindow(deployWindow, this.#options.now(), release.created)) {
-      return this.install(station, release, { actor: `remote (window ${deployWindow})` })
+    if (this.#isDue(release)) {
+      await this.install(station, release, { actor: `remote (window ${deployWindow})` })
+      return
     }
-    const message = `Installs in ${deployWindow || '(no window set)'}`
-    this.#setRelease({ ...release, state: 'scheduled', message })
+    this.#setRelease({ ...release, state: 'scheduled', message: scheduledFor(deployWindow) })
     await this.#report(station, release, 'scheduled', `window ${deployWindow}`)
   }
 
@@ -316,8 +373,8 @@ export class ReleaseFlow {
     reported: string,
   ): Promise<void> {
     this.#setRelease({ ...release, state: 'refused', message })
-    await station.during(this.#kit.remove())
     await this.#report(station, release, 'refused', reported)
+    await station.during(this.#clearUp())
   }
 
   #setRelease(release: StoredRelease): void {
@@ -341,6 +398,15 @@ function codeOf(error: unknown): string | undefined {
 
 function hasEndedEngine(error: unknown): boolean {
   return codeOf(error) === 'engine_stopped'
+}
+
+function scheduledFor(deployWindow: string): string {
+  return `Installs in ${deployWindow || '(no window set)'}`
+}
+
+/** The station in the kit that this one is. */
+function stationIn({ stations }: KitVerdict, site: string | null | undefined) {
+  return stations.find((one) => one.site === site || one.path === site)
 }
 
 function warningOf({ passwords }: StoredRelease): string | undefined {

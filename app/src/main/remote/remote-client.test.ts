@@ -66,6 +66,9 @@ test('a code that is refused ends the pairing with the reason', async () => {
   platform.deny('ABCD-1234')
   await eventually(() => expect(station.client.state.lastPoll?.error).toBe('Pairing: Pairing refused'))
   expect(station.client.state.pairing).toBeUndefined()
+  expect(station.log).toContain('warn remote publish: pairing refused (Pairing refused)')
+  await station.client.pairStart()
+  expect(station.client.state.lastPoll).toBeUndefined()
 })
 
 test('a platform that falls silent while a code waits is asked again', async () => {
@@ -129,7 +132,10 @@ test('a station that the platform no longer knows forgets its pairing, but not w
   await station.client.tick()
   platform.forgetStation()
   await station.client.tick()
-  expect(station.client.state.paired).toBe(false)
+  expect(station.client.state).toMatchObject({
+    paired: false,
+    lastPoll: { error: 'The platform no longer knows this station. Pair it again.' },
+  })
   expect(stored()).toEqual({ serverUrl: 'https://old.example', installedReleaseId: releaseId })
 
   await station.pair()

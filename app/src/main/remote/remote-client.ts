@@ -101,6 +101,7 @@ export class RemoteClient {
     if (signal.aborted) return
     const { userCode, verifyUrl, verifyUrlComplete, deviceCode, expiresIn, interval } = code
     const expiresAt = new Date(this.#now().getTime() + expiresIn * 1000).toISOString()
+    this.#lastPoll = undefined
     this.#pairing = { userCode, verifyUrl, verifyUrlComplete, expiresAt }
     this.#publish()
     void this.#awaitConfirmation(platform, deviceCode, Math.max(1, interval) * 1000, name, signal)
@@ -180,10 +181,12 @@ export class RemoteClient {
 
   async #askPlatform(station: PairedStation): Promise<void> {
     const record = this.#record
+    record.writeNoted()
     await station.during(this.#flow.forgetLost())
     const answer = await station.desired(this.#flow.awaitsSealKey ? undefined : record.data.etag)
     if (answer === 'unknown station') {
       await this.#forget('the server no longer knows this station (unpaired in the portal); pair again')
+      this.#setLastPoll(new Error('The platform no longer knows this station. Pair it again.'))
       return
     }
     this.#setLastPoll()
@@ -251,6 +254,7 @@ export class RemoteClient {
         const { message } = error as Error
         if (error instanceof PlatformRefusal) {
           this.cancelPairing()
+          this.#options.log('warn', `remote publish: pairing refused (${message})`)
           this.#setLastPoll(new Error(`Pairing: ${message}`))
           return
         }
@@ -288,6 +292,7 @@ export class RemoteClient {
     this.#station?.end()
     this.#station = undefined
     this.#record.startOver()
+    this.#lastPoll = undefined
     this.#options.log('info', `remote publish: ${reason}`)
     await this.#flow.dropKit()
   }

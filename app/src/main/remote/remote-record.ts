@@ -15,6 +15,8 @@ export interface StoredRelease extends RemoteRelease {
    * that runs counts, too, until it has succeeded.
    */
   failedInstalls?: number | undefined
+  /** The deployment that ran when the kit was compared with it; `null`: none. */
+  replaces?: string | null | undefined
 }
 
 /** What the station keeps of its pairing and of the release that it last heard of. */
@@ -38,11 +40,14 @@ export const INTERRUPTED = 'The install was interrupted'
 
 export class RemoteRecord {
   readonly #dataDir: string
+  readonly #log: (message: string) => void
   readonly #onChange: () => void
   #data: RemoteData
+  #isWritten = true
 
   constructor(dataDir: string, log: (message: string) => void, onChange: () => void) {
     this.#dataDir = dataDir
+    this.#log = log
     this.#onChange = onChange
     this.#data = afterInterruption(readRecord(join(dataDir, FILE), log))
   }
@@ -53,6 +58,24 @@ export class RemoteRecord {
 
   change(change: RemoteData): void {
     this.#write({ ...this.#data, ...change })
+  }
+
+  /** Takes over what has happened already, and cannot be undone by a file that is locked or a disk that is full. */
+  note(change: RemoteData): void {
+    this.#data = { ...this.#data, ...change }
+    this.#isWritten = false
+    this.#onChange()
+    this.writeNoted()
+  }
+
+  /** Writes what could not be written when it was noted. */
+  writeNoted(): void {
+    if (this.#isWritten) return
+    try {
+      this.#write(this.#data)
+    } catch (error) {
+      this.#log(`remote publish: ${FILE} cannot be written (${(error as Error).message})`)
+    }
   }
 
   /** Ends the present pairing, and begins another one where it is given. */
@@ -67,6 +90,7 @@ export class RemoteRecord {
     mkdirSync(this.#dataDir, { recursive: true })
     writePrivateFile(join(this.#dataDir, FILE), JSON.stringify(data, null, 2))
     this.#data = data
+    this.#isWritten = true
     this.#onChange()
   }
 }

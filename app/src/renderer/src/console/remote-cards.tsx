@@ -3,6 +3,7 @@ import { Button, Input, Segmented } from '@zelmora/ui'
 import { useState } from 'react'
 import type { AppliedPolicy, HostApi, RemoteState, UpdateState } from '../../../shared/host-api.ts'
 import { PairingCode, STATE_LABEL, useRemote, withoutScheme } from '../deploy/pairing.tsx'
+import { ValueChanges } from '../deploy/value-changes.tsx'
 import { type HostState, host, ipcError, useHostState, useStationPolicy } from '../host.ts'
 import { engNotice } from '../notices.ts'
 import { fmtDateTime, useRt } from '../page-context.ts'
@@ -58,7 +59,7 @@ export function RemotePublishCard({ sealKey }: { sealKey: SealIdentity | null })
       data-testid="remote-card"
     >
       <div className="body">
-        {!paired && !pairing && <NotPaired serverUrl={remote.serverUrl} act={act} />}
+        {!paired && !pairing && <NotPaired remote={remote} act={act} />}
         {!paired && pairing && (
           <PairingCode
             prefix="remote"
@@ -77,6 +78,12 @@ export function RemotePublishCard({ sealKey }: { sealKey: SealIdentity | null })
               </p>
               {release.notes && <p className="note">{release.notes}</p>}
               <p className="note">Installing replaces the running project.</p>
+              {release.siteValues && release.siteValues.length > 0 && (
+                <>
+                  <h4>Changed site values</h4>
+                  <ValueChanges changes={release.siteValues} />
+                </>
+              )}
             </div>
             {isEngineer ? (
               <Button
@@ -127,11 +134,11 @@ function PairedFacts({ remote, fingerprint }: { remote: RemoteState; fingerprint
 }
 
 interface NotPairedProps {
-  serverUrl: string
+  remote: RemoteState
   act(action: RemoteAction, success?: string): Promise<void>
 }
 
-function NotPaired({ serverUrl, act }: NotPairedProps) {
+function NotPaired({ remote: { lastPoll, serverUrl }, act }: NotPairedProps) {
   const policy = useStationPolicy()
   const isEngineer = useRt().can('engineer')
   return (
@@ -140,6 +147,11 @@ function NotPaired({ serverUrl, act }: NotPairedProps) {
         Pair this station with a Zelmora account to receive releases published from Studio. The station
         verifies every kit itself and installs it the way the project allows ({installWay(policy)}).
       </p>
+      {lastPoll?.error && (
+        <p role="alert" className="refusal">
+          {lastPoll.error}
+        </p>
+      )}
       {isEngineer ? (
         <PairingChoice label={pairLabel(serverUrl)} act={act} />
       ) : (

@@ -135,6 +135,9 @@ function FromAccount({ kiosk }: { kiosk: boolean }) {
             <Cloud aria-hidden size={16} />
             {pairLabel(remote.serverUrl)}
           </Button>
+          <p role="alert" className="hint refusal">
+            {remote.lastPoll?.error}
+          </p>
         </>
       )}
     </section>
