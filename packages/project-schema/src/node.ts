@@ -1,4 +1,4 @@
-/** What needs Node: its cryptography, file system or network, or the script parser that only engineers' checks use. */
+/** What needs Node: its cryptography, file system or network, or the script parser, which no window needs. */
 
 export * from './basics/device-call.ts'
 export * from './basics/disk-wait.ts'

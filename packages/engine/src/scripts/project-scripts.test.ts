@@ -522,6 +522,7 @@ test.each([
     'const save = async () => {\n  await 1\n  none()\n}\nsave()',
     'Uncaught (in promise) ReferenceError: none is not defined (line 3)',
   ],
+  ['a promise', 'Promise.reject(new Error("x")).then(() => 1)', 'Uncaught (in promise) Error: x (line 1)'],
   ['a database call', '\ndb.execute("plant", "insert")', 'Uncaught (in promise) DbError: db_error (line 2)'],
   [
     'one of many calls',
@@ -548,6 +549,7 @@ test.each([
   await station.idle()
   vi.advanceTimersByTime(1)
   await station.idle()
+  expect(statsOf('save')).toMatchObject({ errors: failure === undefined ? 0 : 1 })
   expect(statsOf('save')!.lastError).toBe(failure)
   if (failure === undefined) expect(station.logged()).toEqual([])
   else expect(station.logged()).toContainEqual(expect.stringContaining(failure))
