@@ -19,7 +19,7 @@ import { RuntimeVariables } from './runtime-variables.ts'
 import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './script-operations.ts'
 import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
 import { ScriptTurns } from './script-turns.ts'
-import { type KnownValue, TagNews } from './tag-news.ts'
+import { type KnownValue, setsBack, TagNews } from './tag-news.ts'
 
 type ProjectScriptsParts = ScriptApiParts &
   ScriptReachesParts &
@@ -56,6 +56,8 @@ interface Trigger {
   /** The changes that the script has not been given yet, the oldest first. */
   waiting: WaitingChange[]
   news: TagNews
+  /** Whether the tag holds commands, which the script sets back. */
+  isCommand: boolean
 }
 
 interface ScriptRunOptions {
@@ -155,7 +157,7 @@ export class ProjectScripts {
       for (const tag of new Set(trigger.tags)) {
         const triggers = this.#triggers.get(tag)
         const news = new TagNews(code, this.#known.get(JSON.stringify([id, tag])))
-        const trigger: Trigger = { scriptId: id, waiting: [], news }
+        const trigger: Trigger = { scriptId: id, waiting: [], news, isCommand: setsBack(code, tag) }
         if (triggers) triggers.push(trigger)
         else this.#triggers.set(tag, [trigger])
       }
@@ -228,14 +230,14 @@ export class ProjectScripts {
     const { cascade = new Set<string>(), hasRead } = this.#context.current
     const event: TagChange = { type: 'tagChange', tag, value, quality }
     const since = this.#parts.clock.monotonic()
-    for (const { news, scriptId, waiting } of triggers) {
+    for (const { isCommand, news, scriptId, waiting } of triggers) {
       if (!news.take(event)) continue
       const last = waiting.at(-1)
       const isLastOwn = last?.cascade.has(scriptId)
       if (last && cascade.has(scriptId)) {
         // A script is not run for its own writes. Such a change must not take the place of a command that waits.
         if (!isLastOwn && !hasRead) last.isUnseen = true
-      } else if (last && !last.isUnseen && isNewerNumber(last.event, event)) {
+      } else if (last && (isLastOwn || !isCommand) && isNewerNumber(last.event, event)) {
         last.event = event
         if (isLastOwn || cascade.size < last.cascade.size) last.cascade = cascade
         if (since - last.since > ONE_CHANGE_MS) this.#tellLate(scriptId, tag)

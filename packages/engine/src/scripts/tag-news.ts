@@ -31,3 +31,11 @@ export class TagNews {
     return this.#readsQuality && quality !== known.quality
   }
 }
+
+/**
+ * Whether the script itself writes the tag that starts it, as it does with a command that it has carried out. Each number
+ * is a command of its own then.
+ */
+export function setsBack(code: string, tag: string): boolean {
+  return Array.from(code.matchAll(/\bwrite\(\s*(['"`])(.+?)\1/g)).some(([, , written]) => written === tag)
+}
