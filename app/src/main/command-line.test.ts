@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readCommandLine, siteDirsFor } from './command-line.ts'
+import { lastingArguments, readCommandLine, siteDirsFor } from './command-line.ts'
 
 test.each([
   [['--site=/a=b.json'], {}, '/a=b.json'],
@@ -9,6 +9,11 @@ test.each([
   [['--sites'], {}, undefined],
 ])('%j with %j names the site file %s', (argv, env, sitePath) => {
   expect(readCommandLine(['node', 'main.js', ...argv], env).sitePath).toBe(sitePath)
+})
+
+test('the program after an update neither waits for a login nor opens old files', () => {
+  const args = ['--from-login', '--kiosk', 'pumps.zmdeploy', '--site', '/a.json', '--user-data-dir=/d']
+  expect(lastingArguments(args)).toEqual(['--kiosk', '--site', '/a.json', '--user-data-dir=/d'])
 })
 
 test('kiosk is forced by the argument or exactly "1"', () => {

@@ -1,5 +1,7 @@
 import { dirname, posix, win32 } from 'node:path'
 import { isRecord } from '@zelmora/project-schema'
+import { isFileArgument } from './incoming-files.ts'
+import { FROM_LOGIN_ARG } from './start-at-login.ts'
 
 type Environment = Record<string, string | undefined>
 
@@ -64,6 +66,13 @@ function siteArgument(argv: readonly string[]): string | undefined {
   const index = argv.findIndex((argument) => argument === '--site' || argument.startsWith('--site='))
   const argument = argv[index]
   return argument === '--site' ? argv[index + 1] : argument?.slice('--site='.length)
+}
+
+/** The arguments for the program after an update. What only this start was for is over: the login, and files to open. */
+export function lastingArguments(args: readonly string[]): string[] {
+  return args.filter(
+    (argument, index) => argument !== FROM_LOGIN_ARG && !isFileArgument(argument, index, args),
+  )
 }
 
 export interface Installation {

@@ -29,11 +29,15 @@ export function filesFromArgv(
 ): string[] {
   const files = new Set<string>()
   argv.forEach((argument, index) => {
-    if (argument.startsWith('-') || argv[index - 1] === '--site' || !isKitOrPackage(argument)) return
+    if (!isFileArgument(argument, index, argv)) return
     const file = resolve(cwd, argument)
     if (isFile(file)) files.add(file)
   })
   return [...files]
+}
+
+export function isFileArgument(argument: string, index: number, argv: readonly string[]): boolean {
+  return !argument.startsWith('-') && argv[index - 1] !== '--site' && isKitOrPackage(argument)
 }
 
 function isRegularFile(file: string): boolean {

@@ -13,7 +13,7 @@ import {
   wireEnginePort,
 } from '@zelmora/shell'
 import { version } from '../../package.json'
-import { readCommandLine, siteDirsFor } from './command-line.ts'
+import { lastingArguments, readCommandLine, siteDirsFor } from './command-line.ts'
 import { FileAnnouncer } from './file-announcer.ts'
 import { FileDialogs } from './file-dialogs.ts'
 import { Gates } from './gates.ts'
@@ -134,6 +134,7 @@ const updates = new Updater({
   log,
   send,
   isBusy: () => gates.stationBusy(),
+  args: lastingArguments(argv.slice(2)),
   platformUrl: cli.platform.url,
   headers: cli.platform.headers,
   checkEveryMs: cli.platform.updateCheckMs,

@@ -4,7 +4,7 @@ import type { LoginItem } from '@zelmora/desktop'
 import type { PolicyLayer, RuntimeOs } from '@zelmora/project-schema'
 import type { AppliedAutoStart } from '../shared/host-api.ts'
 
-const FROM_LOGIN_ARG = '--from-login'
+export const FROM_LOGIN_ARG = '--from-login'
 const XDG_FILE = 'zelmora-runtime.desktop'
 /** By this line the application tells its own entry from one that somebody made by hand. */
 const MANAGED = 'X-Zelmora-Managed=true'

@@ -59,6 +59,7 @@ function create(env: Record<string, string> = {}): Updater {
       if (channel !== 'update:state') sent.push(`${channel} ${(payload as UpdateState).version}`)
     },
     isBusy: async () => busy,
+    args: ['--kiosk'],
     platformUrl: platform.url,
     headers: { 'x-plant': 'north' },
     env,
@@ -100,7 +101,7 @@ test('"notify" waits for an engineer at each step', async () => {
   expect([updater.state.state, quitHeld(), installed()]).toEqual(['downloaded', false, false])
   await updater.install()
   expect(installed()).toBe(true)
-  expect(shell.relaunchAfterQuit).toHaveBeenCalledWith(program)
+  expect(shell.relaunchAfterQuit).toHaveBeenCalledWith(program, ['--kiosk'])
   expect(shell.quit).toHaveBeenCalled()
 })
 

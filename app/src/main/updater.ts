@@ -18,6 +18,8 @@ interface UpdaterOptions {
   send(channel: string, payload: unknown): void
   /** Whether the station is changing its project, which a restart would undo. */
   isBusy(): Promise<boolean>
+  /** The arguments for the new program. */
+  args: readonly string[]
   platformUrl?: string | undefined
   headers?: Record<string, string> | undefined
   checkEveryMs?: number | undefined
@@ -147,9 +149,9 @@ export class Updater {
   async install(): Promise<void> {
     const run = this.#run
     if (!run?.downloaded) return
-    const { platform } = this.#options
+    const { args, platform } = this.#options
     try {
-      platform.relaunchAfterQuit(await this.#putInPlace(run))
+      platform.relaunchAfterQuit(await this.#putInPlace(run), args)
     } catch (error) {
       this.#fail(run, error)
       return

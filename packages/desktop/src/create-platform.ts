@@ -34,7 +34,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
   let accelerators: Accelerator[] = []
   let ending = false
   let exitCode = 0
-  let relaunch: { program: string | undefined } | undefined
+  let relaunch: { program: string; args: readonly string[] } | undefined
   let lastWindowId = 0
   const dialogsEnd = new AbortController()
   const keychain = new SystemKeychain(() => systemEntry(appName))
@@ -78,12 +78,7 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
     dialogsEnd.abort()
     await Promise.all([...windows].map((window) => window.close()))
     instance?.release()
-    if (relaunch) {
-      const [program, args] = relaunch.program
-        ? [relaunch.program, process.argv.slice(2)]
-        : [process.execPath, process.argv.slice(1)]
-      spawn(program, args, { detached: true, stdio: 'ignore' }).unref()
-    }
+    if (relaunch) spawn(relaunch.program, relaunch.args, { detached: true, stdio: 'ignore' }).unref()
     if (keychain.isAsking) process.kill(process.pid, 'SIGKILL')
     process.exit(exitCode)
   }
@@ -119,8 +114,8 @@ export function createPlatform(build: { packaged: boolean; execPath: string }): 
       for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     },
     quit,
-    relaunchAfterQuit(program) {
-      relaunch = { program }
+    relaunchAfterQuit(program, args) {
+      relaunch = { program, args }
     },
 
     openWindow(options) {

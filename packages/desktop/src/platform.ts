@@ -22,8 +22,8 @@ export interface DesktopPlatform {
   /** Fails where no window can be shown, with what is missing. */
   whenReady(): Promise<void>
   quit(exitCode?: number): void
-  /** Starts the application, or the given program in its place, once this process has ended. */
-  relaunchAfterQuit(program?: string): void
+  /** Starts the program that takes the place of this one, once this process has ended. */
+  relaunchAfterQuit(program: string, args: readonly string[]): void
 
   openWindow(options: WindowOptions): AppWindow
   /** Sets the keys of a menu, which itself is never shown. */
