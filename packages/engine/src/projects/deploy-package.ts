@@ -31,7 +31,7 @@ interface DeployerParts extends InspectionParts, KitParts {
   opener: Pick<Opener, 'open'>
   deployments: Pick<
     StoredDeployments,
-    'endDeploySession' | 'promoteDeployment' | 'pruneDeployments' | 'running'
+    'completeChange' | 'endDeploySession' | 'promoteDeployment' | 'running'
   >
   sessions: Pick<ClientSessions, 'isFresh' | 'sessionUser'>
 }
@@ -251,7 +251,7 @@ export class Deployer {
       throw error
     }
     this.#remove(() => dropCopies(replaced))
-    deployments.pruneDeployments()
+    deployments.completeChange()
     return { ...inspection, accounts: syncCounts(changes), file }
   }
 

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { packFiles, projectPackageFiles } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
@@ -122,6 +122,10 @@ test('a station whose package is gone starts with the one before and says so', a
   expect(station.parts.state.project?.name).toBe('first')
   expect(inUse(station)).toEqual([second, first])
   expect(stored(station)).toEqual([first])
+  const older = () => station.parts.tags.get('$System.OlderRelease')
+  expect(older()).toMatchObject({ v: true, sub: `first (${first})` })
+  expect(station.audit('project.older_release')).toMatchObject([{ target: 'first' }])
+  expect(await station.parts.deployments.deployments()).toMatchObject([{ file: first, current: true }])
   const told = [
     'warn: removed unpromoted deployment half.zmproj.staging (the engine stopped before it was activated)',
     `error: could not resume deployment ${second}: the package file is missing`,
@@ -136,4 +140,36 @@ test('a station whose package is gone starts with the one before and says so', a
   await station.start()
   expect(station.parts.state.project).toBeUndefined()
   expect(station.engine.isFresh()).toBe(false)
+})
+
+test('a package that cannot be read for a while brings no older one with withdrawn passwords back', async () => {
+  const station = await startTestStation()
+  const first = await deploy(station, 'first')
+  const second = await deploy(station, 'second')
+  await station.engine.stop()
+  const path = join(station.dataDir, 'deployments', second)
+  renameSync(path, `${path}.away`)
+  // Reading a link to itself fails, also for an administrator.
+  symlinkSync(path, path)
+
+  await station.start()
+  const { clock, parts } = station
+  expect(parts.state.project).toBeUndefined()
+  rmSync(path)
+  renameSync(`${path}.away`, path)
+  clock.pass(10_000)
+  await parts.deployments.resumeAgain()
+  expect(parts.state.project?.name).toBe('second')
+  await station.engine.stop()
+
+  rmSync(path)
+  symlinkSync(path, path)
+  await station.start()
+  clock.pass(5 * 60_000)
+  await station.parts.deployments.resumeAgain()
+  expect(station.parts.deployments.running()).toBe(first)
+
+  const third = await deploy(station, 'third')
+  expect(inUse(station)).toEqual([third, first])
+  expect(station.parts.tags.get('$System.OlderRelease')).toMatchObject({ v: false })
 })

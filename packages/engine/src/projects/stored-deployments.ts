@@ -13,19 +13,22 @@ import { CURRENT_DEPLOYMENT, DEPLOYMENTS_DIR, moveDurably } from '@zelmora/proje
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
+import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
+import { namingValue, OLDER_RELEASE } from '../tags/system-tags.ts'
+import type { TagDB } from '../tags/tag-database.ts'
 import type { ActivationLock, ActivationOptions } from './activation-lock.ts'
 import { DeployedSiteFiles, type SiteFileParts } from './deployed-site-files.ts'
 import { deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX, timeInFileName } from './deployment-files.ts'
 import { inspectionOfRollback } from './inspect-rollback.ts'
 import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
-import type { OpenedFile } from './opener/open-file.ts'
+import { type OpenedFile, PackageUnread } from './opener/open-file.ts'
 import { type Opener, OpenerEnded } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
 import { type SiteChangeParts, siteChanges, siteValuesOf } from './site-changes.ts'
@@ -35,7 +38,8 @@ interface StoredDeploymentsParts {
   clock: Pick<Clock, 'monotonic' | 'now'>
   log: Pick<SystemLog, 'log'>
   stores: SiteChangeParts['stores'] & { db: Database; audit: Pick<AuditLog, 'log'> }
-  state: Pick<ProjectState, 'project' | 'running' | 'site'>
+  state: Pick<ProjectState, 'hash' | 'project' | 'running' | 'site'>
+  tags: Pick<TagDB, 'set'>
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
   opener: Pick<Opener, 'open'>
@@ -44,9 +48,9 @@ interface StoredDeploymentsParts {
 
 const DEPLOYMENTS_KEPT = 10
 /**
- * A plant may stand so long without a project because the process that reads the project keeps ending. If the system
- * has ended it for want of memory, that is over by then. After this time an earlier package is tried, since outputs and
- * alarms cannot wait for ever.
+ * A plant may stand so long without a project because its package cannot be read: the disk is not there yet, or the
+ * system keeps ending the process that reads it for want of memory. After this time an earlier package is tried, since
+ * outputs and alarms cannot wait for ever.
  */
 const UNREAD_LIMIT_MS = 5 * 60_000
 /**
@@ -75,6 +79,8 @@ export class StoredDeployments {
   /** When the first attempt to resume began, and when the next one is due, by the monotonic clock. */
   #resumingSince: number | undefined
   #resumeAt: number | undefined
+  /** The older package that was loaded at the start, since the current one could not be. */
+  #older: { file: string; hash: string } | undefined
 
   constructor(parts: StoredDeploymentsParts) {
     this.#parts = parts
@@ -84,11 +90,26 @@ export class StoredDeployments {
   promoteDeployment(file: string, stagedPath?: string): void {
     const { db } = this.#parts.stores
     if (stagedPath !== undefined) moveDurably(stagedPath, this.#path(file))
-    const current = metaGet(db, CURRENT_DEPLOYMENT)
+    const current = this.#olderRunning() ?? metaGet(db, CURRENT_DEPLOYMENT)
     if (current !== undefined && current !== file && existsSync(this.#path(current))) {
       metaSet(db, LAST_KNOWN_GOOD, current)
     }
     metaSet(db, CURRENT_DEPLOYMENT, file)
+  }
+
+  /** The older package, as long as it runs in the place of the current one. */
+  #olderRunning(): string | undefined {
+    const { state, stores } = this.#parts
+    if (!this.#older || !state.project || state.hash !== this.#older.hash) return undefined
+    return this.#older.file === metaGet(stores.db, CURRENT_DEPLOYMENT) ? undefined : this.#older.file
+  }
+
+  /** Raises the alarm that an older package runs, until somebody deploys or rolls back. */
+  #reportOlder(): void {
+    const { clock, state, tags } = this.#parts
+    const file = this.#olderRunning()
+    const names = file === undefined ? [] : [`${state.project!.name} (${file})`]
+    tags.set(OLDER_RELEASE, namingValue(names, clock.now()))
   }
 
   /**
@@ -97,7 +118,7 @@ export class StoredDeployments {
    */
   current(): string | undefined {
     const { state, stores } = this.#parts
-    const current = metaGet(stores.db, CURRENT_DEPLOYMENT)
+    const current = this.#olderRunning() ?? metaGet(stores.db, CURRENT_DEPLOYMENT)
     return current !== undefined && (state.project || existsSync(this.#path(current))) ? current : undefined
   }
 
@@ -106,12 +127,18 @@ export class StoredDeployments {
     return this.#parts.state.project ? (this.current() ?? null) : null
   }
 
+  /** To be called after a deploy or a rollback. */
+  completeChange(): void {
+    this.#reportOlder()
+    this.#pruneDeployments()
+  }
+
   /** Deletes the oldest packages, but neither the current one nor the one before it. */
-  pruneDeployments(keep = DEPLOYMENTS_KEPT): void {
+  #pruneDeployments(): void {
     const { db } = this.#parts.stores
     const inUse = [metaGet(db, CURRENT_DEPLOYMENT), metaGet(db, LAST_KNOWN_GOOD)]
     const files = this.#files()
-    const surplus = files.length - keep
+    const surplus = files.length - DEPLOYMENTS_KEPT
     if (surplus <= 0) return
     for (const file of files.filter((name) => !inUse.includes(name)).slice(0, surplus)) this.#delete(file)
   }
@@ -134,7 +161,7 @@ export class StoredDeployments {
   /** The stored packages, the newest first. */
   async deployments(): Promise<StoredDeployment[]> {
     const { db } = this.#parts.stores
-    const current = metaGet(db, CURRENT_DEPLOYMENT)
+    const current = this.#olderRunning() ?? metaGet(db, CURRENT_DEPLOYMENT)
     const lastKnownGood = metaGet(db, LAST_KNOWN_GOOD)
     const list = this.#files().map((file) => {
       const { mtimeMs, size } = statSync(this.#path(file))
@@ -206,7 +233,7 @@ export class StoredDeployments {
       },
     })
     this.#remove(`${file}: a copy`, () => dropCopies(replaced))
-    this.pruneDeployments()
+    this.completeChange()
     return { file, accounts: syncCounts(changes) }
   }
 
@@ -279,15 +306,16 @@ export class StoredDeployments {
 
   /**
    * Tries to load a package, and never fails. "over": a project runs. "refused": the package will never be accepted.
-   * "failed": it may load the next time. "unread": nothing is known of it, since the process that read it died or hung.
+   * "failed": it may load the next time. "unread": nothing is known of it, since the disk did not give it, or the process
+   * that read it died or hung.
    */
   async #resume(file: string, current: string): Promise<'over' | 'refused' | 'failed' | 'unread'> {
     const { activation, loader, log, state, stores } = this.#parts
-    if (!existsSync(this.#path(file))) {
-      log.log('error', `could not resume deployment ${file}: the package file is missing`)
-      return 'refused'
-    }
     try {
+      if (!this.#isStored(file)) {
+        log.log('error', `could not resume deployment ${file}: the package file is missing`)
+        return 'refused'
+      }
       const { credentials, facts, project, refusal } = await this.#openToResume(file)
       if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
       if (refusal || !project) return 'refused'
@@ -301,13 +329,33 @@ export class StoredDeployments {
         const site = this.#bringBackSite(file, project)
         await loader.loadProjectNow(project, { ...options, site })
         if (file === current) return
+        this.#older = { file, hash }
+        this.#reportOlder()
         const reason = `because ${current} could not be resumed; deploy or roll back to fix`
         log.log('error', `resumed the last-known-good deployment ${file} ${reason}`)
+        recordAfterwards(this.#parts, {
+          user: 'system',
+          action: 'project.older_release',
+          target: project.name,
+          oldValue: { file: current },
+          newValue: { file, hash },
+          comment: 'the current release could not be loaded',
+        })
       })
       return 'over'
     } catch (error) {
       log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
-      return error instanceof OpenerEnded ? 'unread' : 'failed'
+      return error instanceof OpenerEnded || error instanceof PackageUnread ? 'unread' : 'failed'
+    }
+  }
+
+  /** Fails where the disk does not tell: such a package is not lost. */
+  #isStored(file: string): boolean {
+    try {
+      return statSync(this.#path(file)).isFile()
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
+      throw new PackageUnread(messageOf(error))
     }
   }
 

@@ -5,6 +5,7 @@ import type { AlarmClass, Tag } from '@zelmora/project-schema'
 export const DATABASE_ERROR = '$System.DatabaseError'
 export const HELD_RELEASE_FAILED = '$System.HeldReleaseFailed'
 export const HISTORIAN_ERROR = '$System.HistorianError'
+export const OLDER_RELEASE = '$System.OlderRelease'
 export const RECIPE_INTERRUPTED = '$System.RecipeInterrupted'
 export const SCRIPT_CUT_OFF = '$System.ScriptCutOff'
 
@@ -53,6 +54,12 @@ export function systemTags(): Tag[] {
       'Historian cannot write to disk (samples are buffered and retried)',
       'HIST',
       'Historian write failure: data is buffered in memory',
+    ),
+    systemTag(
+      OLDER_RELEASE,
+      'The station started with an older release, since the one that ran last could not be loaded',
+      'RELEASE',
+      'An older release runs, with its accounts and passwords: deploy or roll back to the right one',
     ),
     systemTag(
       RECIPE_INTERRUPTED,

@@ -21,6 +21,7 @@ import {
   sha256,
   writeDurably,
 } from '@zelmora/project-schema/node'
+import { RpcError } from '../../base/errors.ts'
 import { atOnce } from '../../base/slices.ts'
 import {
   credentialProblems,
@@ -53,6 +54,21 @@ export function isOwnPackage(
   request: OpenRequest,
 ): request is Extract<OpenRequest, { for: 'rollback' | 'resume' }> {
   return request.for === 'resume' || request.for === 'rollback'
+}
+
+/** A stored package could not be read, which says nothing of what it holds. */
+export class PackageUnread extends RpcError {
+  constructor(message: string) {
+    super('not_deployable', message)
+  }
+}
+
+function readStored(path: string): Uint8Array {
+  try {
+    return readFileSync(path)
+  } catch (error) {
+    throw new PackageUnread(`The package could not be read this time: ${messageOf(error)}. Try again.`)
+  }
 }
 
 export interface OpenedFile {
@@ -98,7 +114,7 @@ export function openFile(request: OpenRequest, bytes: Uint8Array): OpenedFile | 
     }
     case 'rollback':
     case 'resume': {
-      const pkg = openPackage(readFileSync(request.path))
+      const pkg = openPackage(readStored(request.path))
       const refusal = request.for === 'resume' ? resumeRefusal(pkg) : rollbackRefusal(pkg)
       return { facts: factsOf(pkg), refusal, ...(!refusal && runnable(pkg)) }
     }

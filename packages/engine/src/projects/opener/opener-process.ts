@@ -7,6 +7,7 @@ import {
   type OpenedFile,
   type OpenRequest,
   openFile,
+  PackageUnread,
 } from './open-file.ts'
 import type { OpenerMessage } from './project-opener.ts'
 
@@ -25,7 +26,7 @@ process.once('message', async (request: OpenRequest) => {
   try {
     report(openFile(request, bytes))
   } catch (error) {
-    send({ t: 'failed', message: messageOf(error) })
+    send({ t: 'failed', message: messageOf(error), unread: error instanceof PackageUnread })
   }
 })
 

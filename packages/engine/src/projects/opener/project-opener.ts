@@ -4,14 +4,20 @@ import { join } from 'node:path'
 import { messageOf, type Project } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
-import { isOwnPackage, type OpenedDocument, type OpenedFile, type OpenRequest } from './open-file.ts'
+import {
+  isOwnPackage,
+  type OpenedDocument,
+  type OpenedFile,
+  type OpenRequest,
+  PackageUnread,
+} from './open-file.ts'
 
 /** `opened` holds the project with empty lists, whose items follow. */
 export type OpenerMessage =
   | { t: 'opened'; opened: OpenedFile | OpenedDocument }
   | { t: 'items'; list: keyof Project; json: string }
   | { t: 'end' }
-  | { t: 'failed'; message: string }
+  | { t: 'failed'; message: string; unread: boolean }
 
 /** A project document of 100 MB needs this much. */
 const LIMITS = {
@@ -108,7 +114,7 @@ export class ProjectOpener {
         if (message.t === 'opened') opened = message.opened
         else if (message.t === 'items') addItems(opened.project!, message)
         else if (message.t === 'end') resolve(opened)
-        else reject(new Error(message.message))
+        else reject(new (message.unread ? PackageUnread : Error)(message.message))
       })
       child.on('error', (error) => reject(endedEarly(error.message)))
       child.on('exit', (code, signal) => {

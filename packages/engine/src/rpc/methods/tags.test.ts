@@ -68,6 +68,7 @@ test('lists and reads tags, also names that no tag has', () => {
     '$System.DatabaseError',
     '$System.HeldReleaseFailed',
     '$System.HistorianError',
+    '$System.OlderRelease',
     '$System.RecipeInterrupted',
     '$System.ScriptCutOff',
   ])
