@@ -147,11 +147,11 @@ export class Polling {
     if (!isDoubtful && (await this.#read(block)) !== 'lacking') return
     const parts = block.split(this.#parts.settings.params.maxRegistersPerRead)
     // One item shows whether the device has anything of the block.
-    if ((isDoubtful || parts.length > 1) && (await this.#read(block, block.probe())) === 'read') {
-      if (isDoubtful && (await this.#read(block)) === 'read') return
-      this.#blocks.splice(this.#blocks.indexOf(block), 1, ...parts)
-      for (const part of parts) await this.#readBlock(part)
-    } else if (!isDoubtful) this.#values.add(block.bad(ILLEGAL_DATA_ADDRESS))
+    const hasAny = isDoubtful || parts.length > 1 ? await this.#read(block, block.probe()) : 'lacking'
+    if (hasAny === 'lacking') this.#values.add(block.bad(ILLEGAL_DATA_ADDRESS))
+    if (hasAny !== 'read' || (isDoubtful && (await this.#read(block)) === 'read')) return
+    this.#blocks.splice(this.#blocks.indexOf(block), 1, ...parts)
+    for (const part of parts) await this.#readBlock(part)
   }
 
   /** Reads the block, or one item of it. */
