@@ -25,16 +25,22 @@ async function msUntilOff(released: 'during the outage' | 'after it'): Promise<n
   const place = await DistantPlace.of(await device.listen())
   onTestFinished(() => place.close())
   const station = await startTestStation({ driverFactory: undefined, driverHostPath })
-  const connection = { ...plc, params: { host: place.host, port: place.port } }
-  const source = { type: 'device', connectionId: 'plc', address: 'coil:0' } as const
-  const project = { connections: [connection], tags: [deviceTag('Jog', { source })] }
+  // Five devices share the connection to their gateway, and are silent together.
+  const ids = ['plc', 'plc2', 'plc3', 'plc4', 'plc5']
+  const connections = ids.map((id, index) => {
+    return { ...plc, id, name: id, params: { host: place.host, port: place.port, unitId: index + 1 } }
+  })
+  const tags = ids.map((connectionId) =>
+    deviceTag(`Jog_${connectionId}`, { source: { type: 'device', connectionId, address: 'coil:0' } }),
+  )
+  const project = { connections, tags }
   await station.engine.deployPackage(
     packageOf(project, [engineer, { username: 'eva', roles: ['admin'] }]),
     'cli',
   )
-  await eventually(() => expect(station.parts.tags.get('Jog')).toMatchObject({ v: false }))
+  await eventually(() => expect(station.parts.tags.get('Jog_plc')).toMatchObject({ v: false }))
   const panel = station.connect('eva')
-  await panel.call('tags.hold', { name: 'Jog' })
+  await panel.call('tags.hold', { name: 'Jog_plc' })
   await eventually(() => expect(device.written).toEqual(['coil:0 = 1']))
 
   place.pullCable()

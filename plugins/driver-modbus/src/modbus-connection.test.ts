@@ -7,7 +7,7 @@ test('a link that closes ends everything at once', async () => {
   device.fill('hr', 0, 1)
   const connection = await connectTo(device, [item('hr:0')], {}, 60_000)
   await eventually(() => expect(connection.shown('hr:0')).toBe(1))
-  device.gate = () => new Promise(() => {})
+  device.gate = ([code]) => (code === 6 ? new Promise(() => {}) : undefined)
   const unanswered = connection.write([{ ...item('hr:0'), value: 7 }])
   await eventually(() => expect(device.requests).toContain('6:0+7'))
   device.dropLinks()

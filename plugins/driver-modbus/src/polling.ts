@@ -4,7 +4,6 @@ import { exceptionName, isLinkFailure, isOfGateway, messageOf, modbusCause } fro
 import { type ModbusLink, type ModbusSettings, NotAsked } from './modbus-link.ts'
 import { PolledBlock, type PolledItem, polledItem } from './polled-block.ts'
 import type { Place } from './read-plan.ts'
-import { readDue } from './turns.ts'
 
 interface PollingParts {
   settings: ModbusSettings
@@ -160,12 +159,12 @@ export class Polling {
     const { area, count, start } = asked
     try {
       if (!link.isReadable) await link.untilReadable(area, start, count)
-      const answer = await link.queue.run(async () => {
+      const answer = await link.queue.runRead(async () => {
         const askedAt = performance.now()
         const data = await link.read(asked, { patienceMs: this.#patienceMs(block) })
         this.#noteLatency(performance.now() - askedAt)
         return data
-      }, readDue())
+      })
       diagnostics.reads += 1
       this.#values.add(asked.take(answer))
       this.#heard(block)

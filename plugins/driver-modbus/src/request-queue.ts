@@ -29,6 +29,11 @@ export class RequestQueue {
     })
   }
 
+  /** Lets writes pass for a while. */
+  runRead<Result>(job: () => Promise<Result>): Promise<Result> {
+    return this.run(job, this.#user.readDue)
+  }
+
   /** To be asked before each request: the job that runs when the queue is closed has failed, too. */
   throwIfClosed(): void {
     if (this.#closed) throw this.#closed

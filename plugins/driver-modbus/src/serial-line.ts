@@ -15,7 +15,7 @@ import {
   type SerialRequest,
   serialTelegram,
 } from './serial-telegram.ts'
-import { RoadUser, readDue } from './turns.ts'
+import { RoadUser } from './turns.ts'
 
 interface Write extends SerialRequest {
   telegram: Buffer
@@ -230,9 +230,9 @@ export class SerialLine implements DeviceLine {
    */
   async #ask(question: SerialRequest, withinMs: number): Promise<boolean> {
     let answer: Promise<boolean> = Promise.resolve(false)
-    await this.#queue.run(async () => {
+    await this.#queue.runRead(async () => {
       if (this.#open.length > 0) answer = (await this.#askNow(question)).answer
-    }, readDue())
+    })
     return within(withinMs - this.#params.timeoutMs, answer, () => false)
   }
 

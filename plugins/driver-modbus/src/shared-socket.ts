@@ -111,14 +111,15 @@ export class SharedSocket {
     })
   }
 
-  /** To be called before a write of this device asks whether it is there. */
-  async replaceSilent({ silentSince }: RoadUser): Promise<void> {
+  /** To be called before a write asks whether its device is there. */
+  async replaceSilent(): Promise<void> {
     const socket = this.#socket
     if (!socket || this.#unanswered < SILENT_AFTER_REQUESTS) return
     if (this.#isWriteOpen && performance.now() - this.#heardAt < LONGEST_WRITE_MS) return
-    // Where others were heard meanwhile, the device is away, and not the network. One that is only slow gets no more
-    // than one new connection.
-    if (silentSince < this.#heardAt) return
+    // Where only those are silent that were so before, they are away, and not the network. So a device that is only
+    // slow gets no more than one new connection.
+    const isNew = Array.from(this.turns.users).some(({ silentSince }) => silentSince > this.#heardAt)
+    if (!isNew) return
     this.#socket = undefined
     socket.destroy()
     await closed(socket)
@@ -281,7 +282,7 @@ class NetworkLine implements DeviceLine {
 
   /** A network may hold up what is sent, and deliver it much later. So a write needs an answer just before it. */
   async prepareWrite(): Promise<boolean> {
-    await this.#shared.replaceSilent(this.user)
+    await this.#shared.replaceSilent()
     return true
   }
 

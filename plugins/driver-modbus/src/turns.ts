@@ -12,11 +12,9 @@ const AWAY_AFTER_MS = 1000
 /** So often, at least, a silent device is polled, and found again when it is back. */
 const LONGEST_REST_MS = 5000
 
-/** When a read is due that is asked for now. A write is due at once. */
-export const readDue = () => performance.now() + READS_YIELD_MS
-
 export interface Job {
   user: RoadUser
+  /** The job passes all that are due later. */
   due: number
   start(): Promise<void>
 }
@@ -143,9 +141,17 @@ export class RoadUser {
     return this.#missed > 1 && this.#waitedMs >= AWAY_AFTER_MS && this.#isInTheWay
   }
 
+  /**
+   * When a read is due that is asked for now. A write is due at once. Reads of silent devices give way to writes also
+   * where all are silent: a write may find the way back to them.
+   */
+  get readDue(): number {
+    return performance.now() + READS_YIELD_MS + (this.#missed > 0 ? this.yieldsMs : 0)
+  }
+
   /** How long a request may hold the road, if the device is given `timeoutMs`. */
   holdsMs(timeoutMs: number): number {
-    if (this.#missed === 0 || !this.#isInTheWay) return timeoutMs
+    if (this.#missed === 0 || this.turns.users.size === 1) return timeoutMs
     return Math.min(timeoutMs, Math.max(this.turns.shortestHoldMs, timeoutMs / 4 ** this.#missed))
   }
 
