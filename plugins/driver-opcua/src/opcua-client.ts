@@ -123,6 +123,11 @@ export class OpcUaClient {
     return this.#session
   }
 
+  /** How many nodes the server reads in one call. */
+  get nodesPerRead(): number {
+    return this.#nodesPerRead
+  }
+
   /** How many monitored items the server takes in one call. */
   get itemsPerSubscribe(): number {
     return this.#itemsPerSubscribe

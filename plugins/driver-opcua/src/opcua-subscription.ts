@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
-import { messageOf, type OpcUaParams } from '@zelmora/project-schema'
+import { messageOf, type OpcUaParams, within } from '@zelmora/project-schema'
 import {
   AttributeIds,
   type ClientMonitoredItemBase,
@@ -29,6 +29,7 @@ const LATE_MS = 5000
 /** How long the server may be silent before it is asked, and how long it may then take for the answer. */
 const ASK_AFTER_MS = 5000
 const LOOK_MS = 500
+const POLL_PATIENCE_MS = 5000
 const ANY_AGE_MS = 2 ** 31 - 1
 /** So many missing nodes are looked for at a time, with such a pause between two looks: a server may lack thousands. */
 const NODES_PER_LOOK = 100
@@ -232,12 +233,40 @@ export class OpcUaSubscription {
   }
 
   async #poll(): Promise<void> {
-    if (this.#polled.size === 0) return
-    const items = [...this.#polled]
-    const values = await this.#client.read(items.map(({ address }) => this.#client.nodeAt(address)))
+    for (const part of inParts([...this.#polled], this.#client.nodesPerRead)) await this.#pollAtOnce(part)
+  }
+
+  /**
+   * Reads items in one request. One whose device does not answer holds up all of them: it is found by asking for halves,
+   * and then waits for its answer alone.
+   */
+  async #pollAtOnce(items: readonly DriverItem[]): Promise<void> {
+    const nodeIds = items.map(({ address }) => this.#client.nodeAt(address))
+    const values = await within(POLL_PATIENCE_MS, this.#client.read(nodeIds))
     if (this.#ended) return
-    this.#events.onRead(1)
-    this.#events.onValues(items.map(({ id }, index) => tagValue(id, values[index]!)))
+    if (values) {
+      this.#events.onRead(1)
+      this.#events.onValues(items.map(({ id }, index) => tagValue(id, values[index]!)))
+    } else if (items.length > 1) {
+      const halves = inParts(items, Math.ceil(items.length / 2))
+      await Promise.all(Array.from(halves, (half) => this.#pollAtOnce(half)))
+    } else {
+      const [item] = items as [DriverItem]
+      this.#polled.delete(item)
+      this.#events.onValues([withoutValue(item.id, Date.now(), 'BadTimeout')])
+      void this.#awaitAnswer(item)
+    }
+  }
+
+  async #awaitAnswer(item: DriverItem): Promise<void> {
+    while (!this.#ended) {
+      const values = await this.#client.read([this.#client.nodeAt(item.address)]).catch(() => undefined)
+      if (values) {
+        this.#polled.add(item)
+        return
+      }
+      await pause(LOOK_PAUSE_MS, undefined, { ref: false })
+    }
   }
 
   async #repeat(pauseMs: number, work: () => Promise<void>): Promise<void> {

@@ -1,6 +1,6 @@
 import type { DriverItem } from '@zelmora/plugin-api'
-import { DataType, StatusCodes } from 'node-opcua-client'
-import { expect, onTestFinished, test } from 'vitest'
+import { DataType, DataValue, StatusCodes } from 'node-opcua-client'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   cable,
   connect,
@@ -150,5 +150,24 @@ test('what the server does not monitor any more is read', async () => {
   expect(shown('Nowhere')).toBe('BadNodeIdUnknown')
   for (const name of names) small.nodes.get(name)!.setValueFromSource({ dataType: DataType.Int32, value: 77 })
   await eventually(() => expect(names.map(shown)).toEqual(names.map(() => 77)))
+
+  const [silent, ...others] = names.toReversed() as [string, ...string[]]
+  let answer = () => {}
+  const refreshFunc = (tell: (error: null, value: DataValue) => void) => {
+    answer = () => tell(null, new DataValue({ value: { dataType: DataType.Int32, value: 99 } }))
+  }
+  small.nodes.get(silent)!.bindVariable({ refreshFunc }, true)
+  for (const name of others)
+    small.nodes.get(name)!.setValueFromSource({ dataType: DataType.Int32, value: 88 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await eventually(() => {
+    vi.advanceTimersByTime(100)
+    expect([...others, silent].map(shown)).toEqual([...others.map(() => 88), 'BadTimeout'])
+  })
+  vi.useRealTimers()
+  await eventually(() => {
+    answer()
+    expect(shown(silent)).toBe(99)
+  })
   await connection.disconnect()
 })
