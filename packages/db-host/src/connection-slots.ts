@@ -43,9 +43,9 @@ export class ConnectionSlots<Connection extends object> {
   readonly #open = new Set<Connection>()
   /** Connections that nobody uses, each with the timer that will end it. */
   readonly #idle = new Map<Connection, NodeJS.Timeout>()
-  readonly #waiting: { inBackground: boolean; turn(): void }[] = []
+  readonly #waiting: (DbCallRank & { turn(): void })[] = []
   #taken = 0
-  #takenInBackground = 0
+  #takenByLoggers = 0
   /** Until then, there are no more connections than those that are open. */
   #fullUntil = 0
   #closed: (() => void) | undefined
@@ -61,7 +61,7 @@ export class ConnectionSlots<Connection extends object> {
 
   /** Lends a connection for one piece of work, which must be over soon after the call's end. */
   async use<Result>(
-    { endsAt, inBackground = false, once = false }: ConnectionUse,
+    { endsAt, inBackground, once = false }: ConnectionUse,
     work: (connection: Connection) => Promise<Result>,
   ): Promise<Result> {
     const connection = await this.#take(endsAt, inBackground)
@@ -102,7 +102,7 @@ export class ConnectionSlots<Connection extends object> {
   }
 
   /** Takes a slot, with a connection for it. */
-  async #take(endsAt: number, inBackground: boolean): Promise<Connection> {
+  async #take(endsAt: number, inBackground: DbCallRank['inBackground']): Promise<Connection> {
     await this.#takeSlot(endsAt, inBackground)
     try {
       return await this.#connection(endsAt)
@@ -116,20 +116,21 @@ export class ConnectionSlots<Connection extends object> {
     return this.#take(endsAt, inBackground)
   }
 
-  /** What nobody waits for has half of the connections: with a locked table, it keeps them until its time is over. */
-  #hasSlot(inBackground: boolean): boolean {
+  /** With a locked table, a call keeps its connection until its time is over. */
+  #hasSlot(inBackground: DbCallRank['inBackground']): boolean {
     if (this.#taken === 0) return true
     const free = machineTime() < this.#fullUntil ? this.#idle.size : this.#most - this.#taken
-    const mostInBackground = Math.floor((this.#taken + free) / 2)
-    return free > 0 && (!inBackground || this.#takenInBackground < mostInBackground)
+    if (inBackground === 'table') return free > 1
+    const mostOfLoggers = Math.floor((this.#taken + free) / 2)
+    return free > 0 && (inBackground !== 'logger' || this.#takenByLoggers < mostOfLoggers)
   }
 
-  #count(slots: 1 | -1, inBackground: boolean): void {
+  #count(slots: 1 | -1, inBackground: DbCallRank['inBackground']): void {
     this.#taken += slots
-    if (inBackground) this.#takenInBackground += slots
+    if (inBackground === 'logger') this.#takenByLoggers += slots
   }
 
-  async #takeSlot(endsAt: number, inBackground: boolean): Promise<void> {
+  async #takeSlot(endsAt: number, inBackground: DbCallRank['inBackground']): Promise<void> {
     if (this.#hasSlot(inBackground)) {
       this.#count(1, inBackground)
       return
@@ -145,7 +146,7 @@ export class ConnectionSlots<Connection extends object> {
   }
 
   /** The slot goes to whoever waits longest and may have it. */
-  #giveSlot(inBackground: boolean): void {
+  #giveSlot(inBackground: DbCallRank['inBackground']): void {
     this.#count(-1, inBackground)
     const next = this.#waiting.find((other) => this.#hasSlot(other.inBackground))
     if (!next) return

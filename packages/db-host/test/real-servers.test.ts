@@ -367,11 +367,11 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await connection()).not.toEqual(before)
   })
 
-  test('what nobody waits for leaves connections free', async () => {
+  test.each(['logger', 'table'] as const)('calls of a %s leave connections free', async (rank) => {
     const sleep = isPostgres ? 'SELECT pg_sleep(3)' : 'SELECT sleep(3)'
     const order: string[] = []
     const inBackground = (ms: number) => {
-      const call = { inBackground: true, endsAt: machineTime() + ms }
+      const call = { inBackground: rank, endsAt: machineTime() + ms }
       return codeOf(adapter.exec([{ text: sleep, values: [] }], call)).then((code) => order.push(code))
     }
     await Promise.all([

@@ -104,8 +104,11 @@ export interface DbSeen {
 }
 
 export interface DbCallRank {
-  /** Nobody waits for the answer: such calls leave half of the connections to others. */
-  inBackground?: boolean | undefined
+  /**
+   * What nobody has asked for by a press leaves connections to others: loggers half of them, and tables that refresh
+   * themselves one.
+   */
+  inBackground?: 'logger' | 'table' | undefined
 }
 
 export interface DbExecOptions extends DbCallRank {

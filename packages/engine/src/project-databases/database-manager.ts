@@ -84,7 +84,10 @@ export class DatabaseManager {
     const tables = new QueryTables({
       clock,
       valuesOf: (query) => boundValues(query, tag),
-      run: async (query, values) => runNamed(this.#database(query.databaseId), query, values, query.maxRows),
+      run: async (query, values) => {
+        const options = { maxRows: query.maxRows, inBackground: 'table' } as const
+        return runNamed(this.#database(query.databaseId), query, values, options)
+      },
     })
     this.#running = {
       project,
@@ -241,7 +244,8 @@ export class DatabaseManager {
     const query = this.dbQuery(queryId)
     if (!query) throw new DbCallError('not_found', `Unknown query ${clip(queryId, 80)}`)
     const values = boundValues(query, this.#host.tag, given)
-    return runNamed(this.#database(query.databaseId), query, values, Math.min(CONSOLE_ROWS, query.maxRows))
+    const maxRows = Math.min(CONSOLE_ROWS, query.maxRows)
+    return runNamed(this.#database(query.databaseId), query, values, { maxRows })
   }
 
   dbQuery(queryId: string): DbQuery | undefined {

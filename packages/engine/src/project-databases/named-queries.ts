@@ -1,4 +1,4 @@
-import type { DbQueryResult, Vqt } from '@zelmora/plugin-api'
+import type { DbCallRank, DbQueryResult, Vqt } from '@zelmora/plugin-api'
 import {
   type DbQuery,
   ownValue,
@@ -27,12 +27,12 @@ export async function runNamed(
   database: ProjectDatabase,
   query: DbQuery,
   values: Record<string, unknown>,
-  maxRows: number,
+  options: { maxRows: number } & DbCallRank,
 ): Promise<DbQueryResult> {
   const process = database.running()
   const { kind, queryTimeoutMs } = database.definition
   const statement = accepted(prepareNamed(query.sql, values, kind))
-  return process.query(statement, { maxRows, timeoutMs: Math.min(query.timeoutMs, queryTimeoutMs) })
+  return process.query(statement, { ...options, timeoutMs: Math.min(query.timeoutMs, queryTimeoutMs) })
 }
 
 /** A statement that passed its checks; a refusal is thrown. */
