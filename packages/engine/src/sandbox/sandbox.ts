@@ -110,7 +110,7 @@ export class Sandbox {
   hasReadLost = false
   /** A tag that the current run reads as it was earlier, until it writes it. */
   earlier: { tag: string; value: Vqt } | undefined
-  /** The tags that a script has read since the current run, timer callback or database answer began. */
+  /** The tags whose present value a script has read since the current run, timer callback or database answer began. */
   readonly tagsRead = new Set<string>()
   /** Widget calls since the current run, timer callback or database answer began. */
   uiOps = 0

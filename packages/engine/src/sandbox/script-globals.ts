@@ -71,8 +71,8 @@ function scriptApi(
   const { caps } = box
   const read = (name: ScriptArguments[0]) => {
     const tag = bridge.textOf(name)
-    if (effects) box.tagsRead.add(tag)
     if (box.earlier?.tag === tag) return box.earlier.value
+    if (effects) box.tagsRead.add(tag)
     if (box.host.isAwaited?.(tag)) box.hasReadAwaited = true
     return box.host.read?.(tag)
   }

@@ -359,23 +359,34 @@ test.each(['event.value', 'tag("Command")'])(
   },
 )
 
-test('numbers that a script sets back are commands, and none takes the place of another', async () => {
-  station = await scriptStation({
-    tags: [memoryTag('Command')],
-    scripts: [
-      script(
-        'act',
-        onChange('Command'),
-        `if (event.value === 0) return
-        runtime.set("done", (runtime.get("done") ?? []).concat(event.value))
-        tags.write("Command", 0)`,
-      ),
-    ],
-  })
-  for (const v of [3, 4, 5]) station.tags.set('Command', { v, q: 'good', ts: 0 })
-  await station.idle()
-  expect(station.scripts.evalExpr('runtime.get("done")').value).toEqual([3, 4, 5])
-})
+test.each([
+  ['event.value', 'tags.write("Command", 0)'],
+  ['tag("Command")', 'tags.write("Command", 0)'],
+  ['tag("Command")', 'setTimeout(() => tags.write("Command", 0), 10)'],
+])(
+  'no command takes the place of another, nor is one carried out twice: %s, %s',
+  async (command, setBack) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    station = await scriptStation({
+      tags: [memoryTag('Command')],
+      scripts: [
+        script(
+          'act',
+          onChange('Command'),
+          `const command = ${command}
+        if (command === 0) return
+        runtime.set("done", (runtime.get("done") ?? []).concat(command))
+        ${setBack}`,
+        ),
+      ],
+    })
+    for (const v of [3, 4, 5]) station.tags.set('Command', { v, q: 'good', ts: 0 })
+    await station.idle()
+    vi.advanceTimersByTime(10)
+    await station.idle()
+    expect(station.scripts.evalExpr('runtime.get("done")').value).toEqual([3, 4, 5])
+  },
+)
 
 test('a command that another run of the script has carried out already is not carried out twice', async () => {
   station = await scriptStation({

@@ -19,7 +19,7 @@ import { RuntimeVariables } from './runtime-variables.ts'
 import { engineScriptApi, SCRIPT_LOG_HIDDEN, type ScriptApiParts } from './script-operations.ts'
 import { ScriptReaches, type ScriptReachesParts } from './script-reach.ts'
 import { ScriptTurns } from './script-turns.ts'
-import { type KnownValue, setsBack, TagNews } from './tag-news.ts'
+import { isCommandOf, type KnownValue, TagNews } from './tag-news.ts'
 
 type ProjectScriptsParts = ScriptApiParts &
   ScriptReachesParts &
@@ -46,8 +46,8 @@ interface WaitingChange {
   event: TagChange
   cascade: ReadonlySet<string>
   since: number
-  /** The script has set the tag since without having seen this value, as it sets back the command before. */
-  isUnseen?: boolean
+  /** The script has read this value since in another run, and set the tag itself. */
+  isSeen?: boolean
 }
 
 /** A script that runs when a tag changes. */
@@ -157,7 +157,7 @@ export class ProjectScripts {
       for (const tag of new Set(trigger.tags)) {
         const triggers = this.#triggers.get(tag)
         const news = new TagNews(code, this.#known.get(JSON.stringify([id, tag])))
-        const trigger: Trigger = { scriptId: id, waiting: [], news, isCommand: setsBack(code, tag) }
+        const trigger: Trigger = { scriptId: id, waiting: [], news, isCommand: isCommandOf(code, tag) }
         if (triggers) triggers.push(trigger)
         else this.#triggers.set(tag, [trigger])
       }
@@ -236,7 +236,7 @@ export class ProjectScripts {
       const isLastOwn = last?.cascade.has(scriptId)
       if (last && cascade.has(scriptId)) {
         // A script is not run for its own writes. Such a change must not take the place of a command that waits.
-        if (!isLastOwn && !hasRead) last.isUnseen = true
+        if (hasRead) last.isSeen = true
       } else if (last && (isLastOwn || !isCommand) && isNewerNumber(last.event, event)) {
         last.event = event
         if (isLastOwn || cascade.size < last.cascade.size) last.cascade = cascade
@@ -246,7 +246,10 @@ export class ProjectScripts {
         this.#tellDropped(scriptId, tag)
       } else {
         waiting.push({ event, cascade, since })
-        const run = () => this.#runTriggered(scriptId, waiting.shift()!)
+        const run = () => {
+          const change = waiting.shift()!
+          this.#runTriggered(scriptId, change, isCommand && !change.isSeen)
+        }
         if (typeof value === 'number') this.#numberRuns.add(() => this.#guarded(scriptId, run))
         else this.#later(scriptId, run)
       }
@@ -268,7 +271,7 @@ export class ProjectScripts {
     this.#failures.report(`script ${scriptId} on ${tag}`, message)
   }
 
-  #runTriggered(id: string, { cascade, event, isUnseen }: WaitingChange): void {
+  #runTriggered(id: string, { cascade, event }: WaitingChange, readsEvent: boolean): void {
     const chain = [...cascade]
     if (cascade.has(id)) {
       const ids = [...chain, id].join(' → ')
@@ -282,7 +285,7 @@ export class ProjectScripts {
         `re-entrancy limit: cascade deeper than ${MAX_CASCADE} scripts (${chain.join(' → ')}); run skipped`,
       )
     } else {
-      this.run(id, event, { cascade: new Set([...chain, id]), readsEvent: isUnseen })
+      this.run(id, event, { cascade: new Set([...chain, id]), readsEvent })
     }
   }
 

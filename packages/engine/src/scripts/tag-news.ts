@@ -33,9 +33,10 @@ export class TagNews {
 }
 
 /**
- * Whether the script itself writes the tag that starts it, as it does with a command that it has carried out. Each number
- * is a command of its own then.
+ * Whether the tag that starts the script holds commands: the script sets it back to "off" once it has carried one out.
+ * Each value is a command of its own then, also where the next one comes before the script.
  */
-export function setsBack(code: string, tag: string): boolean {
-  return Array.from(code.matchAll(/\bwrite\(\s*(['"`])(.+?)\1/g)).some(([, , written]) => written === tag)
+export function isCommandOf(code: string, tag: string): boolean {
+  const setBack = code.matchAll(/\bwrite\(\s*(['"`])(.+?)\1\s*,\s*(?:0|false)\s*\)/g)
+  return Array.from(setBack).some(([, , name]) => name === tag)
 }
