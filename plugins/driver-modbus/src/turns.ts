@@ -112,10 +112,13 @@ export class RoadUser {
   /** The device has said something, also if nobody waits for that any more. */
   heard(): void {
     if (this.#missed === 0) return
-    const { users } = this.turns
-    // After an outage of the whole road, all devices are asked again at once.
-    const isFirst = Array.from(users).every((user) => user.#missed > 0)
-    for (const user of isFirst ? users : [this]) user.#startAnew()
+    // After an outage of the whole road, all devices are polled again at once.
+    const users = Array.from(this.turns.users)
+    if (users.every((user) => user.#missed > 0)) for (const user of users) user.#endRest()
+    this.#endRest()
+    this.yieldsMs = 0
+    this.#missed = 0
+    this.#waitedMs = 0
   }
 
   missed(waitedMs: number): void {
@@ -160,9 +163,7 @@ export class RoadUser {
     return Array.from(this.turns.users).some((user) => user !== this && user.#missed === 0)
   }
 
-  #startAnew(): void {
-    this.#missed = 0
-    this.#waitedMs = 0
+  #endRest(): void {
     this.#restsUntil = 0
     this.#rest.reset()
   }
