@@ -123,7 +123,7 @@ test.each(['before', 'after'])(
   },
 )
 
-test('an output that was on when the runtime database was lost is told of, and goes off with the next project', async () => {
+test('an output that was on before a fresh start is told of, and goes off with the next project', async () => {
   await holdBoth()
   const left = new TestStation()
   onTestFinished(() => left.close())
@@ -131,6 +131,7 @@ test('an output that was on when the runtime database was lost is told of, and g
     recursive: true,
     filter: (path) => !basename(path).startsWith('runtime.db'),
   })
+  writeFileSync(join(left.dataDir, 'fresh-start'), '')
   const next = await left.start()
   expect(next.parts.state.project).toBeUndefined()
   expect(heldAlarm(next)).toMatchObject({ active: true })

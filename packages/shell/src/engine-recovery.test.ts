@@ -160,4 +160,5 @@ test('a fresh start moves the files aside, into a folder of its own each time', 
   )
   await startFresh(dataDir)
   expect([databases(), quarantined()]).toEqual([[], [['runtime.db', 'runtime.db-wal'], ['runtime.db']]])
+  expect(read('fresh-start')).toBe('')
 })

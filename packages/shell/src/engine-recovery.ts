@@ -1,4 +1,4 @@
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { BackupFile, DeployedProject, Restored } from '@zelmora/plugin-api'
 import { peekPackageName } from '@zelmora/project-schema'
@@ -7,6 +7,7 @@ import {
   backupsAmong,
   DEPLOYMENTS_DIR,
   deploymentIn,
+  FRESH_START_FILE,
   moveDurably,
   RUNTIME_DB_FILE,
 } from '@zelmora/project-schema/node'
@@ -95,10 +96,11 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
   return { backup: backup.name, before, now: backup.project, replaced: damaged }
 }
 
-/** Moves the database away: the engine makes an empty one at its next start. */
+/** Moves the database away, and lets the engine make an empty one, as it does for no database that was lost. */
 export async function startFresh(dataDir: string): Promise<void> {
   await rm(join(dataDir, RESTORING), { force: true })
   await quarantineRuntimeDb(dataDir)
+  await writeFile(join(dataDir, FRESH_START_FILE), '')
 }
 
 /**

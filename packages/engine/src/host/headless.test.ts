@@ -27,7 +27,8 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 /** Runs `npm start` with these arguments, below a shell as npm does. A signal reaches only the shell. */
 function startStation(...args: string[]) {
   const port = args.includes('--port') ? [] : ['--port', '0']
-  const station = [process.execPath, START, '--data', join(folder, 'station'), ...port, ...args]
+  const data = args.includes('--data') ? [] : ['--data', join(folder, 'station')]
+  const station = [process.execPath, START, ...data, ...port, ...args]
   const env = { ...process.env, npm_lifecycle_event: 'start' }
   const child = spawn('sh', ['-c', '"$0" "$@"; exit $?', ...station], { env, detached: true })
   running.add(child)
@@ -99,6 +100,17 @@ test('a first start serves the demo with fresh accounts, a second one resumes it
   second.child.kill('SIGTERM')
   await second.ended
   expect(hasClosed()).toBe(true)
+})
+
+test('a station with a damaged database names the way back', async () => {
+  const data = join(folder, 'damaged')
+  mkdirSync(data)
+  writeFileSync(join(data, 'runtime.db'), 'no database'.repeat(1000))
+  const { ended, lines } = startStation('--data', data)
+  expect(await ended).toBe(1)
+  const text = lines.join('\n')
+  expect(text).toContain("The station's database cannot be used: file is not a database.")
+  expect(text).toContain(`copy the newest file of ${join(data, 'backups')} to ${join(data, 'runtime.db')}`)
 })
 
 /** A device with one output, and the package of a project that has nothing else. */

@@ -1,6 +1,7 @@
-import { resolve } from 'node:path'
-import { onEndSignal } from '@zelmora/project-schema/node'
+import { join, resolve } from 'node:path'
+import { BACKUP_DIR, DEPLOYMENTS_DIR, onEndSignal, RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
 import { Engine } from '../engine.ts'
+import { DatabaseDamaged } from '../runtime-database/runtime-database.ts'
 import { CommandLine, engineOptions, StartRefused } from './command-line.ts'
 import { deployAtStart } from './deploy-at-start.ts'
 import { exportDemo } from './export-demo.ts'
@@ -25,8 +26,11 @@ async function main(): Promise<void> {
     console.log(`Demo project written to ${folder}`)
     return
   }
-  const engine = new Engine(engineOptions(commandLine, process.env))
-  await engine.start()
+  const options = engineOptions(commandLine, process.env)
+  const engine = new Engine(options)
+  await engine.start().catch((error) => {
+    throw error instanceof DatabaseDamaged ? new StartRefused(wayBack(error, options.dataDir)) : error
+  })
   try {
     await deployAtStart(engine, commandLine, process.env)
     await serve(engine, commandLine)
@@ -34,6 +38,16 @@ async function main(): Promise<void> {
     await engine.stop()
     throw error
   }
+}
+
+/** What the recovery screen does for a station with a window. */
+function wayBack({ message }: DatabaseDamaged, dataDir: string): string {
+  return [
+    `The station's database cannot be used: ${message}.`,
+    `To go on with a backup, move runtime.db, runtime.db-wal and runtime.db-shm out of ${dataDir}, as far as they are ` +
+      `there. Then copy the newest file of ${join(dataDir, BACKUP_DIR)} to ${join(dataDir, RUNTIME_DB_FILE)}.`,
+    `To begin with an empty station, move them away too, and the folders "${BACKUP_DIR}" and "${DEPLOYMENTS_DIR}".`,
+  ].join('\n')
 }
 
 async function serve(engine: Engine, commandLine: CommandLine): Promise<void> {

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
@@ -150,6 +150,33 @@ test('refuses a damaged file', () => {
   writeFileSync(runtimeDbPath(dataDir), bytes.fill(0, bytes.length - 4096))
   expect(() => openRuntimeDb(dataDir)).toThrow(/^runtime\.db integrity check failed: /)
 })
+
+test.each(['deployments/a.zmproj', 'backups/runtime-20250101-030000.db'])(
+  'a database that was lost beside %s starts no empty station, unless somebody wants that',
+  (file) => {
+    const put = (name: string) => {
+      mkdirSync(dirname(join(dataDir, name)), { recursive: true })
+      writeFileSync(join(dataDir, name), '')
+    }
+    put(file)
+    const lost = 'runtime.db is missing or empty, though this station has run before'
+    expect(() => openRuntimeDb(dataDir)).toThrow(lost)
+    expect(readdirSync(dataDir)).not.toContain('runtime.db')
+    put('runtime.db')
+    expect(() => openRuntimeDb(dataDir)).toThrow(lost)
+    const withoutTables = new Database(runtimeDbPath(dataDir))
+    withoutTables.exec('PRAGMA user_version = 3')
+    withoutTables.close()
+    expect(() => openRuntimeDb(dataDir)).toThrow(lost)
+
+    rmSync(runtimeDbPath(dataDir))
+    put('fresh-start')
+    openRuntimeDb(dataDir).close()
+    openRuntimeDb(dataDir).close()
+    rmSync(runtimeDbPath(dataDir))
+    expect(() => openRuntimeDb(dataDir)).toThrow(lost)
+  },
+)
 
 test('audit rows can be neither changed nor deleted', () => {
   const db = openRuntimeDb(dataDir)

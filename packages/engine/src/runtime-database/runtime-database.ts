@@ -1,7 +1,15 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
+import { messageOf } from '@zelmora/project-schema'
+import {
+  BACKUP_DIR,
+  backupsAmong,
+  DEPLOYMENTS_DIR,
+  FRESH_START_FILE,
+  RUNTIME_DB_FILE,
+} from '@zelmora/project-schema/node'
 import Database from 'better-sqlite3'
+import { PACKAGE_SUFFIX } from '../projects/deployment-files.ts'
 import { type Migration, migrateSchema } from './schema-migration.ts'
 
 /** The schema of the station's own state. All times are milliseconds since 1970. */
@@ -162,6 +170,9 @@ export function runtimeDbPath(dataDir: string): string {
   return join(dataDir, RUNTIME_DB_FILE)
 }
 
+/** The station cannot go on with its database, but with one of the backups. */
+export class DatabaseDamaged extends Error {}
+
 /** Opens the station's database at the newest schema, or fails and leaves the file for a recovery. */
 export function openRuntimeDb(
   dataDir: string,
@@ -169,12 +180,46 @@ export function openRuntimeDb(
   makeRoom?: MakeRoom,
 ): Database.Database {
   mkdirSync(dataDir, { recursive: true })
-  const db = openAlone(runtimeDbPath(dataDir))
+  try {
+    const path = runtimeDbPath(dataDir)
+    if (!statSync(path, { throwIfNoEntry: false })?.size) assertNotLost(dataDir)
+    return prepareFile(openAlone(path), dataDir, sync, makeRoom)
+  } catch (error) {
+    const isDamaged = error instanceof Database.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code)
+    throw isDamaged ? new DatabaseDamaged(messageOf(error)) : error
+  }
+}
+
+/**
+ * Fails where the database is gone while other files of the station are there. It would start as an empty station, to
+ * which whoever comes first may deploy.
+ */
+function assertNotLost(dataDir: string): void {
+  const namesIn = (folder: string) => {
+    const path = join(dataDir, folder)
+    return existsSync(path) ? readdirSync(path) : []
+  }
+  const hasRun =
+    namesIn(DEPLOYMENTS_DIR).some((name) => name.endsWith(PACKAGE_SUFFIX)) ||
+    backupsAmong(namesIn(BACKUP_DIR), Date.now()).length > 0
+  if (!hasRun || existsSync(join(dataDir, FRESH_START_FILE))) return
+  throw new DatabaseDamaged('runtime.db is missing or empty, though this station has run before')
+}
+
+function prepareFile(
+  db: Database.Database,
+  dataDir: string,
+  sync: 'NORMAL' | 'FULL',
+  makeRoom: MakeRoom | undefined,
+): Database.Database {
   try {
     db.pragma(`synchronous = ${sync}`)
     db.pragma('foreign_keys = ON')
+    if (tablesOf(db).length === 0) assertNotLost(dataDir)
     assertIntact(db)
     prepareRuntimeDb(db, makeRoom)
+    const wanted = join(dataDir, FRESH_START_FILE)
+    if (existsSync(wanted)) rmSync(wanted)
     db.pragma(`busy_timeout = ${LOCK_WAIT_MS}`)
     return db
   } catch (error) {
@@ -184,18 +229,22 @@ export function openRuntimeDb(
   }
 }
 
+function tablesOf(db: Database.Database): string[] {
+  return db.prepare<[], string>("SELECT name FROM sqlite_schema WHERE type = 'table'").pluck().all()
+}
+
 /**
  * Fails for a damaged database. The outputs and alarms of the plant wait for this: of a large database, only the tables
  * that the station starts with are read, and the end of its journals. The rest of them is checked in their next copy.
  */
 function assertIntact(db: Database.Database): void {
-  const tables = db.prepare<[], string>("SELECT name FROM sqlite_schema WHERE type = 'table'").pluck().all()
+  const tables = tablesOf(db)
   const wasSuspected = tables.includes('meta') && isSuspect(db)
   const inPart = isLarge(db) && !wasSuspected
   const needed = tables.filter((name) => !JOURNALS.includes(name)).map((name) => `'${name}'`)
   for (const part of inPart ? needed : ['1']) {
     const integrity = db.pragma(`quick_check(${part})`, { simple: true })
-    if (integrity !== 'ok') throw new Error(`runtime.db integrity check failed: ${integrity}`)
+    if (integrity !== 'ok') throw new DatabaseDamaged(`runtime.db integrity check failed: ${integrity}`)
   }
   if (inPart) db.exec(TRY_JOURNALS)
   if (wasSuspected) db.prepare('DELETE FROM meta WHERE k = ?').run(SUSPECT)

@@ -7,6 +7,8 @@ import { isRecord } from '../basics/json.ts'
 /** Names of files and folders in a station's data folder, as far as the desktop host has to know them. */
 
 export const RUNTIME_DB_FILE = 'runtime.db'
+/** An empty file: it says that the station is to start without its database, which was moved away on purpose. */
+export const FRESH_START_FILE = 'fresh-start'
 /** The entry of the database's table "meta" that names the running package. */
 export const CURRENT_DEPLOYMENT = 'currentDeployment'
 /** The folder of the packages. */
