@@ -1,4 +1,6 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import promises from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '@zelmora/desktop'
@@ -185,6 +187,35 @@ test('off a kiosk, anyone saves where the dialog says, and nothing when it is ca
   chosen = join(dataDir, 'chosen')
   expect(await ask('file:save', { name: 'a.txt', content: 'text' })).toBe(chosen)
   expect(readFileSync(chosen, 'utf8')).toBe('text')
+})
+
+test('what a full disk takes only in part leaves the older file, and no half export', async () => {
+  const { writeFileSync: write } = fs
+  const { writeFile } = promises
+  const full = new Error('ENOSPC: no space left on device')
+  chosen = join(dataDir, 'chosen.csv')
+  write(chosen, 'old')
+  fs.writeFileSync = (file, _data, options) => {
+    write(file, 'ha', options)
+    throw full
+  }
+  promises.writeFile = async (file) => {
+    await writeFile(file, 'ha')
+    throw full
+  }
+  syncBuiltinESMExports()
+  try {
+    const file = { name: 'a.csv', content: 'half' }
+    await expect(ask('file:save', file)).rejects.toThrow('ENOSPC')
+    asking.kiosk = true
+    await expect(ask('file:save', file)).rejects.toThrow('ENOSPC')
+  } finally {
+    fs.writeFileSync = write
+    promises.writeFile = writeFile
+    syncBuiltinESMExports()
+  }
+  expect(readdirSync(dataDir, { recursive: true }).sort()).toEqual(['chosen.csv', 'exports'])
+  expect(readFileSync(chosen, 'utf8')).toBe('old')
 })
 
 describe('a file dialog of an engineer', () => {

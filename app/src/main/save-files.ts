@@ -1,6 +1,7 @@
-import { writeFileSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { randomUUID } from 'node:crypto'
+import { rmSync, writeFileSync } from 'node:fs'
+import { realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { AppWindow, DesktopPlatform } from '@zelmora/desktop'
 import type { EngineHost } from '@zelmora/shell'
 import type { RuntimeNotice, SaveFileOptions, SavePdfOptions } from '../shared/host-api.ts'
@@ -33,7 +34,7 @@ export class SaveFiles {
     if (route === 'exports') return this.#export(window, name, data)
     const choice = { title: `Save ${name}`, defaultName: name, filters }
     const path = await this.#options.dialogs.save(window, choice)
-    if (path) await writeFile(path, data)
+    if (path) await replaceFile(path, data)
     return path
   }
 
@@ -46,17 +47,37 @@ export class SaveFiles {
     const filters = [{ name: 'PDF', extensions: ['pdf'] }]
     const choice = { title: `Save ${name}`, defaultName: name, filters }
     const path = await dialogs.save(window, choice)
-    if (path) await writeFile(path, await platform.printHtml(html, A4))
+    if (path) await replaceFile(path, await platform.printHtml(html, A4))
     return path
   }
 
   #export(window: AppWindow, name: string, data: string | Uint8Array): string {
     const { dataDir, log } = this.#options
     const path = kioskExportPath(dataDir, name)
-    writeFileSync(path, data, { flag: 'wx' })
+    try {
+      writeFileSync(path, data, { flag: 'wx' })
+    } catch (error) {
+      // Half a file would look like a whole one, and fill the disk further.
+      rmSync(path, { force: true })
+      throw error
+    }
     log('info', `kiosk export saved to ${path}`)
     const title = 'Saved to the station exports folder'
     window.send('runtime:notice', { kind: 'ok', title, desc: basename(path) } satisfies RuntimeNotice)
     return path
+  }
+}
+
+/** Writes beside the file first: on a full disk, an older one of that name stays as it is. */
+async function replaceFile(path: string, data: string | Uint8Array): Promise<void> {
+  // A link stays one.
+  const file = await realpath(path).catch(() => path)
+  const unfinished = join(dirname(file), `.${randomUUID()}.tmp`)
+  try {
+    await writeFile(unfinished, data, { flush: true })
+    await rename(unfinished, file)
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => {})
+    throw error
   }
 }

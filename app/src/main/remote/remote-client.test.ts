@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { StandInPlatform } from '../../../test-support/platform.ts'
 import { RemoteStation } from '../../../test-support/remote-station.ts'
 import { pairLink } from './remote-client.ts'
+import { RemoteRecord } from './remote-record.ts'
 import { StoredKit } from './stored-kit.ts'
 
 const DESIRED = 'GET /api/v1/stations/me/desired'
@@ -201,7 +202,21 @@ test('a token that was stored without a keychain is still read once there is one
   expect(station.client.state).toMatchObject({ paired: true, tokenStorage: 'file (0600)' })
 })
 
-test('a record that cannot be read is moved aside, not overwritten', () => {
+test('a pairing that cannot be read for a while stays, whoever pairs meanwhile', () => {
+  // Reading a folder fails, also for an administrator.
+  const file = join(station.dataDir, 'remote.json')
+  mkdirSync(file)
+  const record = new RemoteRecord(
+    station.dataDir,
+    () => {},
+    () => {},
+  )
+  expect(readdirSync(station.dataDir)).toContain('remote.json')
+  expect(() => record.startOver({ token: 'new' })).toThrow('remote.json cannot be read')
+  expect(record.data).toEqual({})
+})
+
+test('a damaged record is moved aside, not overwritten', () => {
   writeFileSync(join(station.dataDir, 'remote.json'), '{"token":')
   station.boot().setServer('https://other.example')
   const kept = readdirSync(station.dataDir).find((name) => name.endsWith('.bak'))!

@@ -44,12 +44,16 @@ export class RemoteRecord {
   readonly #onChange: () => void
   #data: RemoteData
   #isWritten = true
+  /** The file was there and could not be read: the pairing in it must not be overwritten. */
+  readonly #isUnread: boolean
 
   constructor(dataDir: string, log: (message: string) => void, onChange: () => void) {
     this.#dataDir = dataDir
     this.#log = log
     this.#onChange = onChange
-    this.#data = afterInterruption(readRecord(join(dataDir, FILE), log))
+    const data = readRecord(join(dataDir, FILE), log)
+    this.#isUnread = data === undefined
+    this.#data = afterInterruption(data ?? {})
   }
 
   get data(): Readonly<RemoteData> {
@@ -87,6 +91,7 @@ export class RemoteRecord {
   }
 
   #write(data: RemoteData): void {
+    if (this.#isUnread) throw new Error(`${FILE} cannot be read. Make it readable, and start Zelmora again.`)
     mkdirSync(this.#dataDir, { recursive: true })
     writePrivateFile(join(this.#dataDir, FILE), JSON.stringify(data, null, 2))
     this.#data = data
@@ -95,14 +100,22 @@ export class RemoteRecord {
   }
 }
 
-function readRecord(file: string, log: (message: string) => void): RemoteData {
+/** Answers `undefined` for a file that is there and cannot be read, which says nothing of what it holds. */
+function readRecord(file: string, log: (message: string) => void): RemoteData | undefined {
+  let text: string
   try {
-    const data: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    if (isRecord(data)) return data
-    throw new Error('not a record')
+    text = readFileSync(file, 'utf8')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
     log(`remote publish: ${FILE} cannot be read (${(error as Error).message})`)
+    return undefined
+  }
+  try {
+    const data: unknown = JSON.parse(text)
+    if (isRecord(data)) return data
+    throw new Error('not a record')
+  } catch (error) {
+    log(`remote publish: ${FILE} is damaged (${(error as Error).message})`)
   }
   try {
     // The damaged file may still hold the pairing, which the next change would overwrite.

@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostDataKey, KeyState } from '@zelmora/plugin-api'
+import { messageOf } from '@zelmora/project-schema'
 import {
   DATA_KEY_BYTES,
   FILE_KEY_WARNING,
@@ -52,7 +53,13 @@ function hostKey({ state, key: text, storage, warning }: HostDataKey): DataKeySt
 function fileKey(dataDir: string): DataKeyState {
   const file = join(dataDir, DATA_KEY_FILE)
   if (existsSync(file)) {
-    const key = Buffer.from(readFileSync(file, 'utf8').trim(), 'base64')
+    let text: string
+    try {
+      text = readFileSync(file, 'utf8')
+    } catch (error) {
+      return unavailable(FILE_STORAGE, `data.key cannot be read: ${messageOf(error)}`)
+    }
+    const key = Buffer.from(text.trim(), 'base64')
     return key.length === DATA_KEY_BYTES
       ? { state: 'ok', key, storage: FILE_STORAGE, warning: FILE_KEY_WARNING }
       : unavailable(FILE_STORAGE, `data.key is damaged. ${KEYCHAIN_UNAVAILABLE}`)

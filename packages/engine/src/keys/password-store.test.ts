@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
@@ -101,6 +101,24 @@ describe('sets aside what it cannot use', () => {
     expect(readdirSync(dir).sort()).toEqual(kept)
     expect(lines).toEqual([expect.stringMatching(line)])
   })
+})
+
+test('a file that cannot be read for a while keeps its passwords, and nothing takes its place', () => {
+  open().set('a', 'x')
+  renameSync(file(), `${file()}.away`)
+  // Reading a folder fails, also for an administrator.
+  mkdirSync(file())
+  const store = open()
+  expect(store.get('a')).toBeUndefined()
+  expect(() => store.set('b', 'y')).toThrow(expect.objectContaining({ code: 'secrets_unavailable' }))
+  store.restore(store.snapshot())
+  expect(lines).toEqual([expect.stringContaining('The connection passwords cannot be read (EISDIR')])
+
+  rmSync(file(), { recursive: true })
+  renameSync(`${file()}.away`, file())
+  expect(store.get('a')).toBe('x')
+  store.set('b', 'y')
+  expect(open().refs()).toEqual(['a', 'b'])
 })
 
 test('a snapshot puts back what was there', () => {

@@ -45,6 +45,8 @@ export class SecretStore {
   #entries = new Map<string, SealedPassword>()
   /** The passwords in memory mode, in which nothing is stored. */
   #plain = new Map<string, string>()
+  /** Why the stored passwords are not known. Until they are, nothing may take their place. */
+  #unread: Error | undefined
 
   constructor({ dir, key, memory = false, log }: SecretStoreOptions) {
     this.#dir = dir
@@ -70,6 +72,7 @@ export class SecretStore {
       const problem = secretValueProblem(value)
       if (problem) throw new SecretError('invalid', problem)
     }
+    this.#assertRead()
     for (const [ref, value] of values) {
       if (this.#key && !this.#memory) this.#entries.set(ref, seal(this.#key, ref, value))
       else this.#plain.set(ref, value)
@@ -79,6 +82,7 @@ export class SecretStore {
 
   get(ref: string): string | undefined {
     if (this.#memory) return this.#plain.get(ref)
+    if (this.#unread) this.#open()
     const entry = this.#entries.get(ref)
     if (!this.#key || !entry) return undefined
     try {
@@ -111,7 +115,12 @@ export class SecretStore {
   restore(snapshot: SecretSnapshot): void {
     this.#entries = new Map(snapshot.entries)
     this.#plain = new Map(snapshot.plain)
-    if (this.available) this.#save()
+    if (this.available && !this.#unread) this.#save()
+  }
+
+  #assertRead(): void {
+    if (this.#unread) this.#open()
+    if (this.#unread) throw new SecretError('secrets_unavailable', cannotRead(this.#unread))
   }
 
   #save(): void {
@@ -124,13 +133,23 @@ export class SecretStore {
   #open(): void {
     mkdirSync(this.#dir, { recursive: true })
     const file = join(this.#dir, SECRETS_FILE)
-    if (!existsSync(file)) {
-      if (existsSync(join(this.#dir, OLD_KEY_FILE))) this.#retireOldStore()
+    let text: string
+    try {
+      text = readFileSync(file, 'utf8')
+      this.#unread = undefined
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') {
+        this.#unread = undefined
+        if (existsSync(join(this.#dir, OLD_KEY_FILE))) this.#retireOldStore()
+        return
+      }
+      if (!this.#unread) this.#log('error', cannotRead(error as Error))
+      this.#unread = error as Error
       return
     }
     let content: unknown
     try {
-      content = JSON.parse(readFileSync(file, 'utf8'))
+      content = JSON.parse(text)
     } catch {
       this.#moveAside(SECRETS_FILE, 'secrets.damaged.bak')
       const consequence = 'it is kept as secrets.damaged.bak and the connection passwords must be set again'
@@ -161,6 +180,11 @@ export class SecretStore {
     const kept = join(this.#dir, keptName)
     renameSync(file, existsSync(kept) ? kept.replace(/\.bak$/, `.${Date.now()}.bak`) : kept)
   }
+}
+
+/** The file may belong to somebody else since it was restored, or its disk may be away. */
+function cannotRead({ message }: Error): string {
+  return `The connection passwords cannot be read (${message}). They stay as they are, and are used once they can be.`
 }
 
 function seal(key: Buffer, ref: string, password: string): SealedPassword {
