@@ -53,7 +53,7 @@ export const script = (id: string, trigger: object, code: string, fields: object
   code,
   ...fields,
 })
-export const action = { type: 'action' }
+export const action = { type: 'action' } as const
 export const onChange = (...tags: string[]) => ({ type: 'tagChange', tags })
 
 /** A screen whose one button starts the scripts. */

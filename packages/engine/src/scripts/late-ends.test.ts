@@ -30,7 +30,7 @@ const codes = {
 }
 type Name = keyof typeof codes
 
-async function begin(name: Name, trigger: object = action) {
+async function begin(name: Name, trigger: { type: 'action' | 'startup' } = action) {
   station = await scriptStation({
     connections: [plc],
     tags: [deviceTag('Valve'), deviceTag('Speed', { dataType: 'float64' })],
@@ -40,7 +40,7 @@ async function begin(name: Name, trigger: object = action) {
   station.scripts.startTimers()
   const session = station.signIn('ann')
   const caller = newCaller({ user: 'ann', sessionId: session.id, station: 'panel' })
-  station.scripts.run(name, { type: 'action' }, { caller })
+  station.scripts.run(name, trigger, { caller })
   await station.idle()
   return { leave: () => station.sessions.detach(session) }
 }
@@ -102,7 +102,7 @@ test('what somebody has set since stays, and what fails raises the alarm', async
   expect(cutOff()).toBe('timer')
 })
 
-test.each<[Name, string | undefined, trigger?: object]>([
+test.each<[Name, string | undefined, trigger?: { type: 'startup' }]>([
   ['slowing', 'slowing'],
   ['filling', 'filling'],
   ['asking', 'asking'],
@@ -117,24 +117,28 @@ test.each<[Name, string | undefined, trigger?: object]>([
   expect(cutOff()).toBe(named)
 })
 
-test.each<[Name, afterMs: number, string | undefined]>([
+test.each<[Name, afterMs: number, string | undefined, trigger?: { type: 'startup' }]>([
   ['timer', 1000, 'timer'],
   ['timer', 10_000, undefined],
   ['blinking', 60_000, undefined],
   ['lifeSign', 60_000, undefined],
-])('after a power cut, the alarm tells of a script that is %s after %d ms: %s', async (name, ms, named) => {
-  await begin(name)
-  for (let second = 0; second < ms / 1000; second += 1) {
-    await pass(1000)
-    station.scripts.writeWaiting()
-  }
-  const next = new ProjectScripts(station)
-  next.configure(station.state.running)
-  expect(cutOff()).toBe(named)
-  station.stores.alarms.onValue('$System.ScriptCutOff', station.tags.get('$System.ScriptCutOff')!)
-  station.stores.alarms.ack(['$System.ScriptCutOff:SCRIPT'], 'eva')
-  expect(cutOff()).toBeUndefined()
-  next.writeWaiting()
-  new ProjectScripts(station).configure(station.state.running)
-  expect(cutOff()).toBeUndefined()
-})
+  ['filling', 1000, undefined, { type: 'startup' }],
+])(
+  'after a power cut, the alarm tells of a script that is %s after %d ms: %s',
+  async (name, ms, named, trigger) => {
+    await begin(name, trigger)
+    for (let second = 0; second < ms / 1000; second += 1) {
+      await pass(1000)
+      station.scripts.writeWaiting()
+    }
+    const next = new ProjectScripts(station)
+    next.configure(station.state.running)
+    expect(cutOff()).toBe(named)
+    station.stores.alarms.onValue('$System.ScriptCutOff', station.tags.get('$System.ScriptCutOff')!)
+    station.stores.alarms.ack(['$System.ScriptCutOff:SCRIPT'], 'eva')
+    expect(cutOff()).toBeUndefined()
+    next.writeWaiting()
+    new ProjectScripts(station).configure(station.state.running)
+    expect(cutOff()).toBeUndefined()
+  },
+)

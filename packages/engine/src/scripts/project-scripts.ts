@@ -197,7 +197,7 @@ export class ProjectScripts {
   run(id: string, event: ScriptEvent, options: ScriptRunOptions = {}): ScriptRunResult {
     const { caller, cascade = new Set([id]), cid = newCorrelationId(), readsEvent } = options
     const { begunAt = this.#parts.clock.monotonic() } = options
-    const outputs = new RunOutputs()
+    const outputs = new RunOutputs({ beginsAnew: event.type === 'startup' })
     let result = this.#context.within({ caller, cascade, cid, begunAt, outputs }, () =>
       this.#host.run(id, event, readsEvent),
     )

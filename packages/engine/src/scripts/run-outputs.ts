@@ -6,9 +6,15 @@ const MOST_TIMES = 3
  * operator has left.
  */
 export class RunOutputs {
+  /** Whether the run begins anew with each start of the station, and so takes up by itself what it had left. */
+  readonly beginsAnew: boolean
   /** By tag, when it was last set, in monotonic time. */
   readonly #setAt = new Map<string, number>()
   readonly #times = new Map<string, number>()
+
+  constructor({ beginsAnew }: { beginsAnew: boolean }) {
+    this.beginsAnew = beginsAnew
+  }
 
   get tags(): string[] {
     return [...this.#setAt.keys()]

@@ -114,7 +114,10 @@ export function engineScriptApi(
       if (hasDeviceOn(run.current) && !message.includes('DbError: ')) cutOffScripts.add(scriptId)
     },
     cutOff: (scriptId) => cutOffScripts.add(scriptId),
-    rests: (scriptId, runs) => cutOffScripts.follow(scriptId, runs.some(hasDeviceOn)),
+    rests(scriptId, runs) {
+      const isUnderWay = runs.some((run) => !run.outputs?.beginsAnew && hasDeviceOn(run))
+      cutOffScripts.follow(scriptId, isUnderWay)
+    },
     takeTurn: (callback) => turns.add(callback),
   }
 }
