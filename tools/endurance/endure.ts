@@ -35,9 +35,11 @@ export async function endure(settings: EnduranceSettings): Promise<Outcome> {
     const rounds = new Rounds(station, settings)
     await settings.happen(station, rounds.run)
     figures.push(['faults', rounds.faults])
-    const { broken: late, promises } = station.neighbours?.verdict() ?? { broken: [], promises: 0 }
-    figures.push(['promises beside devices that do not answer', promises])
-    broken.push(...late)
+    if (station.neighbours) {
+      const { broken: disobeyed, promises } = station.neighbours.verdict()
+      figures.push(['commands beside devices that do not answer', promises])
+      broken.push(...disobeyed)
+    }
     if (!(await station.verifyAudit())) broken.push('the audit trail is not one chain')
 
     for (const operator of station.operators) await operator.leave()

@@ -113,7 +113,7 @@ export class Neighbours {
 
   /** A recipe waits for a slow device while somebody sets one of its other values by hand. */
   async #setDuringLoad(link: EngineLink): Promise<void> {
-    const loaded = link.call('recipes.load', { typeId: 'speeds', name: 'Fast' })
+    const loaded = link.call('recipes.load', { typeId: 'speeds', name: 'Fast' }).catch(() => {})
     await pause(200)
     await press(link, 'gateway3.Speed', this.#rounds)
     await loaded
