@@ -217,11 +217,12 @@ function fail(error: unknown): never {
   process.exit(1)
 }
 
-function startAtLogin({ effective, sources }: RuntimePolicyResult) {
+function startAtLogin({ effective, sources }: RuntimePolicyResult, wasSet: boolean) {
   const plan = autoStartPlan({
     os: effective.os,
     enabled: effective.autoStart.enabled,
     source: sources['autoStart.enabled'],
+    wasSet,
     packaged,
     execPath,
     appImage: env.APPIMAGE,

@@ -46,7 +46,13 @@ export const busyStation: PicturedStation = {
     const { engine, users } = window
     // Deployed first, so that there is a package to go back to.
     const packageBytes = packageOf(wordyProject('3.4.0'), users)
-    const config = { site: 'Langenfeld', variables: { CONTROLLER_HOST: '10.20.4.11' } }
+    const config = {
+      site: 'Langenfeld',
+      timezone: 'Europe/Berlin',
+      historian: { retentionFloorDays: 3650 },
+      runtime: { autoStart: { enabled: true }, remoteDeploy: 'auto' },
+      variables: { CONTROLLER_HOST: '10.20.4.11' },
+    }
     const sites = [{ site: config.site, config }]
     await engine.deployKit(packKit({ packageBytes, signer, sites }), config.site, 'eve')
     recordHistory(window)
@@ -113,6 +119,32 @@ export const busyStation: PicturedStation = {
             'This version was installed before and taken back. It is installed again only when an engineer downloads it here.',
         }),
       )
+    },
+    'remote-offer-touch': async (window) => {
+      await inSystem()(window)
+      await window.page.evaluate(() =>
+        globalThis.window.played.tell('remoteState', {
+          serverUrl: 'https://connect.zelmora.example',
+          paired: true,
+          name: 'PS-Langenfeld',
+          tokenStorage: 'os-keychain',
+          release: {
+            releaseId: 'r',
+            version: '3.5.0',
+            project: 'Abwasserpumpstation',
+            site: 'Langenfeld',
+            at: '2026-03-12T14:47:10Z',
+            state: 'awaiting-confirmation',
+            message:
+              'Another deployment runs here than when this release came. Look at what this one would change, then install it.',
+            siteValues: [
+              { name: 'CONTROLLER_HOST', from: '10.20.4.11', to: '10.20.5.11' },
+              { name: 'runtime.kiosk.enabled', from: 'true' },
+            ],
+          },
+        }),
+      )
+      await window.page.getByTestId('remote-offer').scrollIntoViewIfNeeded()
     },
     password: inSystem('Set…'),
     query: inSystem('Run'),

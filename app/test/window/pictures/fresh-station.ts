@@ -48,6 +48,9 @@ export const freshStation: PicturedStation = {
         expiresAt: '2026-03-12T14:47:10Z',
       },
     }),
+    'pairing-refused': remote({
+      lastPoll: { at: '2026-03-12T14:47:10Z', ok: false, error: 'Pairing: The code has expired' },
+    }),
     paired: remote({
       paired: true,
       name: 'PS-Northfield',

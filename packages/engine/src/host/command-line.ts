@@ -20,7 +20,7 @@ const OPTIONS = new Map([
   ['data', ['folder', 'where the station keeps its state']],
   ['project', ['file', 'a package or a deploy kit to deploy first']],
   ['kit-station', ['name', 'the station of the kit whose site file is used']],
-  ['secrets', ['file', 'the passwords file of the kit']],
+  ['secrets', ['file', 'the passwords file of the kit; its unlock code is read from ZM_UNLOCK_CODE']],
   ['site', ['file', 'the site file']],
   ['station', ['name', "the station's name in the audit trail"]],
   ['port', ['number', 'where clients reach the station; 0 for any free one']],

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { messageOf } from '@zelmora/project-schema'
+import { RpcError } from '../base/errors.ts'
 import type { Engine } from '../engine.ts'
 import { type CommandLine, StartRefused } from './command-line.ts'
 
@@ -22,7 +23,11 @@ export async function deployAtStart(engine: Engine, commandLine: CommandLine, en
     try {
       await deployKit(engine, path, bytes, commandLine, env)
     } catch (error) {
-      throw new StartRefused(`[deploy] Refused to run ${path}: ${messageOf(error)}`, KIT_REFUSED)
+      const isLocked = error instanceof RpcError && error.code === 'unlock_code_required'
+      const reason = isLocked
+        ? 'its passwords are locked. Set ZM_UNLOCK_CODE to their unlock code.'
+        : messageOf(error)
+      throw new StartRefused(`[deploy] Refused to run ${path}: ${reason}`, KIT_REFUSED)
     }
     return
   }

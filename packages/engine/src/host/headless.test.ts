@@ -195,12 +195,12 @@ test.each([['--prot', '8000'], ['--port=8000'], ['8000'], ['--port', '8000', '--
   },
 )
 
-test('a port that is taken is named', async () => {
+test('a port that is taken is named before the project is even read', async () => {
   const stranger = createServer().listen(0, '127.0.0.1')
   onTestFinished(() => void stranger.close())
   await once(stranger, 'listening')
   const port = String((stranger.address() as AddressInfo).port)
-  const { ended, lines } = startStation('--port', port)
+  const { ended, lines } = startStation('--port', port, '--project', 'missing.zmproj')
   expect(await ended).toBe(1)
   expect(lines.at(-1)).toBe(`Port ${port} of this machine is taken. Name another one with --port.`)
 })

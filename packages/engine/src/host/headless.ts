@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
 import { join, resolve } from 'node:path'
 import { BACKUP_DIR, DEPLOYMENTS_DIR, onEndSignal, RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
 import { Engine } from '../engine.ts'
@@ -26,6 +28,7 @@ async function main(): Promise<void> {
     console.log(`Demo project written to ${folder}`)
     return
   }
+  await requireFreePort(commandLine)
   const options = engineOptions(commandLine, process.env)
   const engine = new Engine(options)
   await engine.start().catch((error) => {
@@ -50,16 +53,35 @@ function wayBack({ message }: DatabaseDamaged, dataDir: string): string {
   ].join('\n')
 }
 
-async function serve(engine: Engine, commandLine: CommandLine): Promise<void> {
+function addressIn(commandLine: CommandLine): { port: number; host: string } {
+  // An empty host, as of an unset shell variable, would open the port to the whole network.
+  return { port: Number(commandLine.arg('port', '7420')), host: commandLine.arg('host') || '127.0.0.1' }
+}
+
+/** Fails before a project is deployed that nobody could reach. */
+async function requireFreePort(commandLine: CommandLine): Promise<void> {
+  const { port, host } = addressIn(commandLine)
+  const server = createServer()
+  try {
+    server.listen(port, host)
+    await once(server, 'listening')
+  } catch (error) {
+    throw portRefusal(commandLine, error as NodeJS.ErrnoException)
+  }
+  server.close()
+  await once(server, 'close')
+}
+
+function portRefusal(commandLine: CommandLine, { code, message }: NodeJS.ErrnoException): StartRefused {
   const port = commandLine.arg('port', '7420')
-  const server = await startWsServer(engine, {
-    port: Number(port),
-    // An empty host, as of an unset shell variable, would open the port to the whole network.
-    host: commandLine.arg('host') || undefined,
-    token: commandLine.arg('token'),
-  }).catch(({ code, message }: NodeJS.ErrnoException) => {
-    const taken = `Port ${port} of this machine is taken. Name another one with --port.`
-    throw new StartRefused(code === 'EADDRINUSE' ? taken : `Port ${port} cannot be used: ${message}`)
+  const taken = `Port ${port} of this machine is taken. Name another one with --port.`
+  return new StartRefused(code === 'EADDRINUSE' ? taken : `Port ${port} cannot be used: ${message}`)
+}
+
+async function serve(engine: Engine, commandLine: CommandLine): Promise<void> {
+  const options = { ...addressIn(commandLine), token: commandLine.arg('token') }
+  const server = await startWsServer(engine, options).catch((error) => {
+    throw portRefusal(commandLine, error)
   })
   const stop = async () => {
     setTimeout(() => process.exit(1), STOP_LIMIT_MS).unref()

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { watchWrites } from '../../test-support/killed-processes/watched-writes.ts'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { SecretStore } from './password-store.ts'
 
@@ -116,6 +117,8 @@ test('a file that cannot be read for a while keeps its passwords, and nothing ta
 
   rmSync(file(), { recursive: true })
   renameSync(`${file()}.away`, file())
+  // A deploy that fails puts this back.
+  expect([...store.snapshot().entries.keys()]).toEqual(['a'])
   expect(store.get('a')).toBe('x')
   store.set('b', 'y')
   expect(open().refs()).toEqual(['a', 'b'])
@@ -134,6 +137,21 @@ test('a snapshot puts back what was there', () => {
   store.restore(snapshot)
   expect(open().refs()).toEqual(['a'])
   expect(open().get('a')).toBe('old')
+})
+
+test('a password that cannot be stored is not there', () => {
+  const store = open()
+  store.set('a', 'old')
+  const endWatch = watchWrites(() => {
+    throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' })
+  })
+  try {
+    expect(() => store.set('a', 'new')).toThrow('The password could not be stored: the disk is full')
+    expect(() => store.set('b', 'x')).toThrow()
+  } finally {
+    endWatch()
+  }
+  expect([store.get('a'), store.refs()]).toEqual(['old', ['a']])
 })
 
 test('in memory mode nothing touches the folder', () => {

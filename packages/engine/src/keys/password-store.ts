@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecretStatus } from '@zelmora/plugin-api'
-import { isRecord, isSecretRef, secretValueProblem } from '@zelmora/project-schema'
+import { isRecord, isSecretRef, messageOf, secretValueProblem } from '@zelmora/project-schema'
 import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE, writePrivateFile } from '@zelmora/project-schema/node'
 import { SecretError } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'
@@ -73,11 +73,19 @@ export class SecretStore {
       if (problem) throw new SecretError('invalid', problem)
     }
     this.#assertRead()
+    const before = this.snapshot()
     for (const [ref, value] of values) {
       if (this.#key && !this.#memory) this.#entries.set(ref, seal(this.#key, ref, value))
       else this.#plain.set(ref, value)
     }
-    this.#save()
+    try {
+      this.#save()
+    } catch (cause) {
+      this.#entries = new Map(before.entries)
+      const isFull = (cause as NodeJS.ErrnoException).code === 'ENOSPC'
+      const reason = isFull ? 'the disk is full' : messageOf(cause)
+      throw new Error(`The password could not be stored: ${reason}`, { cause })
+    }
   }
 
   get(ref: string): string | undefined {
@@ -109,6 +117,7 @@ export class SecretStore {
   }
 
   snapshot(): SecretSnapshot {
+    if (this.#unread) this.#open()
     return { entries: new Map(this.#entries), plain: new Map(this.#plain) }
   }
 

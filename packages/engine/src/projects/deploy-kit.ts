@@ -85,12 +85,8 @@ export class KitInstall {
     if (this.#siteText !== undefined) this.#siteFiles.replace(this.#siteText)
     if (this.passwords) {
       this.#passwordsBefore = keys.secrets.snapshot()
-      try {
-        keys.secrets.setMany(this.passwords.values)
-      } finally {
-        // Needed after a failure, too: the file was then not written, but the store has the new passwords.
-        this.#passwordsWritten = keys.secrets.snapshot()
-      }
+      keys.secrets.setMany(this.passwords.values)
+      this.#passwordsWritten = keys.secrets.snapshot()
     }
   }
 

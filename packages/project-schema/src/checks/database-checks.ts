@@ -116,7 +116,8 @@ function settingProblems(
   return problems
 }
 
-function secretRefProblem(name: string): string {
+/** What is wrong with the name of a password that no station can store. */
+export function secretRefProblem(name: string): string {
   const rule = 'can use only letters, digits and _ . : - (at most 128 characters)'
   return `the password name "${name.slice(0, 80)}" ${rule}; a station would connect without the password`
 }

@@ -11,6 +11,10 @@ const problemsOf = (document: object) =>
   checkProject(read(document)).map(({ severity, path, message }) => `${severity} ${path}: ${message}`)
 
 const plc = { id: 'plc1', name: 'PLC', driver: 'modbus-tcp', params: { host: 'h' } }
+const signingIn = (id: string, secretRef: string) => {
+  const params = { endpointUrl: 'opc.tcp://h', auth: 'username', secretRef }
+  return { id, name: id, driver: 'opcua', params }
+}
 const memoryTag = { name: 'T', dataType: 'int16', source: { type: 'memory' } }
 const tag = (name: string, more: object = {}) => ({ ...memoryTag, name, ...more })
 const expression = (name: string, expr: string, more: object = {}) =>
@@ -114,6 +118,8 @@ test('settings that name screens, variables and palettes', () => {
     variables: [{ name: 'PORT', type: 'number', default: 'x', min: 2, max: 1 }],
     connections: [
       { ...plc, params: { host: '${PORT}.${NET}' }, vars: { port: 'PORT', baudRate: 'toString' } },
+      signingIn('ua1', 'Pümpe'),
+      signingIn('ua2', ''),
     ],
   })
   expect(problems).toEqual([
@@ -128,6 +134,7 @@ test('settings that name screens, variables and palettes', () => {
     'error connections.0.vars.baudRate: Connection PLC: setting "baudRate" uses unknown variable "toString"',
     'warning connections.0.vars.baudRate: Connection PLC: "baudRate" is not a setting of modbus-tcp',
     'error connections.0.params.host: Connection PLC: unknown variable ${NET} in host',
+    'error connections.1.params.secretRef: Connection ua1: the password name "Pümpe" can use only letters, digits and _ . : - (at most 128 characters); a station would connect without the password',
     'warning settings.anonymousRole: settings: anonymous role uses unknown role "guest"',
   ])
 })

@@ -8,12 +8,13 @@ import { SCHEMA_VERSION } from '../basics/versions.ts'
 import { driverConflictIssues } from '../elements/channel-drivers.ts'
 import { templateNames } from '../expansion/templates.ts'
 import { tagGroupOf } from '../folder/project-files.ts'
+import { connectionSecretRef, isSecretRef } from '../passwords/password-names.ts'
 import type { Project } from '../records/project.ts'
 import { ASSET_MAX_BYTES, ASSET_MIMES_P2, type AssetMime } from '../records/styles-and-assets.ts'
 import { checkVarValue } from '../site/variables.ts'
 import { unsetConfirmTags } from '../tags/write-policy.ts'
 import { projectInLanguage } from '../texts/project-language.ts'
-import { databaseProblems } from './database-checks.ts'
+import { databaseProblems, secretRefProblem } from './database-checks.ts'
 import { ExpandedElementChecks } from './expanded-element-checks.ts'
 import { duplicateProblems, error, letterCaseProblems, warning } from './problems.ts'
 import { danglingRefs } from './references.ts'
@@ -191,11 +192,12 @@ function variableProblems({ variables }: Project): ProjectProblem[] {
   return problems
 }
 
-/** The variables that connection settings take their values from. */
+/** The variables that connection settings take their values from, and the names of passwords. */
 function connectionSettingProblems({ connections, variables }: Project): ProjectProblem[] {
   const known = new Set(namesOf(variables))
   const problems: ProjectProblem[] = []
-  for (const [index, { name, driver, params, vars = {} }] of connections.entries()) {
+  for (const [index, connection] of connections.entries()) {
+    const { name, driver, params, vars = {} } = connection
     const path = `connections.${index}`
     const who = `Connection ${name}:`
     for (const [key, variable] of Object.entries(vars)) {
@@ -212,6 +214,10 @@ function connectionSettingProblems({ connections, variables }: Project): Project
       for (const variable of used.filter((used) => !known.has(used))) {
         problems.push(error(`${path}.params.${key}`, `${who} unknown variable \${${variable}} in ${key}`))
       }
+    }
+    const password = connectionSecretRef(connection)
+    if (password !== null && !isSecretRef(password)) {
+      problems.push(error(`${path}.params.secretRef`, `${who} ${secretRefProblem(password)}`))
     }
   }
   return problems

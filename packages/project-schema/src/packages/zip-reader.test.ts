@@ -139,4 +139,7 @@ test('any cut or change of an archive is read or refused, never a fault of the r
     for (const value of [0, 0x7f, 0xff]) tryRead(archive.with(at, value))
   }
   expect(() => listZip(new Uint8Array(0))).toThrow('not a ZIP archive')
+  expect(() => listZip(archive.subarray(0, -30))).toThrow(
+    'the ZIP archive is incomplete; copy the file again',
+  )
 })

@@ -31,6 +31,7 @@ const END_RECORD_BYTES = 22
 const LONGEST_COMMENT = 0xffff
 const END_RECORD_64 = 0x06064b50
 const END_LOCATOR_64 = 0x07064b50
+const FILE_ENTRY = 0x04034b50
 const DIRECTORY_ENTRY = 0x02014b50
 /** A 32-bit size or offset that stands in the entry's ZIP64 field instead. */
 const IN_ZIP64_FIELD = 0xffffffff
@@ -111,7 +112,9 @@ function findDirectory(view: DataView): { count: number; offset: number } {
     }
     return { count: view.getUint16(at + 10, true), offset: view.getUint32(at + 16, true) }
   }
-  throw new Error('not a ZIP archive')
+  // The directory is the last that is copied.
+  const isCutOff = view.byteLength >= 4 && view.getUint32(0, true) === FILE_ENTRY
+  throw new Error(isCutOff ? 'the ZIP archive is incomplete; copy the file again' : 'not a ZIP archive')
 }
 
 function sizesAndOffset(view: DataView, at: number, extraStart: number, extraEnd: number) {

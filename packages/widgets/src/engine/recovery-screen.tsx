@@ -110,7 +110,7 @@ function RecoveryChoices({ health, run, armed, arm }: RecoveryChoicesProps) {
       ) : (
         <Choice
           label="Restore last backup"
-          explanation={backup ? backupText(backup) : 'No backup available'}
+          explanation={backup ? backupText(backup) : 'No backup available yet'}
           disabled={!backup}
           onClick={() => (backup?.project ? run('restoreBackup') : arm('restoreBackup'))}
         />

@@ -1,6 +1,6 @@
 import { type RuntimePolicyInput, resolveRuntimePolicy } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
-import { policyRows } from './connection-cards.tsx'
+import { connectionTone, policyRows } from './connection-cards.tsx'
 
 type Runtime = NonNullable<NonNullable<RuntimePolicyInput['site']>['runtime']>
 
@@ -8,6 +8,11 @@ function valuesWith(runtime: Runtime): Record<string, string | undefined> {
   const { effective } = resolveRuntimePolicy({ os: 'linux', site: { runtime } })
   return Object.fromEntries(policyRows(effective))
 }
+
+test('a connection that is switched off is no fault', () => {
+  const tones = (['connected', 'connecting', 'backoff', 'error', 'stopped'] as const).map(connectionTone)
+  expect(tones).toEqual(['ok', 'warn', 'err', 'err', undefined])
+})
 
 test('the station policy is told in words', () => {
   const hotkey = 'Ctrl+Alt+Shift+F10'

@@ -11,7 +11,9 @@ import { usePoll } from '../page-context.ts'
 import { SOURCE_LABEL } from '../station-texts.ts'
 import { Card, Pairs, StatusDot, type Tone } from './card.tsx'
 
-function connectionTone(status: DriverStatus): Tone {
+/** A connection that the project has switched off is "stopped", which is no fault. */
+export function connectionTone(status: DriverStatus): Tone | undefined {
+  if (status === 'stopped') return undefined
   if (status === 'connected') return 'ok'
   return status === 'connecting' ? 'warn' : 'err'
 }
@@ -80,7 +82,7 @@ export function ConnectionsCard() {
                     {avgLatencyMs === undefined ? '—' : `${avgLatencyMs.toFixed(1)} ms`}
                   </td>
                   <td className="act">
-                    <Button size="sm" onClick={() => restart(id)}>
+                    <Button size="sm" disabled={status === 'stopped'} onClick={() => restart(id)}>
                       Restart
                     </Button>
                   </td>

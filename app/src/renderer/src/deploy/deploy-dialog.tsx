@@ -219,7 +219,7 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
   return (
     <>
       {kit && kit.stations.length > 0 && (
-        <Block className="choice" missing={missing.station} data-testid="deploy-station">
+        <Block className="choice" missing={missing.station || missing.siteFile} data-testid="deploy-station">
           <div>
             <h3>This station</h3>
             <p>
@@ -227,6 +227,9 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
               {kit.notes && ` · ${kit.notes}`}. The station's site.json is installed and the current one is
               backed up.
             </p>
+            {missing.siteFile && (
+              <p className="refusal">The site.json for this station has errors. Mend it in Zelmora Studio.</p>
+            )}
             {isUnknownStation(kit) && (
               <p className="strong" data-testid="deploy-other-station">
                 {kit.ownSite
@@ -243,7 +246,7 @@ function Choices({ flow, view, pkg }: ChoicesProps) {
               { value: '', label: 'Choose the station…' },
               ...kit.stations.map(({ path, site, errors }) => ({
                 value: path,
-                label: errors > 0 ? `${site} (${errors} errors)` : site,
+                label: errors > 0 ? `${site} (${errors} error${errors === 1 ? '' : 's'})` : site,
               })),
             ]}
             data-testid="deploy-station-select"

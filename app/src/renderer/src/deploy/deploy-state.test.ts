@@ -74,6 +74,18 @@ const LOCKED: Partial<KitInspection> = {
 }
 const CODE = 'K7QD2-9XFMA-00000-11111'
 
+test('a station whose site file has errors cannot be deployed, others of the kit can', async () => {
+  const { flow, show } = startFlow()
+  const [north, south] = ROWS
+  await show(
+    file('a'),
+    inspected('Plant', { stations: [north!, { ...south!, errors: 1 }], ownSite: 'South' }),
+  )
+  expect([flow.view.station, canDeploy(flow.view)]).toEqual(['sites/2.json', false])
+  flow.choose('sites/1.json')
+  expect(canDeploy(flow.view)).toBe(true)
+})
+
 test('deploys a kit with the row, the code and the comment that were given', async () => {
   const { flow, answer, show, asked, onDeployed, onCancelled } = startFlow()
   const info = inspected('Plant', { ...LOCKED, stations: ROWS, ownSite: 'South' })

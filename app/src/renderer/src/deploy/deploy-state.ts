@@ -321,12 +321,14 @@ function unlockCodeTyped(text: string): boolean {
 
 /** What the engineer still has to do before this can be deployed. */
 export function missingFor({ pkg, station, unlockCode }: DeployView) {
-  if (!pkg) return { package: true, station: false, passwords: false }
+  if (!pkg) return { package: true, station: false, siteFile: false, passwords: false }
+  const chosen = pkg.info.kit?.stations.find(({ path }) => path === station)
   const { source, verdict } = passwordsOf(pkg)
   const opens = verdict?.ok && (verdict.unlock !== 'code' || unlockCodeTyped(unlockCode))
   return {
     package: !pkg.info.deployable,
-    station: (pkg.info.kit?.stations.length ?? 0) > 0 && station === '',
+    station: pkg.info.kit !== undefined && pkg.info.kit.stations.length > 0 && !chosen,
+    siteFile: chosen !== undefined && chosen.errors > 0,
     passwords: source !== null && !opens,
   }
 }

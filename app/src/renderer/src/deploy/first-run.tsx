@@ -122,7 +122,7 @@ function FromAccount({ kiosk }: { kiosk: boolean }) {
       )}
       {remote && !remote.paired && !remote.pairing && (
         <>
-          <Middle>
+          <Middle problem={remote.lastPoll?.error}>
             Pair the station once; then publish every release from Studio with one click. Passwords arrive
             sealed for this station.
           </Middle>
@@ -135,9 +135,6 @@ function FromAccount({ kiosk }: { kiosk: boolean }) {
             <Cloud aria-hidden size={16} />
             {pairLabel(remote.serverUrl)}
           </Button>
-          <p role="alert" className="hint refusal">
-            {remote.lastPoll?.error}
-          </p>
         </>
       )}
     </section>
@@ -145,10 +142,15 @@ function FromAccount({ kiosk }: { kiosk: boolean }) {
 }
 
 /** The contents of the side opposite the drop zone. */
-function Middle({ children }: { children: ReactNode }) {
+function Middle({ children, problem }: { children: ReactNode; problem?: string | undefined }) {
   return (
     <div className="middle">
       <CloudDownload aria-hidden size={48} strokeWidth={1.25} />
+      {problem && (
+        <p role="alert" className="refusal">
+          {problem}
+        </p>
+      )}
       <p>{children}</p>
     </div>
   )

@@ -9,7 +9,7 @@ export function ValueChanges({ changes }: { changes: readonly ValueChange[] }) {
         <div key={name}>
           <dt>{name}</dt>
           <dd>
-            <span>{from ?? 'none'}</span> → <strong>{to === undefined ? 'none' : to || '(blank)'}</strong>
+            <span>{from ?? 'none'}</span> → <strong>{to === undefined ? 'not set' : to || '(blank)'}</strong>
           </dd>
         </div>
       ))}

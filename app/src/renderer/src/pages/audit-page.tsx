@@ -45,6 +45,8 @@ export function AuditPage() {
   })
 
   const verify = async () => {
+    // An earlier result tells nothing of the records as they are now.
+    setCheck(undefined)
     const result = await client?.call('audit.verify').catch(() => undefined)
     if (!result) return
     setCheck(result)
