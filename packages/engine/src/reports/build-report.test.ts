@@ -87,6 +87,21 @@ test('counts the alarms of the whole period, the most frequent and then the late
   ])
 })
 
+test('takes no more of the audit trail than that shows at once', async () => {
+  const asked: (number | undefined)[] = []
+  sources.audit = {
+    queryInSlices: async ({ limit } = {}) => {
+      asked.push(limit)
+      return []
+    },
+  }
+  for (const limit of [30_000, 50]) {
+    const blocks = [{ type: 'auditExtract' as const, title: '', limit }]
+    await buildReport({ ...definition, blocks }, project, sources, NOW, 'UTC')
+  }
+  expect(asked).toEqual([10_000, 50])
+})
+
 test('tells an alarm with the value that raised it, not with the one that ended it', async () => {
   const tank = testTag('Tank', {
     alarms: [{ id: 'HI', type: 'HI', limit: 15, classId: 'high', message: 'Tank too warm: {value} °C' }],
@@ -143,6 +158,7 @@ test('the page escapes what it shows and says where there is nothing', async () 
   expect(html).toContain('Plant &lt;1&gt;')
   expect(html).toContain('<td>&lt;script&gt;&quot;&amp;</td>')
   expect(html).toContain('<td class="number">12.3</td>')
+  expect(html).toContain('<td>Gone</td><td></td><td class="number">–</td>')
   expect(html).toContain('<td class="none" colspan="5">No data in period</td>')
   expect(html).not.toContain('<script')
 })

@@ -18,6 +18,8 @@ import { fmtZoned, osTimeZone, timeLabel } from './zoned-time.ts'
 
 /** Older events of a period are left out. */
 const MAX_ALARM_EVENTS = 100_000
+/** As many as the audit trail itself shows at once. */
+const MAX_AUDIT_ROWS = 10_000
 
 export interface ReportSources {
   historian: Pick<Historian, 'stats'>
@@ -135,7 +137,7 @@ async function auditExtract(
   { title, limit }: Extract<ReportBlock, { type: 'auditExtract' }>,
   { sources, from, to, zone, label }: Frame,
 ): Promise<ReportSection> {
-  const rows = await sources.audit.queryInSlices({ from, to, limit })
+  const rows = await sources.audit.queryInSlices({ from, to, limit: Math.min(limit, MAX_AUDIT_ROWS) })
   return {
     title,
     columns: [`Time · ${label}`, 'User', 'Action', 'Target', 'Old', 'New'],

@@ -77,11 +77,12 @@ ${report.sections.map(sectionHtml).join('\n')}
 }
 
 function sectionHtml({ title, columns, rows }: ReportSection): string {
-  const isNumber = (column: number) => rows.some((row) => typeof row[column] === 'number')
+  const areNumbers = columns.map((_, column) => rows.some((row) => typeof row[column] === 'number'))
   const headings = columns
-    .map((heading, column) => `<th${isNumber(column) ? ' class="number"' : ''}>${escaped(heading)}</th>`)
+    .map((heading, column) => `<th${areNumbers[column] ? ' class="number"' : ''}>${escaped(heading)}</th>`)
     .join('')
-  const body = rows.map((row) => `<tr>${row.map(cellHtml).join('')}</tr>`)
+  const cells = (row: ReportCell[]) => row.map((cell, column) => cellHtml(cell, areNumbers[column]!))
+  const body = rows.map((row) => `<tr>${cells(row).join('')}</tr>`)
   if (rows.length === 0)
     body.push(`<tr><td class="none" colspan="${columns.length}">No data in period</td></tr>`)
   const { widths, scale } = columnWidths(columns, rows)
@@ -136,9 +137,10 @@ function columnWidths(columns: ReportSection['columns'], rows: ReportSection['ro
 
 const TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d/
 
-function cellHtml(cell: ReportCell): string {
+/** A missing figure stands where the others of its column do. */
+function cellHtml(cell: ReportCell, isAmongNumbers: boolean): string {
   if (typeof cell === 'number') return `<td class="number">${cell}</td>`
-  if (cell === null) return '<td>–</td>'
+  if (cell === null) return isAmongNumbers ? '<td class="number">–</td>' : '<td>–</td>'
   // Date and time stay whole: else the cell would break within them.
   if (TIME.test(cell)) return `<td>${escaped(cell).replace(/\S+/g, '<span class="time">$&</span>')}</td>`
   return `<td>${escaped(cell)}</td>`

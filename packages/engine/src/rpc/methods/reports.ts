@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ReportOutput } from '@zelmora/plugin-api'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import { recordAfterwards } from '../../audit/record-afterwards.ts'
@@ -39,7 +40,10 @@ export function reportMethods(parts: ReportMethodsParts): Methods {
         // The running project's name has the site's variables filled in.
         const asked = { ...project, name: running.name, settings }
         const data = await buildReport(definition, asked, stores, clock.now(), site.station?.timezone)
-        const output = { data, csv: reportToCsv(data), html: reportToHtml(data) }
+        const csv = reportToCsv(data)
+        // Each takes a tenth of a second for a long report.
+        await nextTurn()
+        const output = { data, csv, html: reportToHtml(data) }
         recordAfterwards(parts, { user, action: 'report.run', target: definition.id })
         return output
       },
