@@ -27,7 +27,7 @@ import { type Backups, scheduleBackups } from './runtime-database/runtime-backup
 import type { WaitingCounts } from './runtime-database/waiting-rows.ts'
 import { longestScriptWork } from './scripts/longest-script-work.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
-import { SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
+import { DATABASE_DAMAGED, SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
 
 /** The trusted date is followed this often, since some panels run for less than an hour a day. */
 const DATE_PERIOD_MS = 5 * 60_000
@@ -114,7 +114,9 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     deployments.removeStaged()
     await deployments.resumeCurrent()
     if (this.#stopped) return
-    this.#backups = scheduleBackups(stores.db, dataDir, log.log)
+    this.#backups = scheduleBackups(stores.db, dataDir, log.log, () => {
+      this.parts.tags.set(DATABASE_DAMAGED, { v: true, q: 'good', ts: this.#clock.now() })
+    })
     log.log('info', `engine ${ENGINE_VERSION} started (data: ${options.dataDir})`)
   }
 

@@ -48,7 +48,12 @@ async function schedule(start: string) {
   let check = async () => {}
   const lines: string[] = []
   let deploymentCopy = () => {}
-  const backups = scheduleBackups(db, dataDir, (level, message) => lines.push(`${level}: ${message}`), {
+  const log = (level: string, message: string) => lines.push(`${level}: ${message}`)
+  let damages = 0
+  const onDamage = () => {
+    damages += 1
+  }
+  const backups = scheduleBackups(db, dataDir, log, onDamage, {
     now: () => time,
     repeat: ((callback: () => Promise<void>) => {
       check = callback
@@ -64,6 +69,7 @@ async function schedule(start: string) {
   await vi.waitFor(() => expect(lines).toHaveLength(1), { timeout: 30_000 })
   return {
     lines,
+    damages: () => damages,
     /** Deploys these packages in quick succession, and waits for what follows. */
     async deployAt(text: string, ...files: string[]) {
       time = at(text)
@@ -269,12 +275,27 @@ test('damage in the journal of a large plant is found beside the running station
   existing('runtime-20240430-030000.db')
 
   db = openRuntimeDb(dataDir)
-  const { lines, checkAt } = await schedule('2024-05-01T15:00:00')
+  const { damages, lines, checkAt } = await schedule('2024-05-01T15:00:00')
   expect(lines).toEqual([
     expect.stringMatching(/^warn: runtime\.db backup failed: the database is damaged \(/),
   ])
+  expect(damages()).toBe(1)
   await checkAt('2024-05-02T03:05:00')
+  expect(damages()).toBe(2)
   expect(readdirSync(join(dataDir, BACKUP_DIR))).toEqual(['runtime-20240430-030000.db'])
   db.close()
   expect(() => openRuntimeDb(dataDir)).toThrow(/^runtime\.db integrity check failed: /)
+})
+
+test('a small database that is damaged while it runs pushes out no good copy', async () => {
+  const { checkAt, damages } = await schedule('2024-05-01T15:00:00')
+  // Two indexes then claim the same page.
+  db.unsafeMode()
+  db.exec(`
+    PRAGMA writable_schema = ON;
+    UPDATE sqlite_schema SET rootpage = (SELECT rootpage FROM sqlite_schema WHERE name = 'audit_ts')
+      WHERE name = 'alarm_events_ts';
+  `)
+  await checkAt('2024-05-02T03:05:00')
+  expect([names(), damages()]).toEqual([['runtime-20240501-150000.db'], 1])
 })

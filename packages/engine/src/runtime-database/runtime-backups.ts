@@ -54,7 +54,7 @@ export async function backupRuntimeDb(
   db: Database,
   dataDir: string,
   now: number,
-  signal?: AbortSignal,
+  { signal, isChecked = isLarge(db) }: { signal?: AbortSignal; isChecked?: boolean } = {},
 ): Promise<string> {
   const file = newBackupFile(dataDir, now)
   let steps = 0
@@ -75,7 +75,7 @@ export async function backupRuntimeDb(
       return flushing ? 0 : PAGES_PER_STEP
     },
   })
-  if (isLarge(db)) await assertCopyIntact(db, unfinished(file), signal)
+  if (isChecked) await assertCopyIntact(db, unfinished(file), signal)
   moveDurably(unfinished(file), file)
   rotateBackups(dataDir, BACKUP_KEEP, now)
   return file
@@ -180,12 +180,13 @@ export interface Backups {
 
 /**
  * Makes the copy of a start at once, if it is due, and then looks every 15 minutes whether the copy of the night is.
- * Nothing waits for a copy.
+ * Nothing waits for a copy. `onDamage` is called, possibly several times, when the database is taken to be damaged.
  */
 export function scheduleBackups(
   db: Database,
   dataDir: string,
   log: Log,
+  onDamage: () => void,
   { now, repeat, later, statDisk } = {
     now: Date.now,
     repeat: setInterval,
@@ -203,7 +204,10 @@ export function scheduleBackups(
     copying = true
     try {
       // While the database is taken to be damaged, so would be its copies.
-      if (isSuspect(db)) return
+      if (isSuspect(db)) {
+        onDamage()
+        return
+      }
       if (kind === 'startup') {
         const [newest] = listBackups(dataDir, now())
         copiedDeployment = newest && deploymentIn(newest)
@@ -216,14 +220,18 @@ export function scheduleBackups(
         throw new Error('the disk has no room for another copy')
       }
       if (!isDue) return
-      const file = await backupRuntimeDb(db, dataDir, now(), end.signal)
+      // A start has checked a small database as a whole, but it may run for years after that.
+      const isChecked = kind === 'nightly' || isLarge(db)
+      const file = await backupRuntimeDb(db, dataDir, now(), { signal: end.signal, isChecked })
       copiedDeployment = deployment
       log('info', `runtime.db ${kind} backup: ${basename(file)}`)
     } catch (error) {
       // Half a copy would fill a full disk, and keep everything else from being written.
       removeUnfinished(dataDir)
       // A copy also fails where the station stops and closes the database meanwhile: that is no news.
-      if (db.open && !end.signal.aborted) log('warn', `runtime.db backup failed: ${messageOf(error)}`)
+      if (!db.open || end.signal.aborted) return
+      log('warn', `runtime.db backup failed: ${messageOf(error)}`)
+      if (isSuspect(db)) onDamage()
     } finally {
       copying = false
     }

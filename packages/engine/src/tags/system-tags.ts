@@ -3,6 +3,7 @@ import type { AlarmClass, Tag } from '@zelmora/project-schema'
 
 /** The engine's own tags, which tell of faults of the station itself. Every load appends them to the project's tags. */
 export const DATABASE_ERROR = '$System.DatabaseError'
+export const DATABASE_DAMAGED = '$System.DatabaseDamaged'
 export const HELD_RELEASE_FAILED = '$System.HeldReleaseFailed'
 export const HISTORIAN_ERROR = '$System.HistorianError'
 export const OLDER_RELEASE = '$System.OlderRelease'
@@ -37,6 +38,12 @@ export function namesMore(before: string | undefined, after: string): boolean {
 
 export function systemTags(): Tag[] {
   return [
+    systemTag(
+      DATABASE_DAMAGED,
+      "The station's own database is damaged, and no more backups are made of it",
+      'DAMAGE',
+      "The station's database is damaged and has no new backups: restart the station soon, and restore a backup",
+    ),
     systemTag(
       DATABASE_ERROR,
       'A database has been unreachable for more than 30 s, or a logger queue is above 80 % of its cap or dropping rows',

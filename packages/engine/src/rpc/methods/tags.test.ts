@@ -65,6 +65,7 @@ test('lists and reads tags, also names that no tag has', () => {
     'North.Cool',
     'Heater',
     'Rate',
+    '$System.DatabaseDamaged',
     '$System.DatabaseError',
     '$System.HeldReleaseFailed',
     '$System.HistorianError',
