@@ -39,6 +39,12 @@ test('a document of every listed schema becomes a readable project', () => {
   }
 })
 
+test('an over-long colour does not keep an old project from loading', () => {
+  const long = '#'.padEnd(201, '0')
+  const old = JSON.stringify(oldProject()).replace(/#101418|#222222|#ffffff/g, long)
+  expect(Project.safeParse(migrateProject(JSON.parse(old))).error).toBeUndefined()
+})
+
 test('a chain with a gap, a wrong order or a missing end is refused', () => {
   const step = (project: Record<string, unknown>) => project
   expect(() => migrationTable([['1.18.0', '1.19.0', step]])).toThrow('leads to 1.19.0')
