@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { bareCell, csvCell, literalCell } from './csv-export.ts'
+import { expect, test, vi } from 'vitest'
+import { bareCell, csvCell, literalCell, saveCsv } from './csv-export.ts'
 
 /** The number of columns that spreadsheets make of a line. They know only doubled quotes. */
 function columns(line: string): number {
@@ -40,4 +40,12 @@ test('texts stay readable, numbers stay numbers, and formulas become texts', () 
   ])
   expect(['-5.2', '+3', '=1+1', '@cmd', '-a'].map(bareCell)).toEqual(['-5.2', '+3', "'=1+1", "'@cmd", "'-a"])
   expect(literalCell('=1,2')).toBe('"\'=1,2"')
+})
+
+test('a saved table tells spreadsheets its character set', async () => {
+  const saveFile = vi.fn(async () => 'usb/report.csv')
+  vi.stubGlobal('window', { zm: { saveFile } })
+  expect(await saveCsv('report.csv', 'Units\n°C')).toBe('usb/report.csv')
+  expect(saveFile).toHaveBeenCalledWith(expect.objectContaining({ content: '\uFEFFUnits\n°C' }))
+  vi.unstubAllGlobals()
 })

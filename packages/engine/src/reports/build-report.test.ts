@@ -147,6 +147,7 @@ test.each([
   ['\tx', `'\tx`],
   ['+49.5', '+49.5'],
   ['ann\r=1+1', '"ann\r=1+1"'],
+  ['x;=1+1', "x;'=1+1"],
 ])('a name typed at the sign-in does not run in a spreadsheet: %j', async (user, cell) => {
   audit.log({ ts: NOW, user, action: 'auth.login_failed', target: 'x' })
   expect(reportToCsv(await run())).toContain(`+00:00,${cell},auth.login_failed`)

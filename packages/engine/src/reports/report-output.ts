@@ -1,5 +1,5 @@
 import type { ReportCell, ReportData, ReportSection } from '@zelmora/plugin-api'
-import { beginsFormula, decimalNumber, quotedCell } from '@zelmora/project-schema'
+import { quotedCell, withoutFormulas } from '@zelmora/project-schema'
 import { csvCell } from '../base/csv.ts'
 import { fmtZoned, timeLabel } from './zoned-time.ts'
 
@@ -26,8 +26,7 @@ export function reportToCsv(report: ReportData): string {
  */
 function reportCell(cell: ReportCell): string {
   if (typeof cell !== 'string') return String(cell ?? '')
-  const formula = beginsFormula(cell) && Number.isNaN(decimalNumber(cell))
-  const text = formula ? `'${cell}` : cell
+  const text = withoutFormulas(cell)
   return text.includes('\r') ? quotedCell(text) : csvCell(text)
 }
 

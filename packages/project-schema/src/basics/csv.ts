@@ -1,6 +1,15 @@
-/** A spreadsheet runs a cell that begins like a formula. */
-export function beginsFormula(text: string): boolean {
-  return /^[=+\-@\t\r]/.test(text)
+/** With the separators of any language. */
+const SIGNED_NUMBER = /^[-+]\d[\d.,'’\u00a0\u202f]*(e[+-]?\d+)?$/i
+
+/**
+ * The text with an apostrophe wherever a spreadsheet would run it as a formula. Where numbers have a decimal comma,
+ * semicolons separate columns, so that a formula can also begin after one, whatever quotes are around it.
+ */
+export function withoutFormulas(text: string): string {
+  const parts = text.split(';')
+  return parts
+    .map((part) => (/^"*[=+\-@\t\r]/.test(part) && !SIGNED_NUMBER.test(part) ? `'${part}` : part))
+    .join(';')
 }
 
 export function quotedCell(text: string): string {

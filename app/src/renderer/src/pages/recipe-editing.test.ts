@@ -139,8 +139,8 @@ test('what a comparison found is gone once the recipe is in the process', async 
 test('an export comes back as it was, but not from a spreadsheet that saved it in another character set', async () => {
   const { editing, saved, sent, told } = await desk()
   await editing.exportCsv()
-  expect(saved).toEqual(['\uFEFFname,start\nSüd,70\n'])
-  await editing.importCsv(new Blob(saved))
+  expect(saved).toEqual(['name,start\nSüd,70\n'])
+  await editing.importCsv(new Blob(['\uFEFF', ...saved]))
   expect(sent.at(-1)).toBe('recipes.importCsv {"typeId":"pump","csv":"name,start\\nSüd,70\\n"}')
 
   await editing.importCsv(new Blob(['name,start\nS', Uint8Array.of(0xfc), 'd,80\n']))

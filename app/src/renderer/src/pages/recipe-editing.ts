@@ -341,8 +341,7 @@ export class RecipeEditing {
   async exportCsv(): Promise<void> {
     await this.#attempt('Export failed', async () => {
       const csv = await this.#call('recipes.exportCsv', { typeId: this.typeId })
-      // Spreadsheets take a file without this mark for the system's old character set, and break its names.
-      await this.#people.saveCsv(`${this.typeId}.csv`, `\uFEFF${csv}`)
+      await this.#people.saveCsv(`${this.typeId}.csv`, csv)
     })
   }
 

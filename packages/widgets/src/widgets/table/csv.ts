@@ -1,4 +1,4 @@
-import { beginsFormula, quotedCell, twoDigits } from '@zelmora/project-schema'
+import { quotedCell, twoDigits, withoutFormulas } from '@zelmora/project-schema'
 import { toast } from '@zelmora/ui'
 import type { SystemApi } from '../../system-api.ts'
 import { failureOf } from '../../writes/write-intents.ts'
@@ -6,12 +6,8 @@ import { failureOf } from '../../writes/write-intents.ts'
 /** Without this mark, spreadsheets take UTF-8 for another encoding. */
 const BYTE_ORDER_MARK = '\uFEFF'
 
-/** A negative number with the separators of any language. */
-const NEGATIVE_NUMBER = /^-\d[\d.,'’\u00a0\u202f]*(e[+-]?\d+)?$/i
-
 export function csvCell(text: string): string {
-  const isFormula = beginsFormula(text) && !NEGATIVE_NUMBER.test(text)
-  const safe = isFormula ? `'${text}` : text
+  const safe = withoutFormulas(text)
   return /[",;\r\n]/.test(safe) ? quotedCell(safe) : safe
 }
 
