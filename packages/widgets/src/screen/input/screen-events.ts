@@ -8,28 +8,42 @@ import type { ScreenOperator } from './screen-operator.ts'
 /** For actions that no press has caused. */
 const BY_ITSELF = { background: true }
 
+/** What a list of actions may write: the places of its tags, or anything where it runs a script. */
+type Outputs = ReadonlySet<string> | 'any'
+
+/** The actions that an element runs by itself when its screen opens, or when it closes. */
+interface ScreenList {
+  element: ResolvedElement
+  actions: readonly Action[]
+  outputs: Outputs
+  /** Whether the list was allowed when the screen opened, or when opening actions had their turn. */
+  isAllowed: boolean
+  /** Completes when the list has ended or was left out. */
+  ended: Promise<void>
+}
+
+interface OpeningList extends ScreenList {
+  hasBegun: boolean
+}
+
 /** One stay on the screen, from its opening to its closing. */
 interface Visit {
-  closing: readonly ResolvedElement[]
-  /** The closing actions that were allowed when the screen opened. */
-  allowed: ReadonlySet<ResolvedElement>
-  /** The opening actions that were carried out, by their element: its closing actions end what these have begun. */
-  begun: Map<ResolvedElement, readonly Action[]>
-  /** Completes when the opening actions have ended; answers whether they were begun at all. */
-  opened: Promise<boolean>
+  opening: OpeningList[]
+  closing: ScreenList[]
 }
 
 /** The closing actions that still run, of all screens of a client. */
-const closings = new WeakMap<EngineClient, Set<Promise<unknown>>>()
+const closings = new WeakMap<EngineClient, Set<ScreenList>>()
 
 /** Completes when the closing actions of all screens that have closed by now have ended. */
 export async function screensClosed(client: EngineClient): Promise<void> {
-  await Promise.all(closings.get(client) ?? [])
+  await allEnded([...(closings.get(client) ?? [])])
 }
 
 /**
  * Runs the actions that a screen starts by itself: when it opens, when it closes, and when a value changes. "Off" never
- * overtakes "on": closing waits for opening, and the next screen, which may need the same output, for the closing.
+ * overtakes "on": where two lists may write the same output, closing waits for opening, and the next screen for the
+ * closing. All others go on beside each other, so that no screen waits for a device that is nothing to it.
  */
 export class ScreenEvents {
   readonly #screen: OperatedScreen
@@ -43,28 +57,48 @@ export class ScreenEvents {
   }
 
   open(elements: readonly ResolvedElement[]): void {
-    const closing = elements.filter(({ events }) => events.screenClose?.length)
-    const allowed = new Set(closing.filter((element) => this.#mayRun(element, element.events.screenClose!)))
-    const visit: Visit = { closing, allowed, begun: new Map(), opened: Promise.resolve(false) }
-    const opening = elements.filter(({ events }) => events.screenOpen?.length)
+    const visit: Visit = {
+      opening: this.#listsOf(elements, 'screenOpen').map((list) => ({ ...list, hasBegun: false })),
+      closing: this.#listsOf(elements, 'screenClose'),
+    }
     this.#visit = visit
-    visit.opened = this.#runOpening(visit, opening)
+    for (const list of visit.opening) {
+      const isWanted = () => this.#visit === visit && this.#screen.isShown
+      // A fault in one list must not keep what the others have switched on from being switched off.
+      list.ended = this.#runOpening(list, isWanted).catch(console.error)
+    }
   }
 
-  async #runOpening(visit: Visit, opening: readonly ResolvedElement[]): Promise<boolean> {
-    const { client } = this.#screen
-    if (client) await screensClosed(client)
-    // Whoever has left meanwhile needs nothing switched on any more.
-    if (this.#visit !== visit || !this.#screen.isShown) return false
-    await Promise.all(
-      opening.map((element) => {
-        const actions = element.events.screenOpen!
-        if (this.#mayRun(element, actions)) visit.begun.set(element, actions)
-        // A fault in one list must not keep what the others have switched on from being switched off.
-        return this.#operator.run(element, actions, BY_ITSELF).catch(console.error)
+  #listsOf(elements: readonly ResolvedElement[], event: 'screenOpen' | 'screenClose'): ScreenList[] {
+    return elements.flatMap((element) => {
+      const actions = element.events[event] ?? []
+      if (actions.length === 0) return []
+      const outputs = this.#outputsOf(actions)
+      const isAllowed = this.#mayRun(element, actions)
+      return [{ element, actions, outputs, isAllowed, ended: Promise.resolve() }]
+    })
+  }
+
+  #outputsOf(actions: readonly Action[]): Outputs {
+    if (actions.some(({ type }) => type === 'script')) return 'any'
+    const tags = actions.flatMap((action) => ('tag' in action ? [action.tag] : []))
+    return new Set(
+      tags.map((name) => {
+        const source = this.#screen.tag(name)?.source
+        return source?.type === 'device' ? `${source.connectionId} ${source.address}` : name
       }),
     )
-    return true
+  }
+
+  async #runOpening(list: OpeningList, isWanted: () => boolean): Promise<void> {
+    const { client } = this.#screen
+    const { element, actions, outputs } = list
+    if (client) await allEnded([...(closings.get(client) ?? [])].filter(sharesWith(outputs)))
+    // Whoever has left meanwhile needs nothing switched on any more.
+    if (!isWanted()) return
+    list.hasBegun = true
+    list.isAllowed = this.#mayRun(element, actions)
+    await this.#operator.run(element, actions, BY_ITSELF)
   }
 
   close(): void {
@@ -74,20 +108,22 @@ export class ScreenEvents {
     if (!client || !visit) return
     const running = closings.get(client) ?? new Set()
     closings.set(client, running)
-    const closed = visit.opened
-      .then((hasOpened) => {
-        const closing = visit.closing.filter(({ events }) => hasOpened || !events.screenOpen?.length)
-        return Promise.all(closing.map((element) => this.#runClosing(visit, element)))
-      })
-      .catch(console.error)
-      .finally(() => running.delete(closed))
-    running.add(closed)
+    const before = [...running, ...visit.opening]
+    for (const list of visit.closing) {
+      const opening = visit.opening.find(({ element }) => element === list.element)
+      const earlier = before.filter((other) => other === opening || sharesWith(list.outputs)(other))
+      list.ended = allEnded(earlier)
+        .then(() => (opening?.hasBegun === false ? undefined : this.#runClosing(list, opening)))
+        .catch(console.error)
+        .finally(() => running.delete(list))
+      running.add(list)
+    }
   }
 
-  async #runClosing({ allowed, begun }: Visit, element: ResolvedElement): Promise<void> {
-    const actions = element.events.screenClose!
-    const ends = begun.get(element)
-    if (!ends && allowed.has(element) && !this.#mayRun(element, actions)) {
+  /** The closing actions of an element end what its opening actions have begun. */
+  async #runClosing({ element, actions, isAllowed }: ScreenList, opening?: OpeningList): Promise<void> {
+    const ends = opening?.isAllowed ? opening.actions : undefined
+    if (!ends && isAllowed && !this.#mayRun(element, actions)) {
       this.#screen.notify(
         'warn',
         `${outputsOf(actions)} not written`,
@@ -113,5 +149,18 @@ export class ScreenEvents {
         void this.#operator.run(element, element.events.valueChange!, BY_ITSELF)
       }
     }
+  }
+}
+
+async function allEnded(lists: readonly ScreenList[]): Promise<void> {
+  await Promise.all(lists.map(({ ended }) => ended))
+}
+
+/** Whether another list may write the same output. */
+function sharesWith(outputs: Outputs): (other: ScreenList) => boolean {
+  return ({ outputs: others }) => {
+    if (outputs === 'any') return others === 'any' || others.size > 0
+    if (others === 'any') return outputs.size > 0
+    return [...outputs].some((output) => others.has(output))
   }
 }

@@ -50,6 +50,8 @@ const project = Project.parse({
         setpoint('narrow', 50),
         element('entrance', { screenOpen: [write('Free', 7)], screenClose: [write('Asked', 8)] }),
         element('heat', { screenOpen: [write('Run', true)], screenClose: [write('Run', false)] }),
+        element('fan', { screenOpen: [write('Free', 1)], screenClose: [write('Free', 0)] }),
+        element('clean', { screenClose: [{ type: 'script', scriptId: 'clean' }] }),
         element('script', {
           press: [write('Run', true)],
           release: [{ type: 'script', scriptId: 'stop' }],
@@ -282,6 +284,38 @@ test('closing waits for opening, and the next screen for the closing', async () 
   answers[1]!()
   await settled()
   expect(log).toEqual(['Run = true', 'Run = false', 'Run = true'])
+})
+
+test('screens wait only for those that may write the same output', async () => {
+  let answer = () => {}
+  const dead = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  const { elements, log, operator, screen, settled } = operate({
+    'tags.write': ({ name }) => (name === 'Run' ? dead : undefined),
+    'scripts.run': () => dead,
+  })
+  const visit = async (id: string) => {
+    const events = new ScreenEvents(screen, operator)
+    events.open(elements.filter((element) => element.id === id || element.id === 'fan'))
+    await settled()
+    return events
+  }
+  const heat = await visit('heat')
+  heat.close()
+  await settled()
+  expect(log).toEqual(['Run = true', 'Free = 1', 'Free = 0'])
+  const clean = await visit('clean')
+  expect(log.splice(0)).toHaveLength(4)
+  clean.close()
+  await settled()
+  expect(log).toEqual(['Free = 0'])
+  // Nobody knows what a script writes.
+  await visit('fan')
+  expect(log).toEqual(['Free = 0'])
+  answer()
+  await settled()
+  expect(log).toEqual(['Free = 0', 'Run = false', 'Free = 1'])
 })
 
 test('a screen that has closed asks nothing any more, and says what it did not write', async () => {
