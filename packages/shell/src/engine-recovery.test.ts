@@ -1,5 +1,6 @@
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -8,6 +9,8 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import promises from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -136,6 +139,33 @@ test('of the databases that were set aside, those of the latest recovery stay', 
     .sort()
     .map((name) => read(join('quarantine', name, 'runtime.db')))
   expect(kept).toEqual(["the station's", ...copies.reverse()])
+})
+
+test('on a full disk a backup itself becomes the database, and no engine writes to a backup', async () => {
+  const { copyFile } = promises
+  promises.copyFile = async (_from, to) => {
+    writeFileSync(to, 'ha')
+    throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+  }
+  syncBuiltinESMExports()
+  for (const day of ['01', '02']) put(`backups/runtime-202501${day}-030000.db`, day)
+  try {
+    const { backup } = await restoreBackup(dataDir)
+    expect([read('runtime.db'), databases()]).toEqual(['02', ['runtime.db']])
+    expect(readdirSync(join(dataDir, 'backups'))).toEqual(['runtime-20250101-030000.db'])
+    await restoreBackup(dataDir, backup)
+    expect([read('runtime.db'), readdirSync(join(dataDir, 'backups'))]).toEqual(['01', []])
+  } finally {
+    promises.copyFile = copyFile
+    syncBuiltinESMExports()
+  }
+
+  // A power cut came before the backup had lost its old name.
+  put('backups/runtime-20250103-030000.db', '03')
+  rmSync(join(dataDir, 'runtime.db'))
+  linkSync(join(dataDir, 'backups/runtime-20250103-030000.db'), join(dataDir, 'runtime.db.restoring'))
+  await completeRecovery(dataDir)
+  expect([read('runtime.db'), readdirSync(join(dataDir, 'backups'))]).toEqual(['03', []])
 })
 
 test('what a power cut interrupted is completed', async () => {

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { BackupFile, DeployedProject, Restored } from '@zelmora/plugin-api'
 import { peekPackageName } from '@zelmora/project-schema'
@@ -77,23 +77,58 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
   const [backup] = await listBackupInfo(dataDir, after)
   if (!backup) throw new Error(after ? 'No older backup left to restore' : 'No runtime.db backup found')
   const restoring = join(dataDir, RESTORING)
-  const unfinished = `${restoring}.tmp`
   let damaged: string | undefined
   try {
-    await copyFile(backup.file, unfinished)
-    const handle = await open(unfinished, 'r+')
-    await handle.sync().finally(() => handle.close())
-    moveDurably(unfinished, restoring)
+    await rm(restoring, { force: true })
+    await copyWhole(backup.file, restoring).catch(async (error) => {
+      if (!isFull(error)) throw error
+      // The backup itself becomes the database, which needs no room.
+      await link(backup.file, restoring)
+    })
     damaged = await quarantineRuntimeDb(dataDir)
   } catch (error) {
-    await rm(unfinished, { force: true })
     await rm(restoring, { force: true })
     throw error
   }
-  moveDurably(restoring, join(dataDir, RUNTIME_DB_FILE))
+  await putInPlace(dataDir)
   const before =
     (damaged && (await projectIn(dataDir, join(damaged, RUNTIME_DB_FILE)))) || (await lastProject(dataDir))
   return { backup: backup.name, before, now: backup.project, replaced: damaged }
+}
+
+/** Leaves nothing where it fails. */
+async function copyWhole(from: string, to: string): Promise<void> {
+  const unfinished = `${to}.tmp`
+  try {
+    await copyFile(from, unfinished)
+    const handle = await open(unfinished, 'r+')
+    await handle.sync().finally(() => handle.close())
+    moveDurably(unfinished, to)
+  } catch (error) {
+    await rm(unfinished, { force: true })
+    throw error
+  }
+}
+
+function isFull(error: unknown): boolean {
+  return ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
+}
+
+/**
+ * Makes the restored copy the database. Where that is a backup itself, it is no backup any more: the engine would write
+ * to both.
+ */
+async function putInPlace(dataDir: string): Promise<void> {
+  const restoring = join(dataDir, RESTORING)
+  const { ino, nlink } = await stat(restoring, { bigint: true })
+  if (nlink > 1n) {
+    const folder = join(dataDir, BACKUP_DIR)
+    for (const name of await readdir(folder)) {
+      const file = join(folder, name)
+      if ((await stat(file, { bigint: true })).ino === ino) await rm(file)
+    }
+  }
+  moveDurably(restoring, join(dataDir, RUNTIME_DB_FILE))
 }
 
 /** Moves the database away, and lets the engine make an empty one, as it does for no database that was lost. */
@@ -115,7 +150,7 @@ export async function completeRecovery(dataDir: string): Promise<void> {
     return
   }
   await quarantineRuntimeDb(dataDir)
-  if (files.includes(RESTORING)) moveDurably(join(dataDir, RESTORING), join(dataDir, RUNTIME_DB_FILE))
+  if (files.includes(RESTORING)) await putInPlace(dataDir)
 }
 
 /** Moves the database's files into a folder of their own. All of them or, after a failure, none. */

@@ -177,13 +177,14 @@ export class DatabaseDamaged extends Error {}
 export function openRuntimeDb(
   dataDir: string,
   sync: 'NORMAL' | 'FULL' = 'NORMAL',
-  makeRoom?: MakeRoom,
+  makeRoom: MakeRoom = () => false,
 ): Database.Database {
   mkdirSync(dataDir, { recursive: true })
   try {
     const path = runtimeDbPath(dataDir)
     if (!statSync(path, { throwIfNoEntry: false })?.size) assertNotLost(dataDir)
-    return prepareFile(openAlone(path), dataDir, sync, makeRoom)
+    const db = withRoom(makeRoom, () => openAlone(path))
+    return prepareFile(db, dataDir, sync, makeRoom)
   } catch (error) {
     const isDamaged = error instanceof Database.SqliteError && /^SQLITE_(CORRUPT|NOTADB)/.test(error.code)
     throw isDamaged ? new DatabaseDamaged(messageOf(error)) : error
@@ -210,7 +211,7 @@ function prepareFile(
   db: Database.Database,
   dataDir: string,
   sync: 'NORMAL' | 'FULL',
-  makeRoom: MakeRoom | undefined,
+  makeRoom: MakeRoom,
 ): Database.Database {
   try {
     db.pragma(`synchronous = ${sync}`)
@@ -311,11 +312,10 @@ export function prepareRuntimeDb(db: Database.Database, makeRoom: MakeRoom = () 
   }
 }
 
-function withRoom(makeRoom: MakeRoom, change: () => void): void {
+function withRoom<Result>(makeRoom: MakeRoom, change: () => Result): Result {
   for (;;) {
     try {
-      change()
-      return
+      return change()
     } catch (error) {
       if (!isFull(error) || !makeRoom()) throw error
     }
