@@ -176,6 +176,18 @@ test('a release that fails because an engineer deploys does not replace what the
   expect([release()?.state, station.deployed]).toEqual(['awaiting-confirmation', 'six.zmproj'])
 })
 
+test('a project that is deployed during the download is not replaced by itself', async () => {
+  station.deployed = 'five.zmproj'
+  const releaseId = publish()
+  const answer = platform.hold(`GET /files/${releaseId}`)
+  const polling = poll()
+  await vi.waitFor(() => expect(kitDownloads()).toHaveLength(1))
+  station.deployed = 'six.zmproj'
+  answer()
+  await polling
+  expect([release()?.state, station.installed]).toEqual(['awaiting-confirmation', []])
+})
+
 test('an installed release is told as installed, also where nothing can be written or cleared up', async () => {
   const away = `${station.dataDir}-away`
   station.installs.push(async () => {

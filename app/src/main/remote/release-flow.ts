@@ -128,7 +128,8 @@ export class ReleaseFlow {
       at: this.#options.now().toISOString(),
       state: 'downloading',
       failedInstalls: before?.failedInstalls,
-      replaces: before?.replaces,
+      // Noted before the download, which may take long enough for somebody to deploy a newer project.
+      replaces: before?.replaces === undefined ? await this.#deployed(station) : before.replaces,
     }
     this.#setRelease(offered)
     const bytes = await station.kit(desired.kitUrl, Math.min(size || KIT_MAX_BYTES, KIT_MAX_BYTES))
@@ -142,10 +143,9 @@ export class ReleaseFlow {
 
     // Stored before the engine sees it, so that "Install now" also finds one that has ended the engine too often.
     await station.during(this.#kit.store(offered, { bytes, secrets }))
-    const replaces = offered.replaces === undefined ? await this.#deployed(station) : offered.replaces
     const verdict = await this.#inspect(station, { ...offered, passwords }, { bytes, secrets })
     const { created, secrets: opening, stations } = verdict
-    const received: StoredRelease = { ...offered, passwords, created, replaces }
+    const received: StoredRelease = { ...offered, passwords, created }
     if (!verdict.ok) {
       const { reason } = verdict
       return this.#refuse(

@@ -15,7 +15,7 @@ export interface StoredRelease extends RemoteRelease {
    * that runs counts, too, until it has succeeded.
    */
   failedInstalls?: number | undefined
-  /** The deployment that ran when the kit was compared with it; `null`: none. */
+  /** The deployment that ran when the release came, or when it was last compared; `null`: none. */
   replaces?: string | null | undefined
 }
 

@@ -14,6 +14,7 @@ import { notify } from '../notices.ts'
 import { pairLabel } from '../station-texts.ts'
 import { useDeploy } from './deploy-dialog.tsx'
 import { PairingCode, STATE_LABEL, useRemote } from './pairing.tsx'
+import { ValueChanges } from './value-changes.tsx'
 import './first-run.css'
 
 interface FirstRunProps {
@@ -176,6 +177,9 @@ function Paired({ remote: { name, release }, busy, onInstall }: PairedProps) {
           Release {release.version}: {STATE_LABEL[release.state] ?? release.state}
           {release.message && ` (${release.message})`}
         </p>
+      )}
+      {canInstall && release.siteValues && release.siteValues.length > 0 && (
+        <ValueChanges changes={release.siteValues} />
       )}
       {canInstall && (
         <Button variant="primary" disabled={busy} onClick={onInstall} data-testid="first-run-install">
