@@ -1,5 +1,6 @@
 /** What needs Node: its cryptography, file system or network, or the script parser, which no window needs. */
 
+export * from './basics/answer-timer.ts'
 export * from './basics/device-call.ts'
 export * from './basics/disk-wait.ts'
 export * from './basics/durable-files.ts'

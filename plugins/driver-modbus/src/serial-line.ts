@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { type ModbusRtuParams, within } from '@zelmora/project-schema'
+import { awaitAnswer } from '@zelmora/project-schema/node'
 import type { DeviceLine, OnClosed } from './device-line.ts'
 import { TimedOut } from './modbus-failure.ts'
 import { isRead, readRequest } from './modbus-request.ts'
@@ -127,12 +128,12 @@ export class SerialLine implements DeviceLine {
     const telegram = serialTelegram(this.#params.unitId, body)
     const holdsMs = this.#holdsMs(telegram)
     return new Promise<Buffer>((resolve, reject) => {
-      const timer = setTimeout(() => {
+      const endWait = awaitAnswer(holdsMs, () => {
         this.user.missed(holdsMs)
         reject(new TimedOut())
-      }, holdsMs)
+      })
       this.#onAnswer = (answer) => {
-        clearTimeout(timer)
+        endWait()
         resolve(bodyOf(answer))
       }
       this.#send(telegram)

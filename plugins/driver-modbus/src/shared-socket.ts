@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
 import { type ModbusTcpParams, within } from '@zelmora/project-schema'
-import { callDevice } from '@zelmora/project-schema/node'
+import { awaitAnswer, callDevice } from '@zelmora/project-schema/node'
 import type { DeviceLine, OnClosed } from './device-line.ts'
 import { modbusCause, TimedOut } from './modbus-failure.ts'
 import { isRead } from './modbus-request.ts'
@@ -128,15 +128,15 @@ export class SharedSocket {
   ask(line: NetworkLine, body: Buffer, holdsMs: number): Promise<Buffer> {
     return new Promise((resolve, reject) => {
       const finish = (outcome: Buffer | Error) => {
-        clearTimeout(timer)
+        endWait()
         this.#request = undefined
         if (outcome instanceof Error) reject(outcome)
         else resolve(outcome)
       }
-      const timer = setTimeout(() => {
+      const endWait = awaitAnswer(holdsMs, () => {
         finish(new TimedOut())
         this.#missed(line, holdsMs)
-      }, holdsMs)
+      })
       this.#send({ line, body, number: 0, sentAt: 0, isRepeated: false, finish })
     })
   }

@@ -225,3 +225,15 @@ test('a device that lacks the functions for single values is written by those fo
   }
   expect(device.written).toEqual(['hr:0 = 1', 'coil:0 = 1', 'hr:0 = 0', 'coil:0 = 0'])
 })
+
+test('a write that was answered while this process stood still is done', async () => {
+  device.fill('hr', 0, 0)
+  await connect([], { timeoutMs: 1000 })
+  const { respond } = device
+  device.respond = async (request) => {
+    if (request[0] === 6)
+      setImmediate(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1200))
+    return respond(request)
+  }
+  expect(await connection.write([{ ...item('hr:0'), value: 7 }])).toEqual([{ id: 'hr:0', ok: true }])
+})

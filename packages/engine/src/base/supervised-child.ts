@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import type { LogLevel } from '@zelmora/plugin-api'
 import { GrowingPause, SilenceWatch, within } from '@zelmora/project-schema'
-import { waitsForDisk } from '@zelmora/project-schema/node'
+import { awaitAnswer, waitsForDisk } from '@zelmora/project-schema/node'
 import { type Clock, systemClock } from './clock.ts'
 
 /** Besides its own messages every child says "ready" and "log"; an answer repeats the `reqId` of its request. */
@@ -41,10 +41,6 @@ export type Answer<FromChild> =
   { outcome: 'answer'; message: FromChild } | { outcome: 'timeout' | 'exited' | 'stopped' | 'not running' }
 
 const STOP_TIMEOUT_MS = 2000
-/** A timer that fires so late tells that the engine was held up. */
-const HELD_UP_MS = 50
-/** Long enough to read what has come meanwhile. */
-const CATCH_UP_MS = 1000
 
 /** Runs a script as a child process, starts it again when it ends or hangs, and matches answers to requests. */
 export class SupervisedChild<FromChild extends ChildMessage> {
@@ -122,19 +118,14 @@ export class SupervisedChild<FromChild extends ChildMessage> {
     if (!this.#child) return Promise.resolve({ outcome: 'not running' })
     this.#requests += 1
     const reqId = this.#requests
-    const due = this.#clock.monotonic() + timeoutMs
     return new Promise((resolve) => {
       const finish = (answer: Answer<FromChild>) => {
-        clearTimeout(timer)
+        endWait()
         this.#pending.delete(reqId)
         resolve(answer)
       }
       const timeOut = () => finish({ outcome: 'timeout' })
-      let timer = setTimeout(() => {
-        // The answer may have come in time, and still wait to be read.
-        if (this.#clock.monotonic() - due > HELD_UP_MS) timer = setTimeout(timeOut, CATCH_UP_MS)
-        else setImmediate(timeOut)
-      }, timeoutMs)
+      const endWait = awaitAnswer(timeoutMs, timeOut, () => this.#clock.monotonic())
       this.#pending.set(reqId, finish)
       this.send({ ...message, reqId })
     })
