@@ -4,8 +4,6 @@ import { LOCK_WAIT_MS } from '../runtime-database/runtime-database.ts'
 import { type Migration, migrateSchema } from '../runtime-database/schema-migration.ts'
 
 export const OUTBOX_FILE = 'db-outbox.db'
-/** A power cut takes back what was struck off the queue in the last minute. */
-const MAYBE_WRITTEN = 1000
 
 const MIGRATIONS: readonly Migration[] = [
   (db) =>
@@ -41,7 +39,7 @@ export function openOutboxFile(folder: string) {
     db.pragma('synchronous = NORMAL')
     migrateSchema(db, OUTBOX_FILE, MIGRATIONS)
     const sql = statements(db)
-    return { db, sql, totals: sql.totals.all(), newest: sql.newestOfAll.all(MAYBE_WRITTEN) }
+    return { db, sql, totals: sql.totals.all(), newest: sql.newestOfAll.get()?.id ?? 0 }
   } catch (error) {
     db.close()
     throw error
@@ -61,7 +59,7 @@ function statements(db: Database.Database) {
       'SELECT id, bytes FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT 1',
     ),
     newest: record<{ id: number }>('SELECT max(id) AS id FROM outbox WHERE logger_id = ?'),
-    newestOfAll: record<{ id: number }>('SELECT id FROM outbox ORDER BY id DESC LIMIT ?'),
+    newestOfAll: record<{ id: number }>('SELECT max(id) AS id FROM outbox'),
     peek: record<{ id: number; ts: number; bytes: number; columnsJson: string; valuesJson: string }>(
       `SELECT id, ts, bytes, columns_json AS columnsJson, values_json AS valuesJson
        FROM outbox WHERE logger_id = ? AND id > ? ORDER BY id LIMIT ?`,

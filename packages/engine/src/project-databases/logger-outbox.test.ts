@@ -37,14 +37,20 @@ test('rows keep their order, their values and their counts, also in the next eng
     ['a', 'b'],
     outbox.totalBytes,
   ])
-  // The end may have been a power cut, which takes back what was struck off last.
-  later.enqueue(row('c', 1))
-  const rows = ['a', 'c'].flatMap((logger) => later.peek(logger, 1))
-  expect(rows.map((queued) => later.mayBeWritten(queued))).toEqual([true, false])
   later.ack('a', [1, 2, 99], 30)
   later.ack('b', [3], 30)
   expect(queued(later, 'a')).toEqual(values.slice(2))
   expect(later.record('a')).toEqual({ dropped: 0, lastOkTs: 30, databaseId: 'plant' })
+})
+
+test('the last engine may have been killed after any of its rows was written', () => {
+  const folder = temporaryFolder()
+  const killed = open(folder)
+  for (let value = 0; value < 3000; value += 1) killed.enqueue(row('a', value, 10_000))
+  const later = open(folder)
+  later.enqueue(row('b', 1))
+  const rows = [...later.peek('a', 3000), ...later.peek('b', 1)]
+  expect(rows.filter((queued) => !later.mayBeWritten(queued))).toEqual(later.peek('b', 1))
 })
 
 test('texts have a length, and long ones of older versions are read a few at a time', () => {

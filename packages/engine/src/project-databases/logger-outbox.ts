@@ -67,14 +67,19 @@ export class Outbox {
   #waiting: NewRow[] = []
   readonly #written = new Map<string, { ids: readonly number[]; ts: number }>()
   /** Rows that their databases may have, though no answer has told so. */
-  readonly #unanswered: Set<number>
+  readonly #unanswered = new Set<number>()
+  /**
+   * So may all rows up to this one: the last engine may have been killed before it could strike them off, and a power cut
+   * takes back what was struck off last.
+   */
+  readonly #newestAtStart: number
 
   constructor(folder: string, maxBytes = OUTBOX_MAX_BYTES) {
     this.#maxBytes = maxBytes
     const { db, newest, sql, totals } = openOutboxFile(folder)
     this.#db = db
     this.#sql = sql
-    this.#unanswered = new Set(newest.map(({ id }) => id))
+    this.#newestAtStart = newest
     for (const { loggerId, rows, bytes } of totals) {
       this.#rows.set(loggerId, rows)
       this.#totalBytes += bytes
@@ -211,7 +216,7 @@ export class Outbox {
   }
 
   mayBeWritten({ id }: LoggedRow): boolean {
-    return this.#unanswered.has(id)
+    return id <= this.#newestAtStart || this.#unanswered.has(id)
   }
 
   /** Removes rows that are in their database now. Where a full disk refuses that, `removeWritten` does it later. */
