@@ -95,16 +95,23 @@ test('whoever does not read gets no further long answer', async () => {
   await answer
 })
 
-test('a client subscribes to many tags, but not without end, and to few names that no tag has', async () => {
+test('clients subscribe to many tags, but not without end, and to fewer names that no tag has', async () => {
   const { dispatcher, sessions, tags } = memoryStation({ previewMode: true })
-  const session = sessions.attach({ station: 'panel', send: () => {} })
-  const subscribe = (count: number, from = 0) =>
+  const attach = () => sessions.attach({ station: 'panel', send: () => {} })
+  const subscribe = (session: Session, count: number, from = 0) =>
     dispatcher.call(session, 'tags.subscribe', { names: names(count, from) })
-  await subscribe(99_999)
-  expect(session.subs.size).toBe(1000)
+  // A program that comes before the project.
+  const early = attach()
+  await subscribe(early, 20_000)
+  await subscribe(early, 20_000, 20_000)
+  expect(early.subs.size).toBe(40_000)
+  const crowd = Array.from({ length: 199 }, attach)
+  const late = crowd[0]!
+  await subscribe(late, 99_999)
+  expect(late.subs.size).toBe(1000)
   tags.configure(names(100_000).map((name) => testTag(name)))
-  await subscribe(99_999)
-  await subscribe(100_000)
-  await expect(subscribe(1, 100_000)).rejects.toMatchObject({ code: 'invalid' })
-  expect(session.subs.size).toBe(100_000)
+  await subscribe(late, 99_999)
+  await subscribe(late, 100_000)
+  await expect(subscribe(late, 1, 100_000)).rejects.toMatchObject({ code: 'invalid' })
+  expect(late.subs.size).toBe(100_000)
 })

@@ -29,7 +29,7 @@ import { listOf, meaningIf, numberOf, optStr, type Params, requireAtMost, textIf
 
 interface TagMethodsParts {
   tags: TagDB
-  sessions: Pick<ClientSessions, 'sessionActor'>
+  sessions: Pick<ClientSessions, 'all' | 'sessionActor'>
   events: Pick<ClientEvents, 'subscribe' | 'unsubscribe'>
   tokens: Pick<ConfirmTokens, 'issue'>
   writes: WritePath
@@ -41,8 +41,8 @@ const PULSE_MS = { min: 50, max: 60_000, default: 500 }
 
 /** So many tags one client may watch. */
 const MOST_SUBSCRIPTIONS = 100_000
-/** So many names that no tag has does one client subscribe to. */
-const MOST_UNKNOWN = 1000
+/** So many names that no tag has may all clients together watch, and each of them some in any case. */
+const MOST_UNKNOWN = { all: 100_000, each: 1000 }
 
 /** Why a window releases a held output by itself. */
 const WINDOW_REASONS: readonly WindowReleaseReason[] = ['screen', 'blur', 'hidden', 'unmount']
@@ -52,7 +52,7 @@ const WINDOW_REASONS: readonly WindowReleaseReason[] = ['screen', 'blur', 'hidde
  * checked against the rights for its tag.
  */
 export function tagMethods(parts: TagMethodsParts): Methods {
-  const { events, holds, tags } = parts
+  const { events, holds, sessions, tags } = parts
   return {
     'tags.list': {
       permission: 'view',
@@ -67,11 +67,14 @@ export function tagMethods(parts: TagMethodsParts): Methods {
         requireAtMost(MOST_SUBSCRIPTIONS, session.subs.size + added.length, 'subscribed tags')
         // Names that no tag has are subscribed, too: the next project may define them. What is too many is left out,
         // since the tags beside them must have their values, and windows subscribe anew for a new project.
-        let room = MOST_UNKNOWN
-        if (added.some(isUnknown)) for (const name of session.subs) if (isUnknown(name)) room -= 1
+        let room = 0
+        if (added.some(isUnknown)) {
+          room = Math.max(MOST_UNKNOWN.each, MOST_UNKNOWN.all / [...sessions.all()].length)
+          for (const name of session.subs) if (isUnknown(name)) room -= 1
+        }
         events.subscribe(
           session,
-          added.filter((name) => !isUnknown(name) || room-- > 0),
+          added.filter((name) => !isUnknown(name) || room-- >= 1),
         )
         const values = names.flatMap((name) => {
           const value = tags.get(name)
