@@ -100,7 +100,7 @@ function* pruneMonth(
 function* deleteBefore(files: MonthFiles, key: string, tag: string, cutoff: number): Steps<number> {
   let rows = 0
   for (;;) {
-    const deleted = files.read(key, (file) => file.deleteOldest(tag, cutoff, ROWS_PER_STEP)) ?? 0
+    const deleted = files.deleteOldest(key, tag, cutoff, ROWS_PER_STEP)
     yield
     if (deleted === 0) return rows
     rows += deleted
