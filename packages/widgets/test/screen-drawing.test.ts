@@ -175,6 +175,30 @@ test('texts stand out from the fill of their element in every theme', async () =
   expect(dark).toEqual([true, true, false, false])
 })
 
+test('texts on a colour of the theme can still be read when the theme changes', async () => {
+  const elements = [
+    element('text', 'core.text', {
+      ...{ w: 100, h: 32, props: { text: 'Full' } },
+      style: { fills: [{ type: 'solid', color: 'var(--tok-card)' }] },
+    }),
+    element('theme', 'core.button', {
+      ...{ y: 40, w: 100, h: 32, props: { label: 'Theme' } },
+      events: { click: [{ type: 'setTheme', theme: 'toggle' }] },
+    }),
+  ]
+  const shown = {
+    ...project,
+    styles: { colors: [{ name: 'card', value: '#242528', light: '#eeeff0' }] },
+    screens: [screen('main', elements)],
+  } as ProjectDocument
+  const { page } = await openLivePage(new URL('pages/frame.tsx', import.meta.url), shown)
+  const brightness = () =>
+    page.getByText('Full').evaluate((text) => Number(/\d+/.exec(getComputedStyle(text).color)![0]))
+  expect(await brightness()).toBeGreaterThan(128)
+  await page.getByText('Theme').click()
+  await expect.poll(brightness).toBeLessThan(128)
+})
+
 test('the limits of a level, which stand half on its fill and half beside it, have a ground of their own', async () => {
   const level = { w: 64, h: 180, props: { orientation: 'vertical', hhLimit: 90 }, ...shows('A') }
   const elements = [

@@ -33,7 +33,7 @@ const panel: ProjectDocument = {
           y: 280,
           w: 220,
           h: 40,
-          animations: [{ id: 'a', kind: 'text', input: { expr: "tag('Flow') / 1000" } }],
+          animations: [{ id: 'a', kind: 'text', input: { expr: "tag('Flow') * 0.1 * 0.01" } }],
         }),
       ],
       { width: 800, height: 400 },

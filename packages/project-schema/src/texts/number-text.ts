@@ -59,7 +59,7 @@ export function readingText(value: unknown, locale: string | undefined): string 
   return ungrouped(String(number) === text ? shortReading(number) : text, locale)
 }
 
-/** For the values of recipes, which are written to the process as they are shown. */
+/** For calculated numbers in texts, and for the values of recipes, which are written to the process as they are shown. */
 export function fullNumber(value: number | undefined, locale: string | undefined): string {
   return value === undefined ? '' : ungrouped(shortFraction(value), locale)
 }

@@ -62,6 +62,9 @@ export interface ShownElement {
   flash: boolean
   quality: MarkedQuality | undefined
   box: ElementPaint
+  /** The colours and pictures of the screen, with which the box was painted. */
+  screenCss: ScreenPlan['css']
+  assetUrl: ScreenPlan['assetUrl']
   /** The last good results of the animations. */
   dyn: DynamicRecord
 }
@@ -156,7 +159,12 @@ function liveState(
   const el = kept(last?.el, placed(base, box))
   // Most new values change only a text, and working out the paints takes longest.
   const looksAsBefore =
-    last?.planned === planned && last.el === el && last.dyn === dyn && last.b.color === b.color
+    last?.planned === planned &&
+    last.el === el &&
+    last.dyn === dyn &&
+    last.b.color === b.color &&
+    last.screenCss === plan.css &&
+    last.assetUrl === plan.assetUrl
   const enabled = !flags.disabled && isEnabled(planned.el, b, read)
   const clickable = enabled && (planned.acts || planned.writes.length > 0)
   return {
@@ -169,6 +177,8 @@ function liveState(
           ...contentOf(el, dyn),
           box: paintOf(plan, planned, el, dyn, colorOutline('live', planned.el, b, dyn)),
         }),
+    screenCss: plan.css,
+    assetUrl: plan.assetUrl,
     b,
     pens: planned.pens.length > 0 ? planned.pens.map((tag) => inputs.value(tag)) : NO_PENS,
     alarm: badgeOf(bTag, inputs.alarms),
@@ -209,6 +219,8 @@ function designState(plan: ScreenPlan, planned: PlannedElement): ElementState {
     flash: false,
     quality: designQualityMark(el.props.designState),
     box: paintOf(plan, planned, el, dyn, undefined),
+    screenCss: plan.css,
+    assetUrl: plan.assetUrl,
     dyn,
   }
 }

@@ -71,10 +71,6 @@ export class LiveScreen {
       // With other parameters, the element stands for another machine, whose last values are not known.
       if (known && !sameContent(known.el.animations, el.animations)) before.set(id, GONE)
     }
-    // The addresses of pictures are part of the paints, which have to be made anew.
-    if (plan.assetUrl !== this.#plan.assetUrl) {
-      for (const [id, { dyn }] of before) before.set(id, { shown: false, dyn })
-    }
     this.#plan = plan
     this.#marked = new Set(plan.elements.filter(({ id }) => before.has(id)))
     this.#states = new Map(

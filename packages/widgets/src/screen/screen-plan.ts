@@ -179,7 +179,7 @@ export function planScreen(inputs: PlanInputs, before?: ScreenPlan): ScreenPlan 
     colors,
     assetUrl,
     textScale,
-    css: screenCss(project, screen, colors, assetUrl),
+    css: kept(before?.css, screenCss(project, screen, colors, assetUrl)),
     tag: (name) => (name ? projectTags.get(name) : undefined),
     textFor,
   }

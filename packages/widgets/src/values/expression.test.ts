@@ -50,6 +50,7 @@ describe('expressions', () => {
     ['"never closed', 'never closed'],
     ['"a\\', 'a'],
     ["'a' + '+' + 'b'", 'a+b'],
+    ["'Sum: ' + (0.1 + 0.2) + ' kg'", 'Sum: 0.3 kg'],
   ])('%s', (source, value) => {
     expect(resultOf(source)).toEqual(value)
   })

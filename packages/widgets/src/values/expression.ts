@@ -1,4 +1,4 @@
-import { type Binding, messageOf } from '@zelmora/project-schema'
+import { type Binding, messageOf, shortFraction } from '@zelmora/project-schema'
 
 /**
  * The language of the expressions in bindings, conditions and animations: literals, tag reads, arithmetic, comparisons,
@@ -136,7 +136,7 @@ const BINARY: readonly Readonly<Record<string, Combine>>[] = [
     '>=': (left, right) => (read) => (left(read) as number) >= (right(read) as number),
   },
   {
-    '+': (left, right) => (read) => (left(read) as number) + (right(read) as number),
+    '+': (left, right) => (read) => sum(left(read), right(read)),
     '-': (left, right) => (read) => (left(read) as number) - (right(read) as number),
   },
   {
@@ -145,6 +145,13 @@ const BINARY: readonly Readonly<Record<string, Combine>>[] = [
     '%': (left, right) => (read) => (left(read) as number) % (right(read) as number),
   },
 ]
+
+/** The sum of two numbers. A text and a number become one text, without the last digits of a calculated fraction. */
+function sum(left: ExpressionValue, right: ExpressionValue): number | string {
+  if (typeof left === 'string' && typeof right === 'number') return left + shortFraction(right)
+  if (typeof left === 'number' && typeof right === 'string') return shortFraction(left) + right
+  return (left as number) + (right as number)
+}
 
 class Parser {
   readonly #tokens: readonly Token[]

@@ -1,9 +1,9 @@
 import {
+  fullNumber,
   type Project,
   projectLanguages,
   resolveLocalizedText,
   type TextStyle,
-  ungrouped,
 } from '@zelmora/project-schema'
 import { fmtValue } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -25,7 +25,7 @@ export function L({ project, locale }: Pick<WidgetCtx, 'project' | 'locale'>, te
 
 /** What a text shows: the bound value without units, else its label. */
 export function shownText(ctx: WidgetCtx, labelSource: unknown): string {
-  const label = typeof labelSource === 'number' ? ungrouped(labelSource, ctx.locale) : L(ctx, labelSource)
+  const label = typeof labelSource === 'number' ? fullNumber(labelSource, ctx.locale) : L(ctx, labelSource)
   if (ctx.mode === 'design') {
     const { value, valueSet, explicit } = designPreview(ctx, 'text')
     return explicit || valueSet ? String(value ?? '') : label

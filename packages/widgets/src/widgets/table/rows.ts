@@ -1,5 +1,6 @@
 import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
 import {
+  decimalsOf,
   finiteNumber,
   fmtLocalMoment,
   formatNumber,
@@ -213,7 +214,9 @@ export function tableRowView(
   const display = value === undefined ? '' : tableValueText(value, tag, locale)
   const { low, high } = shownLimits(entry)
   const limitText = (limit: number | undefined) =>
-    limit === undefined ? '' : formatNumber(locale, limit, { decimals: tag?.decimals ?? 1 })
+    limit === undefined
+      ? ''
+      : formatNumber(locale, limit, { decimals: decimalsOf(limit, tag?.decimals ?? 1) })
   return {
     value,
     display,

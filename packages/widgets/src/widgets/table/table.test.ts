@@ -103,6 +103,11 @@ test('a row shows its value, when it was told and what is wrong', () => {
   )
 })
 
+test('a limit is shown as it is, and not with the decimals of its value', () => {
+  const entry = { ...entryOf('Pump1.Speed'), isEditable: true, min: 0.25, max: 0.5 }
+  expect(tableRowView(entry, undefined, undefined).cells).toMatchObject({ low: '0.25', high: '0.5' })
+})
+
 test('rows are found by name and description', () => {
   const { entries } = entriesOf({ rowSource: 'all' })
   expect(filterEntries(entries, ' FEED ').map(({ name }) => name)).toEqual(['Pump1.Speed'])

@@ -1,4 +1,4 @@
-import { formatNumber } from '@zelmora/project-schema'
+import { decimalsOf, formatNumber } from '@zelmora/project-schema'
 import uPlot from 'uplot'
 import 'uplot/dist/uPlot.min.css'
 import { formatTrendTick } from './readout.ts'
@@ -13,7 +13,9 @@ export interface AxisBounds {
 /** The scale of a value axis. An end that is not fixed follows the data. */
 export function valueScale({ min, max }: AxisBounds): uPlot.Scale {
   if (min === undefined && max === undefined) return {}
-  if (min !== undefined && max !== undefined && min < max) return { auto: false, range: [min, max] }
+  if (min !== undefined && max !== undefined && min !== max) {
+    return { auto: false, range: [Math.min(min, max), Math.max(min, max)] }
+  }
   return { range: (_, dataMin, dataMax) => oneSidedRange(dataMin, dataMax, min, max) }
 }
 
@@ -86,7 +88,10 @@ export function valueAxis(look: AxisLook, width: number, axis: uPlot.Axis): uPlo
     },
     space: (_chart, _axis, _min, _max, height) =>
       Math.max(12 * look.scale, Math.min(36 * look.scale, height / 4)),
-    values: (_chart, values) => values.map((value) => formatNumber(look.locale, value)),
+    values: (_chart, values, _axis, _space, step) => {
+      const decimals = decimalsOf(step, 0)
+      return values.map((value) => formatNumber(look.locale, value, { decimals }))
+    },
     ...axis,
   }
 }

@@ -1,5 +1,6 @@
+import type uPlot from 'uplot'
 import { expect, test } from 'vitest'
-import { oneSidedRange } from './chart.ts'
+import { oneSidedRange, valueAxis, valueScale } from './chart.ts'
 import { formatTrendTick, formatTrendTime, heldIndex } from './readout.ts'
 
 test('midnight is hour 00', () => {
@@ -30,4 +31,18 @@ test.each([
   const [min, max] = oneSidedRange(from, to, low, high) as [number, number]
   expect(free === 'max' ? min : max).toBe(fixed)
   expect(max).toBeGreaterThan(min)
+})
+
+test('an axis whose limits are written the wrong way round still has them as its ends', () => {
+  expect(valueScale({ min: 100, max: 0 })).toEqual(valueScale({ min: 0, max: 100 }))
+})
+
+test.each([
+  [0.0002, [0, 0.0002, 0.0004], ['0.0000', '0.0002', '0.0004']],
+  [0.25, [0.5, 0.75, 1], ['0.50', '0.75', '1.00']],
+  [500, [0, 500, 1000], ['0', '500', '1,000']],
+])('the numbers of an axis with steps of %d differ', (step, values, texts) => {
+  const look = { textColor: '', lineColor: '', scale: 1, locale: 'en' }
+  const write = valueAxis(look, 44, {}).values as uPlot.Axis.DynamicValues
+  expect(write({} as uPlot, values, 1, 36, step)).toEqual(texts)
 })
