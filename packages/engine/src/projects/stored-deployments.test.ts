@@ -123,7 +123,7 @@ test('a station whose package is gone starts with the one before and says so', a
   expect(inUse(station)).toEqual([second, first])
   expect(stored(station)).toEqual([first])
   const older = () => station.parts.tags.get('$System.OlderRelease')
-  expect(older()).toMatchObject({ v: true, sub: `first (${first})` })
+  expect(older()).toMatchObject({ v: true, sub: 'first' })
   expect(station.audit('project.older_release')).toMatchObject([{ target: 'first' }])
   expect(await station.parts.deployments.deployments()).toMatchObject([{ file: first, current: true }])
   const told = [

@@ -107,8 +107,7 @@ export class StoredDeployments {
   /** Raises the alarm that an older package runs, until somebody deploys or rolls back. */
   #reportOlder(): void {
     const { clock, state, tags } = this.#parts
-    const file = this.#olderRunning()
-    const names = file === undefined ? [] : [`${state.project!.name} (${file})`]
+    const names = this.#olderRunning() === undefined ? [] : [state.project!.name]
     tags.set(OLDER_RELEASE, namingValue(names, clock.now()))
   }
 

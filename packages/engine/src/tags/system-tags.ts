@@ -42,7 +42,7 @@ export function systemTags(): Tag[] {
       DATABASE_DAMAGED,
       "The station's own database is damaged, and no more backups are made of it",
       'DAMAGE',
-      "The station's database is damaged and has no new backups: restart the station soon, and restore a backup",
+      "The station's database is damaged: restart the station soon, and restore a backup",
     ),
     systemTag(
       DATABASE_ERROR,
@@ -66,7 +66,7 @@ export function systemTags(): Tag[] {
       OLDER_RELEASE,
       'The station started with an older release, since the one that ran last could not be loaded',
       'RELEASE',
-      'An older release runs, with its accounts and passwords: deploy or roll back to the right one',
+      'An older release runs, with its old passwords: deploy or roll back to the right one',
     ),
     systemTag(
       RECIPE_INTERRUPTED,

@@ -6,6 +6,7 @@ import { describe, expect, test } from 'vitest'
 import { openFilesHere } from '../../../test-support/open-files-here.ts'
 import { temporaryFolder } from '../../../test-support/temporary-folder.ts'
 import { engineer, memoryTag, packageOf } from '../../../test-support/test-project.ts'
+import { PackageUnread } from './open-file.ts'
 import { OpenerEnded, ProjectOpener } from './project-opener.ts'
 
 const inspection = { for: 'inspection', kind: 'any' } as const
@@ -79,6 +80,11 @@ test('nor does a system that starts no process for a moment', async () => {
   const opening = opener().open(storedPackage())
   process.execPath = execPath
   await expect(opening).rejects.toBeInstanceOf(OpenerEnded)
+})
+
+test('nor does a disk that does not give the package', async () => {
+  const opening = opener().open({ for: 'resume', path: temporaryFolder(), timeMs: 60_000 })
+  await expect(opening).rejects.toBeInstanceOf(PackageUnread)
 })
 
 test('an engine that stops waits for no file', async () => {
