@@ -67,6 +67,43 @@ test.each([
   expect([bad, connection.statuses]).toEqual([[], ['connecting', 'connected']])
 })
 
+test('a device that ends each connection after some answers gets all writes', async () => {
+  const { respond } = device
+  let answers = 0
+  const end = () => {
+    answers = 0
+    device.dropLinks()
+  }
+  device.respond = async (request) => {
+    if (answers === 5) return new Promise(() => {})
+    answers += 1
+    if (answers === 5) setTimeout(end, 5)
+    return respond(request)
+  }
+  const connection = await connectTo(device, items, {}, 50)
+  const bad = badValues(connection)
+  await eventually(() => expect(device.requests.length).toBeGreaterThan(10))
+  for (const value of [1, 2, 3, 4, 5, 6, 7, 8]) {
+    expect(await connection.write([{ ...item('hr:1'), value }])).toMatchObject([{ ok: true }])
+  }
+  expect([bad, connection.statuses]).toEqual([[], ['connecting', 'connected']])
+})
+
+test('a write that is lost with its connection spoils nothing else', async () => {
+  const connection = await connectTo(device, items, {}, 50)
+  await eventually(() => expect(connection.shown('hr:50')).toBe(8))
+  const bad = badValues(connection)
+  device.gate = ([functionCode]) => {
+    if (functionCode === 6) device.dropLinks()
+    return undefined
+  }
+  const write = () => connection.write([{ ...item('hr:1'), value: 1 }])
+  expect(await write()).toMatchObject([{ ok: false, error: expect.stringMatching(/^sent, but not/) }])
+  device.gate = () => undefined
+  expect(await write()).toMatchObject([{ ok: true }])
+  expect([bad, connection.statuses]).toEqual([[], ['connecting', 'connected']])
+})
+
 test.each([[[0xff, 0xfe]], [[0, 0]], [[0, 1, 0]]])('stray bytes (%j) spoil no answer', async (bytes) => {
   const connection = await connectTo(device, items, { timeoutMs: 2000 })
   await eventually(() => expect(connection.shown('hr:50')).toBe(8))

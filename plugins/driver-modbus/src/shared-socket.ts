@@ -18,7 +18,7 @@ const DEAD_AFTER_REQUESTS = 3
 const SILENT_AFTER_REQUESTS = 2
 /** A busy gateway may carry out a write that was not answered only after later ones, if they take another way. */
 const LONGEST_WRITE_MS = 10_000
-/** Some devices end the connection after each answer, within this time. */
+/** Some devices end each connection after one answer or after a few, within this time. */
 const ENDS_WITHIN_MS = 250
 /** Many gateways wait so long for a silent device, and serve no other meanwhile: to give up earlier frees nothing. */
 const GATEWAY_WAITS_MS = 1000
@@ -59,7 +59,8 @@ export class SharedSocket {
   /** The requests in a row without an answer, and whether a write is among them. */
   #unanswered = 0
   #isWriteOpen = false
-  #endsAfterAnswer = false
+  /** After so many answers, the device ended the last connection by itself, and will probably end this one, too. */
+  #endsAfter = Number.POSITIVE_INFINITY
 
   constructor(place: { host: string; port: number }) {
     this.#place = place
@@ -95,7 +96,7 @@ export class SharedSocket {
   }
 
   get isReady(): boolean {
-    return this.#socket !== undefined && !(this.#endsAfterAnswer && this.#answers > 0)
+    return this.#socket !== undefined && this.#answers !== this.#endsAfter
   }
 
   /** Calls the device where there is no connection. */
@@ -221,19 +222,23 @@ export class SharedSocket {
   }
 
   async #untilEnded(socket: Socket): Promise<void> {
-    this.#endsAfterAnswer = await within(ENDS_WITHIN_MS, closed(socket), () => false)
+    const hasEnded = await within(ENDS_WITHIN_MS, closed(socket), () => false)
+    if (!hasEnded) this.#endsAfter = Number.POSITIVE_INFINITY
   }
 
   #ended(socket: Socket, cause: string): void {
     if (socket !== this.#socket) return
     this.#socket = undefined
     socket.destroy()
-    this.#endsAfterAnswer = this.#answers > 0 && performance.now() - this.#heardAt < ENDS_WITHIN_MS
+    const hasJustAnswered = this.#answers > 0 && performance.now() - this.#heardAt < ENDS_WITHIN_MS
+    this.#endsAfter = hasJustAnswered ? this.#answers : Number.POSITIVE_INFINITY
     const request = this.#request
     if (!request) return
-    // The end and the question may have passed each other on their way.
-    if (!request.isRepeated && isRead(request.body[0]!)) void this.#repeat(request)
-    else this.#close(cause)
+    // The end and the request may have passed each other on their way. The device may have a write all the same, so that
+    // it is not sent again.
+    if (!isRead(request.body[0]!)) request.finish(new Error(cause))
+    else if (request.isRepeated) this.#close(cause)
+    else void this.#repeat(request)
   }
 
   async #repeat(request: Request): Promise<void> {
