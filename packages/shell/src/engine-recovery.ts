@@ -139,8 +139,8 @@ export async function startFresh(dataDir: string): Promise<void> {
 }
 
 /**
- * Completes a recovery that a power cut interrupted. Has to run before an engine starts, which would take a missing
- * database for an empty station.
+ * Completes a recovery that a power cut interrupted. Has to run before an engine starts, which would take the database
+ * for lost.
  */
 export async function completeRecovery(dataDir: string): Promise<void> {
   await pruneQuarantine(dataDir)

@@ -169,6 +169,8 @@ test('a package that cannot be read for a while brings no older one with withdra
   await station.parts.deployments.resumeAgain()
   expect(station.parts.deployments.running()).toBe(first)
 
+  rmSync(path)
+  writeFileSync(path, 'damaged')
   const third = await deploy(station, 'third')
   expect(inUse(station)).toEqual([third, first])
   expect(station.parts.tags.get('$System.OlderRelease')).toMatchObject({ v: false })

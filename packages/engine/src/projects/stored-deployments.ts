@@ -38,7 +38,7 @@ interface StoredDeploymentsParts {
   clock: Pick<Clock, 'monotonic' | 'now'>
   log: Pick<SystemLog, 'log'>
   stores: SiteChangeParts['stores'] & { db: Database; audit: Pick<AuditLog, 'log'> }
-  state: Pick<ProjectState, 'hash' | 'project' | 'running' | 'site'>
+  state: Pick<ProjectState, 'project' | 'running' | 'site'>
   tags: Pick<TagDB, 'set'>
   activation: Pick<ActivationLock, 'activate'>
   loader: Pick<ProjectLoader, 'loadProjectNow'>
@@ -80,7 +80,7 @@ export class StoredDeployments {
   #resumingSince: number | undefined
   #resumeAt: number | undefined
   /** The older package that was loaded at the start, since the current one could not be. */
-  #older: { file: string; hash: string } | undefined
+  #older: string | undefined
 
   constructor(parts: StoredDeploymentsParts) {
     this.#parts = parts
@@ -90,24 +90,17 @@ export class StoredDeployments {
   promoteDeployment(file: string, stagedPath?: string): void {
     const { db } = this.#parts.stores
     if (stagedPath !== undefined) moveDurably(stagedPath, this.#path(file))
-    const current = this.#olderRunning() ?? metaGet(db, CURRENT_DEPLOYMENT)
+    const current = this.#older ?? metaGet(db, CURRENT_DEPLOYMENT)
     if (current !== undefined && current !== file && existsSync(this.#path(current))) {
       metaSet(db, LAST_KNOWN_GOOD, current)
     }
     metaSet(db, CURRENT_DEPLOYMENT, file)
   }
 
-  /** The older package, as long as it runs in the place of the current one. */
-  #olderRunning(): string | undefined {
-    const { state, stores } = this.#parts
-    if (!this.#older || !state.project || state.hash !== this.#older.hash) return undefined
-    return this.#older.file === metaGet(stores.db, CURRENT_DEPLOYMENT) ? undefined : this.#older.file
-  }
-
   /** Raises the alarm that an older package runs, until somebody deploys or rolls back. */
   #reportOlder(): void {
     const { clock, state, tags } = this.#parts
-    const names = this.#olderRunning() === undefined ? [] : [state.project!.name]
+    const names = this.#older !== undefined && state.project ? [state.project.name] : []
     tags.set(OLDER_RELEASE, namingValue(names, clock.now()))
   }
 
@@ -117,7 +110,7 @@ export class StoredDeployments {
    */
   current(): string | undefined {
     const { state, stores } = this.#parts
-    const current = this.#olderRunning() ?? metaGet(stores.db, CURRENT_DEPLOYMENT)
+    const current = this.#older ?? metaGet(stores.db, CURRENT_DEPLOYMENT)
     return current !== undefined && (state.project || existsSync(this.#path(current))) ? current : undefined
   }
 
@@ -128,6 +121,7 @@ export class StoredDeployments {
 
   /** To be called after a deploy or a rollback. */
   completeChange(): void {
+    this.#older = undefined
     this.#reportOlder()
     this.#pruneDeployments()
   }
@@ -160,7 +154,7 @@ export class StoredDeployments {
   /** The stored packages, the newest first. */
   async deployments(): Promise<StoredDeployment[]> {
     const { db } = this.#parts.stores
-    const current = this.#olderRunning() ?? metaGet(db, CURRENT_DEPLOYMENT)
+    const current = this.#older ?? metaGet(db, CURRENT_DEPLOYMENT)
     const lastKnownGood = metaGet(db, LAST_KNOWN_GOOD)
     const list = this.#files().map((file) => {
       const { mtimeMs, size } = statSync(this.#path(file))
@@ -328,7 +322,7 @@ export class StoredDeployments {
         const site = this.#bringBackSite(file, project)
         await loader.loadProjectNow(project, { ...options, site })
         if (file === current) return
-        this.#older = { file, hash }
+        this.#older = file
         this.#reportOlder()
         const reason = `because ${current} could not be resumed; deploy or roll back to fix`
         log.log('error', `resumed the last-known-good deployment ${file} ${reason}`)
