@@ -193,7 +193,7 @@ export class SecretStore {
 
 /** The file may belong to somebody else since it was restored, or its disk may be away. */
 function cannotRead({ message }: Error): string {
-  return `The connection passwords cannot be read (${message}). They stay as they are, and are used once they can be.`
+  return `The connection passwords cannot be read (${message}). Make ${SECRETS_FILE} readable, and restart the station.`
 }
 
 function seal(key: Buffer, ref: string, password: string): SealedPassword {
