@@ -97,7 +97,9 @@ export class ProjectOpener {
   /** Fails where the system has no memory or no file handles left for another process. */
   async #startProcess(): Promise<ChildProcess> {
     const child = fork(join(import.meta.dirname, 'opener-process.mjs'), {
-      execArgv: [`--max-old-space-size=${this.#limits.memoryMb}`],
+      // Most of what is made of a project stays until the end: with more room for what is new (in MB), less time goes
+      // into looking for what does not.
+      execArgv: [`--max-old-space-size=${this.#limits.memoryMb}`, '--max-semi-space-size=32'],
       serialization: 'advanced',
       stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
     })
