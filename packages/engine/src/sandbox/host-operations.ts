@@ -1,4 +1,4 @@
-import type { DbStatus, ScriptUiAction, Vqt } from '@zelmora/plugin-api'
+import type { DbStatus, ScriptUiAction, TagValue, Vqt } from '@zelmora/plugin-api'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import type { RunOutputs } from '../scripts/run-outputs.ts'
 
@@ -11,10 +11,10 @@ export interface ScriptHostApi {
   /** Whether the tag still waits for its first value since the load. */
   isAwaited?(tag: string): boolean
   /**
-   * Writes the value later. The script is not told of a refusal: the host reports it. `hasRead`: the script has just
-   * seen the value that it replaces.
+   * Writes the value later. The script is not told of a refusal: the host reports it. `tagsRead`: the tags whose values
+   * the script has just seen.
    */
-  write?(tag: string, value: unknown, scriptId: string, hasRead: boolean): void
+  write?(tag: string, value: unknown, scriptId: string, tagsRead: ReadonlySet<string>): void
   log?(level: ScriptLogLevel, message: string, scriptId: string): void
   activeAlarmCount?(): number
   listAlarms?(): ScriptAlarm[]
@@ -64,10 +64,22 @@ export interface ScriptRunContext {
    * an operator's run, that is the press which has started it.
    */
   begunAt?: number | undefined
+  /** How many timers and database answers have followed one another in the run; endless where nobody has started it. */
+  steps?: number | undefined
+  /** Absent where no change of a tag has started the run. */
+  change?: TriggeringChange | undefined
   /** Whether the script has just seen the value that it is replacing now. */
   hasRead?: boolean
   /** What the run has switched on. Its timers and database answers share it. */
   outputs?: RunOutputs | undefined
+}
+
+/** The change of a tag that has started a run. */
+export interface TriggeringChange {
+  tag: string
+  value: TagValue
+  /** When the run began, in monotonic time. */
+  begunAt: number
 }
 
 export interface ScriptCaller {

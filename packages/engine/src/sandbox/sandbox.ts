@@ -81,6 +81,8 @@ export interface ForetoldStep {
   /** In how many ms the timer was to fire. */
   afterMs: number
   writes: readonly { tag: string; value: unknown }[]
+  /** Whether it has looked at the plant, which may be another then. */
+  hasLooked: boolean
 }
 
 /** What exists only in a sandbox with effects. */
@@ -191,18 +193,29 @@ export class Sandbox {
     const { timers } = this.effects ?? {}
     let run: ScriptRunContext | undefined
     const { host } = this
-    const looks: ScriptHostApi = Object.fromEntries(LOOKING.map((name) => [name, host[name]]))
-    this.host = { ...looks, captureContext: () => run ?? {} }
+    let hasLooked = false
+    const looks: ScriptHostApi = Object.fromEntries(
+      LOOKING.map((name) => [
+        name,
+        (...given: never[]) => {
+          hasLooked = true
+          return (host[name] as ((...args: never[]) => unknown) | undefined)?.(...given)
+        },
+      ]),
+    )
+    this.host = { ...looks, captureContext: () => ({ ...run, steps: (run?.steps ?? 0) + 1 }) }
     this.caps = { ...this.caps, write: 'dryrun' }
     this.onAsyncError = undefined
     const start = performance.now()
     const enter = (next: ScriptRunContext | undefined) => {
       run = next
+      hasLooked = false
       this.dryWrites.length = 0
     }
     try {
       for (let step = timers?.playNext(enter); step; step = timers?.playNext(enter)) {
-        yield { run: step.run, afterMs: Math.max(0, step.dueAt - start), writes: [...this.dryWrites] }
+        const afterMs = Math.max(0, step.dueAt - start)
+        yield { run: step.run, afterMs, writes: [...this.dryWrites], hasLooked }
       }
     } finally {
       this.dispose()

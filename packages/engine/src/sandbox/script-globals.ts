@@ -131,7 +131,7 @@ function tagWrite(box: Sandbox, bridge: ValueBridge): HostOperation {
     if (box.earlier?.tag === tag) box.earlier = undefined
     if (box.caps.write === 'live') {
       claimStack()
-      box.host.write?.(tag, value, box.id, box.tagsRead.has(tag))
+      box.host.write?.(tag, value, box.id, box.tagsRead)
       return
     }
     if (box.dryWrites.length >= MAX_DRY_WRITES) {

@@ -4,7 +4,7 @@ import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { after } from '../base/timers.ts'
 import type { ProjectState } from '../projects/project-state.ts'
-import type { ScriptRunContext } from '../sandbox/host-operations.ts'
+import type { ScriptRunContext, TriggeringChange } from '../sandbox/host-operations.ts'
 import type { Sandbox } from '../sandbox/sandbox.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
@@ -12,11 +12,12 @@ import { outputPlace } from '../writes/output-place.ts'
 import type { WritePath } from '../writes/write-path.ts'
 import { isOff } from '../writes/write-request.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
+import { isEndless } from './run-context.ts'
 import type { RunOutputs } from './run-outputs.ts'
 import { actorOf } from './run-writes.ts'
 
 /** Timers that set one another are followed so far. */
-const MOST_STEPS = 100
+const MOST_STEPS = 200
 /** All scripts of a project are looked through in this time. */
 const LOOK_MS = 500
 
@@ -24,7 +25,7 @@ export interface LateEndsParts {
   clock: Pick<Clock, 'monotonic'>
   log: Pick<SystemLog, 'log'>
   state: Pick<ProjectState, 'running'>
-  tags: Pick<TagDB, 'definition'>
+  tags: Pick<TagDB, 'definition' | 'get'>
   writes: Pick<WritePath, 'writeTag'>
 }
 
@@ -44,10 +45,23 @@ interface LateEnd {
   dueAt: number
 }
 
+/** A run that is cut off. */
+interface CutOffRun {
+  outputs: RunOutputs
+  /** As it is after the last step that was followed. */
+  run: ScriptRunContext
+  /** The device outputs that it has on. */
+  on: Set<string>
+  /** Whether what it does next does not depend on the plant. */
+  isClear: boolean
+  /** It was about to set one of them to another value than "off". */
+  isChange: boolean
+}
+
 /**
  * Switches off what scripts have switched on when a deploy or a stop comes between that and their timers: in time where
- * the next project has the output, else at once. Where the script does not tell so clearly what it was about to do, an
- * alarm names it.
+ * the next project has the output, else at once. Where that depends on what the plant does until then, an alarm names
+ * the script.
  */
 export class LateEnds {
   readonly #parts: LateEndsParts
@@ -61,18 +75,33 @@ export class LateEnds {
   }
 
   /**
-   * To be called while the project that ends still has its devices. `next` takes them over, and `later` is the project
-   * whose scripts run then. Completes when all is off that cannot wait.
+   * Ends what scripts still have to do. `later` is the project whose scripts run then. Answers the changes of tags for
+   * which scripts are to begin anew there.
    */
-  async takeOver(
-    boxes: Iterable<{ box?: Sandbox; script: Script }>,
-    { later, next }: { later?: Project | undefined; next?: Project | undefined },
-  ): Promise<void> {
+  lookThrough(
+    loaded: Iterable<{ box?: Sandbox; script: Script }>,
+    later: Project | undefined,
+  ): ({ scriptId: string } & TriggeringChange)[] {
     const until = performance.now() + LOOK_MS
-    for (const { box, script } of boxes) {
-      if (box) this.#lookThrough(script, box, { until, startsAgain: startsWith(later, script) })
-    }
+    const triggers = new Map(later?.scripts.map(({ id, trigger }) => [id, trigger.type]))
+    const changes = Array.from(loaded, ({ box, script: { id: scriptId } }) => {
+      const runs = box ? this.#follow(scriptId, box, until) : []
+      const left = runs.filter(({ outputs }) => !outputs.beginsAnew || triggers.get(scriptId) !== 'startup')
+      if (left.some(isCutShort)) this.#cutOffScripts.add(scriptId)
+      return left.flatMap((cutOff) => {
+        const change = triggers.get(scriptId) === 'tagChange' && this.#changeToRepeat(cutOff)
+        return change ? [{ scriptId, ...change }] : []
+      })
+    })
     this.#cutOffScripts.forgetAll()
+    return changes.flat()
+  }
+
+  /**
+   * To be called while the project that ends still has its devices. `next` takes them over. Completes when all is off
+   * that cannot wait.
+   */
+  async takeOver(next: Project | undefined): Promise<void> {
     const tags = new Map(next?.tags.map((tag) => [tag.name, tag]))
     const now: Promise<void>[] = []
     for (const [end, endTimer] of this.#ends) {
@@ -100,41 +129,50 @@ export class LateEnds {
     }
   }
 
-  #lookThrough(
-    { id: scriptId }: Script,
-    box: Sandbox,
-    { startsAgain, until }: { startsAgain: boolean; until: number },
-  ): void {
+  /** Plays through what the script was about to do, and notes what it was to switch off. */
+  #follow(scriptId: string, box: Sandbox, until: number): CutOffRun[] {
     const { clock, state, tags } = this.#parts
     const askedAt = clock.monotonic()
-    const open = new Map<RunOutputs, Set<string>>()
-    for (const { outputs } of box.waitingRuns) {
-      const on = outputs?.tags.filter((tag) => tags.definition(tag)?.source.type === 'device') ?? []
-      if (outputs && on.length > 0) open.set(outputs, new Set(on))
+    const isDevice = (tag: string) => tags.definition(tag)?.source.type === 'device'
+    const runs = new Map<RunOutputs | undefined, CutOffRun>()
+    for (const run of box.waitingRuns) {
+      const { outputs } = run
+      const on = new Set(outputs?.tags.filter(isDevice))
+      if (outputs) runs.set(outputs, { outputs, run, on, isClear: true, isChange: false })
     }
-    if (open.size === 0) return
+    const isOpen = ({ isChange, isClear, on, run }: CutOffRun) =>
+      isEndless(run) ? isClear && on.size > 0 : isChange || on.size > 0 || run.change !== undefined
+    const isAnyOpen = () => [...runs.values()].some(isOpen)
+    if (!isAnyOpen()) return [...runs.values()]
 
     let steps = 0
-    /** Whether the script would go on without ever coming to an end. */
-    let isEndless = false
-    let isChange = false
-    for (const { afterMs, run, writes } of box.foretell()) {
-      for (const { tag, value } of writes) {
-        const definition = tags.definition(tag)
-        if (!run?.outputs || !definition || !open.get(run.outputs)?.delete(tag)) continue
-        if (isOff(value)) {
-          const place = outputPlace(definition, state.running?.connections ?? [])
-          this.#ends.set({ scriptId, run, tag, value, place, askedAt, dueAt: askedAt + afterMs }, () => {})
-        } else {
-          isChange = true
+    for (const { afterMs, hasLooked, run, writes } of box.foretell()) {
+      const cutOff = runs.get(run?.outputs)
+      if (run && cutOff) {
+        cutOff.run = run
+        cutOff.isClear &&= !hasLooked
+        for (const { tag, value } of cutOff.isClear ? writes : []) {
+          const definition = tags.definition(tag)
+          if (!definition || !cutOff.on.delete(tag)) continue
+          if (isOff(value)) {
+            const place = outputPlace(definition, state.running?.connections ?? [])
+            this.#ends.set({ scriptId, run, tag, value, place, askedAt, dueAt: askedAt + afterMs }, () => {})
+          } else {
+            cutOff.isChange = true
+          }
         }
       }
       steps += 1
-      isEndless = steps === MOST_STEPS || performance.now() > until
-      if (isEndless) break
+      if (steps === MOST_STEPS || performance.now() > until || !isAnyOpen()) break
     }
-    const isLeftOn = [...open.values()].some(({ size }) => size > 0)
-    if (!startsAgain && (isLeftOn || (isChange && !isEndless))) this.#cutOffScripts.add(scriptId)
+    return [...runs.values()]
+  }
+
+  /** A script goes on with what it does for as long as its tag has a value, or until the plant has got somewhere. */
+  #changeToRepeat({ on, run }: CutOffRun): TriggeringChange | undefined {
+    const { caller, change } = run
+    if (!change || caller || (on.size === 0 && !isEndless(run))) return undefined
+    return this.#parts.tags.get(change.tag)?.v === change.value ? change : undefined
   }
 
   async #switchOff({ askedAt, run, scriptId, tag, value }: LateEnd): Promise<void> {
@@ -157,8 +195,7 @@ export class LateEnds {
   }
 }
 
-/** Whether the script begins anew with the next project, and so takes up its work by itself. */
-function startsWith(next: Project | undefined, { id, trigger }: Script): boolean {
-  if (trigger.type !== 'startup') return false
-  return next?.scripts.some((script) => script.id === id && script.trigger.type === 'startup') ?? false
+/** Whether somebody has to look after what the run leaves behind. */
+function isCutShort({ isChange, on, outputs, run }: CutOffRun): boolean {
+  return [...on].some((tag) => !outputs.isRepeated(tag)) || (isChange && !isEndless(run))
 }

@@ -46,6 +46,8 @@ interface WaitingChange {
   event: TagChange
   cascade: ReadonlySet<string>
   since: number
+  /** Set where the run continues one that the end of its project has cut off. */
+  begunAt?: number | undefined
   /** The script has read this value since in another run, and set the tag itself. */
   isSeen?: boolean
 }
@@ -132,7 +134,12 @@ export class ProjectScripts {
       }
     }
     this.#triggers = new Map()
-    const lateEnds = this.#lateEnds.takeOver(this.#host.loaded, { next, later })
+    for (const { begunAt, scriptId, tag } of this.#lateEnds.lookThrough(this.#host.loaded, later)) {
+      const key = JSON.stringify([scriptId, tag])
+      const known = this.#known.get(key)
+      if (known) this.#known.set(key, { ...known, begunAt })
+    }
+    const lateEnds = this.#lateEnds.takeOver(next)
     this.#variables.clear()
     this.#parts.writes.endScriptWrites()
     await lateEnds.catch((error: unknown) => this.#failures.report('ending the scripts', error))
@@ -198,9 +205,10 @@ export class ProjectScripts {
     const { caller, cascade = new Set([id]), cid = newCorrelationId(), readsEvent } = options
     const { begunAt = this.#parts.clock.monotonic() } = options
     const outputs = new RunOutputs({ beginsAnew: event.type === 'startup' })
-    let result = this.#context.within({ caller, cascade, cid, begunAt, outputs }, () =>
-      this.#host.run(id, event, readsEvent),
-    )
+    const steps = event.type === 'startup' ? Number.POSITIVE_INFINITY : 0
+    const change = event.type === 'tagChange' ? { tag: event.tag, value: event.value, begunAt } : undefined
+    const context = { caller, cascade, cid, begunAt, outputs, steps, change }
+    let result = this.#context.within(context, () => this.#host.run(id, event, readsEvent))
     if (result.ok && caller && caller.denied.length > 0) {
       const { value: _, ...rest } = result
       const error = clip(`${caller.denied.length} write(s) refused: ${caller.denied.join('; ')}`, 10_000)
@@ -231,7 +239,8 @@ export class ProjectScripts {
     const event: TagChange = { type: 'tagChange', tag, value, quality }
     const since = this.#parts.clock.monotonic()
     for (const { isCommand, news, scriptId, waiting } of triggers) {
-      if (!news.take(event)) continue
+      const isNews = news.take(event)
+      if (!isNews) continue
       const last = waiting.at(-1)
       const isLastOwn = last?.cascade.has(scriptId)
       if (last && cascade.has(scriptId)) {
@@ -245,7 +254,7 @@ export class ProjectScripts {
         waiting[MOST_WAITING - 1] = { event, cascade, since }
         this.#tellDropped(scriptId, tag)
       } else {
-        waiting.push({ event, cascade, since })
+        waiting.push({ event, cascade, since, ...isNews })
         const run = () => {
           const change = waiting.shift()!
           this.#runTriggered(scriptId, change, isCommand && !change.isSeen)
@@ -271,7 +280,7 @@ export class ProjectScripts {
     this.#failures.report(`script ${scriptId} on ${tag}`, message)
   }
 
-  #runTriggered(id: string, { cascade, event }: WaitingChange, readsEvent: boolean): void {
+  #runTriggered(id: string, { begunAt, cascade, event }: WaitingChange, readsEvent: boolean): void {
     const chain = [...cascade]
     if (cascade.has(id)) {
       const ids = [...chain, id].join(' → ')
@@ -285,7 +294,7 @@ export class ProjectScripts {
         `re-entrancy limit: cascade deeper than ${MAX_CASCADE} scripts (${chain.join(' → ')}); run skipped`,
       )
     } else {
-      this.run(id, event, { cascade: new Set([...chain, id]), readsEvent })
+      this.run(id, event, { cascade: new Set([...chain, id]), readsEvent, begunAt })
     }
   }
 

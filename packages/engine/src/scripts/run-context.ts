@@ -1,6 +1,13 @@
 import type { ScriptRunContext } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 
+/** A run with more steps is no sequence any more: it goes on without end, like one that controls a temperature. */
+const LONGEST_SEQUENCE = 100
+
+export function isEndless({ steps = 0 }: ScriptRunContext): boolean {
+  return steps > LONGEST_SEQUENCE
+}
+
 /** On whose behalf, and as part of which run, script code runs at this moment; empty while none runs. */
 export class RunContext {
   #current: ScriptRunContext = {}

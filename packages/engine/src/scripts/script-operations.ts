@@ -22,7 +22,7 @@ import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
-import type { RunContext } from './run-context.ts'
+import { isEndless, type RunContext } from './run-context.ts'
 import { actorOf, failuresOf, type RunWritesParts, tellPanel, writeForRun } from './run-writes.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
 import type { ScriptTurns } from './script-turns.ts'
@@ -64,9 +64,12 @@ export function engineScriptApi(
   return {
     read: (tag) => parts.tags.get(tag),
     isAwaited: (tag) => parts.tags.isAwaited(tag),
-    write(tag, value, scriptId, hasRead) {
-      run.current.hasRead = hasRead
-      writeForRun(parts, run.current, { tag, value, scriptId }, { cutOffScripts, failures })
+    write(tag, value, scriptId, tagsRead) {
+      run.current.hasRead = tagsRead.has(tag)
+      // A run that controls something without end decides anew whenever it has looked at the plant.
+      const decidesAnew = tagsRead.size > 0 && !run.current.caller && isEndless(run.current)
+      const context = decidesAnew ? { ...run.current, begunAt: parts.clock.monotonic() } : run.current
+      writeForRun(parts, context, { tag, value, scriptId }, { cutOffScripts, failures })
     },
     log: (level, message, scriptId) => logLine(parts, level, message, scriptId),
     activeAlarmCount: () => parts.stores.alarms.annunciated().length,
@@ -98,8 +101,8 @@ export function engineScriptApi(
     captureContext() {
       // What a script does by itself may go on for good, from timer to timer. What somebody has started is as old as
       // the press, however many pauses it makes.
-      const begunAt = run.current.caller ? run.current.begunAt : parts.clock.monotonic()
-      return { ...run.current, begunAt }
+      const { begunAt, caller, steps = 0 } = run.current
+      return { ...run.current, begunAt: caller ? begunAt : parts.clock.monotonic(), steps: steps + 1 }
     },
     runInContext({ caller: starter, ...context }, callback) {
       // The run that set the timer has ended, and its list of refusals with it: the callback gets lists of its own.

@@ -3,11 +3,14 @@ import type { Quality, TagValue } from '@zelmora/plugin-api'
 export interface KnownValue {
   value: TagValue
   quality: Quality
+  /** When a run for this value began that went on without end until its project ended. */
+  begunAt?: number
 }
 
 /**
  * Tells which changes of a tag are news to a script. A value that comes back unchanged, after an outage or with the next
  * project, is none: a script that starts a pump when a switch is on would start it again after somebody has stopped it.
+ * But a script that controls something for as long as the switch is on has to go on with the next project.
  */
 export class TagNews {
   /** What the script knows of the tag. Absent for a new script, which is told also what has long been so. */
@@ -21,14 +24,16 @@ export class TagNews {
     if (/\b(?:write|load|execute|batch)\b/.test(code)) this.known = known
   }
 
-  take({ quality, value }: KnownValue): boolean {
+  /** Answers what is news to the script, with the age of the run that it continues. */
+  take({ quality, value }: KnownValue): Pick<KnownValue, 'begunAt'> | undefined {
     const { known } = this
     const isMissing = value === null && quality !== 'good'
     // No device has told the value yet.
-    if (known && isMissing && quality === 'uncertain') return false
-    this.known = { value: known && isMissing ? known.value : value, quality }
-    if (!known || this.known.value !== known.value) return true
-    return this.#readsQuality && quality !== known.quality
+    if (known && isMissing && quality === 'uncertain') return undefined
+    this.known = known && isMissing ? { ...known, quality } : { value, quality }
+    if (!known || this.known.value !== known.value) return {}
+    if (known.begunAt !== undefined && !isMissing) return { begunAt: known.begunAt }
+    return this.#readsQuality && quality !== known.quality ? {} : undefined
   }
 }
 
