@@ -76,6 +76,20 @@ test('a control loop takes a new output only by hand, and nothing while its mode
   await expect.poll(() => tag('Opened')).toBe(1)
 })
 
+test('a control loop shows which of its values is bad', async () => {
+  const { page, engine } = await openLivePage(SCREENS, panel)
+  const colors = () =>
+    page
+      .locator('[data-el="loop"] .row .value')
+      .evaluateAll((values) => values.map((value) => getComputedStyle(value).color))
+  await page.getByText('48.0 %').waitFor()
+  const [pv, , out] = await colors()
+  engine.parts.tags.set('Setpoint', { v: 4, q: 'bad', ts: Date.now() })
+  await expect.poll(colors).toEqual([expect.any(String), 'rgb(214, 64, 159)', out])
+  expect(pv).not.toBe('rgb(214, 64, 159)')
+  await page.locator('[data-el="loop"] > .q-bad').waitFor()
+})
+
 test('each valve shows its own position', async () => {
   const { page } = await openLivePage(SCREENS, panel)
   const low = page.locator('[data-el="a/b"]')

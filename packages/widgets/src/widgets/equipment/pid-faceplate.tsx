@@ -1,4 +1,5 @@
 import { finiteNumber, withUnits } from '@zelmora/project-schema'
+import { classes } from '@zelmora/ui'
 import { ActivityIcon } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import { fs } from '../../paint/text-style.ts'
@@ -8,7 +9,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { switchedValue } from '../../writes/write-intents.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../shared/definition.ts'
-import { ControlBox } from '../shared/frames.tsx'
+import { ControlBox, shownQuality } from '../shared/frames.tsx'
 import { barFraction, switchNames } from '../shared/numbers.ts'
 import { designPreview, previewOn } from '../shared/preview.ts'
 import { fitNumber, fitScale } from '../shared/text-fit.ts'
@@ -85,6 +86,7 @@ function PidFaceplate(ctx: WidgetCtx) {
   // While a bound mode is not known, it must neither be switched nor taken for manual.
   const isModeKnown = !el.bindings.auto || num(b.auto) !== undefined
   const { auto, sp: spTag, out: outTag } = bTag
+  const isBad = (input: string) => shownQuality(ctx, input) === 'bad'
   const label = labelOf(ctx)
   const nameSize = fs(ctx, 11) * fitScale(textWidth('OUT', fs(ctx, 11)), columns.name)
   const reading = (name: string, value: number | undefined, range: Range, units: unknown) => {
@@ -115,7 +117,7 @@ function PidFaceplate(ctx: WidgetCtx) {
   }
   return (
     <div
-      className="hmi-pid"
+      className={classes('hmi-quality hmi-pid', ['pv', 'sp', 'out', 'auto'].some(isBad) && 'q-bad')}
       style={
         {
           '--name-column': `${columns.name}px`,
@@ -126,7 +128,7 @@ function PidFaceplate(ctx: WidgetCtx) {
       <div className="head">
         {label && <span className="name">{label}</span>}
         <Press
-          className={isAuto ? 'mode auto' : 'mode'}
+          className={classes('mode', isAuto && 'auto', isBad('auto') && 'bad')}
           press={
             auto && isModeKnown && mayWrite(ctx, auto)
               ? () => void ctx.write(auto, switchedValue(ctx.client, auto) ?? !isAuto, MODES)
@@ -136,15 +138,15 @@ function PidFaceplate(ctx: WidgetCtx) {
           {isAuto ? 'AUTO' : 'MAN'}
         </Press>
       </div>
-      <div className="row pv">{reading('PV', pv, range, pvUnits)}</div>
+      <div className={classes('row pv', isBad('pv') && 'bad')}>{reading('PV', pv, range, pvUnits)}</div>
       <Press
-        className="row sp"
+        className={classes('row sp', isBad('sp') && 'bad')}
         press={spTag && mayWrite(ctx, spTag) ? () => ctx.openKeypad(spTag) : undefined}
       >
         {reading('SP', sp, range, pvUnits)}
       </Press>
       <Press
-        className="row out"
+        className={classes('row out', isBad('out') && 'bad')}
         press={
           outTag && isModeKnown && !isAuto && mayWrite(ctx, outTag) ? () => ctx.openKeypad(outTag) : undefined
         }

@@ -1,4 +1,5 @@
 /// <reference path="../../styles.d.ts" />
+import type { Quality } from '@zelmora/plugin-api'
 import type { AlarmClass, ParamValue, Project, Screen } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import {
@@ -43,8 +44,12 @@ interface QualityBoxProps extends HTMLAttributes<HTMLDivElement> {
  * without a good one every part of class "outline" is dashed.
  */
 export function QualityBox({ ctx, input = 'value', className, ...box }: QualityBoxProps) {
-  const quality = ctx.mode === 'live' ? qualityOf(ctx.b[input]) : designPreview(ctx, input).quality
-  return <div {...box} className={classes('hmi-quality', `q-${quality}`, className)} />
+  return <div {...box} className={classes('hmi-quality', `q-${shownQuality(ctx, input)}`, className)} />
+}
+
+/** The quality of what a binding shows. */
+export function shownQuality(ctx: WidgetCtx, input: string): Quality | undefined {
+  return ctx.mode === 'live' ? qualityOf(ctx.b[input]) : designPreview(ctx, input).quality
 }
 
 /**
