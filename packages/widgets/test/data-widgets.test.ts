@@ -736,6 +736,39 @@ test('short names are as large in a narrow table as in a wide one', async () => 
   expect(sizes).toEqual(['13px', '13px'])
 })
 
+test('a table shows long texts and the times of earlier days whole, and with large texts still a row', async () => {
+  const note = 'Do not open before the tank has cooled down to 40 °C'
+  const shown = element('wide', 'core.table', {
+    ...{ w: 700, h: 200 },
+    props: { tags: ['Note'], columns: ['name', 'value', 'timestamp'] },
+  })
+  const small = element('small', 'core.table', {
+    ...{ y: 210, w: 300, h: 160, textScale: 1.5 },
+    props: { tags: ['Jog'] },
+  })
+  const { page, engine } = await open({
+    ...tablePanel,
+    tags: [bool('Jog', true), memoryTag('Note', { dataType: 'string' })],
+    screens: [screen('main', [shown, small])] as ProjectDocument['screens'],
+  })
+  engine.parts.tags.set('Note', { v: note, q: 'good', ts: Date.now() - 48 * 3_600_000 })
+  await page.getByText(note).waitFor()
+  const missing = await page.locator('[data-el="wide"] td > span').evaluateAll((texts) =>
+    texts.map((text) => {
+      const cell = text.parentElement!
+      return Math.max(0, text.scrollHeight - text.clientHeight, cell.scrollWidth - cell.clientWidth)
+    }),
+  )
+  expect(missing).toEqual([0, 0, 0])
+
+  const isInView = await page.locator('[data-el="small"]').evaluate((table) => {
+    const view = table.querySelector('.body')!.getBoundingClientRect()
+    const value = table.querySelector('td.value > span')!.getBoundingClientRect()
+    return value.right <= view.right && value.bottom <= view.bottom
+  })
+  expect(isInView).toBe(true)
+})
+
 test('a text in a table is written with the on-screen keyboard', async () => {
   const { page, tag } = await open({
     ...tablePanel,

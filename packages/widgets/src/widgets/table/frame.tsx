@@ -1,7 +1,7 @@
 import { finiteNumber } from '@zelmora/project-schema'
 import { Input, rowsInView, useScrollView } from '@zelmora/ui'
 import { DownloadIcon } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useState } from 'react'
+import { type CSSProperties, type ReactNode, type RefObject, useEffect, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { useSystem } from '../../system-api.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -132,6 +132,7 @@ export function TableFrame<Key>({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keys typed into a table do nothing around it */}
       <div
         className={`hmi-table hmi-data-card${turn ? '' : ' scrolling'}`}
+        style={{ '--zm-ts': ctx.textScale } as CSSProperties}
         onKeyDown={(event) => event.stopPropagation()}
       >
         {(hasSearch || hasExport) && (

@@ -81,7 +81,9 @@ export function QueryTable({ ctx }: { ctx: WidgetCtx }) {
               {cells[row]!.map((text, column) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: as the headers
                 <td key={column} className={typeof raw[row]?.[column] === 'number' ? 'number' : undefined}>
-                  <span title={text}>{text}</span>
+                  <span className={typeof raw[row]?.[column] === 'number' ? undefined : 'text'} title={text}>
+                    {text}
+                  </span>
                 </td>
               ))}
             </tr>

@@ -3,6 +3,7 @@ import type { WidgetCtx } from '../../widget-context.ts'
 import { VISIBLE, type WidgetDef } from '../shared/definition.ts'
 import { QueryTable } from './query-table.tsx'
 import { DEFAULT_COLUMNS } from './rows.ts'
+import { tableTextScale } from './sizes.ts'
 import { TagTable } from './tag-table.tsx'
 import '../alarms/alarms.css'
 import './table.css'
@@ -138,6 +139,7 @@ export const table: WidgetDef = {
   render: Table,
 }
 
-function Table(ctx: WidgetCtx) {
+function Table(given: WidgetCtx) {
+  const ctx = { ...given, textScale: tableTextScale(given) }
   return ctx.el.props.rowSource === 'query' ? <QueryTable ctx={ctx} /> : <TagTable ctx={ctx} />
 }

@@ -79,7 +79,11 @@ function CellText({ text, isNumber }: { text: string; isNumber: boolean }) {
   const number = { caption: text, units: '', size: TEXT_SIZE, unitsSize: TEXT_SIZE }
   const { caption, size } = isNumber ? fitNumber(number, NUMBER_ROOM) : number
   return (
-    <span title={text} style={size < TEXT_SIZE ? { fontSize: `${size / TEXT_SIZE}em` } : undefined}>
+    <span
+      className={isNumber ? undefined : 'text'}
+      title={text}
+      style={size < TEXT_SIZE ? { fontSize: `${size / TEXT_SIZE}em` } : undefined}
+    >
       {caption}
     </span>
   )
@@ -172,7 +176,7 @@ function ValueField({ entry, display, editing, draft, mayWrite, label, ...field 
   const isEdited = isFocused || draft !== undefined
   const { caption } = isNumber && !isEdited ? fitNumber(text, NUMBER_ROOM) : text
   return (
-    <span className={classes('field', isUnwritten && 'unwritten')}>
+    <span className={classes('field', !isNumber && 'wide', isUnwritten && 'unwritten')}>
       <input
         {...field}
         ref={useFollowedField(display, draft !== undefined, isNumber && isFocused)}

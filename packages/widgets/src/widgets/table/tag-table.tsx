@@ -1,9 +1,7 @@
-import { type RefObject, useEffect, useMemo, useReducer, useRef, useState } from 'react'
+import { type CSSProperties, type RefObject, useEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { useAlarms, useTagsVersion } from '../../engine/engine-hooks.ts'
 import { inParts } from '../../engine/long-lists.ts'
 import { fs } from '../../paint/text-style.ts'
-import { textWidth } from '../../screen/text-measure.ts'
-import { tagStates } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { mayWrite } from '../../writes/write-refusals.ts'
 import { usePressing } from '../alarms/held-order.ts'
@@ -29,50 +27,8 @@ import {
   tableNote,
   tableRowView,
 } from './rows.ts'
+import { tableNeeds, tableWidths } from './sizes.ts'
 import { TagRow } from './tag-row.tsx'
-
-/** The widths of columns in pixels. They are fixed, so that no new value moves the columns. */
-const WIDTHS: Readonly<Partial<Record<TableColumn, number>>> = {
-  unit: 64,
-  quality: 116,
-  timestamp: 148,
-  alarm: 124,
-  low: 104,
-  high: 104,
-}
-const LEAST_TEXT_WIDTH = 120
-const LEAST_VALUE_WIDTH = 124
-
-/** The width of a scroll bar in pixels. */
-const SCROLL_BAR = 16
-/** A list of states needs so many pixels beside its text. */
-const LIST_FRAME = 54
-
-/**
- * The width in pixels at which every name is whole, also those on other pages: the end of a name tells which value
- * somebody changes.
- */
-function nameWidth(entries: readonly TableEntry[]): number {
-  return entries.reduce((widest, { name }) => Math.max(widest, textWidth(name, 13) + 24), LEAST_TEXT_WIDTH)
-}
-
-/** The width in pixels at which every state is whole: states that begin alike would look the same when they are cut. */
-function valueWidth(entries: readonly TableEntry[]): number {
-  const labels = new Set(entries.flatMap(({ tag }) => tagStates(tag).map(({ label }) => label)))
-  return [...labels].reduce(
-    (widest, label) => Math.max(widest, textWidth(label, 13) + LIST_FRAME),
-    LEAST_VALUE_WIDTH,
-  )
-}
-
-/**
- * The columns that give way in a narrow table. A name takes a second line, and then a state is cut, before values and
- * units leave the view.
- */
-const GIVING_WAY = [
-  ['name', LEAST_TEXT_WIDTH],
-  ['value', LEAST_VALUE_WIDTH],
-] as const
 
 /** A table with a row for each tag. */
 export function TagTable({ ctx }: { ctx: WidgetCtx }) {
@@ -123,19 +79,8 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
 
   const problems = mode === 'design' ? patternProblems(props).join(' · ') : ''
   const today = new Date().toDateString()
-  const whole = useMemo(() => ({ name: nameWidth(all.entries), value: valueWidth(all.entries) }), [all])
-  const widths = columns.map((column) => fs(ctx, { ...WIDTHS, ...whole }[column] ?? LEAST_TEXT_WIDTH))
-  const wanted = Math.max(columns.indexOf('value'), columns.indexOf('unit')) + 1
-  let excess = widths.slice(0, wanted).reduce((sum, width) => sum + width, SCROLL_BAR - el.w)
-  for (const [column, least] of GIVING_WAY) {
-    const place = columns.indexOf(column)
-    if (place < 0 || place >= wanted || excess <= 0) continue
-    const given = Math.min(excess, widths[place]! - fs(ctx, least))
-    widths[place]! -= given
-    excess -= given
-  }
-  const isNarrow = widths[columns.indexOf('name')]! < fs(ctx, whole.name)
-  const widened = columns.includes('description') ? 'description' : 'name'
+  const needs = useMemo(() => tableNeeds(all.entries), [all])
+  const { widths, control, widened, isNarrow } = tableWidths(columns, needs, ctx)
   return (
     <TableFrame
       ctx={ctx}
@@ -149,7 +94,12 @@ export function TagTable({ ctx }: { ctx: WidgetCtx }) {
     >
       <table
         className={isNarrow ? 'narrow' : undefined}
-        style={{ minWidth: widths.reduce((sum, width) => sum + width, 0) }}
+        style={
+          {
+            minWidth: widths.reduce((sum, width) => sum + width, 0),
+            '--control': `${control}px`,
+          } as CSSProperties
+        }
       >
         <colgroup>
           {columns.map((column, index) => (
