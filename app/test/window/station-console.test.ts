@@ -102,6 +102,19 @@ test('a connection that fails is seen from the head of its card, with its cause,
   await connections.locator('[data-status=connected]').waitFor()
 })
 
+test('a check of the audit trail that fails takes the mark of an earlier one away', async () => {
+  const { page, engine } = await openConsole(station())
+  const { audit } = engine.parts.stores
+  await page.getByRole('dialog').getByText('Audit', { exact: true }).click()
+  const verify = () => page.getByRole('button', { name: 'Verify integrity' }).click()
+  await verify()
+  await page.getByText('Hash chain verified').waitFor()
+  audit.verifyInSlices = () => Promise.reject(new Error('disk I/O error'))
+  await verify()
+  await page.getByText('Audit chain not checked').waitFor()
+  expect(await page.getByText('Hash chain verified').count()).toBe(0)
+})
+
 test('the system log is filtered, and exported as filtered', async () => {
   const { page, card, devices } = await openConsole(station({ connections: [plc], tags: [deviceTag('One')] }))
   const log = card('System log')
@@ -114,7 +127,9 @@ test('the system log is filtered, and exported as filtered', async () => {
   expect(saved).toEqual([
     {
       name: expect.stringMatching(/^zelmora-system-log-\d{4}(-\d\d){5}\.csv$/),
-      content: expect.stringMatching(/^time,source,level,message\n\S+Z,driver,warn,".*""PLC"", twice.*"$/),
+      content: expect.stringMatching(
+        /^\uFEFFtime,source,level,message\n\S+Z,driver,warn,".*""PLC"", twice.*"$/,
+      ),
       filters: [{ name: 'CSV', extensions: ['csv'] }],
     },
   ])

@@ -8,6 +8,7 @@ import ShieldAlert from 'lucide-react/icons/shield-alert'
 import ShieldCheck from 'lucide-react/icons/shield-check'
 import { useState } from 'react'
 import { literalCell, saveCsv } from '../csv-export.ts'
+import { ipcError } from '../host.ts'
 import { engNotice } from '../notices.ts'
 import { fmtDateTime, usePoll } from '../page-context.ts'
 import { LongTable, useOpenRow } from './long-table.tsx'
@@ -47,7 +48,9 @@ export function AuditPage() {
   const verify = async () => {
     // An earlier result tells nothing of the records as they are now.
     setCheck(undefined)
-    const result = await client?.call('audit.verify').catch(() => undefined)
+    const result = await client?.call('audit.verify').catch((failure) => {
+      engNotice('err', 'Audit chain not checked', ipcError(failure))
+    })
     if (!result) return
     setCheck(result)
     if (result.ok) engNotice('ok', 'Audit chain intact', `${result.rows} records verified`)
