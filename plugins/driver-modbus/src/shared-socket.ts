@@ -234,10 +234,12 @@ export class SharedSocket {
     this.#endsAfter = hasJustAnswered ? this.#answers : Number.POSITIVE_INFINITY
     const request = this.#request
     if (!request) return
-    // The end and the request may have passed each other on their way. The device may have a write all the same, so that
-    // it is not sent again.
-    if (!isRead(request.body[0]!)) request.finish(new Error(cause))
-    else if (request.isRepeated) this.#close(cause)
+    // The end and the request may have passed each other on their way. But the device may have a write all the same, so
+    // that it is not sent again. A new call shows whether the device is still there.
+    if (!isRead(request.body[0]!)) {
+      request.finish(new Error(cause))
+      void this.open(request.line.timeoutMs).catch(() => {})
+    } else if (request.isRepeated) this.#close(cause)
     else void this.#repeat(request)
   }
 
