@@ -21,7 +21,13 @@ import {
   makeDataFolder,
   waitsForDisk,
 } from '@zelmora/project-schema/node'
-import { completeRecovery, listBackupInfo, restoreBackup, startFresh } from './engine-recovery.ts'
+import {
+  completeRecovery,
+  keepSpareRoom,
+  listBackupInfo,
+  restoreBackup,
+  startFresh,
+} from './engine-recovery.ts'
 
 const ENGINE_STOP_CAP_MS = 5000
 /** After a kill, the process gets so long to disappear: until then nobody else may touch its files. */
@@ -364,6 +370,9 @@ export class EngineHost {
         this.#backups = undefined
         this.#state = 'ready'
         run.ready.resolve()
+        keepSpareRoom(this.dataDir).catch((error) => {
+          this.logLine('warn', `no room could be kept for a recovery: ${messageOf(error)}`)
+        })
         break
       case 'longestWork':
         // A start has other work than scripts.

@@ -17,6 +17,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import {
   completeRecovery,
+  keepSpareRoom,
   listBackupInfo,
   quarantineRuntimeDb,
   restoreBackup,
@@ -141,6 +142,26 @@ test('of the databases that were set aside, those of the latest recovery stay', 
   expect(kept).toEqual(["the station's", ...copies.reverse()])
 })
 
+test('a full disk has room for the folder of the old database', async () => {
+  await keepSpareRoom(dataDir)
+  const { mkdir } = promises
+  promises.mkdir = (async (path: string, options: object) => {
+    // A folder takes a block of its own.
+    if (existsSync(join(dataDir, 'spare-room'))) {
+      throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+    }
+    return mkdir(path, options)
+  }) as typeof mkdir
+  syncBuiltinESMExports()
+  try {
+    await startFresh(dataDir)
+  } finally {
+    promises.mkdir = mkdir
+    syncBuiltinESMExports()
+  }
+  expect(quarantined()).toEqual([['runtime.db', 'runtime.db-wal']])
+})
+
 test('on a full disk a backup itself becomes the database, and no engine writes to a backup', async () => {
   const { copyFile } = promises
   promises.copyFile = async (_from, to) => {
@@ -172,6 +193,7 @@ test('what a power cut interrupted is completed', async () => {
   // The recovery was interrupted after the main file was moved away, and before the others and the copy followed.
   rmSync(join(dataDir, 'runtime.db'))
   put('runtime.db.restoring', 'good')
+  put('runtime.db.restoring.tmp', 'half a co')
   await completeRecovery(dataDir)
   expect([read('runtime.db'), databases()]).toEqual(['good', ['runtime.db']])
 

@@ -1,4 +1,16 @@
-import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import {
+  copyFile,
+  link,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  statfs,
+  writeFile,
+} from 'node:fs/promises'
 import { join } from 'node:path'
 import type { BackupFile, DeployedProject, Restored } from '@zelmora/plugin-api'
 import { peekPackageName } from '@zelmora/project-schema'
@@ -19,6 +31,14 @@ const QUARANTINE_DIR = 'quarantine'
 const KEPT_DATABASES = 8
 /** The name of a backup's whole copy until it takes the place of the database. */
 const RESTORING = 'runtime.db.restoring'
+/** What a copy is called until it is whole. */
+const UNFINISHED = `${RESTORING}.tmp`
+/**
+ * A file that only takes room. A recovery deletes it: on a full disk there would be none for the folder of the old
+ * database, nor for the first changes of the new one.
+ */
+const SPARE_ROOM = 'spare-room'
+const SPARE_ROOM_BYTES = 2 ** 20
 
 /**
  * The engine's copies of its runtime database, in the order in which they are restored: the newest first, but all those
@@ -80,7 +100,7 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
   let damaged: string | undefined
   try {
     await rm(restoring, { force: true })
-    await copyWhole(backup.file, restoring).catch(async (error) => {
+    await copyWhole(backup.file, dataDir).catch(async (error) => {
       if (!isFull(error)) throw error
       // The backup itself becomes the database, which needs no room.
       await link(backup.file, restoring)
@@ -97,13 +117,13 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
 }
 
 /** Leaves nothing where it fails. */
-async function copyWhole(from: string, to: string): Promise<void> {
-  const unfinished = `${to}.tmp`
+async function copyWhole(from: string, dataDir: string): Promise<void> {
+  const unfinished = join(dataDir, UNFINISHED)
   try {
     await copyFile(from, unfinished)
     const handle = await open(unfinished, 'r+')
     await handle.sync().finally(() => handle.close())
-    moveDurably(unfinished, to)
+    moveDurably(unfinished, join(dataDir, RESTORING))
   } catch (error) {
     await rm(unfinished, { force: true })
     throw error
@@ -134,8 +154,17 @@ async function putInPlace(dataDir: string): Promise<void> {
 /** Moves the database away, and lets the engine make an empty one, as it does for no database that was lost. */
 export async function startFresh(dataDir: string): Promise<void> {
   await rm(join(dataDir, RESTORING), { force: true })
-  await quarantineRuntimeDb(dataDir)
   await writeFile(join(dataDir, FRESH_START_FILE), '')
+  await quarantineRuntimeDb(dataDir)
+}
+
+/** Keeps room for a recovery, as long as the disk has plenty. To be called once an engine runs. */
+export async function keepSpareRoom(dataDir: string): Promise<void> {
+  const file = join(dataDir, SPARE_ROOM)
+  const present = await stat(file).catch(() => undefined)
+  if (present?.size === SPARE_ROOM_BYTES) return
+  const { bavail, bsize } = await statfs(dataDir)
+  if (bavail * bsize > SPARE_ROOM_BYTES * 10) await writeFile(file, Buffer.alloc(SPARE_ROOM_BYTES))
 }
 
 /**
@@ -144,6 +173,7 @@ export async function startFresh(dataDir: string): Promise<void> {
  */
 export async function completeRecovery(dataDir: string): Promise<void> {
   await pruneQuarantine(dataDir)
+  await rm(join(dataDir, UNFINISHED), { force: true })
   const files = await readdir(dataDir)
   if (files.includes(RUNTIME_DB_FILE)) {
     await rm(join(dataDir, RESTORING), { force: true })
@@ -158,6 +188,7 @@ export async function quarantineRuntimeDb(dataDir: string, now = new Date()): Pr
   const present = await readdir(dataDir)
   const files = DB_FILES.filter((name) => present.includes(name))
   if (files.length === 0) return undefined
+  await rm(join(dataDir, SPARE_ROOM), { force: true })
   const folder = await newFolder(join(dataDir, QUARANTINE_DIR), now.toISOString().replace(/[:.]/g, '-'))
   const moved: string[] = []
   try {
