@@ -174,3 +174,36 @@ test('a plant with several languages is named in that of the window, on every sc
   }
   await see('Shift-fr')
 })
+
+test("operators read the station's values in all texts, translated or not", async () => {
+  const alarm = { id: 'hi', type: 'HI', limit: 80, classId: 'high', message: 'string:hot' }
+  const { page } = await openWindow({
+    ...plant,
+    variables: [{ name: 'LINE', default: '2' }],
+    strings: [{ id: 'hot', values: { en: 'Line ${LINE} is too hot' } }],
+    tags: [
+      memoryTag('Zone', {
+        description: 'Zone of line ${LINE}',
+        source: { type: 'memory', initial: 90 },
+        alarms: [alarm] as never,
+      }),
+    ],
+    screens: [
+      {
+        ...screen('main', [
+          menu(),
+          element('alarms', 'core.alarmList', { y: 60, w: 600, h: 200 }),
+          element('tags', 'core.table', {
+            ...{ y: 280, w: 600, h: 200 },
+            props: { rowSource: 'all', columns: ['description'] },
+          }),
+        ]),
+        name: 'Line ${LINE}',
+      },
+    ] as unknown as ProjectDocument['screens'],
+  })
+  for (const text of ['Line 2 is too hot', 'Zone of line 2', 'Line 2']) {
+    await page.getByText(text, { exact: true }).first().waitFor()
+  }
+  expect(await page.locator('body').innerText()).not.toContain('${')
+})

@@ -4,7 +4,14 @@ import { projectFor, siteInfoFor } from './project-view.ts'
 
 const project = testProject({
   settings: { startScreen: 'boiler' },
-  variables: [{ name: 'LINE' }, { name: 'PLC_IP' }, { name: 'constructor' }, { name: 'SHIFT' }],
+  variables: [
+    { name: 'LINE' },
+    { name: 'PLC_IP' },
+    { name: 'constructor' },
+    { name: 'SHIFT' },
+    { name: 'HALL' },
+  ],
+  tags: [{ name: 'T', dataType: 'bool', source: { type: 'memory' }, description: 'In ${HALL}' }],
   strings: [{ id: 'shift', values: { en: 'Shift ${SHIFT}' } }],
   screens: [
     { id: 'boiler', name: 'Boiler', area: 'Boilers' },
@@ -56,7 +63,7 @@ test('an operator reads the screens of the own areas and nothing of how the plan
   const seen = projectFor(reader(['Line 1'], 'view'), project)!
   expect(seen.screens.map(({ id }) => id)).toEqual(['frame', 'details', 'line'])
   expect(seen.settings.startScreen).toBe('line')
-  expect(seen.variables.map(({ name }) => name)).toEqual(['LINE', 'constructor', 'SHIFT'])
+  expect(seen.variables.map(({ name }) => name)).toEqual(['LINE', 'constructor', 'SHIFT', 'HALL'])
   const text = JSON.stringify(seen)
   for (const hidden of ['secret()', 'PLC_IP', 'db.plant', 'orders', 'log_table', 'recipe_']) {
     expect(text).not.toContain(hidden)

@@ -19,7 +19,7 @@ import type { Session } from './session.ts'
 type Reader = Pick<Session, 'perms' | 'areas'>
 
 interface Views {
-  /** Names of the variables that screens, components and translated texts use. */
+  /** Names of the variables that people read the values of. */
   variables: Set<string>
   /** The reduced copies, by the areas they are for. */
   byAreas: Map<string, Project>
@@ -66,8 +66,9 @@ function views(project: Project): Views {
   return made
 }
 
-function renderVariables({ screens, components, strings, settings }: Project): Set<string> {
-  const text = JSON.stringify([screens, components, strings])
+function renderVariables({ name, screens, components, strings, tags, settings }: Project): Set<string> {
+  const told = tags.map(({ description, alarms }) => [description, alarms])
+  const text = JSON.stringify([name, screens, components, strings, told])
   const names = Array.from(text.matchAll(/\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g), ([, name]) => name!)
   // The frame around the screens of older projects shows the site's name.
   return new Set(settings.legacyFrame ? [...names, 'SITE_NAME'] : names)

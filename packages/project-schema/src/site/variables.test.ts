@@ -66,6 +66,7 @@ const project = Project.parse({
     { name: 'constructor' },
   ],
   connections: [{ id: 'plc', name: 'PLC', driver: 'modbus-tcp', params: { host: '${LINE}.plant' } }],
+  strings: [{ id: 'hot', values: { en: '${LINE} is too hot' } }],
   tags: [
     {
       name: 'Total',
@@ -91,6 +92,7 @@ test('the project to run holds the values in force', () => {
   expect(vars).toEqual({ LINE: 'north', NUMBER: 7 })
   const running = applyVars(project, vars)
   expect(running.name).toBe('Line north')
+  expect(running.strings?.[0]?.values).toEqual({ en: 'north is too hot' })
   expect(running.connections[0]?.params).toMatchObject({ host: 'north.plant' })
   expect(running.tags[0]).toMatchObject({
     description: 'Of north',

@@ -112,14 +112,26 @@ export function connectionVarProblems(connection: Connection, vars: VarValues): 
 export function applyVars(project: Project, vars: VarValues): Project {
   if (project.variables.length === 0 && Object.keys(vars).length === 0) return project
   return {
-    ...project,
-    name: fillTemplate(project.name, { vars }),
+    ...textsWithVars(project, vars),
     connections: project.connections.map((connection) => connectionWithVars(connection, vars)),
     ...(project.databases && {
       databases: project.databases.map((database) => databaseWithVars(database, vars)),
     }),
-    tags: project.tags.map((tag) => tagWithVars(tag, vars)),
   }
+}
+
+/** The project with the values of variables in what people read of it outside of its screens. */
+export function textsWithVars(project: Project, vars: VarValues): Project {
+  const fill = (text: string) => fillTemplate(text, { vars })
+  const strings = mapList(project.strings ?? [], (entry) =>
+    withFields(entry, { values: mapValues(entry.values, fill) }),
+  )
+  return withFields(project, {
+    name: fill(project.name),
+    tags: mapList(project.tags, (tag) => tagWithVars(tag, vars)),
+    screens: mapList(project.screens, (screen) => withFields(screen, { name: fill(screen.name) })),
+    ...(project.strings && { strings }),
+  })
 }
 
 function tagWithVars(tag: Tag, vars: VarValues): Tag {

@@ -1,4 +1,10 @@
-import { type Project, projectInLanguage, projectVarDefaults } from '@zelmora/project-schema'
+import {
+  type Project,
+  projectInLanguage,
+  projectVarDefaults,
+  textsWithVars,
+  type VarValues,
+} from '@zelmora/project-schema'
 import { Button, EmptyState, useTheme } from '@zelmora/ui'
 import { type EngineClient, OnScreenKeyboard, SystemContext, whileSomeoneActs } from '@zelmora/widgets'
 import Package from 'lucide-react/icons/package'
@@ -49,12 +55,12 @@ export function Shell({ client }: { client: EngineClient }) {
   })
 
   const { session, overlay } = state
-  const project = useShownProject(state)
   // The values that the station tells lack the variables of the window's own frame.
   const vars = useMemo(
-    () => project && { ...projectVarDefaults(project), ...site?.effective },
-    [project, site],
+    () => state.project && { ...projectVarDefaults(state.project), ...site?.effective },
+    [state.project, site],
   )
+  const project = useShownProject(state, vars)
   const plant = { control, state, project, site: site?.site, vars: vars ?? undefined }
   const system = useSystemApi(plant)
   const rt = useMemo<RtCtx>(
@@ -113,9 +119,12 @@ export function Shell({ client }: { client: EngineClient }) {
   )
 }
 
-/** The project as the window draws it: in the station's own theme and language. */
-function useShownProject(state: ShellState): Project | null {
-  const { project } = state
+/** The project as the window draws it: with the station's own values, theme and language. */
+function useShownProject(state: ShellState, vars: VarValues | null): Project | null {
+  const project = useMemo(
+    () => state.project && vars && textsWithVars(state.project, vars),
+    [state.project, vars],
+  )
   const theme = themeOf(state)
   const locale = localeOf(state)
   return useMemo(() => {
