@@ -1,3 +1,5 @@
+import { followTimeZone } from '@zelmora/project-schema/node'
+
 const WINDOW = /^(\d{1,2}):(\d{2})\s*[-–]\s*(\d{1,2}):(\d{2})$/
 
 /**
@@ -8,6 +10,7 @@ const WINDOW = /^(\d{1,2}):(\d{2})\s*[-–]\s*(\d{1,2}):(\d{2})$/
 export function inTimeWindow(window: string | undefined, date: Date, made: string | undefined): boolean {
   const match = WINDOW.exec(window?.trim() ?? '')
   if (!match || (made !== undefined && date.getTime() < Date.parse(made))) return false
+  followTimeZone()
   const [startHour = 0, startMinute = 0, endHour = 0, endMinute = 0] = match.slice(1).map(Number)
   const start = startHour * 60 + startMinute
   const end = endHour * 60 + endMinute

@@ -9,12 +9,11 @@ import type {
   SealIdentity,
 } from '@zelmora/plugin-api'
 import { messageOf, type Project } from '@zelmora/project-schema'
-import { lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
+import { followTimeZone, lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
 import { recordAfterwards } from './audit/record-afterwards.ts'
 import { type Clock, MachineClock } from './base/clock.ts'
 import { FailureLog } from './base/failure-log.ts'
 import { SystemLog } from './base/system-log.ts'
-import { followTimeZone } from './base/time-zone.ts'
 import { TrustedDate } from './base/trusted-date.ts'
 import { broadcastConnections } from './connections/connection-states.ts'
 import { ENGINE_VERSION, type EngineOptions } from './engine-options.ts'

@@ -438,6 +438,20 @@ test('an alarm that came and went while it was suppressed asks nobody for anythi
   ])
 })
 
+test('an alarm that was over when its suppression ended is not shown for the rest of its off-delay', () => {
+  configure(tag('A', { suppressWhen: 'cleaning', offDelayMs: 5000 }))
+  suppressing = true
+  alarms.tick()
+  set('A', 120)
+  set('A', 0)
+  suppressing = false
+  alarms.tick()
+  expect(states()).toEqual({})
+  clock.pass(5000)
+  alarms.tick()
+  expect(heard.filter((event) => event.startsWith('RTN'))).toHaveLength(1)
+})
+
 test('what suppresses an alarm has to be known, unless nobody knows the alarm itself', () => {
   const suppressWhen = 'clean'
   configure(
