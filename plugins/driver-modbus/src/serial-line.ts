@@ -162,6 +162,7 @@ export class SerialLine implements DeviceLine {
     if (isRead(request.code)) this.#open = [...this.#open, request]
     else this.#writes = [...this.#writes.slice(-MOST_OPEN), request]
     this.#newest = request
+    this.user.asked()
     this.#bus.send(telegram)
   }
 

@@ -148,6 +148,7 @@ export class SharedSocket {
     request.sentAt = performance.now()
     this.#request = request
     this.#isWriteOpen ||= !isRead(request.body[0]!)
+    request.line.user.asked()
     this.#socket?.write(networkTelegram(request.number, request.line.unitId, request.body))
   }
 

@@ -11,6 +11,12 @@ const YIELD_FACTOR = 5
 const AWAY_AFTER_MS = 1000
 /** So often, at least, a silent device is polled, and found again when it is back. */
 const LONGEST_REST_MS = 5000
+/**
+ * Where others wait for the road, a device is given no more than this, or so many times as long as it needed lately: its
+ * time-out may be far longer.
+ */
+const PATIENCE_MS = 2000
+const PATIENCE_FACTOR = 5
 
 export interface Job {
   user: RoadUser
@@ -97,6 +103,9 @@ export class RoadUser {
   /** How many these are, and how long they have waited together. */
   #missed = 0
   #waitedMs = 0
+  #askedAt = 0
+  /** How long the device needed lately for its slowest answer, also for one that came too late. */
+  #neededMs = 0
   readonly #rest = new GrowingPause(1000, LONGEST_REST_MS)
   #restsUntil = 0
 
@@ -109,8 +118,13 @@ export class RoadUser {
     this.turns.users.delete(this)
   }
 
+  asked(): void {
+    this.#askedAt = performance.now()
+  }
+
   /** The device has said something, also if nobody waits for that any more. */
   heard(): void {
+    this.#neededMs = Math.max(performance.now() - this.#askedAt, 0.9 * this.#neededMs)
     if (this.#missed === 0) return
     // After an outage of the whole road, all devices are polled again at once.
     const users = Array.from(this.turns.users)
@@ -154,8 +168,9 @@ export class RoadUser {
 
   /** How long a request may hold the road, if the device is given `timeoutMs`. */
   holdsMs(timeoutMs: number): number {
-    if (this.#missed === 0 || this.turns.users.size === 1) return timeoutMs
-    return Math.min(timeoutMs, Math.max(this.turns.shortestHoldMs, timeoutMs / 4 ** this.#missed))
+    if (this.turns.users.size === 1) return timeoutMs
+    const patienceMs = Math.min(timeoutMs, Math.max(PATIENCE_MS, PATIENCE_FACTOR * this.#neededMs))
+    return Math.min(patienceMs, Math.max(this.turns.shortestHoldMs, patienceMs / 4 ** this.#missed))
   }
 
   /** A silent device is in nobody's way when it is alone, or when all others are silent, too. */

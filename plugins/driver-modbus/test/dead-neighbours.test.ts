@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo, Server } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
-import { DrivenConnection, item } from '../test-support/driven-connection.ts'
+import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { gateway } from '../test-support/gateway.ts'
 import type { Responder } from '../test-support/modbus-device.ts'
 import { serialDevice } from '../test-support/serial-device.ts'
@@ -31,6 +31,11 @@ test.skipIf(!hasSerialLines).each([
   ['a serial line', 'modbus-rtu', serialPort],
   ['a gateway', 'modbus-tcp', (devices: Devices) => gatewayPort(devices, true)],
   ['a gateway that says nothing of it', 'modbus-tcp', (devices: Devices) => gatewayPort(devices, false)],
+  [
+    'a gateway, with a long time-out,',
+    'modbus-tcp',
+    async (devices: Devices) => ({ ...(await gatewayPort(devices, false)), timeoutMs: 30_000 }),
+  ],
 ] as const)(
   'dead devices on %s hardly hold up writes to the others, also when scripts write to all',
   async (_road, driver, open) => {
@@ -58,3 +63,21 @@ test.skipIf(!hasSerialLines).each([
     expect(healthy.written.at(-1)).toBe('hr:1 = 20')
   },
 )
+
+test('a device that needs long is read beside a quick one, as its time-out allows', async () => {
+  const [quick, slow] = [new TestDevice(), new TestDevice()]
+  for (const device of [quick, slow]) device.fill('hr', 0, 7)
+  slow.gate = () => pause(2500)
+  const params = await gatewayPort({ 1: quick.respond, 2: slow.respond }, false)
+  const connections = [1, 2].map(
+    (unitId) => new DrivenConnection('modbus-tcp', { ...params, unitId, timeoutMs: 30_000 }),
+  )
+  onTestFinished(async () => {
+    await Promise.all(connections.map((connection) => connection.disconnect()))
+  })
+  for (const connection of connections) {
+    await connection.setItems([item('hr:0')], 200)
+    await connection.connect()
+  }
+  for (const connection of connections) await eventually(() => expect(connection.shown('hr:0')).toBe(7))
+})
