@@ -176,15 +176,15 @@ function EmptyStation({ shortcut, openConsole }: EmptyStationProps) {
     <EmptyState
       className="zm-empty-station"
       icon={<Package aria-hidden size={24} />}
-      title="No project deployed"
+      title="No project is running"
       action={
         <Button variant="primary" size="xl" onClick={openConsole}>
           Open station console
         </Button>
       }
     >
-      Open the file from Zelmora Studio on this station, or an engineer deploys from the station console
-      {shortcut && ` (${shortcut})`}.
+      The station may still be loading the one that ran last. If it does not appear, an engineer finds the
+      reason in the station console{shortcut && ` (${shortcut})`}, and can deploy or roll back there.
     </EmptyState>
   )
 }
