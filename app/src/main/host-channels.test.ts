@@ -218,6 +218,24 @@ test('what a full disk takes only in part leaves the older file, and no half exp
   expect(readFileSync(chosen, 'utf8')).toBe('old')
 })
 
+test('a file is replaced also in a folder that takes no new ones', async () => {
+  const { writeFile } = promises
+  chosen = join(dataDir, 'chosen.csv')
+  writeFileSync(chosen, 'old')
+  promises.writeFile = async (file, data) => {
+    if (file !== chosen) throw Object.assign(new Error('permission denied'), { code: 'EACCES' })
+    await writeFile(file, data)
+  }
+  syncBuiltinESMExports()
+  try {
+    expect(await ask('file:save', { name: 'a.csv', content: 'new' })).toBe(chosen)
+  } finally {
+    promises.writeFile = writeFile
+    syncBuiltinESMExports()
+  }
+  expect(readFileSync(chosen, 'utf8')).toBe('new')
+})
+
 describe('a file dialog of an engineer', () => {
   const eve = { engineer: true, fresh: false, user: 'eve' }
   const channels = ['pkg:open', 'pkg:open-secrets', 'file:open-csv', 'file:save', 'report:pdf']

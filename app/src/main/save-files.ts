@@ -78,6 +78,8 @@ async function replaceFile(path: string, data: string | Uint8Array): Promise<voi
     await rename(unfinished, file)
   } catch (error) {
     await rm(unfinished, { force: true }).catch(() => {})
-    throw error
+    // Somebody may have the right to write to this file, but not to make others in its folder.
+    if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    await writeFile(file, data)
   }
 }
