@@ -31,6 +31,7 @@ const panel: ProjectDocument = {
           title: 'Last 10 minutes',
           tags: ['Pump1.Speed', 'Pump1.Current'],
         }),
+        element('low', 'core.trend', { x: 450, y: 500, w: 290, h: 120, props: { tags: ['Total'] } }),
         at(710, 'core.userBadge', 148, 40),
         ...['Έναρξη', 'تشغيل', 'Zażółć', 'Машина', 'Öffnen'].map((label, index) =>
           element(`small${index}`, 'core.button', {
@@ -131,6 +132,8 @@ test.each<[string, { scale?: number; fontFamily?: string }]>([
     })
   // The fonts for other languages are loaded later.
   await expect.poll(faults).toEqual([])
+  const curves = page.locator('[data-el="low"] .u-over')
+  expect(await curves.evaluate((box) => box.clientHeight)).toBeGreaterThan(20)
 })
 
 test('a trend with many pens names them all above its plot, and bars are told apart', async () => {

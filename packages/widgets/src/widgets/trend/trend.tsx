@@ -1,6 +1,6 @@
 import { finiteNumber, scaledPx } from '@zelmora/project-schema'
 import { ChartLineIcon } from 'lucide-react'
-import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { textWidth } from '../../screen/text-measure.ts'
 import type { WidgetCtx } from '../../widget-context.ts'
@@ -59,6 +59,14 @@ const DEFAULT_MINUTES = 10
 const MEASURE_MS = 250
 const HEADER = 36
 const FOOTER = 24
+/** The times below the curves, and the gap above them. */
+const TIMES = 30
+const LEAST_CURVES = 40
+
+/** Texts grow only as far as they leave room for the curves. */
+function trendTextScale({ el, textScale }: WidgetCtx): number {
+  return Math.min(textScale, Math.max(1, (el.h - LEAST_CURVES) / (HEADER + FOOTER + TIMES)))
+}
 
 function viewOf({ el: { props, w, h }, textScale, locale }: WidgetCtx): TrendView {
   const right = y2TagNames(props)
@@ -79,7 +87,8 @@ function viewOf({ el: { props, w, h }, textScale, locale }: WidgetCtx): TrendVie
   }
 }
 
-function Trend(ctx: WidgetCtx) {
+function Trend(given: WidgetCtx) {
+  const ctx = { ...given, textScale: trendTextScale(given) }
   const { client, mode } = ctx
   const view = viewOf(ctx)
   const plotBox = useRef<HTMLDivElement>(null)
@@ -127,7 +136,7 @@ function Trend(ctx: WidgetCtx) {
     fs(ctx, 26),
   )
   return (
-    <div className="hmi-trend hmi-data-card">
+    <div className="hmi-trend hmi-data-card" style={{ '--zm-ts': view.textScale } as CSSProperties}>
       <header>
         <span className="title" style={{ fontSize: titleSize }}>
           {title}
