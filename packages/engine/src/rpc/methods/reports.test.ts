@@ -48,3 +48,21 @@ test('runs a report of the project in the time zone of the station, on a full di
   audit.writeWaiting()
   expect(audit.query()).toHaveLength(2)
 })
+
+test('each client gets its reports one after the other', async () => {
+  const station = memoryStation({ scripts: false })
+  placeProject(station, { reports: [{ id: 'daily', name: 'Daily', blocks: [{ type: 'auditExtract' }] }] })
+  let atOnce = 0
+  let most = 0
+  station.stores.audit.queryInSlices = async () => {
+    atOnce += 1
+    most = Math.max(most, atOnce)
+    await new Promise((resolve) => setTimeout(resolve))
+    atOnce -= 1
+    return []
+  }
+  const ann = signedIn(station, 'ann', ['report.run'])
+  const run = () => station.dispatcher.call(ann, 'reports.run', { reportId: 'daily' })
+  expect(await Promise.all([run(), run(), run()])).toHaveLength(3)
+  expect(most).toBe(1)
+})

@@ -29,6 +29,7 @@ export function reportMethods(parts: ReportMethodsParts): Methods {
     },
     'reports.run': {
       permission: 'report.run',
+      isLong: true,
       run: async (session, { reportId, language }): Promise<ReportOutput> => {
         const user = sessions.sessionUser(session)
         const { project, running, site } = state
