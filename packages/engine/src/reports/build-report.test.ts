@@ -146,7 +146,7 @@ test.each([
   ['-1+cmd', `'-1+cmd`],
   ['\tx', `'\tx`],
   ['+49.5', '+49.5'],
-  ['ann\r=1+1', '"ann\r=1+1"'],
+  ['ann\r=1+1', `"ann\r'=1+1"`],
   ['x;=1+1', "x;'=1+1"],
 ])('a name typed at the sign-in does not run in a spreadsheet: %j', async (user, cell) => {
   audit.log({ ts: NOW, user, action: 'auth.login_failed', target: 'x' })

@@ -1,16 +1,18 @@
 /** With the separators of any language. */
-const SIGNED_NUMBER = /^[-+]\d[\d.,'’\u00a0\u202f]*(e[+-]?\d+)?$/i
+const SIGNED_NUMBER = String.raw`[-+]\d[\d.,'’\u00a0\u202f]*(?:e[-+]?\d+)?`
 
 /** Where spreadsheets are Japanese, the wide forms of these signs begin a formula, too. */
-const FORMULA = /^"*[=+\-@＝＋－＠\t\r]/
+const FORMULA = String.raw`"*[=+\-@＝＋－＠\t\r]`
 
 /**
- * The text with an apostrophe wherever a spreadsheet would run it as a formula. Where numbers have a decimal comma,
- * semicolons separate columns, so that a formula can also begin after one, whatever quotes are around it.
+ * Where a formula begins. Where numbers have a decimal comma, semicolons separate columns, and then the quotes around a
+ * text do not count: a cell can also begin after a semicolon or a line break in it.
  */
+const FORMULA_START = new RegExp(`(?<=^|[;\\r\\n])(?=${FORMULA})(?!${SIGNED_NUMBER}(?:[;\\r\\n]|$))`, 'gi')
+
+/** The text with an apostrophe wherever a spreadsheet would run it as a formula. */
 export function withoutFormulas(text: string): string {
-  const parts = text.split(';')
-  return parts.map((part) => (FORMULA.test(part) && !SIGNED_NUMBER.test(part) ? `'${part}` : part)).join(';')
+  return text.replace(FORMULA_START, "'")
 }
 
 export function quotedCell(text: string): string {
