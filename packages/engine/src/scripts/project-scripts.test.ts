@@ -436,6 +436,7 @@ test.each([
   ['event.value', 'tags.write("Command", 0)'],
   ['tag("Command")', 'tags.write("Command", 0)'],
   ['tag("Command")', 'setTimeout(() => tags.write("Command", 0), 10)'],
+  ['tag(event.tag)', 'tags.write(event.tag, 0)'],
 ])(
   'no command takes the place of another, nor is one carried out twice: %s, %s',
   async (command, setBack) => {

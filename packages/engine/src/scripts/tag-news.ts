@@ -42,6 +42,6 @@ export class TagNews {
  * Each value is a command of its own then, also where the next one comes before the script.
  */
 export function isCommandOf(code: string, tag: string): boolean {
-  const setBack = code.matchAll(/\bwrite\(\s*(['"`])(.+?)\1\s*,\s*(?:0|false)\s*\)/g)
-  return Array.from(setBack).some(([, , name]) => name === tag)
+  const setBack = code.matchAll(/\bwrite\(\s*(?:event\.tag|(['"`])(.+?)\1)\s*,\s*(?:0|false)\s*\)/g)
+  return Array.from(setBack).some(([, , name = tag]) => name === tag)
 }
