@@ -53,6 +53,11 @@ const SHORT_CALL_MS = 2500
  * on, a link over which nothing has come for so long after a question is replaced by a new one.
  */
 const SILENT_MS = 4000
+/**
+ * A write asks the server for as long as an earlier one still asks. As the server answers in order, a slow one gets a speed
+ * before the "Start" that follows it. But after so many answers, the earlier write is taken to wait for a device.
+ */
+const MOST_QUESTIONS = 3
 /** A session gets so long to end in order: the server then has its place free at once. */
 const GOODBYE_MS = 800
 const SERVER_STATE = nodeIdOf('i=2259')!
@@ -76,6 +81,8 @@ export class OpcUaClient {
   readonly #nodes = new Map<string, NodeId>()
   /** When the server last answered a request for values, in monotonic milliseconds. Reports come unasked. */
   #answeredAt = Number.NEGATIVE_INFINITY
+  /** The writes that ask the server something before they are sent, in their order. */
+  readonly #asking = new Set<symbol>()
   /** The writes that were sent and have no answer yet. */
   #openWrites = 0
   #nodesPerRead = ITEMS_PER_CALL
@@ -272,6 +279,22 @@ export class OpcUaClient {
     valueAs: (nodeType: DataType | undefined) => VariantOptions,
     startBefore: number,
   ): Promise<StatusCode> {
+    const hadType = this.#types.has(address)
+    const { answer } = await this.#send(address, valueAs, startBefore)
+    const status = await answer
+    this.#answeredAt = performance.now()
+    if (status.isBad()) this.#types.delete(address)
+    // The node may have come back with another type.
+    const isOutdated = hadType && status.equals(StatusCodes.BadTypeMismatch)
+    return isOutdated ? this.write(address, valueAs, startBefore) : status
+  }
+
+  /** Completes when the write has left. */
+  async #send(
+    address: string,
+    valueAs: (nodeType: DataType | undefined) => VariantOptions,
+    startBefore: number,
+  ): Promise<{ answer: Promise<StatusCode> }> {
     const { bytesRead } = this.#client
     const askedAt = performance.now()
     const inTime = <Answer>(answer: Promise<Answer>) =>
@@ -281,25 +304,34 @@ export class OpcUaClient {
         if (isSilent && this.#openWrites === 0 && this.#context.isOutputOn()) this.#giveUp()
         return writeTimeout()
       })
-    const nodeId = this.nodeAt(address)
-    const knownType = this.#types.get(address)
-    const value = valueAs(knownType ?? (await inTime(this.#readType(address, nodeId))))
-    if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
-    if (performance.now() > startBefore) writeTimeout()
+    const turn = Symbol(address)
+    this.#asking.add(turn)
+    try {
+      const nodeId = this.nodeAt(address)
+      const value = valueAs(this.#types.get(address) ?? (await inTime(this.#readType(address, nodeId))))
+      for (let questions = 0; questions < MOST_QUESTIONS; questions += 1) {
+        const [first] = this.#asking
+        if (first === turn) break
+        await inTime(this.read([SERVER_STATE]))
+      }
+      if (performance.now() - this.#answeredAt > JUST_ANSWERED_MS) await inTime(this.read([SERVER_STATE]))
+      if (performance.now() > startBefore) writeTimeout()
+      return { answer: this.#writeNow(nodeId, value) }
+    } finally {
+      this.#asking.delete(turn)
+    }
+  }
+
+  async #writeNow(nodeId: NodeId, value: VariantOptions): Promise<StatusCode> {
+    const { session } = this
     this.#openWrites += 1
-    const status = await this.session
-      .write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
-      .catch((failure: unknown) => {
-        throw new Error(notAnswered(messageOf(failure)))
-      })
-      .finally(() => {
-        this.#openWrites -= 1
-      })
-    this.#answeredAt = performance.now()
-    if (status.isBad()) this.#types.delete(address)
-    // The node may have come back with another type.
-    const isOutdated = knownType !== undefined && status.equals(StatusCodes.BadTypeMismatch)
-    return isOutdated ? this.write(address, valueAs, startBefore) : status
+    try {
+      return await session.write({ nodeId, attributeId: AttributeIds.Value, value: { value } })
+    } catch (failure) {
+      throw new Error(notAnswered(messageOf(failure)))
+    } finally {
+      this.#openWrites -= 1
+    }
   }
 
   /** The type in which a node stores its value; `undefined` when the server does not tell. */

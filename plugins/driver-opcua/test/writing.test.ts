@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { Cable } from '@zelmora/project-schema/test-support'
 import { DataType, type DataValue, StatusCodes } from 'node-opcua-client'
 import { expect, onTestFinished, test } from 'vitest'
 import {
@@ -110,6 +111,41 @@ test('a write that is never answered holds up only those to its own node', async
   await eventually(() => expect(arrived.at(-1)).toBe('N0 6'))
   await connection.disconnect()
   expect(await lost).toMatchObject([{ ok: false, error: expect.stringMatching(/^sent, but not answered/) }])
+})
+
+test('a slow server gets writes in their order, though it has to tell the type of the first node', async () => {
+  const slow = await startTestServer(0)
+  slow.addNode('Speed', { dataType: DataType.Double, value: 1 }, { dataType: 'Duration' })
+  const line = new Cable(slow.port)
+  let next: NodeJS.Timeout | undefined
+  onTestFinished(async () => {
+    clearInterval(next)
+    line.cut()
+    await slow.close()
+  })
+  const connection = await connect([], { endpointUrl: `opc.tcp://127.0.0.1:${await line.open()}` })
+  await connection.write([{ ...item('Bool'), value: false }], soon())
+  const arrived: string[] = []
+  for (const name of ['Speed', 'Bool']) {
+    slow.answerWrites(name, () => {
+      arrived.push(name)
+      return StatusCodes.Good
+    })
+  }
+  line.hold()
+  next = setInterval(() => {
+    line.deliver()
+    line.hold()
+  }, 300)
+  const written = await connection.write(
+    [
+      { ...item('Speed'), value: 7 },
+      { ...item('Bool'), value: true },
+    ],
+    performance.now() + 60_000,
+  )
+  expect(written).toMatchObject([{ ok: true }, { ok: true }])
+  expect(arrived).toEqual(['Speed', 'Bool'])
 })
 
 test('a write that the server takes in its own way is told as done', async () => {
