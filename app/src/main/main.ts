@@ -108,7 +108,7 @@ const policy = new PolicyInForce({
 const gates = new Gates(engine, policy)
 const log = engine.logLine.bind(engine)
 const send = (channel: string, payload: unknown) => window?.send(channel, payload)
-const restoredNotice = new RestoredNotice(engine, (notice) => send('runtime:lasting-notice', notice))
+const restoredNotice = new RestoredNotice(dataDir, engine, (notice) => send('runtime:lasting-notice', notice))
 
 const incoming = new IncomingSlot()
 const announcer = new FileAnnouncer(

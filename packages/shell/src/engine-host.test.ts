@@ -347,7 +347,7 @@ describe('recovery', () => {
   test('takes an older backup each time until an engine runs', async () => {
     backup('runtime-20250101-030000.db')
     backup('runtime-20250102-030000.db')
-    const restores: object[] = []
+    const restores: unknown[] = []
     host = new EngineHost({ ...options, onRestored: (restored) => restores.push(restored) })
     host.start()
     const restored: (string | undefined)[] = []

@@ -57,8 +57,8 @@ export interface EngineHostOptions {
   /** The station's data key. Asked for at every start, since a locked keychain may be unlocked by then. */
   dataKey?(): Promise<HostDataKey>
   onPolicyChanged?(): void
-  /** An engine runs on a restored backup. */
-  onRestored?(restored: Restored): void
+  /** An engine runs on a restored backup, or will run on an empty database. */
+  onRestored?(restored: Restored | undefined): void
   onLog?(level: LogLevel, message: string): void
 }
 
@@ -293,6 +293,7 @@ export class EngineHost {
       }
       await startFresh(this.dataDir)
       this.#restored = undefined
+      this.#options.onRestored?.(undefined)
       return 'Started with an empty runtime database'
     } finally {
       unlock()

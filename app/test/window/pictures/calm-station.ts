@@ -22,7 +22,7 @@ export const calmStation: PicturedStation = {
     restored: async ({ page }) => {
       const now = { file: 'a', name: 'Demo pump station', deployedAt: '2026-03-02T09:00:00Z' }
       const before = { ...now, file: 'b', deployedAt: '2026-03-12T12:00:00Z' }
-      const notice = restoredNotice({ backup: '', before, now })
+      const notice = restoredNotice({ backup: 'runtime-20260310-030000.db', before, now })
       await page.evaluate((notice) => window.played.tell('lastingNotice', notice), notice)
       await page.getByText('Backup restored').waitFor()
     },
