@@ -205,3 +205,46 @@ test('another value of a parameter brings its own rows at once, and never those 
   await choose(4, 10_000)
   expect(shown).toHaveLength(4)
 })
+
+test.each([10, 250])(
+  'a parameter that never stands still neither hides the rows nor floods the database (%i ms for an answer)',
+  async (answerMs) => {
+    const clock = new WindowTestClock()
+    const values = new Map([['Weight', { v: 0 }]])
+    let changed = () => {}
+    let questions = 0
+    let weighed = 0
+    const call = async () => {
+      questions += 1
+      weighed = values.get('Weight')!.v
+      await new Promise<void>((resolve) => clock.after(answerMs, resolve))
+      return { ...result, refreshMs: 60_000 }
+    }
+    const watch = (_tag: string, onChange: () => void) => {
+      changed = onChange
+      return () => {}
+    }
+    const shown: string[] = []
+    startQueryPoll(
+      { ...pollOf(call), client: { call, values, watch } as never, tags: ['Weight'] },
+      ({ kind }) => shown.push(kind),
+      clock,
+    )
+    const weigh = async (times: number) => {
+      for (let time = 0; time < times; time += 1) {
+        values.set('Weight', { v: values.get('Weight')!.v + 1 })
+        changed()
+        await clock.pass(100)
+      }
+    }
+    await weigh(110)
+    questions = 0
+    shown.length = 0
+    await weigh(300)
+    expect([...new Set(shown)]).toEqual(['ok'])
+    expect(shown.length).toBeGreaterThan(4)
+    expect(questions).toBeLessThan(7)
+    await clock.pass(5300)
+    expect(weighed).toBe(values.get('Weight')!.v)
+  },
+)

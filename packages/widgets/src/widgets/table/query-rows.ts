@@ -196,6 +196,12 @@ function refreshMs(ms: number | undefined): number {
 
 /** Rows that come so soon take the place of the old ones without a word. */
 const QUIET_MS = 200
+/**
+ * Nobody chooses for so long without a rest: such a parameter is measured. Its rows are asked for now and then, and shown
+ * although it has another value by then.
+ */
+const RESTLESS_MS = 5000
+const REST_MS = 1000
 
 interface QueryPoll {
   client: Pick<EngineClient, 'call' | 'values' | 'watch'>
@@ -225,8 +231,20 @@ export function startQueryPoll(
   let background = false
   const parameters = () => JSON.stringify(tags.map((tag) => client.values.get(tag)?.v))
   let asked = parameters()
+  let nextAt = Number.POSITIVE_INFINITY
+  let changedAt = Number.NEGATIVE_INFINITY
+  let changingSince = 0
+  const isRestless = () => changedAt - changingSince > RESTLESS_MS && clock.now() - changedAt < REST_MS
 
+  const askIn = (ms: number) => {
+    const at = clock.now() + ms
+    if (at >= nextAt) return
+    cancel()
+    nextAt = at
+    cancel = clock.after(ms, () => void ask())
+  }
   const ask = async () => {
+    nextAt = Number.POSITIVE_INFINITY
     isAsking = true
     asked = parameters()
     let state: QueryState
@@ -244,7 +262,8 @@ export function startQueryPoll(
     }
     isAsking = false
     if (isEnded) return
-    if (asked !== parameters()) return ask()
+    const isOutdated = asked !== parameters()
+    if (isOutdated && !isRestless()) return ask()
     cancelLoading?.()
     cancelLoading = undefined
     onState(state)
@@ -252,18 +271,16 @@ export function startQueryPoll(
     else {
       const pause = refreshMs(nextMs)
       // Rows that change once an hour are not missing for an hour because the database was away for a second.
-      cancel = clock.after(
-        state.kind === 'error' ? Math.min(pause, USUAL_REFRESH_MS) : pause,
-        () => void ask(),
-      )
+      askIn(isOutdated || state.kind === 'error' ? Math.min(pause, USUAL_REFRESH_MS) : pause)
     }
   }
   const changed = () => {
     if (asked === parameters()) return
-    cancelLoading ??= clock.after(QUIET_MS, () => onState({ kind: 'loading' }))
-    if (isAsking) return
-    cancel()
-    void ask()
+    const now = clock.now()
+    if (now - changedAt > REST_MS) changingSince = now
+    changedAt = now
+    if (!isRestless()) cancelLoading ??= clock.after(QUIET_MS, () => onState({ kind: 'loading' }))
+    if (!isAsking) askIn(isRestless() ? USUAL_REFRESH_MS : 0)
   }
   const releases = tags.map((tag) => client.watch(tag, changed))
   const end = () => {
