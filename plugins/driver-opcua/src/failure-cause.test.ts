@@ -16,6 +16,10 @@ test.each<[object, string]>([
   ],
   [{ message: 'got ETIMEDOUT\nmore' }, 'ETIMEDOUT: got ETIMEDOUT'],
   [{ message: 'odd\nmore' }, 'ConnectFailed: odd'],
+  [
+    { message: 'TCP_transport7: socket has been disconnected by third party' },
+    'ConnectFailed: the server has ended the connection',
+  ],
 ])('%j has a cause', (failure, cause) => expect(opcuaCause(failure, 'ConnectFailed')).toBe(cause))
 
 test.each([

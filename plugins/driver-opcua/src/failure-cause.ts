@@ -32,6 +32,9 @@ const ERRNO = new RegExp(
   ].join('|')})\\b`,
 )
 
+/** What the library says when the other side ends the connection. */
+const ENDED = /^(\w+: socket has been disconnected by third party|Connection Break)$/
+
 interface OpcUaFailure {
   message?: string
   code?: unknown
@@ -57,7 +60,8 @@ export function opcuaCause(failure: unknown, fallback: string): string {
     const errorName = ERRNO.exec(inside)?.[0]
     if (errorName) return `${errorName}: ${inside}`
   }
-  return `${ERRNO.exec(text)?.[0] ?? fallback}: ${firstLine}`
+  const told = firstLine.replace(ENDED, 'the server has ended the connection')
+  return `${ERRNO.exec(text)?.[0] ?? fallback}: ${told}`
 }
 
 function withCode(code: string, text: string): string {

@@ -145,7 +145,7 @@ export class OpcUaClient {
     await withCause('ConnectFailed', this.#openChannel())
     await this.#checkServer()
     await withCause('SessionFailed', this.#signIn())
-    await this.#readLimits(items)
+    await withCause('SessionFailed', this.#readLimits(items))
     await this.#findNamespaces(items)
   }
 
@@ -207,7 +207,7 @@ export class OpcUaClient {
   }
 
   async #findNamespaces(items: readonly DriverItem[]): Promise<void> {
-    const names = await this.#readNamespaceNames()
+    const names = await withCause('SessionFailed', this.#readNamespaceNames())
     this.#namespaceNames = names.join('\n')
     this.#renumbering = await checkNamespaces(this.#settings.knownNamespacesFile, names, items)
     if (this.#renumbering.size > 0) {
@@ -359,9 +359,9 @@ export class OpcUaClient {
   }
 }
 
-async function withCause(fallback: string, step: Promise<void>): Promise<void> {
+async function withCause<Result>(fallback: string, step: Promise<Result>): Promise<Result> {
   try {
-    await step
+    return await step
   } catch (failure) {
     throw new Error(opcuaCause(failure, fallback))
   }

@@ -30,7 +30,12 @@ const SIGN_IN_REFUSED = /^Bad(Identity|User)/
 const SECOND_SIGN_IN_MS = 10_000
 /** Servers lock accounts after a few refusals in a short time, also for the people and machines that share them. */
 const LATER_SIGN_INS_MS = 15 * 60_000
+/** Where a password was right before, the server has most likely lost its directory of users, which may be restarting. */
+const SIGN_INS_AGAIN_MS = [SECOND_SIGN_IN_MS, 60_000, 5 * 60_000]
 const COUNTDOWN_MS = 10_000
+
+/** By connection, the password that its server has taken last. */
+const rightPasswords = new Map<string, string | undefined>()
 
 /** Keeps a session and a subscription with one server, from one start to the next. */
 export class OpcUaConnection implements DriverConnection {
@@ -134,17 +139,20 @@ export class OpcUaConnection implements DriverConnection {
 
   async #openWithRetries(): Promise<OpcUaClient> {
     const growing = new GrowingPause(FIRST_PAUSE_MS, LONGEST_PAUSE_MS)
-    let signInPauseMs = SECOND_SIGN_IN_MS
+    const { connectionId, password } = this.#settings
+    const wasRight = password !== undefined && rightPasswords.get(connectionId) === password
+    const signInPauses = wasRight ? [...SIGN_INS_AGAIN_MS] : [SECOND_SIGN_IN_MS]
     for (let attempt = 1; ; attempt += 1) {
       try {
-        return await this.#open()
+        const client = await this.#open()
+        rightPasswords.set(connectionId, password)
+        return client
       } catch (failure) {
         const cause = messageOf(failure)
         this.#diagnostics.lastError = cause
         if (FINAL_FAILURE.test(cause) || attempt === MOST_ATTEMPTS) throw failure
         if (SIGN_IN_REFUSED.test(cause)) {
-          await this.#countDown(signInPauseMs, cause)
-          signInPauseMs = LATER_SIGN_INS_MS
+          await this.#countDown(signInPauses.shift() ?? LATER_SIGN_INS_MS, cause)
           continue
         }
         // The report on a failure without a reason of its own looks for one, which then stays while it holds.

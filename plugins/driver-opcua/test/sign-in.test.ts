@@ -2,9 +2,11 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import {
+  cable,
   connect,
   eventually,
   folder,
+  port,
   server,
   shown,
   statuses,
@@ -44,6 +46,28 @@ test('a refused password is tried twice, and then rarely', async () => {
   vi.useRealTimers()
   await connect([], { ...signIn, password: 'secret' })
   expect(statuses.at(-1)).toBe('connected')
+})
+
+test('a password that was right is tried again while the server may have lost its directory of users', async () => {
+  const { isValidUser } = server.server.userManager
+  onTestFinished(() => void Object.assign(server.server.userManager, { isValidUser }))
+  await connect([], { auth: 'username', username: 'ann', password: 'secret' })
+  Object.assign(server.server.userManager, { isValidUser: async () => false })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  cable.cut()
+  await cable.open(port)
+  for (const seconds of [10, 60, 300]) {
+    await eventually(() =>
+      expect(statuses.at(-1)).toMatch(`backoff retrying in ${seconds} s: BadUserAccessDenied: `),
+    )
+    if (seconds === 300) Object.assign(server.server.userManager, { isValidUser })
+    for (let left = seconds; left > 0; left -= 10) {
+      const told = statuses.length
+      vi.advanceTimersByTime(10_000)
+      await eventually(() => expect(statuses.length).toBeGreaterThan(told))
+    }
+  }
+  await eventually(() => expect(statuses.at(-1)).toBe('connected'))
 })
 
 test('another server at the same address gets no password', async () => {
