@@ -179,21 +179,25 @@ test('keeps no long message of a client that may only look, even while it is inc
   expect([code, String(reason)]).toEqual([1009, expect.stringContaining('sign in')])
 })
 
-test('all clients together that may only look ask one question in each turn of the event loop', async () => {
+test.each([
+  ['one long question', 10, 'one'],
+  ['many short ones', 0, 'many'],
+])('all clients together that may only look ask %s in a turn of the event loop', async (_what, ms, most) => {
   const engine = Object.assign(new FakeEngine(), { perms: new Set(['view']) })
   const order: string[] = []
   engine.handle = async () => {
-    // The questions of all clients arrive meanwhile.
-    if (order.length === 0) for (const end = performance.now() + 200; performance.now() < end; );
+    // The questions of all clients arrive during the first.
+    for (const end = performance.now() + (order.length === 0 ? 200 : ms); performance.now() < end; );
     order.push('question')
     setImmediate(() => order.push('others'))
   }
   server = await startWsServer(engine, { token: 't' })
-  const clients = Array.from({ length: 20 }, () => open('?token=t'))
+  const clients = Array.from({ length: 40 }, () => open('?token=t'))
   await Promise.all(clients.map((client) => once(client, 'open')))
   for (const client of clients) client.send('{"method":"any"}')
-  await eventually(() => expect(order).toHaveLength(40))
-  expect(order.join(' ')).not.toContain('question question question')
+  await eventually(() => expect(order).toHaveLength(80))
+  const hasMany = order.join(' ').includes('question question question')
+  expect(hasMany ? 'many' : 'one').toBe(most)
 })
 
 test('takes no further question from an onlooker who does not read the answers', async () => {

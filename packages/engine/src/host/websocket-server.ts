@@ -127,11 +127,21 @@ function textEncoder(): Encode {
   }
 }
 
-let lastTurn = Promise.resolve()
+/** So long, in ms, the clients that may only look have in each turn of the event loop, all together. */
+const ONLOOKERS_MS = 5
 
-/** The clients that may only look ask one question in each turn of the event loop, all together. */
+let lastTurn = Promise.resolve()
+let turnEndsAt = 0
+
+/** Completes when an onlooker's next question may be taken up: many short ones or a single long one in each turn. */
 function turnOfOnlookers(): Promise<void> {
-  lastTurn = lastTurn.then(() => nextTurn())
+  lastTurn = lastTurn.then(async () => {
+    // Only then the question before has taken its time.
+    await new Promise<void>((resolve) => process.nextTick(resolve))
+    if (performance.now() < turnEndsAt) return
+    await nextTurn()
+    turnEndsAt = performance.now() + ONLOOKERS_MS
+  })
   return lastTurn
 }
 
