@@ -301,8 +301,11 @@ export interface EngineMethods {
   }
   'db.tableRows': { params: WidgetAddress; result: TableRowsResult }
 
-  /** `cid` ties the audit rows of the run together. */
-  'scripts.run': { params: { scriptId: string }; result: ScriptRunResult & { cid: string } }
+  /** The widget is the one that runs the script. `cid` ties the audit rows of the run together. */
+  'scripts.run': {
+    params: { scriptId: string } & Partial<WidgetAddress>
+    result: ScriptRunResult & { cid: string }
+  }
   'scripts.test': { params: { code: string; timeoutMs?: number | undefined }; result: ScriptTestResult }
   /** By script id. */
   'scripts.stats': { params: NoParams; result: Record<string, ScriptStats> }

@@ -1,6 +1,7 @@
 import type { DbStatus, ScriptUiAction, TagValue, Vqt } from '@zelmora/plugin-api'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import type { RunOutputs } from '../scripts/run-outputs.ts'
+import type { BegunByElement } from '../writes/ending-scripts.ts'
 
 /**
  * All that script code can reach of the engine. Each operation may be missing: the script is then answered as if the
@@ -94,6 +95,10 @@ export interface ScriptCaller {
   told: Set<string>
   /** The tags at which the run gave way to what somebody has written. What it writes there later is newer. */
   gaveWay: Set<string>
+  /** Set where an element has started the run and is to end by another script what this one switches on. */
+  begun?: BegunByElement | undefined
+  /** Set where the run ends what its element has begun: it may still switch things off when its operator has left. */
+  ended?: BegunByElement | undefined
 }
 
 export type ScriptLogLevel = 'info' | 'warn' | 'error'

@@ -47,6 +47,7 @@ export function writeForRun(
     begunAt: isEnd || caller?.gaveWay.has(tag) ? askedAt : begunAt,
     askedAt,
     finishes: isEnd && caller && outputs?.has(tag),
+    rights: isEnd ? caller?.ended?.rights : undefined,
     correlationId: cid,
   }
   const isDevice = (name: string) => tags.definition(name)?.source.type === 'device'
@@ -57,12 +58,17 @@ export function writeForRun(
 
   const refusal = caller && writes.checkWrite(request).refusal
   if (refusal) {
-    caller.denied.push(refusal.error)
+    // It has nothing to begin any more.
+    const isLeftOut = caller.ended && !isEnd && refusal.code === 'session_ended'
+    if (!isLeftOut) caller.denied.push(refusal.error)
     log.log('warn', `script ${scriptId} (run by ${caller.user}) write ${clip(tag)} refused: ${refusal.error}`)
     refused(refusal.code)
   }
   const wasOn = outputs?.has(tag)
-  if (!refusal && !isEnd) outputs?.set(tag, askedAt)
+  if (!refusal && !isEnd) {
+    outputs?.set(tag, askedAt)
+    caller?.begun?.outputs.add(tag)
+  }
 
   const outcome = writes.writeTag(request).then(
     ({ ok, error }) => {
@@ -106,7 +112,9 @@ export function tellPanel(
 }
 
 /** Somebody who starts a script at a panel. */
-export function newCaller(who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station'>): ScriptCaller {
+export function newCaller(
+  who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station' | 'begun' | 'ended'>,
+): ScriptCaller {
   return { ...who, denied: [], underWay: [], gaveWay: new Set(), told: new Set() }
 }
 

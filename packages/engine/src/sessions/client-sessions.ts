@@ -75,6 +75,7 @@ export class ClientSessions {
       lastSeen: clock.monotonic(),
       works: new Map(),
       begunOutputs: new Map(),
+      begunScripts: new Map(),
       subs: new Set(),
       alarmsDirty: true,
       unmarked: 0,

@@ -1,6 +1,7 @@
 import type { EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
 import { isRecord, type Permission } from '@zelmora/project-schema'
 import type { BegunOutput } from '../writes/element-endings.ts'
+import type { BegunByElement } from '../writes/ending-scripts.ts'
 import type { ClientWork } from './client-work.ts'
 
 /** What a transport hands over for one client. */
@@ -38,6 +39,8 @@ export interface Session {
   readonly works: Map<number, ClientWork>
   /** What its elements have switched on and have yet to switch off. */
   readonly begunOutputs: Map<string, BegunOutput>
+  /** The scripts by which its elements are to end something. */
+  readonly begunScripts: Map<string, BegunByElement>
   /** Subscribed tags. */
   subs: Set<string>
   /** The session is owed the active alarm list. */

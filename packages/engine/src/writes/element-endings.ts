@@ -8,6 +8,7 @@ import {
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { TagDB } from '../tags/tag-database.ts'
+import { noteBegun } from './ending-scripts.ts'
 import { outputPlace } from './output-place.ts'
 import { hasOpenParameter } from './write-checks.ts'
 import { isOff, type WriteRequest } from './write-request.ts'
@@ -59,6 +60,10 @@ export class ElementEndings {
     if (!outputs || ends.get(request.tag)?.some((end) => this.#isSame(request.tag, end, request.value)))
       return
     const { actor, begunAt, source } = request
+    const session = this.#parts.sessions.find(actor.sessionId!)
+    if (session && !isOff(request.value)) {
+      noteBegun(session, actor.user, source, element)?.outputs.add(request.tag)
+    }
     for (const [name, values] of ends) {
       const tag = this.#parts.tags.definition(name)
       if (!tag || (name !== request.tag && !mayWrite(name))) continue

@@ -17,9 +17,10 @@ export type WriteAuthority =
 /** Decides by the rights at this moment: whoever asked may have signed out since. */
 export function writeAuthority(
   { options, sessions }: WriteAuthorityParts,
-  { actor, finishes, source }: WriteRequest,
+  { actor, finishes, rights, source }: WriteRequest,
 ): WriteAuthority | WriteRefusal {
   if (finishes) return { kind: 'release' }
+  if (rights) return { kind: 'session', ...rights }
   if (actor.sessionId !== undefined) {
     const writer = actor.onBehalfOf ?? actor.user
     const session = sessions.find(actor.sessionId)

@@ -1,6 +1,6 @@
 import type { AuditSource, FailureCode } from '@zelmora/plugin-api'
 import type { TagMeaning } from '@zelmora/project-schema'
-import type { SessionActor } from '../sessions/session.ts'
+import type { Session, SessionActor } from '../sessions/session.ts'
 
 /** Who or what asks for a write. */
 export interface WriteSource extends AuditSource {
@@ -36,6 +36,11 @@ export interface WriteRequest {
    * has lost the right. No client can say this of a write.
    */
   finishes?: boolean | undefined
+  /**
+   * What its user might do when that work began which the write ends. It is judged by these rights also if that user has
+   * left since. No client can say this of a write.
+   */
+  rights?: Pick<Session, 'areas' | 'perms'> | undefined
   /** Ties the audit rows of one request, script run or recipe load together. */
   correlationId: string
 }

@@ -13,6 +13,9 @@ const alarm = (message: string, scriptId: string) => ({
   loopIn: { type: 'script' as const, scriptId },
 })
 
+const door = (id: string, events: object) =>
+  element(id, 'core.button', { events: { ...events, release: [{ type: 'script', scriptId: 'shut' }] } })
+
 let station: Awaited<ReturnType<typeof scriptStation>>
 let operator: Session
 let engineer: Session
@@ -38,6 +41,11 @@ beforeEach(async () => {
     gates: `tags.write("Gate", true)
       setTimeout(() => tags.write("Gate2", true), 100)
       setTimeout(() => tags.write("Gate2", false), 200)`,
+    open: 'tags.write("Gate", true)',
+    shut: `tags.write("Gate", false)
+      tags.write("Gate2", true)
+      tags.write("North.Level", 0)
+      setTimeout(() => tags.write("Level", 0), 100)`,
     ack: 'return alarms.ack("all")',
     recipes: 'return [recipes.load("none", "A"), recipes.load("mix", "A"), recipes.load("north", "A")]',
     go: 'nav.goto("main"); log("secret"); return db.status("plant")',
@@ -79,6 +87,10 @@ beforeEach(async () => {
     screens: [
       screen('south', [element('l', 'core.component', { component: 'line' })]),
       screenWith('main', [...Object.keys(scripts), 'off', 'start']),
+      screen('doors', [
+        door('door', { press: [{ type: 'script', scriptId: 'open' }] }),
+        door('hatch', { press: [{ type: 'write', tag: 'Gate2', value: true }] }),
+      ]),
       screenWith('far', ['far'], north),
       screenWith('locked', ['locked'], {}, { permission: 'audit.view' }),
     ],
@@ -195,6 +207,63 @@ test('a script switches off what it has switched on also when its operator has l
   expect(cutOff()).toMatchObject({ v: false })
   expect(await leave('gates')).toEqual([['Gate', true]])
   expect(cutOff()).toMatchObject({ v: true, sub: 'gates' })
+})
+
+test('the script by which an element ends what it has begun runs for whoever has left, and only switches off', async () => {
+  const { device, sessions, state, tags, writes } = station
+  for (const tag of ['Gate', 'Gate2']) tags.applyRaw(tag, { v: false, q: 'good', ts: 0 })
+  const runBy = async (elementId: string, scriptId: string) =>
+    call(operator, 'scripts.run', { scriptId, screenId: 'doors', elementId })
+  const signIn = (user: string | null) => {
+    Object.assign(operator, { user, perms: new Set(user ? ['view', 'operate', 'setpoint'] : []) })
+  }
+  const press = () =>
+    writes.writeTag({
+      tag: 'Gate2',
+      value: true,
+      actor: sessions.sessionActor(operator),
+      source: { kind: 'ui', screenId: 'doors', elementId: 'hatch' },
+      correlationId: '',
+    })
+
+  await runBy('door', 'open')
+  signIn(null)
+  for (const [elementId, scriptId] of [
+    ['door', 'open'],
+    ['hatch', 'shut'],
+    ['', 'shut'],
+  ] as const) {
+    await expect(runBy(elementId, scriptId)).rejects.toMatchObject({ code: 'forbidden' })
+  }
+  device.written.length = 0
+  station.rows.length = 0
+  tags.set('Level', { v: 5, q: 'good', ts: 0 })
+  // The area "north" was never that of this operator.
+  expect(await runBy('door', 'shut')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^1 .*"north"/),
+  })
+  vi.advanceTimersByTime(100)
+  await station.idle()
+  expect(device.written).toEqual([['Gate', false]])
+  expect(tags.get('Level')!.v).toBe(0)
+  expect(station.rows.every(({ user }) => user === 'eva')).toBe(true)
+  await expect(runBy('door', 'shut')).rejects.toMatchObject({ code: 'forbidden' })
+
+  // Also where a write has begun it, and somebody else has signed in by then.
+  signIn('eva')
+  await press()
+  signIn('max')
+  device.written.length = 0
+  await runBy('hatch', 'shut')
+  expect(device.written).toEqual([['Gate', false]])
+
+  signIn('eva')
+  await press()
+  tags.applyRaw('Gate2', { v: true, q: 'good', ts: 0 })
+  signIn(null)
+  state.project!.scripts = []
+  await expect(runBy('hatch', 'shut')).rejects.toThrow('Unknown script. It was to switch off Gate2.')
 })
 
 test('a panel is told what the devices did not take of its script', async () => {

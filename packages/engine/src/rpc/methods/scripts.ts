@@ -11,15 +11,26 @@ const TEST_MS_MAX = 10_000
 
 type ScriptMethodParts = Pick<
   EngineParts,
-  'events' | 'log' | 'options' | 'overrides' | 'scripts' | 'sessions' | 'state' | 'stores'
+  | 'events'
+  | 'log'
+  | 'options'
+  | 'overrides'
+  | 'screens'
+  | 'scripts'
+  | 'sessions'
+  | 'state'
+  | 'stores'
+  | 'tags'
 >
 
 export function scriptMethods(parts: ScriptMethodParts) {
   const { options, overrides, scripts, sessions } = parts
   return {
     'scripts.run': {
-      permission: 'operate',
-      run: (session, { scriptId }, { begunAt }) => runActionScript(parts, session, textOf(scriptId), begunAt),
+      run(session, { elementId, scriptId, screenId }, { begunAt }) {
+        const source = { screenId: optStr(screenId), elementId: optStr(elementId) }
+        return runActionScript(parts, session, { scriptId: textOf(scriptId), source, begunAt })
+      },
     },
     'scripts.test': {
       permission: 'engineer',

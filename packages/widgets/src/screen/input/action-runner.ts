@@ -196,7 +196,8 @@ export class ActionRunner {
       else notify('err', 'Script failed', reason)
     }
     try {
-      const result = await client?.call('scripts.run', { scriptId }, requestOf(run))
+      const params = { scriptId, ...originOf(this.#screen, run.element) }
+      const result = await client?.call('scripts.run', params, requestOf(run))
       if (result && !result.ok) fail(result.error ?? '')
     } catch (failure) {
       fail(failureOf(failure).message)

@@ -201,13 +201,15 @@ test('a list ends with its user, but what it has switched on still goes off', as
 })
 
 test('an output is named whose "off" is a script that no longer runs', async () => {
-  const { log, operator, settled } = operate({
+  const { log, operator, sent, settled } = operate({
     'scripts.run': () => ({ ok: false, error: 'Unknown script' }),
   })
   operator.handle({ type: 'press', pointer: 1, target: 'script' })
   operator.handle({ type: 'up', pointer: 1, inside: true })
   await settled()
   expect(log).toEqual(['Run = true', 'err: Run may still be on: Script stop: Unknown script'])
+  // By its element, the engine knows what the script is to end, whoever is signed in by then.
+  expect(sent.at(-1)).toMatchObject({ method: 'scripts.run', screenId: 'main', elementId: 'script' })
 })
 
 test('an entry that is refused again and again is asked for five times', async () => {

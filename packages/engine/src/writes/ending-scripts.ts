@@ -1,0 +1,61 @@
+import { EVENT_NAMES, type ResolvedElement } from '@zelmora/project-schema'
+import type { Session } from '../sessions/session.ts'
+import type { WriteSource } from './write-request.ts'
+
+/** What somebody has begun by an element that ends it by a script of its own. */
+export interface BegunByElement {
+  user: string
+  /** What that user might do then. */
+  rights: Pick<Session, 'areas' | 'perms'>
+  /** The tags that were set to something else than "off". */
+  outputs: Set<string>
+}
+
+type ElementSource = Pick<WriteSource, 'screenId' | 'elementId'>
+
+/** No client shows so many elements at once that have begun something. */
+const MOST_SCRIPTS = 1000
+
+/** To be called when an element begins something for whoever is signed in. Answers where its outputs are noted. */
+export function noteBegun(
+  { areas, begunScripts, perms }: Session,
+  user: string,
+  source: ElementSource,
+  element: ResolvedElement,
+): BegunByElement | undefined {
+  const keys = scriptsIn(element, ['release', 'screenClose']).map((id) => keyOf(source, id))
+  if (keys.length === 0) return undefined
+  const known = keys.map((key) => begunScripts.get(key)).find((begun) => begun?.user === user)
+  const outputs = known?.outputs ?? new Set()
+  const begun = { user, rights: { perms: new Set(perms), areas: new Set(areas) }, outputs }
+  for (const key of keys) begunScripts.set(key, begun)
+  for (const oldest of [...begunScripts.keys()].slice(0, -MOST_SCRIPTS)) begunScripts.delete(oldest)
+  return begun
+}
+
+/** What the script is to end now, if it is that of an element which has begun something. It counts once. */
+export function takeBegun(
+  { begunScripts }: Session,
+  source: ElementSource,
+  scriptId: string,
+): BegunByElement | undefined {
+  const key = keyOf(source, scriptId)
+  const begun = begunScripts.get(key)
+  begunScripts.delete(key)
+  return begun
+}
+
+/** Whether the element starts the script other than to end something. */
+export function beginsWith(element: ResolvedElement, scriptId: string): boolean {
+  const beginnings = EVENT_NAMES.filter((name) => name !== 'release' && name !== 'screenClose')
+  return scriptsIn(element, beginnings).includes(scriptId)
+}
+
+function scriptsIn({ events }: ResolvedElement, names: readonly (typeof EVENT_NAMES)[number][]): string[] {
+  const actions = names.flatMap((name) => events[name] ?? [])
+  return actions.flatMap((action) => (action.type === 'script' ? [action.scriptId] : []))
+}
+
+function keyOf({ elementId, screenId }: ElementSource, scriptId: string): string {
+  return JSON.stringify([screenId, elementId, scriptId])
+}
