@@ -90,6 +90,28 @@ test('what is worked out from devices has no value before they have told theirs'
   expect(suppressed()).toBe(false)
 })
 
+test('a logger that a bit triggers finds what is worked out from the other values of the same message', async () => {
+  station = await scriptStation({
+    connections: [plc],
+    tags: [
+      deviceTag('Done'),
+      deviceTag('Gross', { dataType: 'float64' }),
+      computed('Net', 'tag("Gross") - 2'),
+    ],
+  })
+  const { tags } = station
+  const logged: unknown[] = []
+  // Loggers are told last.
+  tags.subscribe((name) => name === 'Done' && logged.push(tags.get('Net')?.v), 'loggers')
+  for (const gross of [12, 22]) {
+    tags.together(() => {
+      tags.applyRaw('Done', { v: gross === 12, q: 'good', ts: 0 })
+      tags.applyRaw('Gross', { v: gross, q: 'good', ts: 0 })
+    })
+  }
+  expect(logged).toEqual([10, 20])
+})
+
 test('a condition that holds by a lost value holds perhaps, unless it asks for the quality itself', async () => {
   station = await scriptStation({ tags: [memoryTag('Clean'), memoryTag('Dirty')] })
   const { scripts, tags } = station

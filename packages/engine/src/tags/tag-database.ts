@@ -150,7 +150,7 @@ export class TagDB {
   /** Tells the listeners the present value of a tag, so that they know it before its first change. */
   announce(name: string): void {
     const entry = this.#entries.get(name)
-    if (entry) this.#tell({ definition: entry.definition, value: entry.value, previous: entry.value })
+    if (entry) this.#tell([{ definition: entry.definition, value: entry.value, previous: entry.value }])
   }
 
   /**
@@ -164,7 +164,7 @@ export class TagDB {
       store()
     } finally {
       this.#untold = undefined
-      for (const change of changes) this.#tell(change)
+      this.#tell(changes)
     }
   }
 
@@ -233,16 +233,19 @@ export class TagDB {
     this.changes += 1
     const change = { definition: entry.definition, value, previous }
     if (this.#untold) this.#untold.push(change)
-    else this.#tell(change)
+    else this.#tell([change])
     return true
   }
 
-  #tell({ definition, value, previous }: Change): void {
+  /** Each listener hears of all changes before the next one does: loggers find what expressions make of them. */
+  #tell(changes: readonly Change[]): void {
     for (const [listener, name] of this.#listeners) {
-      try {
-        listener(definition.name, value, previous)
-      } catch (error) {
-        this.#failures.report(`${name}: change of a tag`, error)
+      for (const { definition, value, previous } of changes) {
+        try {
+          listener(definition.name, value, previous)
+        } catch (error) {
+          this.#failures.report(`${name}: change of a tag`, error)
+        }
       }
     }
   }
