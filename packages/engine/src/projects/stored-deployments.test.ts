@@ -155,6 +155,9 @@ test('a package that cannot be read for a while brings no older one with withdra
   await station.start()
   const { clock, parts } = station
   expect(parts.state.project).toBeUndefined()
+  // No release of the platform takes its place, and an engineer sees what there is to go back to.
+  expect(parts.deployments.current()).toBe(second)
+  expect(await parts.deployments.deployments()).toMatchObject([{ file: first }])
   rmSync(path)
   renameSync(`${path}.away`, path)
   clock.pass(10_000)

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, type Stats, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AccountCounts, RollbackInspection, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
@@ -111,7 +111,7 @@ export class StoredDeployments {
   current(): string | undefined {
     const { state, stores } = this.#parts
     const current = this.#older ?? metaGet(stores.db, CURRENT_DEPLOYMENT)
-    return current !== undefined && (state.project || existsSync(this.#path(current))) ? current : undefined
+    return current !== undefined && (state.project || this.#look(current)) ? current : undefined
   }
 
   /** The package of the project that runs. */
@@ -151,15 +151,16 @@ export class StoredDeployments {
     }
   }
 
-  /** The stored packages, the newest first. */
+  /** The stored packages, the newest first, without those of which the disk tells nothing now. */
   async deployments(): Promise<StoredDeployment[]> {
     const { db } = this.#parts.stores
     const current = this.#older ?? metaGet(db, CURRENT_DEPLOYMENT)
     const lastKnownGood = metaGet(db, LAST_KNOWN_GOOD)
-    const list = this.#files().map((file) => {
-      const { mtimeMs, size } = statSync(this.#path(file))
+    const list = this.#files().flatMap((file) => {
+      const found = this.#look(file)
+      if (!found || found === 'unread') return []
       const inUse = { current: file === current, lastKnownGood: file === lastKnownGood }
-      return { file, name: '?', size, ts: Math.round(mtimeMs), ...inUse }
+      return { file, name: '?', size: found.size, ts: Math.round(found.mtimeMs), ...inUse }
     })
     for (const entry of list) entry.name = await this.#projectName(entry.file)
     return list.reverse()
@@ -305,7 +306,7 @@ export class StoredDeployments {
   async #resume(file: string, current: string): Promise<'over' | 'refused' | 'failed' | 'unread'> {
     const { activation, loader, log, state, stores } = this.#parts
     try {
-      if (!this.#isStored(file)) {
+      if (!this.#look(file)) {
         log.log('error', `could not resume deployment ${file}: the package file is missing`)
         return 'refused'
       }
@@ -342,13 +343,12 @@ export class StoredDeployments {
     }
   }
 
-  /** Fails where the disk does not tell: such a package is not lost. */
-  #isStored(file: string): boolean {
+  /** Answers `undefined` for a package that is gone. One of which the disk tells nothing is not lost. */
+  #look(file: string): Stats | 'unread' | undefined {
     try {
-      return statSync(this.#path(file)).isFile()
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
-      throw new PackageUnread(messageOf(error))
+      return statSync(this.#path(file), { throwIfNoEntry: false })
+    } catch {
+      return 'unread'
     }
   }
 

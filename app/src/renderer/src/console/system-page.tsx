@@ -95,8 +95,8 @@ function DeploymentCard({ engine }: { engine: EngineInfo | undefined }) {
             <span className="zm-mono">{running?.hash?.slice(0, 12)}</span> loaded{' '}
             {running?.loadedAt !== undefined && fmtDateTime(running.loadedAt)}
           </>
-        ) : deployments?.some(({ current }) => current) ? (
-          'No project is running: the current one could not be loaded yet. The system log names the reason.'
+        ) : deployments?.length ? (
+          'No project is running: the last one could not be loaded yet. The system log names the reason.'
         ) : (
           'No project deployed yet.'
         )}
