@@ -163,7 +163,14 @@ export class LateEnds {
         }
       }
       steps += 1
-      if (steps === MOST_STEPS || performance.now() > until || !isAnyOpen()) break
+      if (!isAnyOpen()) break
+      if (steps < MOST_STEPS && performance.now() < until) continue
+      // What cannot be followed to its end is taken for endless.
+      for (const run of box.waitingRuns) {
+        const left = runs.get(run.outputs)
+        if (left) left.run = { ...run, steps: Number.POSITIVE_INFINITY }
+      }
+      break
     }
     return [...runs.values()]
   }

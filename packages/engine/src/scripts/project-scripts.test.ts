@@ -93,7 +93,7 @@ test('a script that repeats itself goes on after somebody has written its tag', 
 
 test.each([
   ['startup', { type: 'startup' }, 0],
-  ['a change', onChange('Auto'), 100],
+  ['a change', onChange('Auto'), 30],
 ])('a script that %s has started decides anew in each round, whatever was set by hand', async (...given) => {
   const [, trigger, rounds] = given
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

@@ -2,7 +2,7 @@ import type { ScriptRunContext } from '../sandbox/host-operations.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
 
 /** A run with more steps is no sequence any more: it goes on without end, like one that controls a temperature. */
-const LONGEST_SEQUENCE = 100
+const LONGEST_SEQUENCE = 30
 
 export function isEndless({ steps = 0 }: ScriptRunContext): boolean {
   return steps > LONGEST_SEQUENCE
