@@ -42,7 +42,7 @@ export interface ScriptHostApi {
   cutOff?(scriptId: string): void
   /**
    * Hears after a piece of script code which runs go on later, with a timer or the answer of a database. Not told where
-   * none does, and none did before.
+   * none does, and none did before or has failed.
    */
   rests?(scriptId: string, runs: readonly ScriptRunContext[]): void
   /** Runs the work, which must not throw, when no other script code has the turn. */

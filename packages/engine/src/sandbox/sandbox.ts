@@ -128,7 +128,7 @@ export class Sandbox {
   private building = false
   private disposed = false
   private linesLogged = 0
-  /** Whether some of its runs were to go on later when the last piece of script code ended. */
+  /** Whether some of its runs were to go on later when the last piece of script code ended, or one has failed since. */
   private hasRuns = false
   private collectedAt = performance.now()
 
@@ -293,6 +293,7 @@ export class Sandbox {
   asyncError(message: string): void {
     this.log('error', message)
     this.host.failedLater?.(message, this.id)
+    this.hasRuns = true
     this.onAsyncError?.(message)
   }
 

@@ -680,6 +680,37 @@ test('a failure in a timer tells the panel, and raises an alarm where something 
   expect(station.tags.get('$System.ScriptCutOff')).toMatchObject({ v: true, sub: 'drain' })
 })
 
+test('a failure raises no alarm where the script goes on, or has just switched off what it had on', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  station = await scriptStation({
+    connections: [plc],
+    tags: [deviceTag('Valve'), deviceTag('Ejector'), memoryTag('Part')],
+    scripts: [
+      script(
+        'life',
+        { type: 'startup' },
+        'tags.write("Valve", true); const beat = () => { setTimeout(beat, 100); null.x }; setTimeout(beat, 100)',
+      ),
+      script(
+        'eject',
+        onChange('Part'),
+        'tags.write("Ejector", true); setTimeout(() => { tags.write("Ejector", false); null.x }, 100)',
+      ),
+    ],
+  })
+  station.scripts.runStartup()
+  for (let part = 1; part < 5; part += 1) {
+    station.tags.set('Part', { v: part, q: 'good', ts: 0 })
+    station.clock.pass(100)
+    await station.idle()
+    vi.advanceTimersByTime(100)
+    await station.idle()
+  }
+  expect(statsOf('life')!.errors).toBeGreaterThan(2)
+  expect(statsOf('eject')!.errors).toBeGreaterThan(2)
+  expect(station.tags.get('$System.ScriptCutOff')!.v).toBe(false)
+})
+
 test('scripts read alarms as people do', async () => {
   const hot = { id: 'HI', type: 'HI' as const, limit: 60, classId: 'high', message: 'string:hot' }
   station = await scriptStation({

@@ -10,6 +10,8 @@ export class RunOutputs {
   readonly beginsAnew: boolean
   /** By tag, when it was last set, in monotonic time. */
   readonly #setAt = new Map<string, number>()
+  /** The tags for which an "off" is on its way. */
+  readonly ending = new Set<string>()
   readonly #times = new Map<string, number>()
 
   constructor({ beginsAnew }: { beginsAnew: boolean }) {
@@ -26,6 +28,7 @@ export class RunOutputs {
 
   set(tag: string, askedAt: number): void {
     this.#setAt.set(tag, askedAt)
+    this.ending.delete(tag)
     this.#times.set(tag, (this.#times.get(tag) ?? 0) + 1)
   }
 

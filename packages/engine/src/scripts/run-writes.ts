@@ -65,7 +65,9 @@ export function writeForRun(
     refused(refusal.code)
   }
   const wasOn = outputs?.has(tag)
-  if (!refusal && !isEnd) {
+  if (isEnd) {
+    outputs?.ending.add(tag)
+  } else if (!refusal) {
     outputs?.set(tag, askedAt)
     caller?.begun?.outputs.add(tag)
   }
@@ -73,6 +75,7 @@ export function writeForRun(
   const outcome = writes.writeTag(request).then(
     ({ ok, error }) => {
       if (ok && isEnd) outputs?.forget(tag, askedAt)
+      else outputs?.ending.delete(tag)
       if (!ok) failures.report(`script ${scriptId} write ${clip(tag)}`, error)
       return error && `${tag}: ${error}`
     },

@@ -23,6 +23,7 @@ import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, newCorrelationId } from '../writes/audit-meta.ts'
 import type { CutOffScripts } from './cut-off-scripts.ts'
 import { isEndless, type RunContext } from './run-context.ts'
+import type { RunOutputs } from './run-outputs.ts'
 import { actorOf, failuresOf, type RunWritesParts, tellPanel, writeForRun } from './run-writes.ts'
 import type { RuntimeVariables } from './runtime-variables.ts'
 import type { ScriptTurns } from './script-turns.ts'
@@ -57,10 +58,11 @@ export function engineScriptApi(
   cutOffScripts: CutOffScripts,
 ): ScriptHostApi {
   const failures = new FailureLog(parts)
+  /** The runs in which something has failed, with the ids of their scripts. */
+  const failed = new Map<RunOutputs, string>()
+  const isDevice = (tag: string) => parts.tags.definition(tag)?.source.type === 'device'
   const hasDeviceOn = ({ outputs }: ScriptRunContext) =>
-    outputs?.tags.some(
-      (tag) => !outputs.isRepeated(tag) && parts.tags.definition(tag)?.source.type === 'device',
-    ) ?? false
+    outputs?.tags.some((tag) => !outputs.isRepeated(tag) && isDevice(tag)) ?? false
   return {
     read: (tag) => parts.tags.get(tag),
     isAwaited: (tag) => parts.tags.isAwaited(tag),
@@ -111,13 +113,20 @@ export function engineScriptApi(
       if (caller) void failuresOf(caller).then((failure) => tellPanel(parts, caller, failure))
     },
     failedLater(message, scriptId) {
-      const { caller } = run.current
+      const { caller, outputs } = run.current
       if (caller) tellPanel(parts, caller, message)
-      // It may have been about to switch that off. A row that a database does not take says nothing of the plant.
-      if (hasDeviceOn(run.current) && !message.includes('DbError: ')) cutOffScripts.add(scriptId)
+      // A row that a database does not take says nothing of the plant.
+      if (outputs && !message.includes('DbError: ')) failed.set(outputs, scriptId)
     },
     cutOff: (scriptId) => cutOffScripts.add(scriptId),
     rests(scriptId, runs) {
+      for (const [outputs, id] of failed) {
+        if (id !== scriptId || runs.some((run) => run.outputs === outputs)) continue
+        // It ends with that, and may have been about to switch off what it has on.
+        failed.delete(outputs)
+        const isLeftOn = outputs.tags.some((tag) => isDevice(tag) && !outputs.ending.has(tag))
+        if (isLeftOn) cutOffScripts.add(scriptId)
+      }
       const isUnderWay = runs.some((run) => !run.outputs?.beginsAnew && hasDeviceOn(run))
       cutOffScripts.follow(scriptId, isUnderWay)
     },
