@@ -12,6 +12,8 @@ export class RunOutputs {
   readonly #setAt = new Map<string, number>()
   /** The tags for which an "off" is on its way. */
   readonly ending = new Set<string>()
+  /** An alarm tells already that the run cannot go on. */
+  isReported = false
   readonly #times = new Map<string, number>()
 
   constructor({ beginsAnew }: { beginsAnew: boolean }) {

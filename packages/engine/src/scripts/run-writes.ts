@@ -53,7 +53,9 @@ export function writeForRun(
   const isDevice = (name: string) => tags.definition(name)?.source.type === 'device'
   const refused = (code: string) => {
     // Its operator has left, and the script cannot go on at a machine that it has set in motion.
-    if (code === 'session_ended' && outputs?.tags.some(isDevice)) cutOffScripts.add(scriptId)
+    if (code !== 'session_ended' || !outputs?.tags.some(isDevice) || outputs.isReported) return
+    outputs.isReported = true
+    cutOffScripts.add(scriptId)
   }
 
   const refusal = caller && writes.checkWrite(request).refusal

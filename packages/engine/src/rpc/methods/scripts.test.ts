@@ -39,7 +39,8 @@ beforeEach(async () => {
       start()`,
     gate: 'tags.write("Gate", true); setTimeout(() => tags.write("Gate", false), 100)',
     gates: `tags.write("Gate", true)
-      setTimeout(() => tags.write("Gate2", true), 100)
+      const open = () => { tags.write("Gate2", true); setTimeout(open, 100) }
+      setTimeout(open, 100)
       setTimeout(() => tags.write("Gate2", false), 200)`,
     open: 'tags.write("Gate", true)',
     shut: `tags.write("Gate", false)
@@ -207,6 +208,10 @@ test('a script switches off what it has switched on also when its operator has l
   expect(cutOff()).toMatchObject({ v: false })
   expect(await leave('gates')).toEqual([['Gate', true]])
   expect(cutOff()).toMatchObject({ v: true, sub: 'gates' })
+  station.stores.alarms.ack(['$System.ScriptCutOff:SCRIPT'], 'eva')
+  vi.advanceTimersByTime(100)
+  await station.idle()
+  expect(cutOff()).toMatchObject({ v: false })
 })
 
 test('the script by which an element ends what it has begun runs for whoever has left, and only switches off', async () => {
