@@ -153,8 +153,9 @@ export class SerialLine implements DeviceLine {
 
   /** How long a request may hold the line. At a low speed, most of that may be the time of the telegrams themselves. */
   #holdsMs(telegram: Buffer): number {
-    const characters = telegram.length + answerLength(requestOf(telegram))
-    return this.user.holdsMs(this.#params.timeoutMs) + this.#bus.travelMs(characters)
+    const request = requestOf(telegram)
+    const characters = telegram.length + answerLength(request)
+    return this.user.holdsMs(this.#params.timeoutMs, !isRead(request.code)) + this.#bus.travelMs(characters)
   }
 
   #send(telegram: Buffer): void {

@@ -22,6 +22,8 @@ const LONGEST_WRITE_MS = 10_000
 const ENDS_WITHIN_MS = 250
 /** Many gateways wait so long for a silent device, and serve no other meanwhile: to give up earlier frees nothing. */
 const GATEWAY_WAITS_MS = 1000
+/** So often, a question that waits for long looks whether others wait for the road. */
+const LOOK_MS = 50
 const MOST_NUMBERS = 255
 const NOTHING: Buffer = Buffer.alloc(0)
 
@@ -134,10 +136,18 @@ export class SharedSocket {
         if (outcome instanceof Error) reject(outcome)
         else resolve(outcome)
       }
-      const endWait = awaitAnswer(holdsMs, () => {
-        finish(new TimedOut())
-        this.#missed(line, holdsMs)
-      })
+      const askedAt = performance.now()
+      let endWait = () => {}
+      const wait = (ms: number) => {
+        endWait = awaitAnswer(Math.min(ms, holdsMs), () => {
+          const waitedMs = performance.now() - askedAt
+          const givesWay = isRead(body[0]!) && this.turns.isAwaited(line.user)
+          if (waitedMs < holdsMs && !givesWay) return wait(Math.min(LOOK_MS, holdsMs - waitedMs))
+          finish(new TimedOut())
+          this.#missed(line, waitedMs)
+        })
+      }
+      wait(line.user.givesWayMs)
       this.#send({ line, body, number: 0, sentAt: 0, isRepeated: false, finish })
     })
   }
@@ -302,7 +312,7 @@ class NetworkLine implements DeviceLine {
   async clear(): Promise<void> {}
 
   async ask(body: Buffer, patienceMs = this.timeoutMs): Promise<Buffer> {
-    const holdsMs = Math.min(patienceMs, this.user.holdsMs(this.timeoutMs))
+    const holdsMs = Math.min(patienceMs, this.user.holdsMs(this.timeoutMs, !isRead(body[0]!)))
     return this.#pace.watch(this.#shared.ask(this, body, holdsMs))
   }
 

@@ -17,6 +17,8 @@ const LONGEST_REST_MS = 5000
  */
 const PATIENCE_MS = 2000
 const PATIENCE_FACTOR = 5
+/** Writes may take a device far longer than reads, but nobody waits longer for their answers. */
+const LONGEST_WRITE_MS = 4500
 
 export interface Job {
   user: RoadUser
@@ -59,6 +61,12 @@ export class Turns {
   /** Takes back jobs that wait. The one that runs keeps its turn until it ends, since its request is under way. */
   remove(jobs: ReadonlySet<Job>): void {
     this.#waiting = this.#waiting.filter((job) => !jobs.has(job))
+  }
+
+  /** Whether somebody else has to wait for the road: a write, or a read that has let writes pass for long. */
+  isAwaited(user: RoadUser): boolean {
+    const now = performance.now()
+    return this.#waiting.some((job) => job.user !== user && job.due <= now)
   }
 
   #next(): void {
@@ -105,7 +113,7 @@ export class RoadUser {
   #waitedMs = 0
   #askedAt = 0
   /** How long the device needed lately for its slowest answer, also for one that came too late. */
-  #neededMs = 0
+  #neededMs = PATIENCE_MS / PATIENCE_FACTOR
   readonly #rest = new GrowingPause(1000, LONGEST_REST_MS)
   #restsUntil = 0
 
@@ -166,10 +174,16 @@ export class RoadUser {
     return performance.now() + READS_YIELD_MS + (this.#missed > 0 ? this.yieldsMs : 0)
   }
 
+  /** After so long, a question gives way to others, since the device has hardly ever needed longer. */
+  get givesWayMs(): number {
+    return Math.max(this.turns.shortestHoldMs, PATIENCE_FACTOR * this.#neededMs)
+  }
+
   /** How long a request may hold the road, if the device is given `timeoutMs`. */
-  holdsMs(timeoutMs: number): number {
+  holdsMs(timeoutMs: number, isWrite: boolean): number {
     if (this.turns.users.size === 1) return timeoutMs
-    const patienceMs = Math.min(timeoutMs, Math.max(PATIENCE_MS, PATIENCE_FACTOR * this.#neededMs))
+    if (isWrite) return Math.min(timeoutMs, LONGEST_WRITE_MS)
+    const patienceMs = Math.min(timeoutMs, Math.max(PATIENCE_MS, this.givesWayMs))
     return Math.min(patienceMs, Math.max(this.turns.shortestHoldMs, patienceMs / 4 ** this.#missed))
   }
 

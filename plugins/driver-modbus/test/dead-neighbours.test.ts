@@ -64,6 +64,33 @@ test.skipIf(!hasSerialLines).each([
   },
 )
 
+test('a healthy device is stopped though three others behind its gateway lose their power just then', async () => {
+  const device = new TestDevice()
+  // So many answers show how quick the devices are.
+  const offsets = Array.from({ length: 10 }, (_, index) => 50 * index)
+  for (const offset of offsets) device.fill('hr', offset, 1)
+  const devices = Object.fromEntries([1, 2, 3, 4].map((unitId) => [unitId, device.respond]))
+  const params = await gatewayPort(devices, false)
+  const connections = [1, 2, 3, 4].map((unitId) => new DrivenConnection('modbus-tcp', { ...params, unitId }))
+  onTestFinished(async () => {
+    await Promise.all(connections.map((connection) => connection.disconnect()))
+  })
+  for (const connection of connections) {
+    await connection.setItems(
+      offsets.map((offset) => item(`hr:${offset}`)),
+      60_000,
+    )
+    await connection.connect()
+    await eventually(() => expect(connection.shown('hr:450')).toBe(1))
+  }
+  await pause(100)
+  for (const unitId of [1, 2, 3]) delete devices[unitId]
+  const stop = (connection: DrivenConnection) => connection.write([{ ...item('hr:0'), value: 0 }])
+  for (const connection of connections.slice(0, 3)) void stop(connection)
+  await pause(100)
+  expect(await stop(connections[3]!)).toMatchObject([{ ok: true }])
+})
+
 test('a device that needs long is read beside a quick one, as its time-out allows', async () => {
   const [quick, slow] = [new TestDevice(), new TestDevice()]
   for (const device of [quick, slow]) device.fill('hr', 0, 7)
