@@ -199,6 +199,41 @@ test('texts on a colour of the theme can still be read when the theme changes', 
   await expect.poll(brightness).toBeLessThan(128)
 })
 
+test('a paused trend takes the colours of another theme', async () => {
+  const elements = [
+    element('trend', 'core.trend', { w: 400, h: 200, props: { tags: ['A'], min: 0, max: 100 } }),
+    element('theme', 'core.button', {
+      ...{ y: 210, w: 100, h: 32, props: { label: 'Theme' } },
+      events: { click: [{ type: 'setTheme', theme: 'toggle' }] },
+    }),
+  ]
+  const screens = [screen('main', elements, { width: 400, height: 250 })] as ProjectDocument['screens']
+  const { page } = await openLivePage(new URL('pages/frame.tsx', import.meta.url), { ...project, screens })
+  const plot = page.locator('.u-over')
+  // The plot is drawn anew once the stage has its size.
+  await expect
+    .poll(() => plot.evaluate((over: HTMLElement) => over.getBoundingClientRect().width / over.offsetWidth))
+    .toBeCloseTo(1, 2)
+  const { x, y, width } = (await plot.boundingBox())!
+  await page.mouse.move(x + width / 4, y + 20)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2, y + 20, { steps: 4 })
+  await page.mouse.up()
+  await page.getByText('Paused').waitFor()
+  const picture = () =>
+    page.locator('.hmi-trend canvas').evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL())
+  let dark = ''
+  const standsStill = async () => {
+    const before = dark
+    dark = await picture()
+    return dark === before
+  }
+  await expect.poll(standsStill, { interval: 1200 }).toBe(true)
+  await page.getByText('Theme').click()
+  await expect.poll(picture).not.toBe(dark)
+  await page.getByText('Paused').waitFor()
+})
+
 test('the limits of a level, which stand half on its fill and half beside it, have a ground of their own', async () => {
   const level = { w: 64, h: 180, props: { orientation: 'vertical', hhLimit: 90 }, ...shows('A') }
   const elements = [

@@ -39,6 +39,8 @@ export interface TrendPlot {
   showSample(): void
   /** Returns from a zoomed time to the present. */
   reset(): void
+  /** Takes the colours of another theme. */
+  redraw(): void
   destroy(): void
 }
 
@@ -193,6 +195,7 @@ export function drawTrend({ plot, readout, paused }: TrendBoxes, view: TrendView
       refresh()
     },
     reset,
+    redraw: () => chart.redraw(),
     destroy() {
       chart.destroy()
       paused.hidden = true

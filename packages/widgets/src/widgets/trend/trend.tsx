@@ -120,6 +120,10 @@ function Trend(given: WidgetCtx) {
     }
   }, [key, mode, client, data, seen])
 
+  // A canvas keeps the colours that it was drawn with, and a paused trend is not drawn again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => plot.current?.redraw(), [ctx.project.settings.theme])
+
   const title = String(P<unknown>(ctx, 'title', ''))
   const room = ctx.el.w - 32
   const titleRoom = 0.45 * room
