@@ -96,11 +96,12 @@ export class EngineParts extends StationGround {
   /** Says who is told of a tag's change, in this order. None of them knows another. */
   #followTags(): void {
     const { databases, events, expressions, scripts, stores, tags } = this
+    // All others find what expressions make of the change.
+    tags.subscribe((name) => expressions.tagChanged(name), 'expressions')
     tags.subscribe((name, value) => stores.historian.record(name, value), 'historian')
     tags.subscribe((name, value) => stores.alarms.onValue(name, value), 'alarms')
     tags.subscribe((name) => events.tagChanged(name), 'sessions')
     tags.subscribe((name, value) => scripts.tagChanged(name, value), 'scripts')
-    tags.subscribe((name) => expressions.tagChanged(name), 'expressions')
     tags.subscribe((name, value) => databases.onTagChange(name, value), 'loggers')
   }
 }

@@ -112,6 +112,37 @@ test('a logger that a bit triggers finds what is worked out from the other value
   expect(logged).toEqual([10, 20])
 })
 
+test('no alarm comes up that is suppressed by what is worked out from the same message', async () => {
+  const stopped = {
+    id: 'off',
+    type: 'digital',
+    alarmState: false,
+    classId: 'c',
+    message: 'Pump is off',
+  } as const
+  station = await scriptStation({
+    connections: [plc],
+    tags: [
+      deviceTag('Pump', { alarms: [{ ...stopped, suppressWhen: 'tag("Idle")' }] }),
+      deviceTag('Mode', { dataType: 'uint16' }),
+      computed('Idle', 'tag("Mode") === 0', { dataType: 'bool' }),
+    ],
+  })
+  const { stores, tags } = station
+  stores.alarms.configure(tags.list(), [])
+  const tell = (pump: boolean, mode: number) =>
+    tags.together(() => {
+      tags.applyRaw('Pump', { v: pump, q: 'good', ts: 0 })
+      tags.applyRaw('Mode', { v: mode, q: 'good', ts: 0 })
+    })
+  tell(true, 1)
+  tell(false, 0)
+  expect(stores.alarms.annunciated()).toEqual([])
+  tell(true, 1)
+  tell(false, 1)
+  expect(stores.alarms.annunciated()).toHaveLength(1)
+})
+
 test('a condition that holds by a lost value holds perhaps, unless it asks for the quality itself', async () => {
   station = await scriptStation({ tags: [memoryTag('Clean'), memoryTag('Dirty')] })
   const { scripts, tags } = station

@@ -237,7 +237,7 @@ export class TagDB {
     return true
   }
 
-  /** Each listener hears of all changes before the next one does: loggers find what expressions make of them. */
+  /** Each listener hears of all changes before the next one does, which may need what the first makes of them. */
   #tell(changes: readonly Change[]): void {
     for (const [listener, name] of this.#listeners) {
       for (const { definition, value, previous } of changes) {
