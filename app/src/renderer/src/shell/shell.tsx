@@ -176,15 +176,17 @@ function EmptyStation({ shortcut, openConsole }: EmptyStationProps) {
     <EmptyState
       className="zm-empty-station"
       icon={<Package aria-hidden size={24} />}
-      title="No project is running"
+      title="No project deployed"
       action={
         <Button variant="primary" size="xl" onClick={openConsole}>
           Open station console
         </Button>
       }
     >
-      The station may still be loading the one that ran last. If it does not appear, an engineer finds the
-      reason in the station console{shortcut && ` (${shortcut})`}, and can deploy or roll back there.
+      Open the file from Zelmora Studio on this station, or an engineer deploys from the station console
+      {shortcut && ` (${shortcut})`}.
+      <br />
+      If a project ran here before, the station may still be loading it.
     </EmptyState>
   )
 }

@@ -44,7 +44,7 @@ export function StationConsole({ onClose, fullScreen = false, siteName }: Statio
   useFocusReturn()
   useConsoleEscape(panel, onClose)
 
-  const where = `${project?.name ?? 'No project is running'}${siteName ? ` · ${siteName}` : ''}`
+  const where = `${project?.name ?? 'No project deployed'}${siteName ? ` · ${siteName}` : ''}`
   const tabs = TABS.filter(({ needs }) => can(needs))
   // The permission of the chosen tab may have been withdrawn.
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
