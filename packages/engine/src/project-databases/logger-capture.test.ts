@@ -88,6 +88,17 @@ test('changes take one row an interval, with the newest values, whatever the tim
   expect(captured()).toEqual([1, 3, 4])
 })
 
+test.each([0, 1000])('one row has all changes of one message, with %i ms between rows', (minIntervalMs) => {
+  run({ type: 'onChange', tags: ['A', 'B'], minIntervalMs })
+  for (const v of [1, 2]) {
+    const message = ['A', 'B'].map((name) => [name, { v, q: 'good', ts: v }] as const)
+    for (const [name, value] of message) tags.set(name, value)
+    for (const [name, value] of message) runner!.onTag(name, value)
+    pass(2000)
+  }
+  expect(captured()).toEqual([1, 2])
+})
+
 test.each([
   ['rising', [0, 1, 2, '0', 'false', 'yes', '', true], [1, 'yes', true]],
   ['change', [1, 1, true, '1', '1'], [true, '1']],

@@ -57,6 +57,8 @@ export class LoggerRunner {
   #pending: NodeJS.Timeout | undefined
   /** When the last row was taken, on the monotonic clock. */
   #lastRowAt = Number.NEGATIVE_INFINITY
+  /** The values that the watched tags had when the last row was taken. */
+  readonly #logged = new Map<string, Vqt | undefined>()
   /** The last known value of the tag that triggers rows. */
   #triggerValue: Vqt['v'] = null
   #triggerWasGood = false
@@ -82,7 +84,8 @@ export class LoggerRunner {
   onTag(name: string, value: Vqt): void {
     if (!this.#watched.has(name)) return
     const { mode } = this.#logger
-    if (mode.type === 'onChange') this.#takeSoon(mode.minIntervalMs)
+    // The values of one message come one by one, and the row for the first has them all.
+    if (mode.type === 'onChange' && this.#logged.get(name) !== value) this.#takeSoon(mode.minIntervalMs)
     if (mode.type === 'trigger') this.#followTrigger(value, mode.edge)
   }
 
@@ -112,6 +115,7 @@ export class LoggerRunner {
     this.#pending = undefined
     const { clock } = this.#host
     this.#lastRowAt = clock.monotonic()
+    for (const name of this.#watched) this.#logged.set(name, this.#host.tag(name))
     this.#host.capture(this.#logger, captureRow(this.#logger, this.#host, clock.now()))
   }
 }
