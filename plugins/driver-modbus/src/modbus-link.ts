@@ -13,7 +13,7 @@ import {
   writeSeveralRequest,
 } from './modbus-request.ts'
 import type { Place } from './read-plan.ts'
-import { RequestQueue } from './request-queue.ts'
+import { RequestQueue, TOO_LATE } from './request-queue.ts'
 import { SerialBus } from './serial-bus.ts'
 import { SharedSocket } from './shared-socket.ts'
 
@@ -21,7 +21,6 @@ export type ModbusSettings = Extract<Connection, { driver: 'modbus-tcp' | 'modbu
 
 const CLOSE_TIMEOUT_MS = 500
 const ILLEGAL_FUNCTION = 'IllegalFunction'
-const TOO_LATE = 'write timeout'
 
 /** A read was not sent: an old answer could have passed for the answer to it, or the device is silent, and rests. */
 export class NotAsked extends Error {

@@ -67,6 +67,16 @@ test('a write waits for one request, not for the whole poll, and is not sent whe
   expect(device.written).toEqual(['hr:0 = 1'])
 })
 
+test('a write that gets no turn in time fails then, and not only when its turn comes', async () => {
+  device.fill('hr', 0, 0)
+  device.gate = () => new Promise(() => {})
+  await connect([item('hr:0')])
+  await eventually(() => expect(device.requests).toHaveLength(1))
+  const late = connection.write([{ ...item('hr:0'), value: 1 }], performance.now() + 50)
+  expect(await late).toEqual([{ id: 'hr:0', ok: false, error: 'write timeout' }])
+  expect(device.requests).toHaveLength(1)
+})
+
 test('a confirmation of another write is no success', async () => {
   device.fill('hr', 0, 0)
   await connect([])

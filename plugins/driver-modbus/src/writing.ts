@@ -108,7 +108,7 @@ export class Writing {
       const { link } = this.#parts
       const begunAt = performance.now()
       try {
-        await link.queue.run(() => write.send(write.startBefore), write.askedAt)
+        await link.queue.run(() => write.send(write.startBefore), write.askedAt, write.startBefore)
         write.resolve()
       } catch (failure) {
         putOffAt ??= performance.now()
