@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { EventEmitter, once } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '@zelmora/desktop'
@@ -342,6 +342,22 @@ describe('recovery', () => {
     expect(readFileSync(join(dataDir, 'runtime.db'), 'utf8')).toBe('in use')
     unlock()
     expect(await host.recover('startFresh')).toMatchObject({ ok: true })
+  })
+
+  test('tells of a restore also after a power cut, once', async () => {
+    backup('runtime-20250101-030000.db')
+    await startReady()
+    await failFatally()
+    current().exits(0)
+    await host.recover('restoreBackup')
+    const told: unknown[] = []
+    for (const restored of [{ backup: 'runtime-20250101-030000.db' }, undefined]) {
+      host = new EngineHost({ ...options, onRestored: (restored) => told.push(restored) })
+      await startReady()
+      expect(current().received[0]).toMatchObject({ options: { restored } })
+      await eventually(() => expect(readdirSync(dataDir)).not.toContain('runtime.db.restored.json'))
+    }
+    expect(told).toHaveLength(1)
   })
 
   test('takes an older backup each time until an engine runs', async () => {

@@ -25,6 +25,8 @@ import {
   completeRecovery,
   keepSpareRoom,
   listBackupInfo,
+  notedRestore,
+  noteRestored,
   restoreBackup,
   startFresh,
 } from './engine-recovery.ts'
@@ -288,15 +290,24 @@ export class EngineHost {
         const restored = await restoreBackup(this.dataDir, this.#restored?.backup)
         // After several attempts, it is the station's own database that counts, and no backup that did not start.
         const { before = restored.before, replaced = restored.replaced } = this.#restored ?? {}
-        this.#restored = { ...restored, before, replaced }
+        await this.#noteRestored({ ...restored, before, replaced })
         return `Restored ${restored.backup}`
       }
       await startFresh(this.dataDir)
-      this.#restored = undefined
+      await this.#noteRestored(undefined)
       this.#options.onRestored?.(undefined)
       return 'Started with an empty runtime database'
     } finally {
       unlock()
+    }
+  }
+
+  async #noteRestored(restored: Restored | undefined): Promise<void> {
+    this.#restored = restored
+    try {
+      await noteRestored(this.dataDir, restored)
+    } catch (error) {
+      this.logLine('warn', `a restore could not be noted: ${messageOf(error)}`)
     }
   }
 
@@ -321,6 +332,7 @@ export class EngineHost {
         // The engine may have ended meanwhile, and its successor may be using the same files.
         if (run !== this.#run) return
         await completeRecovery(this.dataDir)
+        this.#restored ??= await notedRestore(this.dataDir)
       } finally {
         unlock()
       }
@@ -366,8 +378,10 @@ export class EngineHost {
         run.isReady = true
         this.#pause.reset()
         this.#earlyExits = 0
-        if (this.#restored) this.#options.onRestored?.(this.#restored)
-        this.#restored = undefined
+        if (this.#restored) {
+          this.#options.onRestored?.(this.#restored)
+          void this.#noteRestored(undefined)
+        }
         this.#backups = undefined
         this.#state = 'ready'
         run.ready.resolve()

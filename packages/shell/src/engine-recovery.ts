@@ -22,6 +22,7 @@ import {
   FRESH_START_FILE,
   moveDurably,
   RUNTIME_DB_FILE,
+  writePrivateFile,
 } from '@zelmora/project-schema/node'
 
 /** The main file is moved first: without it, the others mean nothing to the engine. */
@@ -33,6 +34,8 @@ const KEPT_DATABASES = 8
 const RESTORING = 'runtime.db.restoring'
 /** What a copy is called until it is whole. */
 const UNFINISHED = `${RESTORING}.tmp`
+/** What a restore has changed, until an engine runs with it: after a power cut, people are to be told all the same. */
+const RESTORED = 'runtime.db.restored.json'
 /**
  * A file that only takes room. A recovery deletes it: on a full disk there would be none for the folder of the old
  * database, nor for the first changes of the new one.
@@ -114,6 +117,21 @@ export async function restoreBackup(dataDir: string, after?: string): Promise<Re
   const before =
     (damaged && (await projectIn(dataDir, join(damaged, RUNTIME_DB_FILE)))) || (await lastProject(dataDir))
   return { backup: backup.name, before, now: backup.project, replaced: damaged }
+}
+
+/** Notes a restore, or that nothing of it is left to do. */
+export async function noteRestored(dataDir: string, restored: Restored | undefined): Promise<void> {
+  const file = join(dataDir, RESTORED)
+  if (restored) writePrivateFile(file, JSON.stringify(restored))
+  else await rm(file, { force: true })
+}
+
+export async function notedRestore(dataDir: string): Promise<Restored | undefined> {
+  try {
+    return JSON.parse(await readFile(join(dataDir, RESTORED), 'utf8'))
+  } catch {
+    return undefined
+  }
 }
 
 /** Leaves nothing where it fails. */
