@@ -711,6 +711,29 @@ test('a failure raises no alarm where the script goes on, or has just switched o
   expect(station.tags.get('$System.ScriptCutOff')!.v).toBe(false)
 })
 
+test('nothing is switched on for what a device has not told yet', async () => {
+  const code = (pump: string) => `tags.write("${pump}", !tag("Door")); tags.write("Life", 1)`
+  station = await scriptStation({
+    connections: [plc],
+    tags: [deviceTag('Door'), deviceTag('Saw'), deviceTag('Press'), deviceTag('Life')],
+    scripts: [
+      script('onDoor', onChange('Door'), code('Saw')),
+      script('always', { type: 'startup' }, `tags.write("Life", 1); ${code('Press')}`),
+    ],
+  })
+  station.tags.announce('Door')
+  station.scripts.runStartup()
+  await station.idle()
+  expect(station.device.written.splice(0)).toEqual([['Life', true]])
+
+  station.tags.applyRaw('Door', { v: true, q: 'good', ts: 0 })
+  await station.idle()
+  expect(station.device.written).toEqual([
+    ['Saw', false],
+    ['Life', true],
+  ])
+})
+
 test('scripts read alarms as people do', async () => {
   const hot = { id: 'HI', type: 'HI' as const, limit: 60, classId: 'high', message: 'string:hot' }
   station = await scriptStation({

@@ -16,20 +16,24 @@ export class TagNews {
   /** What the script knows of the tag. Absent for a new script, which is told also what has long been so. */
   known: KnownValue | undefined
   readonly #readsQuality: boolean
+  /** Whether it changes more than what is shown. */
+  readonly #acts: boolean
 
   /** `known` is what a script of the same id knew in the project before. */
   constructor(code: string, known: KnownValue | undefined) {
     this.#readsQuality = /\bquality\b/.test(code)
     // What a script has shown or kept in variables is gone with the project before: it has to do that again.
-    if (/\b(?:write|load|execute|batch)\b/.test(code)) this.known = known
+    this.#acts = /\b(?:write|load|execute|batch)\b/.test(code)
+    if (this.#acts) this.known = known
   }
 
   /** Answers what is news to the script, with the age of the run that it continues. */
   take({ quality, value }: KnownValue): Pick<KnownValue, 'begunAt'> | undefined {
     const { known } = this
     const isMissing = value === null && quality !== 'good'
-    // No device has told the value yet.
-    if (known && isMissing && quality === 'uncertain') return undefined
+    // Nothing acts for a machine that is not known yet: an open door would read as one that is not.
+    const isSilent = quality === 'uncertain' || !this.#readsQuality
+    if (isMissing && isSilent && (known || this.#acts)) return undefined
     this.known = known && isMissing ? { ...known, quality } : { value, quality }
     if (!known || this.known.value !== known.value) return {}
     if (known.begunAt !== undefined && !isMissing) return { begunAt: known.begunAt }
