@@ -33,7 +33,7 @@ const ERRNO = new RegExp(
 )
 
 /** What the library says when the other side ends the connection. */
-const ENDED = /^(\w+: socket has been disconnected by third party|Connection Break)$/
+export const ENDED = /^(\w+: socket has been disconnected by third party|Connection Break)$/
 
 interface OpcUaFailure {
   message?: string

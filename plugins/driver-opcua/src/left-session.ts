@@ -1,4 +1,5 @@
 import type { ClientSession, OPCUAClient } from 'node-opcua-client'
+import { ENDED } from './failure-cause.ts'
 
 interface LeftSession {
   session: ClientSession
@@ -20,7 +21,7 @@ export function leaveSession(connectionId: string, session: ClientSession): void
   leftSessions.set(connectionId, { session, isTried: false })
 }
 
-/** Takes the session over that the last link has left, and ends it. A new session is possible in any case. */
+/** Takes the session over that the last link has left, and ends it. Fails only where no new session is possible now. */
 export async function endLeftSession(connectionId: string, client: OPCUAClient): Promise<void> {
   const left = leftSessions.get(connectionId)
   if (!left) return
@@ -33,7 +34,9 @@ export async function endLeftSession(connectionId: string, client: OPCUAClient):
     const { message } = error as Error
     const isAnswered = message.includes('Bad')
     if (!isAnswered && !isTried) leftSessions.set(connectionId, { session, isTried: true })
-    // A new session with the same password would be one more step towards a locked account.
-    if (/Bad(Identity|User)/.test(message)) throw error
+    // A new session with the same password would be one more step towards a locked account. A token is not valid where
+    // the server had taken the session over before, and its answer was lost: that tells nothing about the password.
+    const isRefused = /Bad(IdentityTokenRejected|User)/.test(message)
+    if (isRefused || ENDED.test(message)) throw error
   }
 }

@@ -70,6 +70,28 @@ test('a password that was right is tried again while the server may have lost it
   await eventually(() => expect(statuses.at(-1)).toBe('connected'))
 })
 
+test('a link that is lost during the sign-in is told as such', async () => {
+  const { isValidUser } = server.server.userManager
+  onTestFinished(() => void Object.assign(server.server.userManager, { isValidUser }))
+  await connect([], { auth: 'username', username: 'ann', password: 'secret' })
+  let losses = 0
+  const lose = async () => {
+    losses += 1
+    cable.cut()
+    void cable.open(port)
+    return true
+  }
+  Object.assign(server.server.userManager, { isValidUser: lose })
+  cable.cut()
+  await cable.open(port)
+  await eventually(() => expect(losses).toBe(3))
+  expect(statuses.slice(2)).toEqual([
+    'backoff retrying: ConnectionLost: the link to the server was lost',
+    'backoff retrying: SessionFailed: the server has ended the connection',
+    'backoff retrying: SessionFailed: the server has ended the connection',
+  ])
+})
+
 test('another server at the same address gets no password', async () => {
   const secure = {
     securityMode: 'SignAndEncrypt',
