@@ -74,7 +74,8 @@ test('a write that gets no turn in time fails then, and not only when its turn c
   await eventually(() => expect(device.requests).toHaveLength(1))
   const late = connection.write([{ ...item('hr:0'), value: 1 }], performance.now() + 50)
   expect(await late).toEqual([{ id: 'hr:0', ok: false, error: 'write timeout' }])
-  expect(device.requests).toHaveLength(1)
+  // Only the write has failed: the question before it still waits for its answer.
+  expect(connection.diagnostics().errors).toBe(1)
 })
 
 test('a confirmation of another write is no success', async () => {

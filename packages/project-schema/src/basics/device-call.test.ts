@@ -1,5 +1,5 @@
 import dns from 'node:dns'
-import { once } from 'node:events'
+import { getEventListeners, once } from 'node:events'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { callDevice } from './device-call.ts'
@@ -45,4 +45,16 @@ test('a connection calls from its own port, a second one beside it from any othe
   expect(afterwards.from).not.toBe(first.from)
   afterwards.socket.destroy()
   await once(afterwards.seen, 'error')
+})
+
+test('nothing keeps a connection that has ended', async () => {
+  const device = createServer((link) => link.on('error', () => {})).listen(0, '127.0.0.1')
+  onTestFinished(() => void device.close())
+  await once(device, 'listening')
+  const { port } = device.address() as AddressInfo
+  const { signal } = new AbortController()
+  const socket = await callDevice('meter', { host: '127.0.0.1', port }, signal)
+  socket.destroy()
+  await once(socket, 'close')
+  expect(getEventListeners(signal, 'abort')).toEqual([])
 })

@@ -58,7 +58,16 @@ function firstPort(connectionId: string): number {
 
 async function call(place: Place & { localPort?: number }, signal: AbortSignal): Promise<Socket> {
   signal.throwIfAborted()
-  const socket = new DeviceSocket({ signal })
+  const socket = new DeviceSocket()
+  // A socket that is given the signal itself would be kept for as long as the signal, also after its end.
+  const abort = () => void socket.destroy(signal.reason)
+  const end = () => void socket.destroy()
+  signal.addEventListener('abort', abort)
+  process.once('exit', end)
+  socket.on('close', () => {
+    signal.removeEventListener('abort', abort)
+    process.off('exit', end)
+  })
   socket.connect({ ...place, noDelay: true })
   try {
     await once(socket, 'connect')
@@ -66,9 +75,6 @@ async function call(place: Place & { localPort?: number }, signal: AbortSignal):
     signal.throwIfAborted()
     throw error
   }
-  const end = () => void socket.destroy()
-  process.once('exit', end)
-  socket.on('close', () => process.off('exit', end))
   return socket
 }
 
