@@ -6,6 +6,7 @@ import { DbCallError } from '../base/errors.ts'
 import { FailureLog } from '../base/failure-log.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
+import type { DriverProcess } from '../connections/driver-process.ts'
 import type { ScriptOverrides } from '../overrides/script-overrides.ts'
 import type { DatabaseManager } from '../project-databases/database-manager.ts'
 import type { ScriptDbCaller } from '../project-databases/script-request.ts'
@@ -36,6 +37,7 @@ export interface ScriptApiParts extends RunWritesParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
   state: Pick<ProjectState, 'project'>
   tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited'>
+  drivers: { get(connectionId: string): Pick<DriverProcess, 'status'> | undefined }
   stores: {
     audit: Pick<AuditLog, 'logAll'>
     alarms: Pick<AlarmEngine, 'annunciated' | 'ack' | 'areaOf'>
@@ -68,7 +70,7 @@ export function engineScriptApi(
     read: (tag) => parts.tags.get(tag),
     isAwaited: (tag) => parts.tags.isAwaited(tag),
     write(tag, value, scriptId, tagsRead) {
-      const unknown = isOff(value) ? undefined : unknownBeside(parts.tags, tag, tagsRead)
+      const unknown = isOff(value) ? undefined : unknownBeside(parts, tag, tagsRead)
       if (unknown !== undefined) {
         const reason = `${clip(tag)} is not written, since no value of ${unknown} is known yet`
         run.current.caller?.denied.push(reason)
@@ -143,11 +145,11 @@ export function engineScriptApi(
 }
 
 /**
- * A tag that the script has read before its device has told anything, if the device is the one that is written now. The
- * write would wait for the device, and come before its first values.
+ * A tag that the script has read before its device has told anything. The write would wait for the first call to its own
+ * device, or come before that device's first values.
  */
 function unknownBeside(
-  tags: ScriptApiParts['tags'],
+  { drivers, tags }: Pick<ScriptApiParts, 'drivers' | 'tags'>,
   written: string,
   tagsRead: ReadonlySet<string>,
 ): string | undefined {
@@ -157,7 +159,9 @@ function unknownBeside(
   }
   const connection = connectionOf(written)
   if (connection === undefined) return undefined
-  return [...tagsRead].find((tag) => tags.isAwaited(tag) && connectionOf(tag) === connection)
+  const isConnected = drivers.get(connection)?.status === 'connected'
+  const wouldWait = (tag: string) => !isConnected || connectionOf(tag) === connection
+  return [...tagsRead].find((tag) => tags.isAwaited(tag) && wouldWait(tag))
 }
 
 function logLine(
