@@ -22,7 +22,8 @@ const events = new ClientEvents({
 })
 const server = await startWsServer({
   attach(link) {
-    const session = { link, subs: new Set<string>(), alarmsDirty: false } as Session
+    const perms = new Set(['view'])
+    const session = { link, perms, subs: new Set<string>(), alarmsDirty: false } as unknown as Session
     sessions.push(session)
     return session
   },
