@@ -154,6 +154,26 @@ test('hours of refused rows hold up no others, and are tried again a few at a ti
   expect([delivery.cause, events.at(-1)]).toEqual([undefined, 'info: Logger Log: writing again'])
 })
 
+test('rows that were refused get another chance also while newer ones always wait', async () => {
+  queue(1, 2, 3)
+  database.respond = () => refuse('db_error', 'no such table')
+  await delivery.drain()
+  queue(4)
+  let rows = 4
+  let causeMeanwhile: string | undefined
+  database.respond = (statements) => {
+    clock.pass(100)
+    rows += 1
+    if (rows <= 1500) queue(rows)
+    else causeMeanwhile ??= delivery.cause ?? 'none'
+    return acceptUnless(() => false)(statements)
+  }
+  await delivery.drain()
+  expect([table.length, new Set(table).size]).toEqual([1500, 1500])
+  expect(Math.max(...[1, 2, 3].map((value) => table.indexOf(value)))).toBeLessThan(1300)
+  expect(causeMeanwhile).toBe('none')
+})
+
 test('a sensor that fails again and again delays good rows by a minute at most', async () => {
   const isGood = (second: number) => second % 90 < 40
   database.respond = acceptUnless((value) => !isGood(Number(value)))

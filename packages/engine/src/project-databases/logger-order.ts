@@ -15,8 +15,8 @@ const PROBES = 5
 
 /**
  * Decides which of a logger's rows are sent next: the oldest first, except that those which the database refuses hold up
- * no others. They are left behind, and get another chance while no newer row waits: a few every minute, and all once in
- * as many seconds as there are rows.
+ * no others. They are left behind, and get another chance while no newer row waits, or in turn with newer ones: a few
+ * every minute, and all once in as many seconds as there are rows.
  */
 export class LoggerOrder {
   readonly #loggerId: string
@@ -32,6 +32,8 @@ export class LoggerOrder {
   /** When all of these get such a turn again. */
   #allAgainAt = 0
   #leftRefused = 0
+  /** On a busy line newer rows always wait: after a minute, those that were left behind take turns with them. */
+  #isTurnOfNewer = false
   #refusedInARow = 0
   #isProbe = false
   #refusedProbes = 0
@@ -51,7 +53,8 @@ export class LoggerOrder {
     const { clock, outbox } = this.#parts
     const id = this.#loggerId
     this.#isProbe = false
-    if (outbox.queue(id) === 0) this.#leftTo = this.#triedTo = this.#restlessTo = 0
+    const [oldest] = this.hasLeft ? outbox.peek(id, 1) : []
+    if (!oldest || oldest.id > this.#leftTo) this.#leftTo = this.#triedTo = this.#restlessTo = 0
 
     const newest = this.#refusedInARow >= MOST_REFUSED ? outbox.newest(id) : 0
     if (newest > this.#leftTo) {
@@ -59,15 +62,16 @@ export class LoggerOrder {
       return outbox.peek(id, 1, this.#leftTo + this.#probePlace(newest - this.#leftTo - 1))
     }
     const newer = outbox.peek(id, most, this.#leftTo)
-    if (newer.length > 0 || !this.hasLeft || clock.monotonic() < this.#leftGoOnAt) return newer
+    const overdueMs = clock.monotonic() - this.#leftGoOnAt
+    if (!this.hasLeft || overdueMs < 0) return newer
+    if (newer.length > 0 && (this.#isTurnOfNewer || overdueMs < LEFT_PAUSE_MS)) return newer
 
     if (this.#triedTo >= this.#restlessTo && clock.monotonic() >= this.#allAgainAt) this.#tryAllAfter(0)
-    const left = outbox.peek(id, most, this.#triedTo)
-    if (left.length === 0) {
-      this.#triedTo = this.#restlessTo = 0
-      this.#leftGoOnAt = clock.monotonic() + LEFT_PAUSE_MS
-    }
-    return left
+    const left = outbox.peek(id, most, this.#triedTo).filter((row) => row.id <= this.#leftTo)
+    if (left.length > 0) return left
+    this.#triedTo = this.#restlessTo = 0
+    this.#leftGoOnAt = clock.monotonic() + LEFT_PAUSE_MS
+    return newer
   }
 
   /** The newest row comes first, then others from everywhere: while a sensor is dead, the newest ones are refused. */
@@ -82,12 +86,13 @@ export class LoggerOrder {
     this.#refusedInARow = 0
     this.#refusedProbes = 0
     this.#leftRefused = 0
+    this.#isTurnOfNewer = rows[0]!.id <= this.#leftTo
     const [overtaken] = this.#isProbe ? this.#parts.outbox.peek(this.#loggerId, 1, this.#leftTo) : []
     if (!overtaken || overtaken.id > rows[0]!.id) return
     // The rows between go on at once, but hold up no newer ones.
     const triedTo = this.#triedTo < this.#restlessTo ? this.#triedTo : this.#leftTo
     this.#leftTo = rows[0]!.id
-    this.#leftGoOnAt = 0
+    this.#leftGoOnAt = this.#parts.clock.monotonic()
     this.#tryAllAfter(triedTo)
   }
 
@@ -103,6 +108,7 @@ export class LoggerOrder {
   /** To be called when a row is refused alone. Answers whether the table seems to take no rows at all. */
   refused({ id }: LoggedRow): boolean {
     const { clock } = this.#parts
+    this.#isTurnOfNewer = id <= this.#leftTo
     if (this.#isProbe) {
       this.#refusedProbes += 1
       if (this.#refusedProbes % PROBES > 0) return false
