@@ -8,7 +8,7 @@ import type {
   RpcRequest,
   SealIdentity,
 } from '@zelmora/plugin-api'
-import { messageOf, type Project } from '@zelmora/project-schema'
+import { messageOf, type Project, within } from '@zelmora/project-schema'
 import { followTimeZone, lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
 import { recordAfterwards } from './audit/record-afterwards.ts'
 import { type Clock, MachineClock } from './base/clock.ts'
@@ -30,6 +30,8 @@ import { DATABASE_DAMAGED, SYSTEM_ALARM_CLASS, systemTags } from './tags/system-
 
 /** The trusted date is followed this often, since some panels run for less than an hour a day. */
 const DATE_PERIOD_MS = 5 * 60_000
+/** A stop waits so long for devices to switch off what buttons and screens have switched on. */
+const ENDS_MS = 2000
 /** Old data is deleted at every so many looks at the date: once soon after the start, then every hour. */
 const LOOKS_PER_PRUNING = 12
 
@@ -210,7 +212,8 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
 
   async #stop(): Promise<void> {
     if (!this.#parts) return
-    const { databases, drivers, holds, loader, log, recipeLoads, scripts, state, stores } = this.#parts
+    const { databases, drivers, holds, loader, log, recipeLoads, scripts, state, stores, writes } =
+      this.#parts
     const attempt = async (what: string, work: () => unknown) => {
       try {
         await work()
@@ -224,6 +227,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     await Promise.all([
       attempt('script ends on stop', () => scripts.takeDown({ later: state.running })),
       attempt('held release on stop', () => holds.releaseEverything('stop')),
+      attempt('element ends on stop', () => within(ENDS_MS, writes.endLeftOut(undefined))),
     ])
     await attempt('historian flush on stop', () => stores.historian.flush())
     await Promise.all([

@@ -166,6 +166,23 @@ test('what a button has set is set back across a deploy, where the next project 
   ])
 })
 
+test('what a button has set is set back when the station stops', async () => {
+  const write = (value: boolean) => [{ type: 'write' as const, tag: 'Saw', value }]
+  const saw = element('saw', 'core.button', { events: { press: write(true), release: write(false) } })
+  const { connect, devices, engine } = await runningStation({
+    tags: [deviceTag('Saw', { source: { type: 'device', connectionId: 'plc', address: 'hr:1.0' } })],
+    screens: [screen('main', [saw])],
+  })
+  const { call, session } = connect()
+  Object.assign(session, { user: 'eva', perms: new Set(['view', 'operate']), areas: new Set(['*']) })
+  await call('tags.write', { name: 'Saw', value: true, screenId: 'main', elementId: 'saw' })
+  await engine.stop()
+  expect(devices[0]!.written).toEqual([
+    ['Saw', true],
+    ['Saw', false],
+  ])
+})
+
 test('what was confirmed for one project is not confirmed for the next', async () => {
   const { engine, parts } = await runningStation()
   const asked = { sessionId: 1, user: 'eve', tag: 'Setpoint', value: 7, expectedOld: 42 }

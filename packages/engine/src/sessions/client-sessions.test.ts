@@ -53,6 +53,7 @@ beforeEach(() => {
     events: undefined as unknown as ClientEvents,
     tokens: { dropSession: note('drop tokens') },
     holds: { releaseHolds: note('release') },
+    writes: { endOutputsOf: note('end outputs') },
     overrides: { markFull: () => {}, dropSessionLayer: note('drop layer'), detach: note('forget overrides') },
   }
   sessions = new ClientSessions(parts)
@@ -285,7 +286,7 @@ describe('signing in and out', () => {
     sessions.detach(session)
     sessions.detach(session)
     await late
-    expect(done).toEqual(['release 1 detach', 'drop tokens 1', 'forget overrides 1'])
+    expect(done).toEqual(['release 1 detach', 'end outputs 1', 'drop tokens 1', 'forget overrides 1'])
     expect(session.user).toBeNull()
   })
 })

@@ -43,6 +43,7 @@ interface ClientSessionsParts {
       reason: 'detach' | 'user_change' | (typeof RELEASE_REASON)[SignOutAction],
     ): unknown
   }
+  writes: { endOutputsOf(session: Session): unknown }
   overrides: {
     markFull(session: Session): void
     dropSessionLayer(session: Session): void
@@ -88,8 +89,9 @@ export class ClientSessions {
 
   detach(session: Session): void {
     if (!this.#sessions.delete(session.id)) return
-    const { events, holds, overrides, tokens } = this.#parts
+    const { events, holds, overrides, tokens, writes } = this.#parts
     holds.releaseHolds(session, 'detach')
+    writes.endOutputsOf(session)
     tokens.dropSession(session.id)
     overrides.detach(session)
     events.forget(session)

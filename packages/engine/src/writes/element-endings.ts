@@ -7,6 +7,7 @@ import {
 } from '@zelmora/project-schema'
 import type { ProjectState } from '../projects/project-state.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
+import type { Session } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { noteBegun } from './ending-scripts.ts'
 import { outputPlace } from './output-place.ts'
@@ -103,6 +104,13 @@ export class ElementEndings {
         return [ending]
       }),
     )
+  }
+
+  /** Answers the writes that end what a client has set and, once it has gone, cannot set back any more. */
+  takeAll({ begunOutputs }: Pick<Session, 'begunOutputs'>): WriteRequest[] {
+    const endings = Array.from(begunOutputs.values(), ({ ending }) => ending)
+    begunOutputs.clear()
+    return endings
   }
 
   #isSame(name: string, end: unknown, value: unknown): boolean {

@@ -65,6 +65,12 @@ const document = {
         ...clicks({ type: 'toggle', tag: '{pump}.Run' }),
       }),
       element('slider', 'core.slider', { bindings: { value: { tag: 'Valve' } } }),
+      element('jog', 'core.button', {
+        events: {
+          press: [{ type: 'write', tag: 'Pump', value: true }],
+          release: [{ type: 'write', tag: 'Pump', value: false }],
+        },
+      }),
       element('free', 'core.button', {
         confirmOverride: 'none',
         bindings: { value: { expr: 'tag("Valve") ? 1 : 0' } },
@@ -397,5 +403,28 @@ test('a full disk neither turns a write into a failure nor a refusal into anythi
   expect(lines).toEqual([
     ['error', `tag.write of Pump ${lost}`],
     ['error', `tag.write_refused of Watched ${lost}`],
+  ])
+})
+
+test('what a button has switched on goes off when its panel is cut off, unless somebody has written to it since', async () => {
+  const { device, writes } = station
+  const other = station.signIn('ben')
+  await writes.writeTag(request('Pump', true, on('jog')))
+  station.disconnect(operator)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(device.written).toEqual([
+    ['Pump', true],
+    ['Pump', false],
+  ])
+
+  operator = station.signIn('eva')
+  await writes.writeTag(request('Pump', true, { ...on('jog'), begunAt: performance.now() }))
+  await vi.advanceTimersByTimeAsync(10)
+  await writes.writeTag(request('Pump', true, { actor: station.sessions.sessionActor(other) }))
+  station.disconnect(operator)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(device.written.slice(2)).toEqual([
+    ['Pump', true],
+    ['Pump', true],
   ])
 })

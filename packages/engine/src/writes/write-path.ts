@@ -7,6 +7,7 @@ import type { SystemLog } from '../base/system-log.ts'
 import { clip } from '../base/text.ts'
 import type { DriverProcess } from '../connections/driver-process.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
+import type { Session } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { auditMetaOf, auditValue, newCorrelationId } from './audit-meta.ts'
 import { commandTimeLeft } from './command-age.ts'
@@ -71,14 +72,26 @@ export class WritePath extends WriteChecks {
    * written to it since stays.
    */
   async endLeftOut(next: Project | undefined): Promise<void> {
+    await this.#end(this.#endings.takeLeftOut(next))
+  }
+
+  /**
+   * Switches off what the buttons and screens of a client have switched on. The client has gone, and cannot do so any
+   * more. What somebody has written to it since stays.
+   */
+  async endOutputsOf(client: Session): Promise<void> {
+    await this.#end(this.#endings.takeAll(client))
+  }
+
+  async #end(endings: readonly WriteRequest[]): Promise<void> {
     const end = async (ending: WriteRequest) => {
       const result = await this.#writeNow(ending).catch((error: RpcError) => error)
       const failure = result instanceof Error ? result.message : result.error
       if (failure === undefined || (result instanceof RpcError && result.code === 'changed')) return
-      const consequence = 'may still be on, and the next project cannot switch it off'
+      const consequence = 'may still be on, and what has switched it on cannot switch it off'
       this.#parts.log.log('error', `${ending.tag}: ${consequence}: ${failure}`)
     }
-    await Promise.all(this.#endings.takeLeftOut(next).map(end))
+    await Promise.all(endings.map(end))
   }
 
   async #writeNow(request: WriteRequest, refusal?: WriteRefusal): Promise<WriteResult> {
