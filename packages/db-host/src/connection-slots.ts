@@ -141,7 +141,9 @@ export class ConnectionSlots<Connection extends object> {
     const own = this.#waiting.at(-1)!
     await within(timeLeft(endsAt), free, () => {
       this.#waiting.splice(this.#waiting.indexOf(own), 1)
-      throw new DbFailure('timeout', 'All connections were busy for the whole time')
+      // Loggers go on at once after "busy", and pause after a time-out of their own table.
+      const code = inBackground === 'logger' ? 'busy' : 'timeout'
+      throw new DbFailure(code, 'All connections were busy for the whole time')
     })
   }
 

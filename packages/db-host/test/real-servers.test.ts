@@ -367,7 +367,10 @@ describe.each(tried)('$kind', ({ kind, start }) => {
     expect(await connection()).not.toEqual(before)
   })
 
-  test.each(['logger', 'table'] as const)('calls of a %s leave connections free', async (rank) => {
+  test.each([
+    ['logger', 'busy'],
+    ['table', 'timeout'],
+  ] as const)('calls of a %s leave connections free', async (rank, refusal) => {
     const sleep = isPostgres ? 'SELECT pg_sleep(3)' : 'SELECT sleep(3)'
     const order: string[] = []
     const inBackground = (ms: number) => {
@@ -379,7 +382,7 @@ describe.each(tried)('$kind', ({ kind, start }) => {
       inBackground(2000),
       rows('SELECT 1').then(() => order.push('query')),
     ])
-    expect(order).toEqual(['query', 'timeout', 'ok'])
+    expect(order).toEqual(['query', refusal, 'ok'])
   })
 
   test('a link that falls silent is given up', async () => {

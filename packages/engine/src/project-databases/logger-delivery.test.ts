@@ -21,6 +21,7 @@ let events: string[]
 /** The values that were committed to the table, in order. */
 let table: unknown[]
 let connected: boolean
+let definition: DatabaseSettings
 
 const refuse = (code: DbCallError['code'], message = 'no') => {
   throw new DbCallError(code, message)
@@ -53,7 +54,7 @@ beforeEach(() => {
   events = []
   table = []
   connected = true
-  const definition = DatabaseSettings.parse({
+  definition = DatabaseSettings.parse({
     id: 'plant',
     name: 'Plant',
     kind: 'sqlite',
@@ -106,6 +107,19 @@ test('a passing failure is tried again after growing pauses, without a word', as
   database.respond = acceptUnless(() => false)
   await delivery.resume()
   expect([table, events, delivery.cause]).toEqual([[1], [], undefined])
+})
+
+test('who got no connection asks again before those that kept them all, and a locked file has its pause', async () => {
+  queue(1)
+  database.respond = () => refuse('busy')
+  await delivery.drain()
+  await delivery.drain()
+  expect(database.batches).toHaveLength(1)
+  const params = { host: 'h', database: 'd', user: 'u' }
+  definition = DatabaseSettings.parse({ id: 'plant', name: 'Plant', kind: 'postgres', params })
+  await delivery.resume()
+  await delivery.drain()
+  expect(database.batches).toHaveLength(3)
 })
 
 test('a row that the database refuses lets all others pass, and gets another chance', async () => {

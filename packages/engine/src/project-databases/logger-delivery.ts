@@ -101,6 +101,9 @@ export class LoggerDelivery {
       this.#accepted(rows)
       return true
     }
+    // Others have kept the connections, on a locked table perhaps: after a pause, they would be first again. SQLite's
+    // file is locked itself.
+    if (failure.code === 'busy' && target.definition.kind !== 'sqlite') return false
     return PASSING.includes(failure.code) ? this.#failedForNow(rows, failure) : this.#refused(rows, failure)
   }
 
