@@ -110,7 +110,9 @@ test('a station with a damaged database names the way back', async () => {
   expect(await ended).toBe(1)
   const text = lines.join('\n')
   expect(text).toContain("The station's database cannot be used: file is not a database.")
-  expect(text).toContain(`copy the newest file of ${join(data, 'backups')} to ${join(data, 'runtime.db')}`)
+  expect(text).toContain(
+    `copy the newest file of ${join(data, 'backups')} to ${join(data, 'runtime.db')}, as the user`,
+  )
 })
 
 /** A device with one output, and the package of a project that has nothing else. */

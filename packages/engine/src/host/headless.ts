@@ -48,7 +48,8 @@ function wayBack({ message }: DatabaseDamaged, dataDir: string): string {
   return [
     `The station's database cannot be used: ${message}.`,
     `To go on with a backup, move runtime.db, runtime.db-wal and runtime.db-shm out of ${dataDir}, as far as they are ` +
-      `there. Then copy the newest file of ${join(dataDir, BACKUP_DIR)} to ${join(dataDir, RUNTIME_DB_FILE)}.`,
+      `there. Then copy the newest file of ${join(dataDir, BACKUP_DIR)} to ${join(dataDir, RUNTIME_DB_FILE)}, ` +
+      'as the user under whom the station runs.',
     `To begin with an empty station, move them away too, and the folders "${BACKUP_DIR}" and "${DEPLOYMENTS_DIR}".`,
   ].join('\n')
 }
