@@ -65,6 +65,8 @@ const NAMESPACE_NAMES = nodeIdOf('i=2255')!
 const MOST_NODES_PER_READ = nodeIdOf('i=11705')!
 const MOST_MONITORED_ITEMS_PER_CALL = nodeIdOf('i=11714')!
 
+type PerformTransaction = (request: unknown, tell: (error: Error | null, response?: unknown) => void) => void
+
 /** One session with a server. It does not reconnect: when the link ends, so does this object. */
 export class OpcUaClient {
   readonly #settings: OpcUaSettings
@@ -189,7 +191,23 @@ export class OpcUaClient {
       auth === 'username'
         ? await this.#client.createSession({ type: UserTokenType.UserName, userName, password })
         : await this.#client.createSession()
+    this.#endWithSession(this.#session)
     if (auth === 'username') this.#warnOfClearPassword()
+  }
+
+  /**
+   * When the server ends the session, the library would sign in again by itself: every other second, also where the
+   * password is refused, and it would then send requests that were given up meanwhile.
+   */
+  #endWithSession(session: ClientSession): void {
+    const open = session as ClientSession & { _performMessageTransaction: PerformTransaction }
+    const perform = open._performMessageTransaction.bind(session)
+    open._performMessageTransaction = (request, tell) =>
+      perform(request, (error, response) => {
+        if (!error || !/BadSession(Closed|IdInvalid)/.test(error.message)) return tell(error, response)
+        tell(new Error('BadSessionClosed: the server has ended the session'))
+        this.#onClosed()
+      })
   }
 
   async #readLimits(items: readonly DriverItem[]): Promise<void> {

@@ -29,6 +29,8 @@ export interface TestServer {
   removeNode(name: string): void
   /** Forgets all subscriptions, and tells nobody. */
   dropSubscriptions(): void
+  /** As when an administrator changes a password. */
+  endSessions(): void
   close(): Promise<void>
 }
 
@@ -158,6 +160,13 @@ export async function startTestServer(
     dropSubscriptions() {
       for (const session of sessions) {
         for (const { id } of session.publishEngine?.subscriptions ?? []) session.deleteSubscription(id)
+      }
+    },
+    endSessions() {
+      for (const { authenticationToken } of sessions.splice(0)) {
+        if (server.engine.getSession(authenticationToken)) {
+          server.engine.closeSession(authenticationToken, true, 'Terminated')
+        }
       }
     },
     async close() {
