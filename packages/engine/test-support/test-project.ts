@@ -1,4 +1,4 @@
-import { Project, SCHEMA_VERSION, Tag } from '@zelmora/project-schema'
+import { applyVars, Project, projectVarDefaults, SCHEMA_VERSION, Tag } from '@zelmora/project-schema'
 import {
   newSigner,
   type PackedUser,
@@ -74,7 +74,8 @@ export const testProject = (document: object): Project =>
 /** The state of a station that runs this project. */
 export function runningState(document: object): ProjectState & { project: Project } {
   const project = testProject(document)
-  return { project, running: project, site: { values: {}, issues: [] } }
+  const running = applyVars(project, projectVarDefaults(project))
+  return { project, running, site: { values: {}, issues: [] } }
 }
 
 export const signer = newSigner()

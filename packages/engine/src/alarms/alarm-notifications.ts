@@ -11,7 +11,7 @@ import { notifyAlarmActive } from './webhook.ts'
 export interface AlarmNotificationsParts {
   clock: Pick<Clock, 'monotonic'>
   log: Pick<SystemLog, 'log'>
-  state: Pick<ProjectState, 'project'>
+  state: Pick<ProjectState, 'project' | 'running'>
   events: Pick<ClientEvents, 'noticeEngineers'>
 }
 
@@ -120,7 +120,7 @@ export class AlarmNotifications {
     const { key, tag, alarmId, classId, priority, ts } = event
     const value = typeof event.value === 'number' ? shortReading(event.value) : event.value
     try {
-      const message = alarmMessage(state.project, event)
+      const message = alarmMessage(state.running, event)
       const payload = { event: 'ACTIVE', key, tag, alarmId, classId, priority, message, value, ts } as const
       const { error, status, statusCode } = await notifyAlarmActive(settings, payload)
       if (status === 'posted') {

@@ -35,7 +35,7 @@ export const SCRIPT_LOG_HIDDEN = '(script text: engineers only)'
 
 export interface ScriptApiParts extends RunWritesParts {
   log: Pick<SystemLog, 'log' | 'sink' | 'event'>
-  state: Pick<ProjectState, 'project'>
+  state: Pick<ProjectState, 'project' | 'running'>
   tags: Pick<TagDB, 'definition' | 'get' | 'isAwaited'>
   drivers: { get(connectionId: string): Pick<DriverProcess, 'status'> | undefined }
   stores: {
@@ -88,7 +88,7 @@ export function engineScriptApi(
     listAlarms: () =>
       parts.stores.alarms.annunciated().map((alarm) => {
         const { key, acked, priority, area } = alarm
-        return { key, message: alarmMessage(parts.state.project, alarm), acked, priority, area }
+        return { key, message: alarmMessage(parts.state.running, alarm), acked, priority, area }
       }),
     ackAlarms: (keys, scriptId) => ackAlarms(parts, run, keys, scriptId),
     loadRecipe: (typeId, name, scriptId) => loadRecipe(parts, run, { typeId, name, scriptId }),

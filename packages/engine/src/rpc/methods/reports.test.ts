@@ -7,7 +7,8 @@ test('a report reads in the language of whoever runs it, else in that of the pro
   const station = memoryStation({ scripts: false })
   placeProject(station, {
     settings: { locale: 'fr' },
-    strings: [{ id: 'shift', values: { en: 'Shift', fr: 'Poste' } }],
+    variables: [{ name: 'LINE', default: '2' }],
+    strings: [{ id: 'shift', values: { en: 'Shift ${LINE}', fr: 'Poste ${LINE}' } }],
     reports: [
       { id: 'shift', name: 'string:shift', blocks: [{ type: 'alarmSummary', title: 'string:shift' }] },
     ],
@@ -19,8 +20,8 @@ test('a report reads in the language of whoever runs it, else in that of the pro
     return [data.title, data.sections[0]!.title]
   }
   expect([await titles(), await titles('en')]).toEqual([
-    ['Poste', 'Poste'],
-    ['Shift', 'Shift'],
+    ['Poste 2', 'Poste 2'],
+    ['Shift 2', 'Shift 2'],
   ])
 })
 

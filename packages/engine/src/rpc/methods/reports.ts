@@ -38,8 +38,9 @@ export function reportMethods(parts: ReportMethodsParts): Methods {
 
         const { stores } = parts
         const settings = { ...project.settings, locale: textIf(language) ?? project.settings.locale }
-        // The running project's name has the site's variables filled in.
-        const asked = { ...project, name: running.name, settings }
+        // Those of the running project have the site's variables filled in.
+        const { name, strings } = running
+        const asked = { ...project, name, strings, settings }
         const data = await buildReport(definition, asked, stores, clock.now(), site.station?.timezone)
         const csv = reportToCsv(data)
         // Each takes a tenth of a second for a long report.
