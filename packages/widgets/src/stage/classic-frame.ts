@@ -38,7 +38,7 @@ function applyClassic(project: Project): Project {
     width: WIDTH,
     height: HEIGHT,
     scaleMode: 'none',
-    elements: frameElements(project.name, items, pages[0]!.id),
+    elements: frameElements(project, items, pages[0]!.id),
     layouts: [smallPanel()],
   })
   const pageScreens = pages.map(({ id, name, permission, page }) =>
@@ -81,8 +81,13 @@ function freeId(taken: Set<string>, name: string): string {
   return id
 }
 
-function withSiteName({ name, variables }: Project): Project['variables'] {
-  if (variables.some((variable) => variable.name === 'SITE_NAME')) return variables
+function hasSiteName({ variables }: Project): boolean {
+  return variables.some(({ name }) => name === 'SITE_NAME')
+}
+
+function withSiteName(project: Project): Project['variables'] {
+  const { name, variables } = project
+  if (hasSiteName(project)) return variables
   const description = 'Station name shown in the header'
   return [...variables, { name: 'SITE_NAME', type: 'string', default: name, description, required: false }]
 }
@@ -120,7 +125,7 @@ function box(x: number, y: number, w: number, h: number, across: Across, down: D
 }
 
 function frameElements(
-  projectName: string,
+  project: Project,
   items: { label: string; screenId: string }[],
   alarmScreenId: string,
 ) {
@@ -143,14 +148,20 @@ function frameElements(
       type: 'core.text',
       name: 'Project name',
       ...box(16, 8, 232, 24, 'left'),
-      props: { text: projectName, size: 16, weight: 600 },
+      props: { text: project.name, size: 16, weight: 600 },
     },
     {
       id: 'hdr-sub',
       type: 'core.text',
       name: 'Station',
       ...box(16, 30, 232, 18, 'left'),
-      props: { text: 'Runtime · ${SITE_NAME}', size: 12, weight: 400, tone: 'muted' },
+      props: {
+        // Variables in a project's name are filled in here, and would not be within the value of another.
+        text: `Runtime · ${hasSiteName(project) ? '${SITE_NAME}' : project.name}`,
+        size: 12,
+        weight: 400,
+        tone: 'muted',
+      },
     },
     {
       id: 'hdr-nav',

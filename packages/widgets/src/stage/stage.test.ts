@@ -144,4 +144,11 @@ test('an older project gets its frame, with free ids and every page in the menu'
   expect(Project.parse(framed)).toEqual(framed)
   expect(framed.variables).toMatchObject([{ name: 'SITE_NAME', default: 'Plant' }])
   expect(withLegacyFrame(framed)).toBe(framed)
+
+  const station = (fields: object) =>
+    withLegacyFrame(
+      projectOf({ settings: { legacyFrame: true }, name: 'Works of ${TOWN}', ...fields }),
+    ).screens[0]!.elements.find(({ id }) => id === 'hdr-sub')!.props.text
+  expect(station({})).toBe('Runtime · Works of ${TOWN}')
+  expect(station({ variables: [{ name: 'SITE_NAME' }] })).toBe('Runtime · ${SITE_NAME}')
 })
