@@ -81,6 +81,23 @@ test('everything on a German screen writes its numbers the German way, and says 
   }
 })
 
+test('a control loop shows small numbers with the decimals of their tag', async () => {
+  const dose = memoryTag('Dose', { source: { type: 'memory', initial: 0.0004 }, decimals: 4 })
+  const output = memoryTag('Output', { source: { type: 'memory', initial: 48 }, decimals: 0 })
+  const loop = element('loop', 'core.pidFaceplate', {
+    ...{ w: 200, h: 160, props: { pvUnits: 'mg/L' } },
+    bindings: { pv: { tag: 'Dose' }, out: { tag: 'Output' } },
+  })
+  const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
+    ...panel,
+    settings: { startScreen: 'main' },
+    tags: [dose, output],
+    screens: [screen('main', [loop])] as ProjectDocument['screens'],
+  })
+  await page.getByText('0.0004 mg/L').waitFor()
+  await page.getByText('48.0 %').waitFor()
+})
+
 test('no number is cut off or broken into lines', async () => {
   const total = memoryTag('Total', { source: { type: 'memory', initial: 123_456.7 }, decimals: 1 })
   const energy = memoryTag('Energy', { source: { type: 'memory', initial: 1e12 }, decimals: 0 })

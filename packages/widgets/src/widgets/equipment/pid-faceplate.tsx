@@ -89,9 +89,11 @@ function PidFaceplate(ctx: WidgetCtx) {
   const isBad = (input: string) => shownQuality(ctx, input) === 'bad'
   const label = labelOf(ctx)
   const nameSize = fs(ctx, 11) * fitScale(textWidth('OUT', fs(ctx, 11)), columns.name)
-  const reading = (name: string, value: number | undefined, range: Range, units: unknown) => {
+  const reading = (input: 'pv' | 'sp' | 'out', value: number | undefined, range: Range, units: unknown) => {
     const shown = value === undefined ? undefined : { v: value }
-    const caption = fmtValue(shown, undefined, 1, undefined, ctx.locale, { units: '' })
+    // A dose of 0.0004 must not read 0.0.
+    const decimals = Math.max(1, ctx.tag(bTag[input])?.decimals ?? 1)
+    const caption = fmtValue(shown, undefined, decimals, undefined, ctx.locale, { units: '' })
     const size = fs(ctx, 12)
     // Small digits are drawn a little wider than they measure, and would be cut at the edge.
     const room = 0.98 * columns.value
@@ -99,7 +101,7 @@ function PidFaceplate(ctx: WidgetCtx) {
     return (
       <>
         <span className="name" style={{ fontSize: nameSize }}>
-          {name}
+          {input.toUpperCase()}
         </span>
         <span className="bar">
           <span
@@ -138,12 +140,12 @@ function PidFaceplate(ctx: WidgetCtx) {
           {isAuto ? 'AUTO' : 'MAN'}
         </Press>
       </div>
-      <div className={classes('row pv', isBad('pv') && 'bad')}>{reading('PV', pv, range, pvUnits)}</div>
+      <div className={classes('row pv', isBad('pv') && 'bad')}>{reading('pv', pv, range, pvUnits)}</div>
       <Press
         className={classes('row sp', isBad('sp') && 'bad')}
         press={spTag && mayWrite(ctx, spTag) ? () => ctx.openKeypad(spTag) : undefined}
       >
-        {reading('SP', sp, range, pvUnits)}
+        {reading('sp', sp, range, pvUnits)}
       </Press>
       <Press
         className={classes('row out', isBad('out') && 'bad')}
@@ -151,7 +153,7 @@ function PidFaceplate(ctx: WidgetCtx) {
           outTag && isModeKnown && !isAuto && mayWrite(ctx, outTag) ? () => ctx.openKeypad(outTag) : undefined
         }
       >
-        {reading('OUT', out, PERCENT, outUnits)}
+        {reading('out', out, PERCENT, outUnits)}
       </Press>
     </div>
   )
