@@ -465,6 +465,29 @@ test.each([
   },
 )
 
+test('the time stands beside a message of two lines where the list is wide enough', async () => {
+  const message = 'Wet well 3 is about to overflow into the storm channel'
+  const level = number('Level', 99, {
+    alarms: [{ id: 'hi', type: 'HI', limit: 90, classId: 'high', message }],
+  })
+  const { page } = await open(
+    {
+      ...alarmPanel,
+      tags: [level],
+      roles: [{ id: 'viewer', name: 'Viewer', permissions: ['view'] }],
+      settings: { ...alarmPanel.settings, anonymousRole: 'viewer' },
+      screens: [screen('main', [element('list', 'core.alarmList', { w: 376, h: 200 })], { width: 800 })],
+    } as ProjectDocument,
+    { user: null },
+  )
+  const text = await noticed(page.getByRole('option').locator('.text'))
+  const [time, told] = await Promise.all(
+    ['.time', '.message'].map((part) => text.locator(part).boundingBox()),
+  )
+  expect(time!.x + time!.width).toBeLessThan(told!.x)
+  expect(time!.y).toBeGreaterThan(told!.y)
+})
+
 test('who shelves an alarm is told that somebody else has done so meanwhile', async () => {
   const { page, engine } = await open(alarmPanel)
   engine.parts.tags.set('Pump', { v: true, q: 'good', ts: Date.now() })
@@ -767,6 +790,25 @@ test('a table shows long texts and the times of earlier days whole, and with lar
     return value.right <= view.right && value.bottom <= view.bottom
   })
   expect(isInView).toBe(true)
+})
+
+test('low rows cut nothing off letters that reach below their line', async () => {
+  const props = { rowSource: 'all', columns: ['name', 'description'], paging: 'scroll' }
+  const { page } = await open({
+    ...tablePanel,
+    tags: [bool('Jog', true, { description: 'Gauge of the jogging gate, which opens slowly' })],
+    screens: [screen('main', [element('table', 'core.table', { w: 360, h: 200, props })])],
+  } as ProjectDocument)
+  await page.getByText('Jog', { exact: true }).waitFor()
+  const cut = await page.locator('.hmi-table tbody').evaluate(
+    (rows) =>
+      [...rows.querySelectorAll('td > span')].filter((text) => {
+        const letters = document.createRange()
+        letters.selectNodeContents(text)
+        return letters.getBoundingClientRect().bottom > text.getBoundingClientRect().bottom + 0.1
+      }).length,
+  )
+  expect(cut).toBe(0)
 })
 
 test('a text in a table is written with the on-screen keyboard', async () => {

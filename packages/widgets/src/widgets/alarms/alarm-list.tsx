@@ -212,8 +212,7 @@ function AlarmList(ctx: WidgetCtx) {
           {start > 0 && <div style={{ gridRow: `span ${start}` }} />}
           {drawn.slice(start, end).map((alarm, index) => (
             <AlarmRow
-              // A new text scale needs new rows: old ones would keep what "@container" made of the old scale.
-              key={`${alarm.key} ${ctx.textScale}`}
+              key={alarm.key}
               ctx={ctx}
               alarm={alarm}
               time={alarm.activeTs > 0 ? fmtShortMoment(alarm.activeTs, now, ctx.locale) : ''}
