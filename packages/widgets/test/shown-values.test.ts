@@ -98,6 +98,23 @@ test('a control loop shows small numbers with the decimals of their tag', async 
   await page.getByText('48.0 %').waitFor()
 })
 
+test('in a low control loop, large texts do not lie on each other', async () => {
+  const loop = element('loop', 'core.pidFaceplate', { w: 200, h: 90, textScale: 1.5 })
+  const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
+    ...panel,
+    settings: { startScreen: 'main' },
+    screens: [screen('main', [loop])] as ProjectDocument['screens'],
+  })
+  await page.getByText('OUT').waitFor()
+  const heights = await page.locator('.hmi-pid .value').evaluateAll((values) =>
+    values.map((value) => {
+      const row = value.closest('.row')!.getBoundingClientRect().height
+      return row / value.getBoundingClientRect().height
+    }),
+  )
+  expect(Math.min(...heights)).toBeGreaterThan(0.75)
+})
+
 test('no number is cut off or broken into lines', async () => {
   const total = memoryTag('Total', { source: { type: 'memory', initial: 123_456.7 }, decimals: 1 })
   const energy = memoryTag('Energy', { source: { type: 'memory', initial: 1e12 }, decimals: 0 })

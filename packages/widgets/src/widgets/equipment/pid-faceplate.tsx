@@ -12,7 +12,7 @@ import { DESIGN_PREVIEW, isShown, P, SHOW_LABEL, type WidgetDef } from '../share
 import { ControlBox, shownQuality } from '../shared/frames.tsx'
 import { barFraction, switchNames } from '../shared/numbers.ts'
 import { designPreview, previewOn } from '../shared/preview.ts'
-import { fitNumber, fitScale } from '../shared/text-fit.ts'
+import { fitNumber, fitScale, scaleOfLines } from '../shared/text-fit.ts'
 import { labelOf, sampleNumber } from './common.tsx'
 import './pid-faceplate.css'
 
@@ -62,6 +62,10 @@ const MODES = switchNames('MAN', 'AUTO')
 
 const PERCENT: Range = { min: 0, max: 100 }
 
+/** The font sizes of the head and the three values, which stand below each other, and the height around them, in px. */
+const LINES = [13, 12, 12, 12]
+const FRAME_AND_GAPS = 36
+
 function loopOf(ctx: WidgetCtx, range: Range): Loop {
   const { mode, b } = ctx
   if (mode === 'live') return { pv: num(b.pv), sp: num(b.sp), out: num(b.out), isAuto: valueOn(b.auto) }
@@ -74,8 +78,9 @@ function loopOf(ctx: WidgetCtx, range: Range): Loop {
   }
 }
 
-function PidFaceplate(ctx: WidgetCtx) {
-  const { el, b, bTag } = ctx
+function PidFaceplate(given: WidgetCtx) {
+  const { el, b, bTag } = given
+  const ctx = { ...given, textScale: scaleOfLines(LINES, given.textScale, el.h - FRAME_AND_GAPS) }
   const range = { min: finiteNumber(el.props.pvMin) ?? 0, max: finiteNumber(el.props.pvMax) ?? 10 }
   const { pv, sp, out, isAuto } = loopOf(ctx, range)
   const hasValues = isShown(ctx, 'showValue')
@@ -122,6 +127,7 @@ function PidFaceplate(ctx: WidgetCtx) {
       className={classes('hmi-quality hmi-pid', ['pv', 'sp', 'out', 'auto'].some(isBad) && 'q-bad')}
       style={
         {
+          '--zm-ts': ctx.textScale,
           '--name-column': `${columns.name}px`,
           '--value-column': hasValues ? `${columns.value}px` : undefined,
         } as CSSProperties
