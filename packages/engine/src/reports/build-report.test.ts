@@ -164,6 +164,13 @@ test('the page escapes what it shows and says where there is nothing', async () 
   expect(html).not.toContain('<script')
 })
 
+test('long names of tags keep room beside long figures', async () => {
+  const row = ['Waterworks.North.FilterHall2.Flow.Total', 'm³', 123456789, 123456789, 123456789, 123456789, 3]
+  const section = { title: 'Values', columns: row.map(() => 'Average'), rows: [row] }
+  const html = reportToHtml({ ...(await run()), sections: [section] })
+  expect(Number(/<col style="width: (.+?)%">/.exec(html)![1])).toBeGreaterThan(20)
+})
+
 test.each([
   ['figures', ['Energy', 'kWh', 120956789012.7886, 120956789012.7886, 120956789012.7886, 400, 86400]],
   ['the longest figures', ['Energy', 'kWh', -Number.MAX_VALUE, -Number.MAX_VALUE, -Number.MAX_VALUE, 0, 0]],

@@ -101,7 +101,7 @@ const CHARACTERS = 70
 const GAP = 2
 /** Longer words are broken, except numbers, so that one long value does not take the room of those beside it. */
 const LONGEST_WORD = 17
-const LEAST = 8
+const LEAST = 4
 /** A number with any separators. A text with more digits is an identifier. */
 const NUMBER = /^[-+]?\d[\d.,]{0,28}(e[-+]?\d{1,3})?$/i
 /** In characters. Longer texts wrap. */
@@ -113,13 +113,12 @@ const LONGEST_TEXT = 40
  */
 function columnWidths(columns: ReportSection['columns'], rows: ReportSection['rows']) {
   const needs = columns.map((heading, column) => {
-    let [least, wanted] = [LEAST / 2, 0]
+    let [least, wanted] = [LEAST, 0]
     for (const cell of [heading, ...rows.map((row) => row[column])]) {
       const text = String(cell ?? '')
       wanted = Math.max(wanted, Math.min(text.length, LONGEST_TEXT))
       for (const word of text.split(/\s/)) {
-        const isBroken = word.length > LONGEST_WORD && !NUMBER.test(word)
-        least = Math.max(least, isBroken ? LEAST : word.length)
+        least = Math.max(least, NUMBER.test(word) ? word.length : Math.min(word.length, LONGEST_WORD))
       }
     }
     return { least: least + GAP, lacks: Math.max(0, wanted - least) }
