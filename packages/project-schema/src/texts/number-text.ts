@@ -68,8 +68,9 @@ export function fullNumber(value: number | undefined, locale: string | undefined
 export function formatPenValue(value: number | null | undefined, locale: string | undefined): string {
   if (value === null || value === undefined || !Number.isFinite(value)) return '—'
   const size = Math.abs(value)
-  if (size >= 1_000_000 || (size !== 0 && size < 0.001)) return ungrouped(value.toExponential(2), locale)
-  return formatNumber(locale, roundDecimals(value, 2))
+  if (size >= 1_000_000 || (size !== 0 && size < 1e-6)) return ungrouped(value.toExponential(2), locale)
+  if (size >= 0.1 || size === 0) return formatNumber(locale, roundDecimals(value, 2))
+  return ungrouped(Number(value.toPrecision(3)), locale)
 }
 
 /**
