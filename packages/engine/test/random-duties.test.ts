@@ -4,6 +4,7 @@ import { test } from 'vitest'
 import type { DriverFactory } from '../src/connections/driver-process.ts'
 import type { EngineParts } from '../src/engine-parts.ts'
 import type { Session } from '../src/sessions/session.ts'
+import type { WriteResult } from '../src/writes/write-request.ts'
 import { memoryNotes, memoryStation } from '../test-support/memory-station.ts'
 import { PlayedDevice } from '../test-support/played-device.ts'
 import { type Dice, manySeeds, nextTimer, playSeeds } from '../test-support/random-runs.ts'
@@ -106,12 +107,15 @@ class LongLife {
   #session!: Session
   #project: Project = PROJECTS[0]!
   #timers: NodeJS.Timeout[] = []
+  /** Whether scripts switch off in any weather. No other panel then puts old values back, which only holds look for. */
+  readonly #hasScripts: boolean
   /** Addresses of outputs that somebody has switched on to stay on. */
   readonly #wanted = new Set<string>()
 
   constructor(dice: Dice) {
     this.#dice = dice
     this.#field = new Field(dice)
+    this.#hasScripts = dice.chance(50)
   }
 
   async start(): Promise<void> {
@@ -151,9 +155,10 @@ class LongLife {
     else if (action < 55) this.#signIn()
     else if (action < 62) await this.#writeForGood(tag, chance(70))
     else if (action < 65) await this.#switchOnElsewhere(tag)
+    else if (action < 72 && this.#hasScripts) await this.#switchOffByScript(tag)
     else {
       if (action < 75) this.#field.become(pick<Mood>(['well', 'well', 'refuses', 'frozen', 'away']))
-      else if (action < 80) this.#field.putsBack = !this.#field.putsBack
+      else if (action < 80) this.#field.putsBack = !this.#field.putsBack && !this.#hasScripts
       else if (action < 90) await this.#load(pick(PROJECTS), { commit() {} })
       else {
         this.#die()
@@ -178,9 +183,7 @@ class LongLife {
     if (!this.#field.isWell() || this.#field.putsBack) return
     this.#letGo()
     await this.#isQuiet()
-    const source = { kind: 'script' } as const
-    const request = { tag, value, actor: { user: 'system' }, source, correlationId: '' }
-    const { ok } = await this.#done(this.#parts.writes.writeTag(request))
+    const { ok } = await this.#writeByScript(tag, value)
     await this.#isQuiet()
     const address = ADDRESSES[tag]!
     if (ok && this.#field.outputs.get(address) !== value)
@@ -189,6 +192,19 @@ class LongLife {
     else this.#wanted.delete(address)
     // Waits until the new value was read.
     await this.#passes(700)
+  }
+
+  #writeByScript(tag: string, value: boolean): Promise<WriteResult> {
+    const source = { kind: 'script' } as const
+    const request = { tag, value, actor: { user: 'system' }, source, correlationId: '' }
+    return this.#done(this.#parts.writes.writeTag(request))
+  }
+
+  /** A script ends what it knows to be on, whether its device takes that or not. */
+  async #switchOffByScript(tag: string): Promise<void> {
+    if (this.#parts.tags.get(tag)?.v !== true) return
+    this.#wanted.delete(ADDRESSES[tag]!)
+    await this.#writeByScript(tag, false)
   }
 
   /** Somebody switches an output on at the other panel. It is to stay on, and no hold of this station concerns it. */

@@ -76,12 +76,12 @@ export class ElementEndings {
     for (const oldest of [...outputs.keys()].slice(0, -MOST_OUTPUTS)) outputs.delete(oldest)
   }
 
-  /** Answers a function to be called when the device has taken the value. */
-  settling(request: WriteRequest): () => void {
+  /** For a write that ends something, answers a function to be called when the device has taken the value. */
+  settling(request: WriteRequest): (() => void) | undefined {
     const outputs = this.#outputsOf(request)
     const key = keyOf(request)
     const begun = outputs?.get(key)
-    if (!begun?.isEnd(request.value)) return () => {}
+    if (!begun?.isEnd(request.value)) return undefined
     return () => {
       // The element may have been pressed again while the device was answering.
       if (outputs?.get(key) === begun) outputs.delete(key)

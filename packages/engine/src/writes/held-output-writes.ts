@@ -33,7 +33,7 @@ const LONGEST_DOUBT_MS = 60_000
 const LAST_LOOKS = 10
 const OVERRULED = 'somebody else has written since'
 /** No client has this session id: the first session of an engine is 1. */
-const NO_SESSION = 0
+export const NO_SESSION = 0
 
 export interface HeldOutputWritesParts {
   options: Pick<EngineOptions, 'tickMs'>
@@ -360,6 +360,13 @@ export class HeldOutputWrites {
       const timer = setTimeout(wakeUp, ms).unref()
       this.#wakeUps.set(wakeUp, duty)
     })
+  }
+
+  /** The output is on, and is switched off as soon as its device can be reached. */
+  expectReturn(duty: Duty): void {
+    duty.isDue = true
+    if (this.driverStatus(duty.writer) === 'connected') this.#duties.publish()
+    else this.#raiseAlarm(duty)
   }
 
   #raiseAlarm(duty: Duty): void {

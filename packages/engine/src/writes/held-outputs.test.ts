@@ -350,8 +350,8 @@ test('what was left on goes off when its device is there, and is noted until the
   await start(eva, 'Pump')
   const { holds, lines } = nextRun()
   expect(lines).toEqual([
-    'Motor: may still be on since eva held it; its safe value is written as soon as its connection works',
-    'Pump: may still be on since eva held it; its safe value is written as soon as its connection works',
+    'Motor: may still be on since eva had it on; its safe value is written as soon as its connection works',
+    'Pump: may still be on since eva had it on; its safe value is written as soon as its connection works',
   ])
   expect(alarm()).toBe('Motor, Pump')
   holds.returnLeftOn()

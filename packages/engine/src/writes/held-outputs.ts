@@ -6,8 +6,8 @@ import { after } from '../base/timers.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
-import { HeldOutputWrites, type HeldOutputWritesParts } from './held-output-writes.ts'
-import { type Duty, type Ending, OutputDuties, type OutputDutiesParts } from './output-duties.ts'
+import { HeldOutputWrites, type HeldOutputWritesParts, NO_SESSION } from './held-output-writes.ts'
+import { type Duty, type Ending, noteOf, OutputDuties, type OutputDutiesParts } from './output-duties.ts'
 import type { WriteRequest, WriteResult } from './write-request.ts'
 
 const HOLD_HEARTBEAT_MS = 3000
@@ -41,15 +41,25 @@ interface Hold extends HoldStart, Ending {
   inherited: boolean
 }
 
+/** A write by others. */
+interface FollowedWrite {
+  tag: string
+  write: Promise<WriteResult>
+  isOver: boolean
+}
+
 /**
  * Owns every output that is on only while an operator holds it, and every pulse: whatever happens to the client, the
- * user, the project or the device, the output goes back to its safe value, or an alarm says that it did not.
+ * user, the project or the device, the output goes back to its safe value, or an alarm says that it did not. The same
+ * counts for an "off" by others that its device has not taken.
  */
 export class HeldOutputs {
   readonly #parts: HeldOutputsParts
   readonly #active = new Map<string, Hold>()
   readonly #duties: OutputDuties
   readonly #writes: HeldOutputWrites
+  /** In the order in which they began, from the first that is still under way. */
+  readonly #followed = new Set<FollowedWrite>()
 
   constructor(parts: HeldOutputsParts) {
     this.#parts = parts
@@ -140,6 +150,7 @@ export class HeldOutputs {
   /** Called when the tags of the next project are there: outputs can be held again. */
   reapply(): void {
     this.#writes.closed = false
+    this.#followed.clear()
     this.#duties.findWriters()
   }
 
@@ -196,10 +207,39 @@ export class HeldOutputs {
 
   /**
    * Somebody else writes the tag. Once the device has taken that value, it stays: the tag's output no longer has to be
-   * switched off.
+   * switched off. Where the device has not taken an "off", it has to be from now on.
    */
-  followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> {
-    return this.#duties.followWrite(tag, write)
+  async followWrite(tag: string, write: Promise<WriteResult>): Promise<WriteResult> {
+    const followed = { tag, write, isOver: false }
+    this.#followed.add(followed)
+    try {
+      const result = await this.#duties.followWrite(tag, write)
+      if (result.leftOn) void this.#switchOffLater(result.leftOn, followed)
+      return result
+    } finally {
+      followed.isOver = true
+      for (const oldest of this.#followed) {
+        if (!oldest.isOver) break
+        this.#followed.delete(oldest)
+      }
+    }
+  }
+
+  async #switchOffLater(request: WriteRequest & { value: TagValue }, followed: FollowedWrite): Promise<void> {
+    // The next project may have another tag by this name.
+    if (!this.#followed.has(followed)) return
+    const { tag, value: safeValue } = request
+    const hold = { holdId: randomUUID(), kind: 'hold', sessionId: NO_SESSION, safeValue, request } as const
+    const duty = this.#duties.findOrCreate(hold, safeValue)
+    const { state } = duty
+    if (state !== 'off') return
+    duty.expectOn(noteOf(hold), tag)
+    duty.reason = 'release'
+    // What somebody has set since stays.
+    const all = [...this.#followed]
+    const later = all.slice(all.indexOf(followed) + 1).filter((other) => this.#duties.covers(other.tag, tag))
+    await Promise.allSettled(later.map(({ write }) => this.#duties.followWrite(tag, write)))
+    if (duty.state === 'waiting') this.#writes.expectReturn(duty)
   }
 
   #ofSession(sessionId: number): Hold[] {

@@ -146,7 +146,7 @@ export class OutputDuties {
       if (!duty.isOn || note.removed) continue
       parts.log.log(
         'warn',
-        `${note.tag}: may still be on since ${note.user} held it; ` +
+        `${note.tag}: may still be on since ${note.user} had it on; ` +
           'its safe value is written as soon as its connection works',
       )
     }
@@ -165,7 +165,7 @@ export class OutputDuties {
   findOrCreate(hold: Omit<Ending, 'duty'>, on: TagValue): Duty {
     const { tag } = hold.request
     const definition = this.#parts.tags.definition(tag)
-    const place = (definition && this.#placeOf(definition)) ?? ''
+    const place = this.#placeOfName(tag)
     const known = [...this.#all].find(({ note }) => note.place === place)
     const duty = known ?? new Duty({ ...noteOf(hold), place }, tag)
     this.#all.add(duty)
@@ -229,8 +229,7 @@ export class OutputDuties {
 
   #openAt(tag: string): Duty[] {
     const open = [...this.#all].filter(({ state }) => state !== 'off')
-    const definition = open.length > 0 && this.#parts.tags.definition(tag)
-    const place = definition && this.#placeOf(definition)
+    const place = open.length > 0 && this.#placeOfName(tag)
     return place ? open.filter(({ note }) => covers(place, note.place)) : []
   }
 
@@ -294,6 +293,17 @@ export class OutputDuties {
       if (duty.state === 'gone' && duty.note.removed) duty.note = { ...duty.note, removed: 'acknowledged' }
     }
     this.publish()
+  }
+
+  /** Whether a value of one tag also sets all of another. */
+  covers(written: string, tag: string): boolean {
+    return written === tag || covers(this.#placeOfName(written), this.#placeOfName(tag))
+  }
+
+  /** Empty for a tag that does not exist. */
+  #placeOfName(tag: string): string {
+    const definition = this.#parts.tags.definition(tag)
+    return (definition && this.#placeOf(definition)) ?? ''
   }
 
   #placeOf(tag: Tag): string | undefined {

@@ -15,12 +15,13 @@ import type { ConfirmTokens } from './confirmation-tokens.ts'
 import { ElementEndings } from './element-endings.ts'
 import { LastWords } from './last-words.ts'
 import { ScriptWrites } from './script-writes.ts'
+import { SwitchedOn } from './switched-on.ts'
 import { type AcceptedWrite, type RefusedWrite, WriteChecks, type WriteChecksParts } from './write-checks.ts'
-import type { WriteRefusal, WriteRequest, WriteResult } from './write-request.ts'
+import { isOff, type WriteRefusal, type WriteRequest, type WriteResult } from './write-request.ts'
 
 interface WritePathParts extends WriteChecksParts {
   sessions: Pick<ClientSessions, 'all' | 'find' | 'sessionUser'>
-  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'noteWrite' | 'set'>
+  tags: Pick<TagDB, 'get' | 'definition' | 'arrivedAt' | 'isBeforeWrite' | 'noteWrite' | 'set'>
   tokens: Pick<ConfirmTokens, 'refusalOf' | 'take'>
   stores: { audit: Pick<AuditLog, 'log'> }
   drivers: { get(connectionId: string): Pick<DriverProcess, 'write'> | undefined }
@@ -39,6 +40,7 @@ export class WritePath extends WriteChecks {
   readonly #endings: ElementEndings
   readonly #lastWords: LastWords
   readonly #scriptWrites: ScriptWrites
+  readonly #switchedOn: SwitchedOn
 
   constructor(parts: WritePathParts) {
     super(parts)
@@ -46,6 +48,7 @@ export class WritePath extends WriteChecks {
     this.#endings = new ElementEndings(parts)
     this.#lastWords = new LastWords(parts)
     this.#scriptWrites = new ScriptWrites(parts)
+    this.#switchedOn = new SwitchedOn(parts.tags)
   }
 
   /** Throws an `RpcError` for a refusal, and only for that: a write that fails at the device is a result. */
@@ -147,6 +150,9 @@ export class WritePath extends WriteChecks {
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     const settle = this.#endings.settling(request)
+    const isEnd = isOff(check.v) && (source.kind === 'script' || settle !== undefined)
+    const leftOn = isEnd && this.#switchedOn.has(check.tag.name) ? { ...request, value: check.v } : undefined
+    this.#switchedOn.noteSent(check.tag.name, check.v)
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
     const sent = this.#send(check, commandTimeLeft(this.#parts.clock, request))
     const failure = sent && (await sent)
@@ -160,8 +166,9 @@ export class WritePath extends WriteChecks {
       comment: failed ? failure : reason,
       meta: { ...meta, confirmed: check.confirmed, outcome: failed ? 'failed' : 'ok', release },
     })
-    if (failed) return { ok: false, error: failure, correlationId }
-    settle()
+    if (failed) return { ok: false, error: failure, correlationId, leftOn }
+    this.#switchedOn.noteTaken(check.tag.name, check.v)
+    settle?.()
     return { ok: true, correlationId }
   }
 

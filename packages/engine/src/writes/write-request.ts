@@ -1,4 +1,4 @@
-import type { AuditSource, FailureCode } from '@zelmora/plugin-api'
+import type { AuditSource, FailureCode, TagValue } from '@zelmora/plugin-api'
 import type { TagMeaning } from '@zelmora/project-schema'
 import type { Session, SessionActor } from '../sessions/session.ts'
 
@@ -46,7 +46,15 @@ export interface WriteRequest {
 }
 
 export type WriteResult =
-  { ok: true; correlationId: string; error?: undefined } | { ok: false; error: string; correlationId: string }
+  { ok: true; correlationId: string; error?: undefined; leftOn?: undefined } | FailedWrite
+
+interface FailedWrite {
+  ok: false
+  error: string
+  correlationId: string
+  /** Set where the write was to end something that may be on, and so has to be repeated. */
+  leftOn?: (WriteRequest & { value: TagValue }) | undefined
+}
 
 /** Why a write is not attempted: the code and the text that its caller gets. */
 export interface WriteRefusal {
