@@ -111,18 +111,24 @@ export class ScreenEvents {
     const before = [...running, ...visit.opening]
     for (const list of visit.closing) {
       const opening = visit.opening.find(({ element }) => element === list.element)
+      const clicked = this.#operator.clicked.get(list.element.id)
       const earlier = before.filter((other) => other === opening || sharesWith(list.outputs)(other))
       list.ended = allEnded(earlier)
-        .then(() => (opening?.hasBegun === false ? undefined : this.#runClosing(list, opening)))
+        .then(() => (opening?.hasBegun === false ? undefined : this.#runClosing(list, opening, clicked)))
         .catch(console.error)
         .finally(() => running.delete(list))
       running.add(list)
     }
+    this.#operator.clicked.clear()
   }
 
-  /** The closing actions of an element end what its opening actions have begun. */
-  async #runClosing({ element, actions, isAllowed }: ScreenList, opening?: OpeningList): Promise<void> {
-    const ends = opening?.isAllowed ? opening.actions : undefined
+  /** The closing actions of an element end what its opening actions have begun, or a click on it. */
+  async #runClosing(
+    { element, actions, isAllowed }: ScreenList,
+    opening: OpeningList | undefined,
+    clicked: readonly Action[] | undefined,
+  ): Promise<void> {
+    const ends = opening?.isAllowed ? opening.actions : clicked
     if (!ends && isAllowed && !this.#mayRun(element, actions)) {
       this.#screen.notify(
         'warn',

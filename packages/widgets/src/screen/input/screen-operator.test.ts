@@ -50,6 +50,7 @@ const project = Project.parse({
         setpoint('narrow', 50),
         element('entrance', { screenOpen: [write('Free', 7)], screenClose: [write('Asked', 8)] }),
         element('heat', { screenOpen: [write('Run', true)], screenClose: [write('Run', false)] }),
+        element('lamp', { click: [write('Run', true)], screenClose: [write('Run', false)] }),
         element('fan', { screenOpen: [write('Free', 1)], screenClose: [write('Free', 0)] }),
         element('clean', { screenClose: [{ type: 'script', scriptId: 'clean' }] }),
         element('script', {
@@ -318,6 +319,19 @@ test('screens wait only for those that may write the same output', async () => {
   answer()
   await settled()
   expect(log).toEqual(['Free = 0', 'Run = false', 'Free = 1'])
+})
+
+test('what a click has switched on goes off with its screen, whoever is signed in by then', async () => {
+  const { click, elements, log, operator, screen, settled, signOut } = operate()
+  const lamp = elements.filter(({ id }) => id === 'lamp')
+  const events = new ScreenEvents(screen, operator)
+  events.open(lamp)
+  click('lamp')
+  await settled()
+  signOut()
+  events.close()
+  await settled()
+  expect(log).toEqual(['Run = true', 'Run = false'])
 })
 
 test('a screen that has closed asks nothing any more, and says what it did not write', async () => {

@@ -39,6 +39,8 @@ export class ScreenOperator {
   readonly gestures = new Gestures()
   readonly gate: WriteGate
   readonly screen: OperatedScreen
+  /** The actions that clicks have begun, by element. What an element does when its screen closes ends them. */
+  readonly clicked = new Map<string, readonly Action[]>()
   readonly #view: number
   readonly #runner: ActionRunner
   readonly #plan: () => ScreenPlan
@@ -180,7 +182,10 @@ export class ScreenOperator {
     if (screen.mode !== 'live') return
     const { click } = el.events
     const actions = click.filter(({ type }) => type !== 'momentary')
-    if (actions.length > 0) void this.#runner.run(el, actions.map(this.#asSeen))
+    if (actions.length > 0) {
+      if (!gate.actionsRefusal(el, actions)) this.clicked.set(el.id, actions)
+      void this.#runner.run(el, actions.map(this.#asSeen))
+    }
     if (click.length > 0 || gate.isRefused(gate.elementRefusal(el))) return
 
     const tag = bTag.value
