@@ -100,6 +100,18 @@ test('what is no "off", was off before or was pressed by somebody who is told is
 })
 
 test.each([
+  ['a script', byScript, []],
+  ['a person, who is told that it has failed', {}, [false]],
+])('an output that was to be on again stays so if that was asked for by %s', async (_who, who, writes) => {
+  await set(byScript, true)
+  lose()
+  await set(byScript, false)
+  await set(who, true).catch(() => {})
+  await comeBack()
+  expect([taken(), alarm()]).toEqual([writes, undefined])
+})
+
+test.each([
   ['while the device was answering', 100],
   ['when it had failed, and is under way still', 450],
   ['later', 2000],

@@ -213,12 +213,15 @@ export class OutputDuties {
     const decidedOn = this.#openAt(tag)
     for (const duty of decidedOn) duty.giveWay(write)
     let isTaken = false
+    let isWantedOn: boolean | undefined
     try {
       const result = await write
       isTaken = result.ok
+      isWantedOn = result.isWantedOn
       return result
     } finally {
       for (const duty of decidedOn) {
+        if (isWantedOn && duty.note.source.kind === 'script' && duty.state !== 'held') duty.settle()
         if (!isTaken) duty.othersWrites.delete(write)
         else if (duty.othersWrites.has(write)) duty.settle()
         else if (duty.state === 'held') duty.isAlarmed = false

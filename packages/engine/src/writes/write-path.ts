@@ -166,7 +166,10 @@ export class WritePath extends WriteChecks {
       comment: failed ? failure : reason,
       meta: { ...meta, confirmed: check.confirmed, outcome: failed ? 'failed' : 'ok', release },
     })
-    if (failed) return { ok: false, error: failure, correlationId, leftOn }
+    if (failed) {
+      const isWantedOn = source.kind === 'script' && !isOff(check.v)
+      return { ok: false, error: failure, correlationId, leftOn, isWantedOn }
+    }
     this.#switchedOn.noteTaken(check.tag.name, check.v)
     settle?.()
     return { ok: true, correlationId }

@@ -46,7 +46,8 @@ export interface WriteRequest {
 }
 
 export type WriteResult =
-  { ok: true; correlationId: string; error?: undefined; leftOn?: undefined } | FailedWrite
+  | { ok: true; correlationId: string; error?: undefined; leftOn?: undefined; isWantedOn?: undefined }
+  | FailedWrite
 
 interface FailedWrite {
   ok: false
@@ -54,6 +55,8 @@ interface FailedWrite {
   correlationId: string
   /** Set where the write was to end something that may be on, and so has to be repeated. */
   leftOn?: (WriteRequest & { value: TagValue }) | undefined
+  /** Set where a script was to switch something on: an earlier "off" by a script no longer has to be repeated. */
+  isWantedOn?: boolean | undefined
 }
 
 /** Why a write is not attempted: the code and the text that its caller gets. */
