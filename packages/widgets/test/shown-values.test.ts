@@ -98,6 +98,23 @@ test('a control loop shows small numbers with the decimals of their tag', async 
   await page.getByText('48.0 %').waitFor()
 })
 
+test('a text shrinks to the width of its value box before it is cut', async () => {
+  const product = memoryTag('Product', {
+    dataType: 'string',
+    source: { type: 'memory', initial: 'Pain de campagne' },
+  })
+  const value = element('value', 'core.value', { w: 180, h: 80, bindings: { value: { tag: 'Product' } } })
+  const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {
+    ...panel,
+    settings: { startScreen: 'main' },
+    tags: [product],
+    screens: [screen('main', [value])] as ProjectDocument['screens'],
+  })
+  const text = page.locator('.reading', { hasText: 'Pain de campagne' })
+  await text.waitFor()
+  expect(await text.evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0)
+})
+
 test('in a low control loop, large texts do not lie on each other', async () => {
   const loop = element('loop', 'core.pidFaceplate', { w: 200, h: 90, textScale: 1.5 })
   const { page } = await openLivePage(new URL('pages/stage.tsx', import.meta.url), {

@@ -60,7 +60,7 @@ function ValueDisplay(ctx: WidgetCtx) {
   const unitsSize = Math.max(READABLE_SIZE, 0.5 * textScale * size)
   const reading =
     typeof shown?.v === 'string'
-      ? { caption: text, units: unitsText, size, unitsSize }
+      ? { caption: text, units: unitsText, size: fitLine(text, size, room.w, 14), unitsSize }
       : fitNumber({ caption: text, units: unitsText, size, unitsSize }, room.w)
   // The label takes no room from the number, which is what people look for.
   const labelSize = Math.min(fs(ctx, 13), Math.max(13, (height - 1.1 * size) / 1.25))
