@@ -31,6 +31,8 @@ const LONGEST_DOUBT_MS = 60_000
  * For so many ticks, one second in all, the end of a project waits for readings of the outputs that it switched off.
  */
 const LAST_LOOKS = 10
+/** Where a script switches a light on and off again and again, no alarm comes and goes with it during an outage. */
+const LONGEST_BLINK_MS = 5000
 const OVERRULED = 'somebody else has written since'
 /** No client has this session id: the first session of an engine is 1. */
 export const NO_SESSION = 0
@@ -144,7 +146,10 @@ export class HeldOutputWrites {
     if (this.closed) return
     for (const duty of this.#duties) {
       const isConnected = this.driverStatus(duty.writer) === 'connected'
-      if (!isConnected) duty.isDue = true
+      if (!isConnected) {
+        duty.isDue = true
+        if (duty.state === 'waiting') this.#expectAlarm(duty)
+      }
       // After failed attempts, a device is asked again only once it was out of reach and has come back.
       else if (duty.state === 'waiting' && duty.isDue) this.#returnAgain(duty)
       else if (duty.state === 'returning' && duty.isDue) this.#tryNow(duty)
@@ -362,15 +367,19 @@ export class HeldOutputWrites {
     })
   }
 
-  /** The output is on, and is switched off as soon as its device can be reached. */
+  /** The output is on for no hold, and is switched off as soon as its device can be reached. */
   expectReturn(duty: Duty): void {
     duty.isDue = true
-    if (this.driverStatus(duty.writer) === 'connected') this.#duties.publish()
-    else this.#raiseAlarm(duty)
+    duty.quietUntil = this.#parts.clock.monotonic() + LONGEST_BLINK_MS
+    this.#duties.publish()
+  }
+
+  #expectAlarm(duty: Duty): void {
+    duty.isAlarmed ||= this.#parts.clock.monotonic() >= duty.quietUntil
   }
 
   #raiseAlarm(duty: Duty): void {
-    duty.isAlarmed = true
+    this.#expectAlarm(duty)
     duty.isDue ||= this.driverStatus(duty.writer) !== 'connected'
     this.#duties.publish()
   }

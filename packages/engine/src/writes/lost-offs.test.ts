@@ -71,7 +71,7 @@ test.each([
   await set(who, true)
   lose()
   expect(await set(who, false)).toMatchObject({ ok: false })
-  await vi.advanceTimersByTimeAsync(1000)
+  await vi.advanceTimersByTimeAsync(6000)
   expect(alarm()).toBe('Heater')
   await comeBack()
   expect([taken(), alarm()]).toEqual([[false], undefined])
@@ -97,6 +97,20 @@ test('what is no "off", was off before or was pressed by somebody who is told is
   await set(by('off'), false)
   await comeBack()
   expect([taken(), alarm()]).toEqual([[], undefined])
+})
+
+test.each([
+  ['is away', 'error'],
+  ['takes nothing', 'connected'],
+] as const)('no alarm comes and goes with a light that blinks while its device %s', async (_why, status) => {
+  await set(byScript, true)
+  lose()
+  station.device.report(status)
+  for (let second = 0; second < 20; second += 1) {
+    await set(byScript, second % 2 === 1)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(alarm()).toBeUndefined()
+  }
 })
 
 test.each([

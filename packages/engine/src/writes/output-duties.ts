@@ -60,6 +60,8 @@ export class Duty {
   /** An on value may have reached the device, and no other value since. */
   isOn = false
   isAlarmed = false
+  /** No alarm tells of the output before, by the monotonic clock. */
+  quietUntil = Number.NEGATIVE_INFINITY
   /** The safe value can be tried once more: the device was out of reach since the last attempts. */
   isDue = false
   /** When the device last took the safe value, by the monotonic clock. */
@@ -96,6 +98,7 @@ export class Duty {
     const { isOn, isUnproven, note: noteBefore } = this
     this.isOn = true
     this.isUnproven = false
+    this.quietUntil = Number.NEGATIVE_INFINITY
     this.othersWrites.clear()
     this.note = { ...noteBefore, ...note, switchedOff: undefined }
     this.writer = writer
