@@ -25,6 +25,7 @@ import { rescueRecipes } from './recipes/rescued-recipes.ts'
 import { type Backups, scheduleBackups } from './runtime-database/runtime-backups.ts'
 import type { WaitingCounts } from './runtime-database/waiting-rows.ts'
 import { longestScriptWork } from './scripts/longest-script-work.ts'
+import { runLeftEndings } from './scripts/run-action-script.ts'
 import type { Session, SessionLink } from './sessions/session.ts'
 import { DATABASE_DAMAGED, SYSTEM_ALARM_CLASS, systemTags } from './tags/system-tags.ts'
 
@@ -251,6 +252,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
   }
 
   detach(session: Session): void {
+    runLeftEndings(this.parts, session, this.#clock.monotonic())
     this.parts.sessions.detach(session)
   }
 

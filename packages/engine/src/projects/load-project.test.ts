@@ -183,6 +183,30 @@ test('what a button has set is set back when the station stops', async () => {
   ])
 })
 
+test('what a button switches off by a script goes off when its panel is cut off', async () => {
+  const run = (scriptId: string) => [{ type: 'script' as const, scriptId }]
+  const write = (id: string, value: boolean) => ({
+    ...{ id, name: id, trigger: { type: 'action' as const } },
+    code: `tags.write("Saw", ${value})`,
+  })
+  const saw = element('saw', 'core.button', { events: { press: run('on'), release: run('off') } })
+  const { connect, devices, engine } = await runningStation({
+    tags: [deviceTag('Saw', { source: { type: 'device', connectionId: 'plc', address: 'hr:1.0' } })],
+    scripts: [write('on', true), write('off', false)],
+    screens: [screen('main', [saw])],
+  })
+  const { call, session } = connect()
+  Object.assign(session, { user: 'eva', perms: new Set(['view', 'operate']), areas: new Set(['*']) })
+  await call('scripts.run', { scriptId: 'on', screenId: 'main', elementId: 'saw' })
+  engine.detach(session)
+  await expect
+    .poll(() => devices[0]!.written)
+    .toEqual([
+      ['Saw', true],
+      ['Saw', false],
+    ])
+})
+
 test('what was confirmed for one project is not confirmed for the next', async () => {
   const { engine, parts } = await runningStation()
   const asked = { sessionId: 1, user: 'eve', tag: 'Setpoint', value: 7, expectedOld: 42 }

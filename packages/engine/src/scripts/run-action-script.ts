@@ -13,7 +13,13 @@ import type { ClientSessions } from '../sessions/client-sessions.ts'
 import type { Session } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
 import { newCorrelationId } from '../writes/audit-meta.ts'
-import { type BegunByElement, beginsWith, noteBegun, takeBegun } from '../writes/ending-scripts.ts'
+import {
+  type BegunByElement,
+  beginsWith,
+  leftEndings,
+  noteBegun,
+  takeBegun,
+} from '../writes/ending-scripts.ts'
 import { isOff, type WriteSource } from '../writes/write-request.ts'
 import type { ProjectScripts } from './project-scripts.ts'
 import { failuresOf, newCaller, tellPanel } from './run-writes.ts'
@@ -77,6 +83,18 @@ export function runActionScript(
   })
   const answer = { ...result, logs: session.perms.has('engineer') ? result.logs : [], cid }
   return answer.ok && caller.underWay.length > 0 ? afterWrites(parts, answer, caller) : answer
+}
+
+/** Runs the scripts by which a client would have switched off what it has begun. To be called when it has gone. */
+export function runLeftEndings(parts: RunActionScriptParts, session: Session, begunAt: number): void {
+  for (const { begun, ...script } of leftEndings(session)) {
+    if (begun.outputs.size === 0) continue
+    try {
+      void runActionScript(parts, session, { ...script, begunAt })
+    } catch {
+      // The refusal has told what may still be on.
+    }
+  }
 }
 
 function refusalOf(

@@ -45,6 +45,14 @@ export function takeBegun(
   return begun
 }
 
+/** The scripts that have yet to end what a client has begun. */
+export function leftEndings({ begunScripts }: Session) {
+  return Array.from(begunScripts, ([key, begun]) => {
+    const [screenId, elementId, scriptId] = JSON.parse(key) as [string, string, string]
+    return { begun, scriptId, source: { screenId, elementId } }
+  })
+}
+
 /** Whether the element starts the script other than to end something. */
 export function beginsWith(element: ResolvedElement, scriptId: string): boolean {
   const beginnings = EVENT_NAMES.filter((name) => name !== 'release' && name !== 'screenClose')
