@@ -63,7 +63,11 @@ export const TagRow = memo(function TagRow(props: TagRowProps) {
               </span>
             )
           ) : (
-            <CellText text={view.cells[column]} isNumber={column === 'low' || column === 'high'} />
+            <CellText
+              text={view.cells[column]}
+              isNumber={column === 'low' || column === 'high'}
+              isShort={column === 'name' || column === 'timestamp'}
+            />
           )}
         </td>
       ))}
@@ -75,12 +79,19 @@ export const TagRow = memo(function TagRow(props: TagRowProps) {
 const TEXT_SIZE = 13
 const NUMBER_ROOM = 80
 
-function CellText({ text, isNumber }: { text: string; isNumber: boolean }) {
+interface CellTextProps {
+  text: string
+  isNumber: boolean
+  /** Its column has room for the whole text. Two lines take the browser longer, in each row. */
+  isShort?: boolean
+}
+
+function CellText({ text, isNumber, isShort }: CellTextProps) {
   const number = { caption: text, units: '', size: TEXT_SIZE, unitsSize: TEXT_SIZE }
   const { caption, size } = isNumber ? fitNumber(number, NUMBER_ROOM) : number
   return (
     <span
-      className={isNumber ? undefined : 'text'}
+      className={isNumber || isShort ? undefined : 'text'}
       title={text}
       style={size < TEXT_SIZE ? { fontSize: `${size / TEXT_SIZE}em` } : undefined}
     >
