@@ -148,6 +148,10 @@ test('a trend with many pens names them all above its plot, and bars are told ap
     return pens.filter((pen) => pen.top >= top && pen.bottom <= bottom && pen.width > 30)
   })
   expect(above).toHaveLength(6)
+  const dots = await page
+    .locator('.pen')
+    .evaluateAll((pens) => pens.map((pen) => pen.querySelector('i')!.clientHeight / pen.clientHeight))
+  expect(Math.max(...dots)).toBeLessThan(0.8)
 
   const numbers = page.locator('.hmi-bar-chart .bar').getByText(/^\d$/)
   const cut = await numbers.evaluateAll((texts) => texts.map((text) => text.scrollWidth - text.clientWidth))
