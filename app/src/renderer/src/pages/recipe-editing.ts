@@ -1,58 +1,14 @@
-import type {
-  CompareResult,
-  EngineCall,
-  RecipeLoadResult,
-  RecipeRecord,
-  RequestOptions,
-} from '@zelmora/plugin-api'
-import {
-  fullNumber,
-  ownValue,
-  type Project,
-  type RecipeField,
-  type RecipeType,
-  type TagMeaning,
-  tagLimits,
-  tagMeaning,
-  tighterLimits,
-  ungrouped,
-} from '@zelmora/project-schema'
-import { type ConfirmOptions, confirmDialog, toast } from '@zelmora/ui'
+import type { EngineCall, RecipeRecord, RequestOptions } from '@zelmora/plugin-api'
+import { ownValue, type Project, type RecipeField, type TagMeaning } from '@zelmora/project-schema'
+import { confirmDialog, toast } from '@zelmora/ui'
 import { BegunWork, changedMeaning, type EngineClient, failureOf } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'
-import { fmtDateTime } from '../page-context.ts'
+import { type FieldTag, fieldTag, type RecipeResult, type Values } from './recipe-fields.ts'
+import { DISCARD_QUESTION, saveQuestion, storedQuestion } from './recipe-questions.ts'
 import { textDialog } from './text-dialog.tsx'
 
-/** By field id. */
-type Values = Readonly<Record<string, number>>
 /** By tag. */
 type Meanings = Readonly<Record<string, TagMeaning>>
-
-/** The tag that a field writes to, and what the tag means. */
-interface FieldTag {
-  tag: string
-  meaning: TagMeaning | undefined
-}
-
-export function fieldTag(project: Project, { tag }: Pick<RecipeField, 'tag'>): FieldTag {
-  return { tag, meaning: tagMeaning(project, tag) }
-}
-
-/** A field takes only what its tag takes, too. */
-export function withTagLimits(type: RecipeType, project: Project): RecipeType {
-  const tags = new Map(project.tags.map((tag) => [tag.name, tag]))
-  const fields = type.fields.map((field) => {
-    const tag = tags.get(field.tag)
-    return tag ? { ...field, ...tighterLimits(field, tagLimits(tag)) } : field
-  })
-  return { ...type, fields }
-}
-
-/** What the process answered, and the values of the record that it speaks of. */
-type RecipeResult = { values: Values } & (
-  | { kind: 'load'; answer: RecipeLoadResult }
-  | { kind: 'compare'; answer: CompareResult }
-)
 
 interface RecipeState {
   /** `undefined` until the engine has told them. */
@@ -358,11 +314,7 @@ export class RecipeEditing {
       let agreed = this.state.draft
       let stored = await this.#storedRecord(name, begun.options)
       while (stored && !sameValues(stored.values, agreed)) {
-        const choice = await this.#people.confirmDialog({
-          title: `${verb} version ${stored.version} of ${name}?`,
-          message: `The table shows other values than the stored record (${recordFacts(stored)}).`,
-          confirmLabel: `${verb} version ${stored.version}`,
-        })
+        const choice = await this.#people.confirmDialog(storedQuestion(verb, stored))
         if (choice !== 'confirm') return
         begun.confirmed()
         agreed = stored.values
@@ -385,12 +337,7 @@ export class RecipeEditing {
   async #mayDropEdits(): Promise<boolean> {
     await this.state.saving
     if (!this.hasEdits) return true
-    const choice = await this.#people.confirmDialog({
-      title: 'Discard the changed values?',
-      message: 'The table holds values that are not saved.',
-      confirmLabel: 'Discard',
-      danger: true,
-    })
+    const choice = await this.#people.confirmDialog(DISCARD_QUESTION)
     return choice === 'confirm'
   }
 
@@ -447,87 +394,10 @@ function readableText(bytes: ArrayBuffer): string {
   }
 }
 
-/** Work with unsaved values outlives the page, which an alarm may make the operator leave. */
-export class KeptEditing {
-  readonly #byUser = new Map<string, Map<string, RecipeEditing>>()
-
-  /** The type whose values the user left unsaved last. */
-  unsavedType(user: string): string | undefined {
-    return [...(this.#byUser.get(user)?.values() ?? [])].findLast(({ hasEdits }) => hasEdits)?.typeId
-  }
-
-  /** `name` is for the name box of new work. */
-  open(user: string, typeId: string, name?: string): RecipeEditing {
-    const own = this.#byUser.get(user) ?? new Map<string, RecipeEditing>()
-    const known = own.get(typeId)
-    const editing = known?.hasEdits ? known : new RecipeEditing(typeId, name)
-    editing.forgetAnswers()
-    own.delete(typeId)
-    this.#byUser.set(user, own.set(typeId, editing))
-    return editing
-  }
-}
-
 function edits(base: Values, draft: Values): Values {
   return Object.fromEntries(Object.entries(draft).filter(([id, value]) => value !== ownValue(base, id)))
 }
 
-/** Asked before a save over values that the user has not seen. `isOpen`: the table was filled with that record. */
-function saveQuestion(name: string, stored: RecipeRecord | undefined, isOpen: boolean): ConfirmOptions {
-  if (!stored) {
-    return {
-      title: `Save ${name} as a new record?`,
-      message: 'Somebody else has deleted or renamed it meanwhile.',
-      confirmLabel: 'Save as new',
-    }
-  }
-  if (!isOpen) {
-    return {
-      title: `Replace ${name}?`,
-      message: `There is a record of this name already (${recordFacts(stored)}). It gets all values of the table.`,
-      confirmLabel: `Replace ${name}`,
-      danger: true,
-    }
-  }
-  return {
-    title: `Save over newer values of ${name}?`,
-    message: `Somebody else has saved it meanwhile (${recordFacts(stored)}). The table shows those values now, and over them what you typed.`,
-    confirmLabel: 'Save',
-  }
-}
-
 function sameValues(a: Values, b: Values): boolean {
   return Object.keys({ ...a, ...b }).every((id) => ownValue(a, id) === ownValue(b, id))
-}
-
-/** Databases do not tell who has saved a record, nor when. */
-export function recordFacts({ version, user, ts }: RecipeRecord): string {
-  return ts === 0 ? 'in the plant database' : `v${version} · ${user} · ${fmtDateTime(ts)}`
-}
-
-export function fieldBad({ id, min, max }: RecipeField, draft: Values): boolean {
-  const value = ownValue(draft, id)
-  if (value === undefined) return false
-  return (min !== undefined && value < min) || (max !== undefined && value > max)
-}
-
-/** What the process answered for a field. */
-export function fieldOutcome(
-  { tag }: RecipeField,
-  { kind, answer }: RecipeResult,
-  locale?: string,
-): { ok: boolean; text: string } {
-  const text = (value: unknown) =>
-    typeof value === 'number' ? fullNumber(value, locale) : String(value ?? '')
-  if (kind === 'load') {
-    const entry = answer.results.find((result) => result.tag === tag)
-    if (!entry?.ok) return { ok: false, text: entry?.error ?? '' }
-    return { ok: true, text: `verified ${text(entry.readback)}` }
-  }
-  const entry = answer.fields.find((field) => field.tag === tag)
-  if (!entry) return { ok: false, text: '' }
-  const { ok, live, delta, error } = entry
-  // The engine writes numbers with a decimal point in every language.
-  if (!ok) return { ok, text: error?.replace(String(delta), ungrouped(String(delta), locale)) ?? '' }
-  return { ok, text: `live ${text(live)}` }
 }

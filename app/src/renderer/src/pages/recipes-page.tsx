@@ -17,15 +17,10 @@ import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'reac
 import type { HostApi } from '../../../shared/host-api.ts'
 import { ipcError, useStationPolicy } from '../host.ts'
 import { fmtDateTime, useRt } from '../page-context.ts'
-import {
-  fieldBad,
-  fieldOutcome,
-  fieldTag,
-  KeptEditing,
-  type RecipeEditing,
-  recordFacts,
-  withTagLimits,
-} from './recipe-editing.ts'
+import { KeptEditing } from './kept-editing.ts'
+import type { RecipeEditing } from './recipe-editing.ts'
+import { fieldBad, fieldOutcome, fieldTag, withTagLimits } from './recipe-fields.ts'
+import { recordFacts } from './recipe-questions.ts'
 import './pages.css'
 import './recipes.css'
 
