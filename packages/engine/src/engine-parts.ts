@@ -15,6 +15,7 @@ import { Deployer } from './projects/deploy-package.ts'
 import { ProjectLoader } from './projects/load-project.ts'
 import { type Opener, ProjectOpener } from './projects/opener/project-opener.ts'
 import type { ProjectState } from './projects/project-state.ts'
+import { ProjectResumption } from './projects/resume-project.ts'
 import { StoredDeployments } from './projects/stored-deployments.ts'
 import { RecipeLoads } from './recipes/recipe-load.ts'
 import { Dispatcher } from './rpc/dispatch.ts'
@@ -75,6 +76,7 @@ export class EngineParts extends StationGround {
   readonly activation: ActivationLock = new ActivationLock(this)
   readonly loader: ProjectLoader = new ProjectLoader(this)
   readonly deployments: StoredDeployments = new StoredDeployments(this)
+  readonly resumption: ProjectResumption = new ProjectResumption(this)
   readonly deploy: Deployer = new Deployer(this)
 
   readonly dispatcher: Dispatcher = new Dispatcher({

@@ -95,7 +95,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     }
     const stores = openStores(ground, () => this.parts, unlock)
     this.#parts = new EngineParts({ ...ground, stores })
-    const { deployments, keys, loader, log, options } = this.#parts
+    const { deployments, keys, loader, log, options, resumption } = this.#parts
     loader.onStart = () => this.emit('projectStarts')
     loader.onLoaded = (running) => {
       this.#backups?.projectLoaded()
@@ -114,7 +114,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     keys.openSigningKey()
     this.#startTimers()
     deployments.removeStaged()
-    await deployments.resumeCurrent()
+    await resumption.resume()
     if (this.#stopped) return
     this.#backups = scheduleBackups(stores.db, dataDir, log.log, () => {
       this.parts.tags.set(DATABASE_DAMAGED, { v: true, q: 'good', ts: this.#clock.now() })
@@ -148,7 +148,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       this.#timers.push(setInterval(run, periodMs).unref())
     }
 
-    const { deployments, events, expressions, holds, recipeLoads, scripts, sessions, tokens } = parts
+    const { events, expressions, holds, recipeLoads, resumption, scripts, sessions, tokens } = parts
     every(parts.options.tickMs ?? 100, { 'client flush': () => events.flushClients() })
     every(500, {
       'alarm tick': () => parts.stores.alarms.tick(),
@@ -168,7 +168,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
       'waiting script notes': () => scripts.writeWaiting(),
       'unanswered recipe changes': () => parts.stores.recipes.settleChanges(),
       'notification notices': () => parts.alarmReactions.notifications.tellGathered(),
-      'project resume': () => deployments.resumeAgain(),
+      'project resume': () => resumption.resumeAgain(),
     })
     every(60_000, { 'time zone': followTimeZone })
     const trustedDate = new TrustedDate(this.#options.dataDir, this.#clock)

@@ -295,7 +295,7 @@ describe('a project that does not come back', () => {
   const running = () => station.parts.state.project?.name
   const resumeAfter = (seconds: number) => {
     station.clock.pass(seconds * 1000)
-    return station.parts.deployments.resumeAgain()
+    return station.parts.resumption.resumeAgain()
   }
 
   test('gives way to the one before at once when it cannot be loaded', async () => {

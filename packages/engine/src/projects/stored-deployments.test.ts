@@ -161,7 +161,7 @@ test('a package that cannot be read for a while brings no older one with withdra
   rmSync(path)
   renameSync(`${path}.away`, path)
   clock.pass(10_000)
-  await parts.deployments.resumeAgain()
+  await parts.resumption.resumeAgain()
   expect(parts.state.project?.name).toBe('second')
   await station.engine.stop()
 
@@ -169,7 +169,7 @@ test('a package that cannot be read for a while brings no older one with withdra
   symlinkSync(path, path)
   await station.start()
   clock.pass(5 * 60_000)
-  await station.parts.deployments.resumeAgain()
+  await station.parts.resumption.resumeAgain()
   expect(station.parts.deployments.running()).toBe(first)
 
   rmSync(path)

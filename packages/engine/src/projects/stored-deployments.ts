@@ -2,18 +2,11 @@ import { existsSync, readdirSync, rmSync, type Stats, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AccountCounts, RollbackInspection, RollbackResult, StoredDeployment } from '@zelmora/plugin-api'
-import {
-  GrowingPause,
-  messageOf,
-  type Project,
-  peekPackageName,
-  type SiteConfig,
-} from '@zelmora/project-schema'
+import { messageOf, peekPackageName } from '@zelmora/project-schema'
 import { CURRENT_DEPLOYMENT, DEPLOYMENTS_DIR, moveDurably } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
-import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'
@@ -28,14 +21,14 @@ import { deploymentPath, PACKAGE_SUFFIX, STAGING_SUFFIX, timeInFileName } from '
 import { inspectionOfRollback } from './inspect-rollback.ts'
 import { dropCopies, forgetDeployNote, noteDeploy, undoInterruptedDeploy } from './interrupted-deploy.ts'
 import type { ProjectLoader } from './load-project.ts'
-import { type OpenedFile, PackageUnread } from './opener/open-file.ts'
-import { type Opener, OpenerEnded } from './opener/project-opener.ts'
+import type { OpenedFile } from './opener/open-file.ts'
+import type { Opener } from './opener/project-opener.ts'
 import type { ProjectState } from './project-state.ts'
 import { type SiteChangeParts, siteChanges, siteValuesOf } from './site-changes.ts'
 
 interface StoredDeploymentsParts {
   options: SiteFileParts['options']
-  clock: Pick<Clock, 'monotonic' | 'now'>
+  clock: Pick<Clock, 'now'>
   log: Pick<SystemLog, 'log'>
   stores: SiteChangeParts['stores'] & { db: Database; audit: Pick<AuditLog, 'log'> }
   state: Pick<ProjectState, 'project' | 'running' | 'site'>
@@ -48,24 +41,12 @@ interface StoredDeploymentsParts {
 
 const DEPLOYMENTS_KEPT = 10
 /**
- * A plant may stand so long without a project because its package cannot be read: the disk is not there yet, or the
- * system keeps ending the process that reads it for want of memory. After this time an earlier package is tried, since
- * outputs and alarms cannot wait for ever.
- */
-const UNREAD_LIMIT_MS = 5 * 60_000
-/**
- * The time that a process gets at first to read a package. After a failure it gets more, since a slow machine must get
- * its project back, too.
- */
-const FIRST_OPENING_MS = 30_000
-/**
  * The time that a rollback gets to read a package, since nobody tries again for it. More would keep others from
  * deploying.
  */
-const LONGEST_OPENING_MS = 240_000
+export const LONGEST_OPENING_MS = 240_000
 /** The entry of the runtime database that names the package before the current one. */
-const LAST_KNOWN_GOOD = 'lastKnownGood'
-
+export const LAST_KNOWN_GOOD = 'lastKnownGood'
 const PACKAGE_NAME = /^[A-Za-z0-9_.-]+\.zmproj$/
 
 /** The packages that ran on this station: what it starts with, and what an engineer can go back to. */
@@ -73,12 +54,6 @@ export class StoredDeployments {
   readonly #parts: StoredDeploymentsParts
   /** By file name. They are kept since a stored package never changes, and reading ten large ones takes a while. */
   readonly #projectNames = new Map<string, string>()
-  /** How long a process may read a package. Doubled whenever that was too short. */
-  #openingMs = FIRST_OPENING_MS
-  readonly #resumePause = new GrowingPause()
-  /** When the first attempt to resume began, and when the next one is due, by the monotonic clock. */
-  #resumingSince: number | undefined
-  #resumeAt: number | undefined
   /** The older package that was loaded at the start, since the current one could not be. */
   #older: string | undefined
 
@@ -97,6 +72,12 @@ export class StoredDeployments {
     metaSet(db, CURRENT_DEPLOYMENT, file)
   }
 
+  /** Notes that the package before the current one runs, since that could not be loaded. */
+  noteOlder(file: string): void {
+    this.#older = file
+    this.#reportOlder()
+  }
+
   /** Raises the alarm that an older package runs, until somebody deploys or rolls back. */
   #reportOlder(): void {
     const { clock, state, tags } = this.#parts
@@ -111,7 +92,7 @@ export class StoredDeployments {
   current(): string | undefined {
     const { state, stores } = this.#parts
     const current = this.#older ?? metaGet(stores.db, CURRENT_DEPLOYMENT)
-    return current !== undefined && (state.project || this.#look(current)) ? current : undefined
+    return current !== undefined && (state.project || this.look(current)) ? current : undefined
   }
 
   /** The package of the project that runs. */
@@ -157,7 +138,7 @@ export class StoredDeployments {
     const current = this.#older ?? metaGet(db, CURRENT_DEPLOYMENT)
     const lastKnownGood = metaGet(db, LAST_KNOWN_GOOD)
     const list = this.#files().flatMap((file) => {
-      const found = this.#look(file)
+      const found = this.look(file)
       if (!found || found === 'unread') return []
       const inUse = { current: file === current, lastKnownGood: file === lastKnownGood }
       return { file, name: '?', size: found.size, ts: Math.round(found.mtimeMs), ...inUse }
@@ -266,122 +247,12 @@ export class StoredDeployments {
     }
   }
 
-  /**
-   * Brings the station back to the project that it ran before it stopped. This is the first attempt; `resumeAgain`
-   * makes the others. Only the loading holds the activation, so that an engineer can deploy or roll back at any other
-   * moment. Whatever runs then stays.
-   */
-  async resumeCurrent(): Promise<void> {
-    const { clock, state, stores } = this.#parts
-    this.#resumeAt = undefined
-    this.#resumingSince ??= clock.monotonic()
-    if (state.project) return
-    const current = metaGet(stores.db, CURRENT_DEPLOYMENT)
-    if (current === undefined) return
-    let mayPass = false
-    for (const file of new Set([current, metaGet(stores.db, LAST_KNOWN_GOOD) ?? current])) {
-      const outcome = await this.#resume(file, current)
-      if (outcome === 'over') return
-      if (outcome !== 'refused') mayPass = true
-      // This package may still be readable soon. The one before it has older passwords, some of which were withdrawn.
-      if (outcome === 'unread' && clock.monotonic() - this.#resumingSince < UNREAD_LIMIT_MS) break
-    }
-    if (mayPass) this.#resumeAt = clock.monotonic() + this.#resumePause.take()
-  }
-
-  /**
-   * Called every second: what kept the project from coming back may be over, such as a full disk or a lack of memory.
-   */
-  async resumeAgain(): Promise<void> {
-    if (this.#resumeAt !== undefined && this.#parts.clock.monotonic() >= this.#resumeAt) {
-      await this.resumeCurrent()
-    }
-  }
-
-  /**
-   * Tries to load a package, and never fails. "over": a project runs. "refused": the package will never be accepted.
-   * "failed": it may load the next time. "unread": nothing is known of it, since the disk did not give it, or the process
-   * that read it died or hung.
-   */
-  async #resume(file: string, current: string): Promise<'over' | 'refused' | 'failed' | 'unread'> {
-    const { activation, loader, log, state, stores } = this.#parts
-    try {
-      if (!this.#look(file)) {
-        log.log('error', `could not resume deployment ${file}: the package file is missing`)
-        return 'refused'
-      }
-      const { credentials, facts, project, refusal } = await this.#openToResume(file)
-      if (refusal) log.log('error', `not resuming deployment ${file}: ${refusal.message}`)
-      if (refusal || !project) return 'refused'
-      const { hash } = facts
-      const options = { actor: 'system', source: `resume ${file}`, hash, audit: false, credentials }
-      await activation.activate('resume', { wait: true }, async () => {
-        // While the package was read, an engineer may have chosen another one.
-        if (state.project || metaGet(stores.db, CURRENT_DEPLOYMENT) !== current) return
-        // After an older copy of the runtime database was restored, this may be another package than the one that ran
-        // last.
-        const site = this.#bringBackSite(file, project)
-        await loader.loadProjectNow(project, { ...options, site })
-        if (file === current) return
-        this.#older = file
-        this.#reportOlder()
-        const reason = `because ${current} could not be resumed; deploy or roll back to fix`
-        log.log('error', `resumed the last-known-good deployment ${file} ${reason}`)
-        recordAfterwards(this.#parts, {
-          user: 'system',
-          action: 'project.older_release',
-          target: project.name,
-          oldValue: { file: current },
-          newValue: { file, hash },
-          comment: 'the current release could not be loaded',
-        })
-      })
-      return 'over'
-    } catch (error) {
-      log.log('error', `could not resume deployment ${file}: ${messageOf(error)}`)
-      return error instanceof OpenerEnded || error instanceof PackageUnread ? 'unread' : 'failed'
-    }
-  }
-
   /** Answers `undefined` for a package that is gone. One of which the disk tells nothing is not lost. */
-  #look(file: string): Stats | 'unread' | undefined {
+  look(file: string): Stats | 'unread' | undefined {
     try {
       return statSync(this.#path(file), { throwIfNoEntry: false })
     } catch {
       return 'unread'
-    }
-  }
-
-  /**
-   * Writes the site file with which the package ran. Where that fails, answers the site's values, so that the plant
-   * gets its project all the same.
-   */
-  #bringBackSite(file: string, project: Project): SiteConfig | undefined {
-    const siteFiles = new DeployedSiteFiles(this.#parts)
-    const tell = (what: string) =>
-      this.#parts.log.log('warn', `site config: ${siteFiles.path} ${what} (${file})`)
-    let site: SiteConfig | undefined
-    try {
-      site = siteFiles.readReturn(file, project)
-      const back = siteFiles.bringBack(file)
-      if (back) tell(back.change ? `was ${back.change} by hand and stays so` : 'is again the one it ran with')
-      return undefined
-    } catch (error) {
-      tell(`could not be put back: ${messageOf(error)}`)
-      return site
-    }
-  }
-
-  /** Opens a package; a failure is not tried again here. */
-  async #openToResume(file: string): Promise<OpenedFile> {
-    const timeMs = this.#openingMs
-    try {
-      return await this.#parts.opener.open({ for: 'resume', path: this.#path(file), timeMs })
-    } catch (error) {
-      if (error instanceof OpenerEnded && error.hung) {
-        this.#openingMs = Math.min(timeMs * 2, LONGEST_OPENING_MS)
-      }
-      throw error
     }
   }
 
