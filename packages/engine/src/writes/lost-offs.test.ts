@@ -141,3 +141,15 @@ test.each([
   await vi.advanceTimersByTimeAsync(60_000)
   expect([taken(), alarm()]).toEqual([[], undefined])
 })
+
+test('what a button has switched on goes off also where its panel is cut off while the device is busy', async () => {
+  const panel = station.signIn('eva')
+  await set(by('saw'), true)
+  station.device.respond = () => 'busy'
+  station.disconnect(panel)
+  await vi.advanceTimersByTimeAsync(10)
+  station.device.respond = () => undefined
+  taken()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([taken(), alarm()]).toEqual([[false], undefined])
+})

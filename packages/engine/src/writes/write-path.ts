@@ -150,7 +150,7 @@ export class WritePath extends WriteChecks {
     if (confirm) this.#parts.tokens.take(confirm.token)
 
     const settle = this.#endings.settling(request)
-    const isEnd = isOff(check.v) && (source.kind === 'script' || settle !== undefined)
+    const isEnd = isOff(check.v) && (source.kind === 'script' || request.finishes || settle !== undefined)
     const leftOn = isEnd && this.#switchedOn.has(check.tag.name) ? { ...request, value: check.v } : undefined
     this.#switchedOn.noteSent(check.tag.name, check.v)
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
