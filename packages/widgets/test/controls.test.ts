@@ -123,6 +123,18 @@ test('a numeric field shows the decimals of its tag, and writes none of them awa
   await field.fill('7.125')
   await field.press('Enter')
   await expect.poll(() => devices[0]!.written).toEqual([['Dose', 7.125]])
+
+  // What only reads as 0 can be set to 0.
+  set('Dose', 0.004)
+  await expect.poll(() => field.inputValue()).toBe('0')
+  await field.fill('0')
+  await field.press('Enter')
+  await expect
+    .poll(() => devices[0]!.written)
+    .toEqual([
+      ['Dose', 7.125],
+      ['Dose', 0],
+    ])
 })
 
 test('what is typed takes the place of a number, however often it is pressed', async () => {

@@ -272,7 +272,10 @@ function NumericInput(ctx: WidgetCtx) {
       },
       isSame(typed, shown) {
         const { text, doubt } = settled(typed)
-        return !doubt && [shown, rounded(shown)].some((same) => isSameNumber(text, same, locale))
+        if (doubt) return false
+        if (isSameNumber(text, shown, locale)) return true
+        // A value that only reads as 0 can still be set to 0: something may be moving slowly.
+        return parseUngroupedNumber(text, locale) !== 0 && isSameNumber(text, rounded(shown), locale)
       },
     },
     isFocused,
