@@ -7,7 +7,7 @@ import type { ScriptHostApi, ScriptLogLevel, ScriptRunContext } from './host-ope
 import { ASYNC_JS, HARDEN_JS } from './preludes.ts'
 import { newScriptEngineInstance, type ScriptEngineInstance, takeSpareInstance } from './script-engine.ts'
 import { defineScriptApi } from './script-globals.ts'
-import { ScriptTimers } from './script-timers.ts'
+import { type ForetoldStep, ScriptTimers } from './script-timers.ts'
 import { ValueBridge } from './value-bridge.ts'
 
 /**
@@ -28,12 +28,6 @@ const AFTERWORK_MS = 50
 const COLLECT_EVERY_MS = 5000
 
 const NOT_READY = 'The sandbox is not running'
-
-/** What a script can ask of the engine without changing anything, as long as it makes a dry run. */
-const LOOKING = [
-  ...(['activeAlarmCount', 'dbStatus', 'getVar', 'isAwaited', 'listAlarms', 'projectInfo'] as const),
-  ...(['read', 'ui'] as const),
-]
 
 /** Which parts of the script API a sandbox has. */
 export interface SandboxCaps {
@@ -73,16 +67,6 @@ export interface SandboxOptions {
    * nothing that was defined or compiled in it is left then.
    */
   prepare?: ((box: Sandbox) => void) | undefined
-}
-
-/** What a script would do when its next timer fires. */
-export interface ForetoldStep {
-  run: ScriptRunContext | undefined
-  /** In how many ms the timer was to fire. */
-  afterMs: number
-  writes: readonly { tag: string; value: unknown }[]
-  /** Whether it has looked at the plant, which may be another then. */
-  hasLooked: boolean
 }
 
 /** What exists only in a sandbox with effects. */
@@ -185,41 +169,9 @@ export class Sandbox {
     return effects ? [...effects.timers.runs(), ...effects.databaseCalls.waitingRuns()] : []
   }
 
-  /**
-   * Plays through the timers that the script has set, and those that they set, without an end where they go on for ever.
-   * Tells what they would write. None of it takes effect, and the script can do nothing else afterwards.
-   */
-  *foretell(): Iterable<ForetoldStep> {
-    const { timers } = this.effects ?? {}
-    let run: ScriptRunContext | undefined
-    const { host } = this
-    let hasLooked = false
-    const looks: ScriptHostApi = Object.fromEntries(
-      LOOKING.map((name) => [
-        name,
-        (...given: never[]) => {
-          hasLooked = true
-          return (host[name] as ((...args: never[]) => unknown) | undefined)?.(...given)
-        },
-      ]),
-    )
-    this.host = { ...looks, captureContext: () => ({ ...run, steps: (run?.steps ?? 0) + 1 }) }
-    this.caps = { ...this.caps, write: 'dryrun' }
-    this.onAsyncError = undefined
-    const start = performance.now()
-    const enter = (next: ScriptRunContext | undefined) => {
-      run = next
-      hasLooked = false
-      this.dryWrites.length = 0
-    }
-    try {
-      for (let step = timers?.playNext(enter); step; step = timers?.playNext(enter)) {
-        const afterMs = Math.max(0, step.dueAt - start)
-        yield { run: step.run, afterMs, writes: [...this.dryWrites], hasLooked }
-      }
-    } finally {
-      this.dispose()
-    }
+  /** What the script would do next; it can do nothing else afterwards. */
+  foretell(): Iterable<ForetoldStep> {
+    return this.effects?.timers.foretell() ?? []
   }
 
   /** Runs the promise continuations that are due and reports what failed in them. */

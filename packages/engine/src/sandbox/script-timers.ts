@@ -1,17 +1,39 @@
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { after } from '../base/timers.ts'
-import type { ScriptRunContext } from './host-operations.ts'
+import type { ScriptHostApi, ScriptRunContext } from './host-operations.ts'
 import type { Sandbox } from './sandbox.ts'
 import type { ScriptArguments, ValueBridge } from './value-bridge.ts'
 
 const MAX_PENDING = 32
 const CALLBACK_MS = 200
 
+/** What a script can ask of the engine without changing anything, as long as it makes a dry run. */
+const LOOKING = [
+  'activeAlarmCount',
+  'dbStatus',
+  'getVar',
+  'isAwaited',
+  'listAlarms',
+  'projectInfo',
+  'read',
+  'ui',
+] as const
+
 interface ScriptTimer {
   end: () => void
   callback: QuickJSHandle
   run: ScriptRunContext | undefined
   dueAt: number
+}
+
+/** What a script would do when its next timer fires. */
+export interface ForetoldStep {
+  run: ScriptRunContext | undefined
+  /** In how many ms the timer was to fire. */
+  afterMs: number
+  writes: readonly { tag: string; value: unknown }[]
+  /** Whether it has looked at the plant, which may be another then. */
+  hasLooked: boolean
 }
 
 /** The timers that a script has set. */
@@ -67,21 +89,50 @@ export class ScriptTimers {
   }
 
   /**
-   * Calls, in place of the next timer, its callback now. Answers the timer's run and when it was due; `undefined` when
-   * none is left.
+   * Plays through the timers that the script has set, and those that they set, without an end where they go on for ever.
+   * Tells what they would write. None of it takes effect, and the script can do nothing else afterwards.
    */
-  playNext(
-    enter: (run: ScriptRunContext | undefined) => void,
-  ): Omit<ScriptTimer, 'callback' | 'end'> | undefined {
+  *foretell(): Iterable<ForetoldStep> {
+    const { box } = this
+    const { host } = box
+    let run: ScriptRunContext | undefined
+    let hasLooked = false
+    const looks: ScriptHostApi = Object.fromEntries(
+      LOOKING.map((name) => [
+        name,
+        (...given: never[]) => {
+          hasLooked = true
+          return (host[name] as ((...args: never[]) => unknown) | undefined)?.(...given)
+        },
+      ]),
+    )
+    box.host = { ...looks, captureContext: () => ({ ...run, steps: (run?.steps ?? 0) + 1 }) }
+    box.caps = { ...box.caps, write: 'dryrun' }
+    box.onAsyncError = undefined
+    const start = performance.now()
+    try {
+      for (let next = this.takeNext(); next; next = this.takeNext()) {
+        const { callback, dueAt } = next
+        run = next.run
+        hasLooked = false
+        box.dryWrites.length = 0
+        this.playedTime = dueAt
+        box.resume(undefined, CALLBACK_MS, () => this.fire(callback))
+        yield { run, afterMs: Math.max(0, dueAt - start), writes: [...box.dryWrites], hasLooked }
+      }
+    } finally {
+      box.dispose()
+    }
+  }
+
+  /** The timer that is due first, which is then no longer set. */
+  private takeNext(): ScriptTimer | undefined {
     const [next] = [...this.pending].sort(([, one], [, other]) => one.dueAt - other.dueAt)
     if (!next) return undefined
-    const [number, { callback, dueAt, end, run }] = next
-    end()
+    const [number, timer] = next
+    timer.end()
     this.pending.delete(number)
-    this.playedTime = dueAt
-    enter(run)
-    this.box.resume(undefined, CALLBACK_MS, () => this.fire(callback))
-    return { run, dueAt }
+    return timer
   }
 
   /** Ends all timers together with the engine instance, which holds their callbacks. */
