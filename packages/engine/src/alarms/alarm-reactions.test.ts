@@ -4,7 +4,7 @@ import { AlarmNotify } from '@zelmora/project-schema'
 import { afterEach, expect, test } from 'vitest'
 import { eventually } from '../../test-support/eventually.ts'
 import { openMemoryDb } from '../../test-support/memory-db.ts'
-import { deviceTag, memoryTag, testProject } from '../../test-support/test-project.ts'
+import { deviceTag, memoryTag, runningState } from '../../test-support/test-project.ts'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { systemClock } from '../base/clock.ts'
 import { TagDB } from '../tags/tag-database.ts'
@@ -34,11 +34,13 @@ const alarmClass = (id: string, notify?: object) => ({
 })
 
 function station(tags: object[], notify?: object) {
-  const project = testProject({
+  const state = runningState({
+    variables: [{ name: 'HALL', default: 'north' }],
     tags,
     alarmClasses: [alarmClass('plain'), alarmClass('posted', notify)],
-    strings: [{ id: 'trip', values: { en: 'Pump tripped' } }],
+    strings: [{ id: 'trip', values: { en: 'Pump ${HALL} tripped' } }],
   })
+  const { project } = state
   const notices: unknown[] = []
   const lines: string[] = []
   const rows: AuditEntry[] = []
@@ -49,7 +51,7 @@ function station(tags: object[], notify?: object) {
   const reactions = new AlarmReactions({
     clock: systemClock,
     log,
-    state: { project },
+    state,
     stores: { alarms, audit: { log: (entry) => rows.push(entry) } },
     tags: database,
     events: {
@@ -118,7 +120,7 @@ test('an activation is posted with the text that people read, unless it is shelv
   set('Pump', true)
   await eventually(() => expect(lines).toEqual(['info: alarm notify posted: Pump:A → HTTP 200']))
   expect(bodies.map((body) => JSON.parse(body))).toMatchObject([
-    { event: 'ACTIVE', key: 'Pump:A', classId: 'posted', message: 'Pump tripped', value: true },
+    { event: 'ACTIVE', key: 'Pump:A', classId: 'posted', message: 'Pump north tripped', value: true },
   ])
   expect(notices).toEqual([])
 })
@@ -148,7 +150,7 @@ test('a webhook that fails, and one without an address, are noticed', async () =
       {
         kind: 'info',
         title: 'Alarm notify (dry-run)',
-        desc: 'Pump tripped · Pump:A — set class webhook URL to POST',
+        desc: 'Pump north tripped · Pump:A — set class webhook URL to POST',
       },
     ]),
   )
