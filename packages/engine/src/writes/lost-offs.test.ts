@@ -113,6 +113,25 @@ test.each([
   }
 })
 
+test.each(['error', 'connected'] as const)(
+  'one alarm tells of an output that is switched every ten seconds during an outage, until it is over: %s',
+  async (status) => {
+    await set(byScript, true)
+    lose()
+    station.device.report(status)
+    const told: unknown[] = []
+    for (let second = 0; second < 120; second += 1) {
+      if (second % 10 === 0) await set(byScript, second % 20 === 10)
+      await vi.advanceTimersByTimeAsync(1000)
+      if (alarm() !== told.at(-1)) told.push(alarm())
+    }
+    expect(told).toEqual(['Heater'])
+    station.device.respond = () => undefined
+    await set(byScript, true)
+    expect(alarm()).toBeUndefined()
+  },
+)
+
 test.each([
   ['a script', byScript, []],
   ['a person, who is told that it has failed', {}, [false]],

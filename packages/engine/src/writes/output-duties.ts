@@ -13,6 +13,8 @@ import type { WriteRequest, WriteResult } from './write-request.ts'
 
 /** A driver hands readings on every 50 ms: a reading that comes so soon after a write may be older than the write. */
 const READING_DELAY_MS = 200
+/** Where a script switches an output on and off during an outage, one alarm tells of it, and not one for each time. */
+const LONGEST_CYCLE_MS = 60_000
 
 /** A hold or a pulse, as far as switching its output off needs to know it. */
 export interface Ending {
@@ -60,6 +62,8 @@ export class Duty {
   /** An on value may have reached the device, and no other value since. */
   isOn = false
   isAlarmed = false
+  /** Until then the alarm also tells of an output that no longer has to be switched off, by the monotonic clock. */
+  alarmEndsAt = Number.NEGATIVE_INFINITY
   /** No alarm tells of the output before, by the monotonic clock. */
   quietUntil = Number.NEGATIVE_INFINITY
   /** The safe value can be tried once more: the device was out of reach since the last attempts. */
@@ -113,6 +117,14 @@ export class Duty {
   giveWay(write: Promise<WriteResult>): void {
     this.switchingOn.clear()
     if (this.holds.size === 0) this.othersWrites.add(write)
+  }
+
+  /** A script wants the output on again, and its device has not taken that either. */
+  leaveOn(now: number): void {
+    const { isAlarmed } = this
+    this.settle()
+    this.isAlarmed = isAlarmed
+    this.alarmEndsAt = now + LONGEST_CYCLE_MS
   }
 
   /** The place has its safe value, or a value that somebody else has written: nothing is left to do. */
@@ -202,6 +214,9 @@ export class OutputDuties {
   publish(): void {
     const { clock, stores, tags } = this.#parts
     const duties = [...this.#all]
+    for (const duty of duties) {
+      if (duty.state === 'off' && clock.monotonic() >= duty.alarmEndsAt) duty.isAlarmed = false
+    }
     stores.heldOutputs.save(duties.filter(({ state }) => state !== 'off').map(({ note }) => note))
     this.#entrusted.entrust(duties)
     const alarmed = duties.filter(({ isAlarmed }) => isAlarmed).map(({ note }) => note.tag)
@@ -224,7 +239,9 @@ export class OutputDuties {
       return result
     } finally {
       for (const duty of decidedOn) {
-        if (isWantedOn && duty.note.source.kind === 'script' && duty.state !== 'held') duty.settle()
+        if (isWantedOn && duty.note.source.kind === 'script' && duty.state !== 'held') {
+          duty.leaveOn(this.#parts.clock.monotonic())
+        }
         if (!isTaken) duty.othersWrites.delete(write)
         else if (duty.othersWrites.has(write)) duty.settle()
         else if (duty.state === 'held') duty.isAlarmed = false
@@ -234,7 +251,7 @@ export class OutputDuties {
   }
 
   #openAt(tag: string): Duty[] {
-    const open = [...this.#all].filter(({ state }) => state !== 'off')
+    const open = [...this.#all].filter(({ isAlarmed, state }) => state !== 'off' || isAlarmed)
     const place = open.length > 0 && this.#placeOfName(tag)
     return place ? open.filter(({ note }) => covers(place, note.place)) : []
   }
