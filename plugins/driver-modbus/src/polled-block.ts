@@ -1,5 +1,11 @@
 import type { DriverItem, DriverValue } from '@zelmora/plugin-api'
-import { type ByteOrder, GrowingPause, type ModbusArea, parseAddress } from '@zelmora/project-schema'
+import {
+  type ByteOrder,
+  GrowingPause,
+  type ModbusArea,
+  parseAddress,
+  scattered,
+} from '@zelmora/project-schema'
 import { type Place, type PlanItem, planBlocks, type ReadBlock, splitBlock } from './read-plan.ts'
 import { registerCount, registerDecoder } from './register-codec.ts'
 
@@ -8,9 +14,6 @@ export interface PolledItem extends PlanItem {
   /** The item's value in an answer, `at` places from the start. */
   decode(answer: readonly number[], at: number): number | boolean
 }
-
-/** Each attempt takes another item, which lies far from those before. */
-const GOLDEN_RATIO = 0.618
 
 /** The values that one request reads, and how the device has answered it so far. */
 export class PolledBlock implements ReadBlock<PolledItem> {
@@ -93,9 +96,9 @@ export class PolledBlock implements ReadBlock<PolledItem> {
     return this.items.filter((item) => item.addr.offset < end && item.addr.offset + item.count > start)
   }
 
-  /** A block with one of the items. */
+  /** A block with one of the items, another one each time. */
   probe(): PolledBlock {
-    const item = this.items[Math.floor(((this.#probes * GOLDEN_RATIO) % 1) * this.items.length)]!
+    const item = this.items[scattered(this.#probes, this.items.length)]!
     this.#probes += 1
     return new PolledBlock({ area: this.area, start: item.addr.offset, count: item.count, items: [item] })
   }

@@ -135,7 +135,7 @@ export function isShown(alarm: AlarmRuntime): boolean {
   return inList(alarm) || alarm.shelved !== undefined || alarm.outOfService === true
 }
 
-export function messageOfAlarm({ def, names, tag, value }: AlarmRuntime): string {
+function messageOfAlarm({ def, names, tag, value }: AlarmRuntime): string {
   const message = formatAlarmMessage(def.message, value, tag)
   return names ? `${clip(names, 100)} · ${message}` : message
 }

@@ -1,3 +1,4 @@
+import { scattered } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { LoggedRow, Outbox } from './logger-outbox.ts'
 
@@ -77,8 +78,7 @@ export class LoggerOrder {
   /** The newest row comes first, then others from everywhere: while a sensor is dead, the newest ones are refused. */
   #probePlace(last: number): number {
     const number = this.#refusedProbes % PROBES
-    // Multiples of the golden ratio never come close to each other.
-    return number === 0 ? last : Math.floor(((this.#refusedProbes * 0.618034) % 1) * last)
+    return number === 0 ? last : scattered(this.#refusedProbes, last)
   }
 
   /** To be called when the rows are written. */
