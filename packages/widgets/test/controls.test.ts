@@ -127,6 +127,7 @@ test('a numeric field shows the decimals of its tag, and writes none of them awa
   // What only reads as 0 can be set to 0.
   set('Dose', 0.004)
   await expect.poll(() => field.inputValue()).toBe('0')
+  await field.fill('')
   await field.fill('0')
   await field.press('Enter')
   await expect
