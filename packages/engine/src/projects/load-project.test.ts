@@ -190,21 +190,32 @@ test('what a button switches off by a script goes off when its panel is cut off'
     code: `tags.write("Saw", ${value})`,
   })
   const saw = element('saw', 'core.button', { events: { press: run('on'), release: run('off') } })
-  const { connect, devices, engine } = await runningStation({
+  const { clock, connect, devices, engine } = await runningStation({
     tags: [deviceTag('Saw', { source: { type: 'device', connectionId: 'plc', address: 'hr:1.0' } })],
     scripts: [write('on', true), write('off', false)],
     screens: [screen('main', [saw])],
   })
-  const { call, session } = connect()
-  Object.assign(session, { user: 'eva', perms: new Set(['view', 'operate']), areas: new Set(['*']) })
-  await call('scripts.run', { scriptId: 'on', screenId: 'main', elementId: 'saw' })
-  engine.detach(session)
-  await expect
-    .poll(() => devices[0]!.written)
-    .toEqual([
-      ['Saw', true],
-      ['Saw', false],
-    ])
+  const signIn = (user: string) => {
+    const panel = connect()
+    Object.assign(panel.session, { user, perms: new Set(['view', 'operate']), areas: new Set(['*']) })
+    return panel
+  }
+  const written = () => devices[0]!.written.map(([, value]) => value)
+  const press = ({ call }: ReturnType<typeof connect>) =>
+    call('scripts.run', { scriptId: 'on', screenId: 'main', elementId: 'saw' })
+  const eva = signIn('eva')
+  await press(eva)
+  engine.detach(eva.session)
+  await expect.poll(written).toEqual([true, false])
+
+  // What somebody has switched on since stays.
+  const [ada, ben] = [signIn('ada'), signIn('ben')]
+  await press(ada)
+  clock.pass(10)
+  await ben.call('tags.write', { name: 'Saw', value: true })
+  engine.detach(ada.session)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(written()).toEqual([true, false, true, true])
 })
 
 test('what was confirmed for one project is not confirmed for the next', async () => {

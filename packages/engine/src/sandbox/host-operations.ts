@@ -99,6 +99,11 @@ export interface ScriptCaller {
   begun?: BegunByElement | undefined
   /** Set where the run ends what its element has begun: it may still switch things off when its operator has left. */
   ended?: BegunByElement | undefined
+  /**
+   * Set where nobody has asked for that end, since the panel is cut off: when the element had begun it, in monotonic
+   * time. What somebody has written since then stays.
+   */
+  cutOffSince?: number | undefined
 }
 
 export type ScriptLogLevel = 'info' | 'warn' | 'error'

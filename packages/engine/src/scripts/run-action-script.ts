@@ -45,6 +45,8 @@ export interface ActionScript {
   /** The element that starts it. Absent where an alarm does. */
   source: Pick<WriteSource, 'screenId' | 'elementId'>
   begunAt: number
+  /** See `ScriptCaller`. */
+  cutOffSince?: number | undefined
 }
 
 /**
@@ -57,7 +59,7 @@ export interface ActionScript {
 export function runActionScript(
   parts: RunActionScriptParts,
   session: Session,
-  { begunAt, scriptId, source }: ActionScript,
+  { begunAt, cutOffSince, scriptId, source }: ActionScript,
 ): Answer | Promise<Answer> {
   const { scripts, sessions } = parts
   const ended = takeBegun(session, source, scriptId)
@@ -67,9 +69,9 @@ export function runActionScript(
   const cid = newCorrelationId()
   const present = sessions.sessionUser(session)
   const user = ended?.user ?? present
-  const begun = user === present ? begunBy(parts, session, scriptId, source) : undefined
+  const begun = user === present ? begunBy(parts, session, { begunAt, scriptId, source }) : undefined
   const { station } = session.link
-  const caller = newCaller({ user, sessionId: session.id, station, begun, ended })
+  const caller = newCaller({ user, sessionId: session.id, station, begun, ended, cutOffSince })
   const event = { type: 'action', user: user === present ? (session.user ?? undefined) : user } as const
   // The navigation that the script asked for is left out of the answer: the panel has it already.
   const { uiActions: _, ...result } = scripts.run(scriptId, event, { caller, cid, begunAt })
@@ -90,7 +92,7 @@ export function runLeftEndings(parts: RunActionScriptParts, session: Session, be
   for (const { begun, ...script } of leftEndings(session)) {
     if (begun.outputs.size === 0) continue
     try {
-      void runActionScript(parts, session, { ...script, begunAt })
+      void runActionScript(parts, session, { ...script, begunAt, cutOffSince: begun.begunAt })
     } catch {
       // The refusal has told what may still be on.
     }
@@ -122,13 +124,12 @@ function refusalOf(
 function begunBy(
   { screens, sessions }: RunActionScriptParts,
   session: Session,
-  scriptId: string,
-  source: ActionScript['source'],
+  { begunAt, scriptId, source }: ActionScript,
 ): BegunByElement | undefined {
   const { elementId, screenId } = source
   const element = screenId && elementId ? screens.resolvedElement(screenId, elementId) : undefined
   if (!element || !beginsWith(element, scriptId)) return undefined
-  return noteBegun(session, sessions.sessionUser(session), source, element)
+  return noteBegun(session, { user: sessions.sessionUser(session), begunAt }, source, element)
 }
 
 async function afterWrites(

@@ -44,7 +44,7 @@ export function writeForRun(
     value,
     actor: actorOf(caller),
     source: { kind: 'script', scriptId },
-    begunAt: isEnd || caller?.gaveWay.has(tag) ? askedAt : begunAt,
+    begunAt: isEnd || caller?.gaveWay.has(tag) ? (caller?.cutOffSince ?? askedAt) : begunAt,
     askedAt,
     finishes: isEnd && caller && outputs?.has(tag),
     rights: isEnd ? caller?.ended?.rights : undefined,
@@ -118,7 +118,7 @@ export function tellPanel(
 
 /** Somebody who starts a script at a panel. */
 export function newCaller(
-  who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station' | 'begun' | 'ended'>,
+  who: Pick<ScriptCaller, 'user' | 'sessionId' | 'station' | 'begun' | 'ended' | 'cutOffSince'>,
 ): ScriptCaller {
   return { ...who, denied: [], underWay: [], gaveWay: new Set(), told: new Set() }
 }

@@ -63,7 +63,7 @@ export class ElementEndings {
     const { actor, begunAt, source } = request
     const session = this.#parts.sessions.find(actor.sessionId!)
     if (session && !isOff(request.value)) {
-      noteBegun(session, actor.user, source, element)?.outputs.add(request.tag)
+      noteBegun(session, { user: actor.user, begunAt }, source, element)?.outputs.add(request.tag)
     }
     for (const [name, values] of ends) {
       const tag = this.#parts.tags.definition(name)

@@ -5,6 +5,8 @@ import type { WriteSource } from './write-request.ts'
 /** What somebody has begun by an element that ends it by a script of its own. */
 export interface BegunByElement {
   user: string
+  /** When that user last asked for it, in monotonic time. */
+  begunAt: number | undefined
   /** What that user might do then. */
   rights: Pick<Session, 'areas' | 'perms'>
   /** The tags that were set to something else than "off". */
@@ -19,7 +21,7 @@ const MOST_SCRIPTS = 1000
 /** To be called when an element begins something for whoever is signed in. Answers where its outputs are noted. */
 export function noteBegun(
   { areas, begunScripts, perms }: Session,
-  user: string,
+  { begunAt, user }: Pick<BegunByElement, 'begunAt' | 'user'>,
   source: ElementSource,
   element: ResolvedElement,
 ): BegunByElement | undefined {
@@ -27,7 +29,7 @@ export function noteBegun(
   if (keys.length === 0) return undefined
   const known = keys.map((key) => begunScripts.get(key)).find((begun) => begun?.user === user)
   const outputs = known?.outputs ?? new Set()
-  const begun = { user, rights: { perms: new Set(perms), areas: new Set(areas) }, outputs }
+  const begun = { user, begunAt, rights: { perms: new Set(perms), areas: new Set(areas) }, outputs }
   for (const key of keys) begunScripts.set(key, begun)
   for (const oldest of [...begunScripts.keys()].slice(0, -MOST_SCRIPTS)) begunScripts.delete(oldest)
   return begun
