@@ -1,25 +1,26 @@
-import type { KitVerdict } from '@zelmora/plugin-api'
 import type { RuntimePolicyResult } from '@zelmora/project-schema'
 import type { EngineHost } from '@zelmora/shell'
 import { KIT_MAX_BYTES } from '../../shared/package-files.ts'
 import { inTimeWindow } from '../time-window.ts'
 import type { DesiredRelease, PairedStation, Passwords } from './platform-api.ts'
-import { INTERRUPTED, type RemoteRecord, type StoredRelease } from './remote-record.ts'
-import { type Kit, StoredKit, sha256Of } from './stored-kit.ts'
+import {
+  ANOTHER_PROJECT,
+  forSite,
+  type Installation,
+  NO_RELEASE,
+  type Outcome,
+  ReleaseInstaller,
+  stationIn,
+  warningOf,
+} from './release-installer.ts'
+import type { RemoteRecord, StoredRelease } from './remote-record.ts'
+import { StoredKit, sha256Of } from './stored-kit.ts'
 
 const FIRST_RELEASE_UNCHECKED =
   "Confirm this station's seal key in Account, Stations to install it automatically, or install it here."
 const FIRST_RELEASE_COMMENT = 'First remote release on an empty station, installed without confirmation'
-const PASSWORDS_WARNINGS: Partial<Record<Passwords['passwords'], string>> = {
-  missing: 'Installed without connection passwords: pair this station again',
-  unchecked: "Installed without connection passwords: confirm this station's seal key in Account, Stations",
-}
 const WRONG_HASH = 'Downloaded kit does not match the release (hash)'
 const PASSWORDS_DO_NOT_OPEN = 'the connection passwords do not open on this station'
-const NO_RELEASE = 'No release waiting'
-const ANOTHER_PROJECT =
-  'Another deployment runs here than when this release came. Look at what this one would change, then install it.'
-const KIT_MISSING = 'The downloaded kit is missing; it will be fetched again'
 
 /** After so many failed installations in a row, a release no longer interrupts the plant by itself. */
 const MOST_FAILED_INSTALLS = 3
@@ -35,32 +36,28 @@ export interface ReleaseFlowOptions {
   now(): Date
 }
 
-/** "compared anew": another project runs than the one that the release was compared with. */
-type Outcome = 'installed' | 'no longer empty' | 'compared anew'
-
-interface Installation {
-  actor: string
-  comment?: string
-  /** Installs only while the station has neither a project nor an account. */
-  requireFresh?: boolean
-}
-
 /** Downloads, checks and installs the release that the platform wants on this station. */
 export class ReleaseFlow {
   readonly #record: RemoteRecord
   readonly #options: ReleaseFlowOptions
   readonly #kit: StoredKit
-  #installing = false
+  readonly #installer: ReleaseInstaller
 
   constructor(record: RemoteRecord, options: ReleaseFlowOptions) {
     this.#record = record
     this.#options = options
     this.#kit = new StoredKit(options.dataDir)
+    this.#installer = new ReleaseInstaller({
+      ...options,
+      record,
+      kit: this.#kit,
+      report: (...report) => this.#report(...report),
+    })
   }
 
   /** Whether an installation runs. It may be one of an earlier pairing, since nothing can stop it. */
-  get installing(): boolean {
-    return this.#installing
+  get isInstalling(): boolean {
+    return this.#installer.isInstalling
   }
 
   /**
@@ -83,7 +80,7 @@ export class ReleaseFlow {
    */
   async forgetLost(): Promise<void> {
     const { engine, log } = this.#options
-    if (this.#record.data.installedReleaseId === undefined || this.#installing) return
+    if (this.#record.data.installedReleaseId === undefined || this.isInstalling) return
     const state = await engine.call('stationState').catch(() => undefined)
     if (!state || state.deployed) return
     log('info', 'remote publish: the station has lost its project; its release is offered again')
@@ -129,7 +126,7 @@ export class ReleaseFlow {
       state: 'downloading',
       failedInstalls: before?.failedInstalls,
       // Noted before the download, which may take long enough for somebody to deploy a newer project.
-      replaces: before?.replaces === undefined ? await this.#deployed(station) : before.replaces,
+      replaces: before?.replaces === undefined ? await this.#installer.deployed(station) : before.replaces,
     }
     this.#setRelease(offered)
     const bytes = await station.kit(desired.kitUrl, Math.min(size || KIT_MAX_BYTES, KIT_MAX_BYTES))
@@ -143,7 +140,7 @@ export class ReleaseFlow {
 
     // Stored before the engine sees it, so that "Install now" also finds one that has ended the engine too often.
     await station.during(this.#kit.store(offered, { bytes, secrets }))
-    const verdict = await this.#inspect(station, { ...offered, passwords }, { bytes, secrets })
+    const verdict = await this.#installer.inspect(station, { ...offered, passwords }, { bytes, secrets })
     const { created, secrets: opening, stations } = verdict
     const received: StoredRelease = { ...offered, passwords, created }
     if (!verdict.ok) {
@@ -176,7 +173,7 @@ export class ReleaseFlow {
     this.#logReceived(release, 'first release on an empty station')
     if (desired.stationChecked) {
       const actor = 'remote (first release)'
-      await this.install(station, release, { actor, requireFresh: true, comment: FIRST_RELEASE_COMMENT })
+      await this.#install(station, release, { actor, requireFresh: true, comment: FIRST_RELEASE_COMMENT })
       return
     }
     this.#setRelease({
@@ -193,19 +190,10 @@ export class ReleaseFlow {
     return this.#kit.remove()
   }
 
-  /** Deletes a kit that nobody needs any more. A locked file changes nothing of what has happened. */
-  async #clearUp(): Promise<void> {
-    try {
-      await this.#kit.remove()
-    } catch (error) {
-      this.#options.log('warn', `remote publish: a kit could not be removed (${(error as Error).message})`)
-    }
-  }
-
   /** Installs a scheduled release once it is due by the policy in force, which may have changed meanwhile. */
   async installScheduled(station: PairedStation): Promise<void> {
     const { release } = this.#record.data
-    if (release?.state !== 'scheduled' || this.#installing) return
+    if (release?.state !== 'scheduled' || this.isInstalling) return
     const { deployWindow, remoteDeploy } = this.#options.policy()
     const waits = remoteDeploy === 'window' && !this.#isDue(release)
     if (!waits || release.message !== scheduledFor(deployWindow)) await this.#followPolicy(station, release)
@@ -219,30 +207,25 @@ export class ReleaseFlow {
   async installNow(station: PairedStation | undefined, by: 'engineer' | 'first-use'): Promise<void> {
     const { release } = this.#record.data
     const isWaiting =
-      release && ['awaiting-confirmation', 'scheduled', 'failed'].includes(release.state) && !this.#installing
+      release &&
+      ['awaiting-confirmation', 'scheduled', 'failed'].includes(release.state) &&
+      !this.isInstalling
     if (!station || !isWaiting) throw new Error(NO_RELEASE)
     const installation =
       by === 'engineer'
         ? { actor: 'engineer (station)' }
         : { actor: 'first-use (station)', requireFresh: true }
-    const outcome = await this.install(station, release, installation)
+    const outcome = await this.#install(station, release, installation)
     if (outcome === 'compared anew') throw new Error(ANOTHER_PROJECT)
   }
 
   /** Installs a release. It goes on with this one, whatever the platform offers meanwhile. */
-  async install(
+  async #install(
     station: PairedStation,
     release: StoredRelease,
     installation: Installation,
   ): Promise<Outcome> {
-    if (this.#installing) throw new Error(NO_RELEASE)
-    this.#installing = true
-    let outcome: Outcome
-    try {
-      outcome = await this.#install(station, release, installation)
-    } finally {
-      this.#installing = false
-    }
+    const outcome = await this.#installer.install(station, release, installation)
     if (outcome !== 'no longer empty') return outcome
     const { version } = release
     const reason = `release ${version} was not installed as the first release (the station is no longer empty)`
@@ -251,106 +234,10 @@ export class ReleaseFlow {
     return outcome
   }
 
-  /** The package that runs, or is to be loaded. */
-  async #deployed(station: PairedStation): Promise<string | null> {
-    return (await station.during(this.#options.engine.call('stationState'))).deployed ?? null
-  }
-
-  async #inspect(
-    station: PairedStation,
-    release: StoredRelease,
-    { bytes, secrets }: Kit,
-  ): Promise<KitVerdict> {
-    const begun = await this.#begin(station, release)
-    try {
-      const verdict = await station.during(this.#options.engine.call('inspectKit', { data: bytes, secrets }))
-      this.#setRelease(release)
-      return verdict
-    } catch (error) {
-      if (station.ended) throw error
-      if (hasEndedEngine(error)) return this.#fail(station, begun, error)
-      this.#setRelease(release)
-      throw error
-    }
-  }
-
-  /**
-   * To be called before the engine gets a kit. The attempt counts as a failure from its beginning, since it may take
-   * the engine or the whole station down. It does not begin without an engine; one that starts answers once it runs.
-   */
-  async #begin(station: PairedStation, release: StoredRelease): Promise<StoredRelease> {
-    await station.during(this.#options.engine.call('stationState'))
-    const begun = { ...release, failedInstalls: (release.failedInstalls ?? 0) + 1 }
-    this.#setRelease(begun)
-    return begun
-  }
-
-  async #fail(station: PairedStation, release: StoredRelease, error: unknown): Promise<never> {
-    const failure = hasEndedEngine(error) ? new Error(INTERRUPTED) : (error as Error)
-    const { message } = failure
-    this.#setRelease({ ...release, state: 'failed', message })
-    await this.#report(station, release, 'failed', message.slice(0, 400))
-    throw failure
-  }
-
-  async #install(
-    station: PairedStation,
-    release: StoredRelease,
-    { actor, comment, requireFresh = false }: Installation,
-  ): Promise<Outcome> {
-    const kit = await station.during(this.#kit.read(release))
-    if (!kit) {
-      this.#record.change({ etag: undefined })
-      throw new Error(KIT_MISSING)
-    }
-    const { releaseId, site, version } = release
-    const warning = warningOf(release)
-    const begun = await this.#begin(station, { ...release, state: 'installing', message: warning })
-    await this.#report(station, release, 'installing')
-    if (!requireFresh && release.replaces !== undefined) {
-      const replaces = await this.#deployed(station)
-      if (replaces !== release.replaces) return this.#compareAnew(station, { ...release, replaces }, kit)
-    }
-    try {
-      const installed = this.#options.engine.call('installKit', {
-        data: kit.bytes,
-        secrets: kit.secrets,
-        station: site ?? undefined,
-        actor,
-        comment: comment ?? `remote release ${version}${forSite(release)}`,
-        requireFresh,
-      })
-      await station.during(installed)
-    } catch (error) {
-      if (station.ended) throw error
-      const code = codeOf(error)
-      if (requireFresh && code === 'not_fresh') return 'no longer empty'
-      return this.#fail(station, code === 'busy' ? release : begun, error)
-    }
-    const at = this.#options.now().toISOString()
-    this.#record.note({
-      installedReleaseId: releaseId,
-      installedSite: site ?? undefined,
-      release: { ...release, state: 'installed', message: warning, at, failedInstalls: undefined },
-    })
-    await this.#report(station, release, 'installed', warning)
-    await station.during(this.#clearUp())
-    return 'installed'
-  }
-
-  /** Whoever installs the release now decides on what it would change of the project that has come meanwhile. */
-  async #compareAnew(station: PairedStation, release: StoredRelease, kit: Kit): Promise<Outcome> {
-    const verdict = await this.#inspect(station, release, kit)
-    const siteValues = stationIn(verdict, release.site)?.changes
-    this.#setRelease({ ...release, siteValues, state: 'awaiting-confirmation', message: ANOTHER_PROJECT })
-    await this.#report(station, release, 'awaiting-confirmation', ANOTHER_PROJECT)
-    return 'compared anew'
-  }
-
   async #followPolicy(station: PairedStation, release: StoredRelease): Promise<void> {
     const { deployWindow, remoteDeploy } = this.#options.policy()
     if (remoteDeploy === 'auto') {
-      await this.install(station, release, { actor: 'remote (auto)' })
+      await this.#install(station, release, { actor: 'remote (auto)' })
       return
     }
     if (remoteDeploy !== 'window') {
@@ -359,7 +246,7 @@ export class ReleaseFlow {
       return this.#report(station, release, 'awaiting-confirmation')
     }
     if (this.#isDue(release)) {
-      await this.install(station, release, { actor: `remote (window ${deployWindow})` })
+      await this.#install(station, release, { actor: `remote (window ${deployWindow})` })
       return
     }
     this.#setRelease({ ...release, state: 'scheduled', message: scheduledFor(deployWindow) })
@@ -374,7 +261,7 @@ export class ReleaseFlow {
   ): Promise<void> {
     this.#setRelease({ ...release, state: 'refused', message })
     await this.#report(station, release, 'refused', reported)
-    await station.during(this.#clearUp())
+    await station.during(this.#kit.clearUp(this.#options.log))
   }
 
   #setRelease(release: StoredRelease): void {
@@ -392,29 +279,8 @@ export class ReleaseFlow {
   }
 }
 
-function codeOf(error: unknown): string | undefined {
-  return (error as { code?: string }).code
-}
-
-function hasEndedEngine(error: unknown): boolean {
-  return codeOf(error) === 'engine_stopped'
-}
-
 function scheduledFor(deployWindow: string): string {
   return `Installs in ${deployWindow || '(no window set)'}`
-}
-
-/** The station in the kit that this one is. */
-function stationIn({ stations }: KitVerdict, site: string | null | undefined) {
-  return stations.find((one) => one.site === site || one.path === site)
-}
-
-function warningOf({ passwords }: StoredRelease): string | undefined {
-  return passwords && PASSWORDS_WARNINGS[passwords]
-}
-
-function forSite({ site }: StoredRelease): string {
-  return site ? ` for ${site}` : ''
 }
 
 function isSameSite(site: string | null | undefined, other: string | null | undefined): boolean {

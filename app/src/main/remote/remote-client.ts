@@ -193,7 +193,7 @@ export class RemoteClient {
     if (answer === 'unchanged') return
     const { release, etag } = answer
     // Without the `etag`, the platform is asked for the release again once the present installation has ended.
-    if (this.#flow.installing) return record.change({ etag: undefined })
+    if (this.#flow.isInstalling) return record.change({ etag: undefined })
     record.change({ etag })
     if (this.#flow.isHandled(release)) return
     try {

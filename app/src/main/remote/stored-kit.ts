@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import type { EngineHost } from '@zelmora/shell'
 import type { StoredRelease } from './remote-record.ts'
 
 const PART_BYTES = 8 * 2 ** 20
@@ -58,6 +59,15 @@ export class StoredKit {
 
   remove(): Promise<void> {
     return this.#change(() => this.#clear())
+  }
+
+  /** Removes a kit that nobody needs any more. A locked file changes nothing of what has happened. */
+  async clearUp(log: EngineHost['logLine']): Promise<void> {
+    try {
+      await this.remove()
+    } catch (error) {
+      log('warn', `remote publish: a kit could not be removed (${(error as Error).message})`)
+    }
   }
 
   #change(change: () => Promise<void>): Promise<void> {
