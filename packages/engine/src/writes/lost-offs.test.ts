@@ -7,8 +7,12 @@ import type { WriteRequest } from './write-request.ts'
 const write = (tag: string, value: unknown) => ({ type: 'write', tag, value })
 
 const document = {
-  connections: [plc],
-  tags: [deviceTag('Heater'), deviceTag('Speed', { dataType: 'int16' })],
+  connections: [plc, { ...plc, id: 'spare', name: 'Spare', enabled: false }],
+  tags: [
+    deviceTag('Heater'),
+    deviceTag('Speed', { dataType: 'int16' }),
+    deviceTag('Spare', { source: { type: 'device', connectionId: 'spare', address: 'Spare' } }),
+  ],
   screens: [
     screen('main', [
       element('saw', 'core.button', {
@@ -87,8 +91,9 @@ test('a device that answers "busy" for a moment gets it again, without an alarm'
   expect([taken(), alarm()]).toEqual([[false], undefined])
 })
 
-test('what is no "off", was off before or was pressed by somebody who is told is not repeated', async () => {
+test('what is no "off", was off before, has no device or was pressed by somebody who is told is not repeated', async () => {
   await set(by('saw'), 50, 'Speed')
+  for (const value of [true, false]) await set(byScript, value, 'Spare')
   lose()
   await set(by('saw'), 20, 'Speed')
   await set(byScript, 10, 'Speed')

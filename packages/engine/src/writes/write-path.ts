@@ -1,4 +1,4 @@
-import type { AuditMeta, TagValue } from '@zelmora/plugin-api'
+import type { AuditMeta } from '@zelmora/plugin-api'
 import { type Connection, DRIVER_INFO, messageOf, type Project, type Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
@@ -152,7 +152,6 @@ export class WritePath extends WriteChecks {
     const settle = this.#endings.settling(request)
     const isEnd = isOff(check.v) && (source.kind === 'script' || request.finishes || settle !== undefined)
     const leftOn = isEnd && this.#switchedOn.has(check.tag.name) ? { ...request, value: check.v } : undefined
-    this.#switchedOn.noteSent(check.tag.name, check.v)
     // A write to a memory tag does not wait, so that the audit rows of a script's writes keep their order.
     const sent = this.#send(check, commandTimeLeft(this.#parts.clock, request))
     const failure = sent && (await sent)
@@ -196,22 +195,23 @@ export class WritePath extends WriteChecks {
    * Writes a memory tag at once, or sends the value to a device. Answers why the device did not take it, or
    * `undefined`.
    */
-  #send({ tag, v, raw }: AcceptedWrite, startWithinMs: number): Promise<string | undefined> | undefined {
+  #send(write: AcceptedWrite, startWithinMs: number): Promise<string | undefined> | undefined {
     const { clock, tags } = this.#parts
-    if (tag.source.type === 'device') return this.#sendToDevice(tag, tag.source, raw, startWithinMs)
+    const { tag, v } = write
+    if (tag.source.type === 'device') return this.#sendToDevice(write, tag.source, startWithinMs)
     tags.set(tag.name, { v, q: 'good', ts: clock.now() })
     return undefined
   }
 
   /** The tag itself changes only with the device's next reading. */
   async #sendToDevice(
-    { name, dataType }: Tag,
+    { tag: { name, dataType }, v, raw }: AcceptedWrite,
     source: Tag['source'] & { type: 'device' },
-    raw: TagValue,
     startWithinMs: number,
   ): Promise<string | undefined> {
     const driver = this.#parts.drivers.get(source.connectionId)
     if (!driver) return 'connection disabled'
+    this.#switchedOn.noteSent(name, v)
     const { tags } = this.#parts
     // The value may be read back before the write is answered, or long after.
     tags.noteWrite(name)
