@@ -177,3 +177,17 @@ test('what a button has switched on goes off also where its panel is cut off whi
   await vi.advanceTimersByTimeAsync(1000)
   expect([taken(), alarm()]).toEqual([[false], undefined])
 })
+
+test('what was switched off late stays on once a script wants that, also when the panel is cut off', async () => {
+  const panel = station.signIn('eva')
+  await set(by('saw'), true)
+  station.device.respond = () => 'busy'
+  await set(by('saw'), false)
+  station.device.respond = () => undefined
+  await vi.advanceTimersByTimeAsync(1000)
+  await set(byScript, true)
+  taken()
+  station.disconnect(panel)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(station.device.written).not.toContainEqual(['Heater', false])
+})

@@ -165,12 +165,13 @@ export class WritePath extends WriteChecks {
       comment: failed ? failure : reason,
       meta: { ...meta, confirmed: check.confirmed, outcome: failed ? 'failed' : 'ok', release },
     })
+    // An "off" that is repeated from now on is no longer up to the element.
+    if (!failed || leftOn) settle?.()
     if (failed) {
       const isWantedOn = source.kind === 'script' && !isOff(check.v)
       return { ok: false, error: failure, correlationId, leftOn, isWantedOn }
     }
     this.#switchedOn.noteTaken(check.tag.name, check.v)
-    settle?.()
     return { ok: true, correlationId }
   }
 
