@@ -4,9 +4,9 @@ import { hostProcess } from '@zelmora/project-schema/node'
 import { DriverHost } from './driver-host.ts'
 
 /**
- * The process of one field connection, or of all connections over one serial port or gateway. The engine starts it and speaks with
- * it over the process channel. Each connection has a seat, which the messages about it name. A message without a seat
- * is for all.
+ * The process of one field connection, or of all connections over one serial port or gateway. The engine starts it and
+ * speaks with it over the process channel. Each connection has a seat, which the messages about it name. A message
+ * without a seat is for all.
  */
 
 const DRIVERS: Record<Connection['driver'], () => Promise<DriverPlugin>> = {

@@ -59,8 +59,8 @@ export interface DriverConnection {
   setItems(items: readonly DriverItem[], pollMs: number): Promise<void>
   /**
    * Answers one result for each item, in the same order, and never fails. A write that has not begun before
-   * `startBefore`, by `performance.now`, is never sent, and is answered "write timeout". The error of one
-   * that was sent, and to which the device has said nothing, tells so: it may have been carried out.
+   * `startBefore`, by `performance.now`, is never sent, and is answered "write timeout". The error of one that was
+   * sent, and to which the device has said nothing, tells so: it may have been carried out.
    */
   write(items: readonly DriverWriteItem[], startBefore: number): Promise<DriverWriteResult[]>
   browse?(nodeId: string): Promise<BrowseNode[]>

@@ -1,6 +1,6 @@
-import { scattered } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { LoggedRow, Outbox } from './logger-outbox.ts'
+import { TableProbes } from './table-probes.ts'
 
 interface OrderParts {
   clock: Pick<Clock, 'monotonic'>
@@ -10,9 +10,8 @@ interface OrderParts {
 const LEFT_PAUSE_MS = 60_000
 /** Servers write a line for each refusal: on average, there is no more than one a second. */
 const LEAST_MS_PER_ROW = 1000
-/** When so many rows in a row are refused, each alone, some others show whether the fault is in the rows. */
-const MOST_REFUSED = 10
-const PROBES = 5
+/** After so many refusals, those that were left behind rest again. */
+const MOST_LEFT_REFUSED = 10
 
 /**
  * Decides which of a logger's rows are sent next: the oldest first, except that those which the database refuses hold up
@@ -35,9 +34,8 @@ export class LoggerOrder {
   #leftRefused = 0
   /** On a busy line newer rows always wait: after a minute, those that were left behind take turns with them. */
   #isTurnOfNewer = false
-  #refusedInARow = 0
+  readonly #probes = new TableProbes()
   #isProbe = false
-  #refusedProbes = 0
 
   constructor(loggerId: string, parts: OrderParts) {
     this.#loggerId = loggerId
@@ -57,10 +55,10 @@ export class LoggerOrder {
     const [oldest] = this.hasLeft ? outbox.peek(id, 1) : []
     if (!oldest || oldest.id > this.#leftTo) this.#leftTo = this.#triedTo = this.#restlessTo = 0
 
-    const newest = this.#refusedInARow >= MOST_REFUSED ? outbox.newest(id) : 0
+    const newest = this.#probes.areDue ? outbox.newest(id) : 0
     if (newest > this.#leftTo) {
       this.#isProbe = true
-      return outbox.peek(id, 1, this.#leftTo + this.#probePlace(newest - this.#leftTo - 1))
+      return outbox.peek(id, 1, this.#leftTo + this.#probes.place(newest - this.#leftTo - 1))
     }
     const newer = outbox.peek(id, most, this.#leftTo)
     const overdueMs = clock.monotonic() - this.#leftGoOnAt
@@ -75,16 +73,9 @@ export class LoggerOrder {
     return newer
   }
 
-  /** The newest row comes first, then others from everywhere: while a sensor is dead, the newest ones are refused. */
-  #probePlace(last: number): number {
-    const number = this.#refusedProbes % PROBES
-    return number === 0 ? last : scattered(this.#refusedProbes, last)
-  }
-
   /** To be called when the rows are written. */
   accepted(rows: readonly LoggedRow[]): void {
-    this.#refusedInARow = 0
-    this.#refusedProbes = 0
+    this.#probes.accepted()
     this.#leftRefused = 0
     this.#isTurnOfNewer = rows[0]!.id <= this.#leftTo
     const [overtaken] = this.#isProbe ? this.#parts.outbox.peek(this.#loggerId, 1, this.#leftTo) : []
@@ -109,21 +100,16 @@ export class LoggerOrder {
   refused({ id }: LoggedRow): boolean {
     const { clock } = this.#parts
     this.#isTurnOfNewer = id <= this.#leftTo
-    if (this.#isProbe) {
-      this.#refusedProbes += 1
-      if (this.#refusedProbes % PROBES > 0) return false
-      this.#refusedInARow = 0
-      return true
-    }
+    if (this.#isProbe) return this.#probes.probeRefused()
     if (id > this.#leftTo) {
       if (!this.hasLeft) this.#leftGoOnAt = clock.monotonic() + LEFT_PAUSE_MS
       this.#leftTo = id
-      this.#refusedInARow += 1
+      this.#probes.rowRefused()
       return false
     }
     this.#triedTo = id
     this.#leftRefused += 1
-    if (this.#leftRefused >= MOST_REFUSED && id > this.#restlessTo) {
+    if (this.#leftRefused >= MOST_LEFT_REFUSED && id > this.#restlessTo) {
       this.#leftRefused = 0
       this.#leftGoOnAt = clock.monotonic() + LEFT_PAUSE_MS
     }

@@ -50,8 +50,8 @@ export interface ActionScript {
 }
 
 /**
- * Runs a script for the operator of a panel, with that operator's rights. The answer waits for a
- * moment for what the script has written to devices, and tells what they did not take.
+ * Runs a script for the operator of a panel, with that operator's rights. The answer waits for a moment for what the
+ * script has written to devices, and tells what they did not take.
  *
  * A script by which an element ends what it has begun runs for whoever began that, also when that user has left or may
  * not run it any more. It then only switches things off.

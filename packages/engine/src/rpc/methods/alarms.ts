@@ -92,7 +92,8 @@ export const alarmMethods = (parts: AlarmMethodsParts) =>
   }) satisfies Methods
 
 /**
- * Answers the keys that were acknowledged: none that was raised since the session was last sent the alarms. If one of the named alarms lies in an area of others, none is acknowledged.
+ * Answers the keys that were acknowledged: none that was raised since the session was last sent the alarms. If one of
+ * the named alarms lies in an area of others, none is acknowledged.
  */
 function acknowledge(parts: AlarmMethodsParts, session: Session, params: Params): string[] {
   const { sessions, stores } = parts
