@@ -30,8 +30,8 @@ import {
   restoreBackup,
   startFresh,
 } from './engine-recovery.ts'
+import { type Deferred, deferred, type EngineRun, post, stopRun } from './engine-run.ts'
 
-const ENGINE_STOP_CAP_MS = 5000
 /** After a kill, the process gets so long to disappear: until then nobody else may touch its files. */
 const GONE_LIMIT_MS = 2000
 const CRASH_LIMIT = 3
@@ -62,18 +62,6 @@ export interface EngineHostOptions {
   /** An engine runs on a restored backup, or will run on an empty database. */
   onRestored?(restored: Restored | undefined): void
   onLog?(level: LogLevel, message: string): void
-}
-
-/** One engine process, from its start to its exit. */
-interface EngineRun {
-  process: UtilityProcess
-  ready: Deferred<void>
-  isReady: boolean
-  /** The host ends it, so its exit is no crash. */
-  isStopping: boolean
-  gone: Promise<void>
-  /** Present once the engine has begun its start. */
-  silence?: SilenceWatch
 }
 
 /** The engine answered a call with a failure, or not at all. */
@@ -267,7 +255,7 @@ export class EngineHost {
     this.#quitting = true
     const run = this.#run
     this.#stopped ??= run
-      ? stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.#options.onLog?.('warn', message))
+      ? stopRun(run, (message) => this.#options.onLog?.('warn', message))
       : Promise.resolve(this.#failed?.stopped)
     return this.#stopped
   }
@@ -471,7 +459,7 @@ export class EngineHost {
   #end(run: EngineRun): Promise<unknown> {
     run.isStopping = true
     if (run === this.#run) this.#forgetRun()
-    return stopChild(run, ENGINE_STOP_CAP_MS, (message) => this.logLine('warn', message))
+    return stopRun(run, (message) => this.logLine('warn', message))
   }
 
   /** Lets go of the engine process. Calls that it has not answered fail. */
@@ -482,48 +470,12 @@ export class EngineHost {
   }
 }
 
-/** Asks a process to end, and kills it when it has not ended in time. */
-async function stopChild(
-  run: Pick<EngineRun, 'process' | 'gone'>,
-  capMs: number,
-  log: (message: string) => void,
-): Promise<'exited' | 'killed'> {
-  run.process.post({ type: 'stop' } satisfies HostToEngineMessage)
-  const exited = run.gone.then(() => 'exited' as const)
-  // A process that waits for a disk could not be killed before the disk answers, and has outputs to switch off
-  // afterwards.
-  do {
-    if (await within(capMs, exited)) return 'exited'
-  } while (waitsForDisk(run.process.pid))
-  log(`engine did not stop within ${capMs} ms; killing it`)
-  run.process.kill()
-  return 'killed'
-}
-
 function engineFolder(folders: string[]): string {
   const found = folders.find((folder) => existsSync(join(folder, 'engine-utility.js')))
   if (found) return found
   throw new Error(`engine bundle not found (looked in ${folders.join(', ')}). Build it with "npm run build".`)
 }
 
-function post(run: EngineRun, message: HostToEngineMessage): void {
-  run.process.post(message)
-}
-
 function engineStopped(): EngineCallError {
   return new EngineCallError('The engine is not running', 'engine_stopped')
-}
-
-interface Deferred<Result> {
-  promise: Promise<Result>
-  resolve(result: Result): void
-  reject(error: unknown): void
-}
-
-function deferred<Result>(): Deferred<Result> {
-  let settle!: Omit<Deferred<Result>, 'promise'>
-  const promise = new Promise<Result>((resolve, reject) => {
-    settle = { resolve, reject }
-  })
-  return { promise, ...settle }
 }
