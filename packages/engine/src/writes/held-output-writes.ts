@@ -339,7 +339,6 @@ export class HeldOutputWrites {
     if (duty.foundOn === 0) duty.settle()
     duty.takenAt = this.#parts.clock.monotonic()
     duty.isUnproven = duty.note.onReading !== undefined
-    this.#duties.publish()
   }
 
   #notify(ending: Ending, reason: ReleaseReason, ok: boolean): void {
@@ -371,7 +370,8 @@ export class HeldOutputWrites {
   expectReturn(duty: Duty): void {
     duty.isDue = true
     duty.quietUntil = this.#parts.clock.monotonic() + LONGEST_BLINK_MS
-    this.#duties.publish()
+    // A lost device may have a thousand of them. The next look at all duties publishes them together.
+    if (this.closed) this.#duties.publish()
   }
 
   #expectAlarm(duty: Duty): void {

@@ -6,10 +6,13 @@ import type { WriteRequest } from './write-request.ts'
 
 const write = (tag: string, value: unknown) => ({ type: 'write', tag, value })
 
+const lamps = Array.from({ length: 50 }, (_, index) => `Lamp${index}`)
+
 const document = {
   connections: [plc, { ...plc, id: 'spare', name: 'Spare', enabled: false }],
   tags: [
     deviceTag('Heater'),
+    ...lamps.map((name) => deviceTag(name)),
     deviceTag('Speed', { dataType: 'int16' }),
     deviceTag('Spare', { source: { type: 'device', connectionId: 'spare', address: 'Spare' } }),
   ],
@@ -190,4 +193,14 @@ test('what was switched off late stays on once a script wants that, also when th
   station.disconnect(panel)
   await vi.advanceTimersByTimeAsync(1000)
   expect(station.device.written).not.toContainEqual(['Heater', false])
+})
+
+test('the outputs of a lost device are noted on the disk together', async () => {
+  for (const lamp of lamps) await set(byScript, true, lamp)
+  lose()
+  const notes = vi.spyOn(station.stores.heldOutputs, 'save')
+  await Promise.all(lamps.map((lamp) => set(byScript, false, lamp)))
+  await vi.advanceTimersByTimeAsync(500)
+  expect(station.stores.heldOutputs.notes).toHaveLength(lamps.length)
+  expect(notes.mock.calls.length).toBeLessThan(5)
 })
