@@ -12,6 +12,7 @@ const document = {
   connections: [plc, { ...plc, id: 'spare', name: 'Spare', enabled: false }],
   tags: [
     deviceTag('Heater'),
+    deviceTag('Oven', { source: { type: 'device', connectionId: 'plc', address: 'Heater' } }),
     ...lamps.map((name) => deviceTag(name)),
     deviceTag('Speed', { dataType: 'int16' }),
     deviceTag('Spare', { source: { type: 'device', connectionId: 'spare', address: 'Spare' } }),
@@ -36,7 +37,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   station = writeStation(document)
   station.device.report('connected')
-  for (const tag of ['Heater', 'Speed']) station.tags.applyRaw(tag, reading(0))
+  for (const tag of ['Heater', 'Oven', 'Speed']) station.tags.applyRaw(tag, reading(0))
   returning = setInterval(() => station.holds.returnLeftOn(), 500)
 })
 
@@ -203,4 +204,12 @@ test('the outputs of a lost device are noted on the disk together', async () => 
   await vi.advanceTimersByTimeAsync(500)
   expect(station.stores.heldOutputs.notes).toHaveLength(lamps.length)
   expect(notes.mock.calls.length).toBeLessThan(5)
+})
+
+test('what another tag at the same place has just switched on goes off, too', async () => {
+  await set({}, true, 'Oven')
+  lose()
+  await set(byScript, false)
+  await comeBack()
+  expect(taken()).toEqual([false])
 })
