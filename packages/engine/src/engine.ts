@@ -213,8 +213,8 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
 
   async #stop(): Promise<void> {
     if (!this.#parts) return
-    const { databases, drivers, holds, loader, log, recipeLoads, scripts, state, stores, writes } =
-      this.#parts
+    const parts = this.#parts
+    const { databases, drivers, holds, loader, log, recipeLoads, scripts, state, stores, writes } = parts
     const attempt = async (what: string, work: () => unknown) => {
       try {
         await work()
@@ -225,7 +225,11 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
     for (const timer of this.#timers) clearInterval(timer)
     this.#backups?.end()
     loader.stop()
+    const now = this.#clock.monotonic()
+    const runEndings = (session: Session) => runLeftEndings(parts, session, now)
     await Promise.all([
+      // These begin first, while there still are scripts.
+      attempt('scripts of elements on stop', () => Promise.all(Array.from(parts.sessions.all(), runEndings))),
       attempt('script ends on stop', () => scripts.takeDown({ later: state.running })),
       attempt('held release on stop', () => holds.releaseEverything('stop')),
       attempt('element ends on stop', () => within(ENDS_MS, writes.endLeftOut(undefined))),
@@ -252,7 +256,7 @@ export class Engine extends EventEmitter<{ projectStarts: []; projectLoaded: [ru
   }
 
   detach(session: Session): void {
-    runLeftEndings(this.parts, session, this.#clock.monotonic())
+    void runLeftEndings(this.parts, session, this.#clock.monotonic())
     this.parts.sessions.detach(session)
   }
 

@@ -183,7 +183,7 @@ test('what a button has set is set back when the station stops', async () => {
   ])
 })
 
-test('what a button switches off by a script goes off when its panel is cut off', async () => {
+test('what a button switches off by a script goes off when its panel is cut off or the station stops', async () => {
   const run = (scriptId: string) => [{ type: 'script' as const, scriptId }]
   const write = (id: string, value: boolean) => ({
     ...{ id, name: id, trigger: { type: 'action' as const } },
@@ -216,6 +216,10 @@ test('what a button switches off by a script goes off when its panel is cut off'
   engine.detach(ada.session)
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(written()).toEqual([true, false, true, true])
+
+  await press(signIn('ada'))
+  await engine.stop()
+  expect(written().slice(4)).toEqual([true, false])
 })
 
 test('what was confirmed for one project is not confirmed for the next', async () => {

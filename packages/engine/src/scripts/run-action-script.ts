@@ -87,16 +87,20 @@ export function runActionScript(
   return answer.ok && caller.underWay.length > 0 ? afterWrites(parts, answer, caller) : answer
 }
 
-/** Runs the scripts by which a client would have switched off what it has begun. To be called when it has gone. */
-export function runLeftEndings(parts: RunActionScriptParts, session: Session, begunAt: number): void {
-  for (const { begun, ...script } of leftEndings(session)) {
-    if (begun.outputs.size === 0) continue
-    try {
-      void runActionScript(parts, session, { ...script, begunAt, cutOffSince: begun.begunAt })
-    } catch {
-      // The refusal has told what may still be on.
-    }
-  }
+/**
+ * Runs at once the scripts by which a client would have switched off what it has begun. To be called when it cannot do
+ * so any more. Completes when the devices have answered, or soon after.
+ */
+export async function runLeftEndings(
+  parts: RunActionScriptParts,
+  session: Session,
+  begunAt: number,
+): Promise<void> {
+  const left = leftEndings(session).filter(({ begun }) => begun.outputs.size > 0)
+  const run = async ({ begun, ...script }: (typeof left)[number]) =>
+    runActionScript(parts, session, { ...script, begunAt, cutOffSince: begun.begunAt })
+  // A refusal has told what may still be on.
+  await Promise.allSettled(left.map(run))
 }
 
 function refusalOf(
