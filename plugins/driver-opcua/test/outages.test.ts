@@ -15,14 +15,7 @@ import {
 } from '../test-support/served-connection.ts'
 import { startTestServer } from '../test-support/test-server.ts'
 
-// The real one cannot be hurried.
-vi.mock('node:timers/promises', () => ({
-  setTimeout: (ms: number, _value: unknown, options?: { signal?: AbortSignal }) =>
-    new Promise<void>((resolve, reject) => {
-      setTimeout(resolve, ms)
-      options?.signal?.addEventListener('abort', reject)
-    }),
-}))
+vi.mock('node:timers/promises', () => import('../test-support/hurried-timers.ts'))
 
 test('a lost link shows at once, comes back by itself, and brings no late write', async () => {
   const connection = await connect(['Double', 'Int16'])
