@@ -71,9 +71,6 @@ test('an empty station is paired, gets its first release with its passwords, and
 
   platform.publish({ kit, version: '2', site: 'North', project: 'Pumps' })
   await title('2 awaiting-confirmation')
-  expect(platform.statuses.map((status) => status!.state)).toEqual([
-    'installing',
-    'installed',
-    'awaiting-confirmation',
-  ])
+  const told = ['installing', 'installed', 'awaiting-confirmation']
+  await vi.waitFor(() => expect(platform.statuses.map((status) => status!.state)).toEqual(told), 50_000)
 })

@@ -47,15 +47,17 @@ test('connections to one place share a connection, and each ends by itself', asy
 
 test.each([
   ['at once', 0],
-  ['a little later', 5],
+  ['when it was idle for a moment', 5],
   ['when it was idle for a while', 30],
 ])('a device that ends the connection after an answer, %s, is read and written', async (_when, afterMs) => {
   const { respond } = device
-  let end: NodeJS.Timeout | undefined
+  const end = () => device.dropLinks()
+  let timer: NodeJS.Timeout | undefined
   device.respond = async (request) => {
-    clearTimeout(end)
+    clearTimeout(timer)
     const answer = await respond(request)
-    end = setTimeout(() => device.dropLinks(), afterMs)
+    if (afterMs === 0) setImmediate(end)
+    else timer = setTimeout(end, afterMs)
     return answer
   }
   const connection = await connectTo(device, items, {}, 50)

@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
 import { type ModbusTcpParams, within } from '@zelmora/project-schema'
-import { awaitAnswer, callDevice } from '@zelmora/project-schema/node'
+import { awaitAnswer, callDevice, JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
 import type { DeviceLine, OnClosed } from './device-line.ts'
 import { modbusCause, TimedOut } from './modbus-failure.ts'
 import { isRead } from './modbus-request.ts'
@@ -63,6 +63,11 @@ export class SharedSocket {
   #isWriteOpen = false
   /** After so many answers, the device ended the last connection by itself, and will probably end this one, too. */
   #endsAfter = Number.POSITIVE_INFINITY
+  /**
+   * The device ends its connections so soon after an answer that a write would often meet the end. Only what follows an
+   * answer at once arrives there.
+   */
+  endsSoon = false
 
   constructor(place: { host: string; port: number }) {
     this.#place = place
@@ -243,6 +248,7 @@ export class SharedSocket {
     socket.destroy()
     const hasJustAnswered = this.#answers > 0 && performance.now() - this.#heardAt < ENDS_WITHIN_MS
     this.#endsAfter = hasJustAnswered ? this.#answers : Number.POSITIVE_INFINITY
+    this.endsSoon = this.#answers > 0 && performance.now() - this.#heardAt < JUST_ANSWERED_MS
     const request = this.#request
     if (!request) return
     // The end and the request may have passed each other on their way. But the device may have a write all the same, so
@@ -299,9 +305,9 @@ class NetworkLine implements DeviceLine {
   }
 
   /** A network may hold up what is sent, and deliver it much later. So a write needs an answer just before it. */
-  async prepareWrite(): Promise<boolean> {
+  async prepareWrite(_place: unknown, answeredAt = Number.NEGATIVE_INFINITY): Promise<boolean> {
     await this.#shared.replaceSilent()
-    return true
+    return this.#shared.endsSoon || performance.now() - answeredAt >= JUST_ANSWERED_MS
   }
 
   /** An answer tells by its number to which request it belongs. */
