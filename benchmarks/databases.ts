@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { postgresPrograms, startPostgres } from '@zelmora/basics/test-support'
 import { DbProc, LoggerDelivery, type NewRow, Outbox, systemClock } from '@zelmora/engine'
 import { Database, DbLogger, loggerInsertSql } from '@zelmora/project-schema'
-import { postgresPrograms, startPostgres } from '@zelmora/project-schema/test-support'
 import pg from 'pg'
 import { amount, printFigure } from './measure.ts'
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { onEndSignal } from '@zelmora/basics/node'
 import { answerTo, modbusDevice } from '@zelmora/driver-modbus/test-support'
-import { onEndSignal } from '@zelmora/project-schema/node'
 import { startOpcUaServer } from './opcua-server.ts'
 import { Plant } from './plant.ts'
 import { plantRegisters } from './plant-registers.ts'

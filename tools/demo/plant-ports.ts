@@ -1,16 +1,10 @@
 import { randomInt } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DEPLOYMENTS_DIR, deploymentIn, RUNTIME_DB_FILE } from '@zelmora/basics/node'
 import { projectVarDefaults } from '@zelmora/project-schema'
 import { demoProject } from '@zelmora/project-schema/demo'
-import {
-  DEPLOYMENTS_DIR,
-  deploymentIn,
-  isDeployKit,
-  openDeployKit,
-  openPackage,
-  RUNTIME_DB_FILE,
-} from '@zelmora/project-schema/node'
+import { isDeployKit, openDeployKit, openPackage } from '@zelmora/project-schema/node'
 
 /** The ports at which a demo project looks for its devices. */
 export interface PlantPorts {

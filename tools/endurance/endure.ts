@@ -1,4 +1,4 @@
-import { seededRandom } from '@zelmora/project-schema/test-support'
+import { seededRandom } from '@zelmora/basics/test-support'
 import { lookForAll } from './afterwards.ts'
 import { FAULTS, type FaultName } from './faults.ts'
 import { MemoryRecord } from './memory-record.ts'

@@ -1,10 +1,6 @@
 import { join } from 'node:path'
-import {
-  type DatabaseServer,
-  type ProjectDocument,
-  startMariadb,
-  startPostgres,
-} from '@zelmora/project-schema/test-support'
+import { type DatabaseServer, startMariadb, startPostgres } from '@zelmora/basics/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import Database from 'better-sqlite3'
 import { createConnection } from 'mysql2/promise'
 import pg from 'pg'

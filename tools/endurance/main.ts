@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
-import { canMakeNetworks, seededRandom } from '@zelmora/project-schema/test-support'
+import { canMakeNetworks, seededRandom } from '@zelmora/basics/test-support'
 import { type EnduranceSettings, endure } from './endure.ts'
 import { DEATH_NAMES, type FaultName, OUTSIDE_NAMES, TRIAL_NAMES } from './faults.ts'
 import type { StationSettings } from './station.ts'

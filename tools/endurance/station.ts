@@ -3,14 +3,9 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { Cable, DistantPlace, seededRandom } from '@zelmora/basics/test-support'
 import { unknownPassword } from '@zelmora/engine/test-support'
-import {
-  Cable,
-  DistantPlace,
-  newSigner,
-  packProject,
-  seededRandom,
-} from '@zelmora/project-schema/test-support'
+import { newSigner, packProject } from '@zelmora/project-schema/test-support'
 import { EngineLink } from './engine-link.ts'
 import { eventually } from './eventually.ts'
 import { type LogDatabase, logFiles, startLogServers } from './log-databases.ts'

@@ -1,5 +1,5 @@
 import { dirname, posix, win32 } from 'node:path'
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
 import { isFileArgument } from './incoming-files.ts'
 import { FROM_LOGIN_ARG } from './start-at-login.ts'
 

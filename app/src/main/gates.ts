@@ -1,6 +1,6 @@
+import { within } from '@zelmora/basics'
 import type { AppWindow } from '@zelmora/desktop'
-import { within } from '@zelmora/project-schema'
-import type { EngineHost } from '@zelmora/shell'
+import type { EngineHost } from '@zelmora/engine-keeper'
 import { externalLinkRoute, fileDialogRoute, incomingRoute } from './kiosk-routes.ts'
 import type { PolicyInForce } from './policy-in-force.ts'
 

@@ -7,7 +7,7 @@ import {
   devToolsAllowed,
   type EngineHost,
   watchRendererBoot,
-} from '@zelmora/shell'
+} from '@zelmora/engine-keeper'
 
 const PAGE_ORIGIN = 'https://runtime.internal'
 

@@ -3,7 +3,6 @@ import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type AppWindow, createPlatform, UpdateFeed } from '@zelmora/desktop'
-import { type RuntimePolicyResult, runtimeOsOf } from '@zelmora/project-schema'
 import {
   devToolsAllowed,
   EngineHost,
@@ -11,7 +10,8 @@ import {
   quitGracefully,
   secretBoxFor,
   wireEnginePort,
-} from '@zelmora/shell'
+} from '@zelmora/engine-keeper'
+import { type RuntimePolicyResult, runtimeOsOf } from '@zelmora/project-schema'
 import { version } from '../../package.json'
 import { lastingArguments, readCommandLine, siteDirsFor } from './command-line.ts'
 import { FileAnnouncer } from './file-announcer.ts'

@@ -1,15 +1,15 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '@zelmora/basics'
+import { replaceDurably } from '@zelmora/basics/node'
 import type { AppWindow, DesktopPlatform, MenuItem } from '@zelmora/desktop'
+import type { EngineHost } from '@zelmora/engine-keeper'
 import {
-  isRecord,
   type RuntimePolicyInput,
   type RuntimePolicyResult,
   resolveRuntimePolicy,
   runtimeOsOf,
 } from '@zelmora/project-schema'
-import { replaceDurably } from '@zelmora/project-schema/node'
-import type { EngineHost } from '@zelmora/shell'
 import type { AppliedAutoStart, AppliedPolicy } from '../shared/host-api.ts'
 
 const CACHE_FILE = 'runtime-policy.json'

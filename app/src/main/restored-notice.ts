@@ -1,9 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '@zelmora/basics'
+import { backupTime, writePrivateFile } from '@zelmora/basics/node'
+import type { EngineHost } from '@zelmora/engine-keeper'
 import type { DeployedProject, Restored } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
-import { backupTime, writePrivateFile } from '@zelmora/project-schema/node'
-import type { EngineHost } from '@zelmora/shell'
 import type { RuntimeNotice } from '../shared/host-api.ts'
 
 interface Told {

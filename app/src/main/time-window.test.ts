@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { canSetTimeZone, inTimeZones } from '@zelmora/project-schema/test-support'
+import { canSetTimeZone, inTimeZones } from '@zelmora/basics/test-support'
 import { expect, test } from 'vitest'
 import { inTimeWindow } from './time-window.ts'
 

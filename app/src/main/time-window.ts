@@ -1,4 +1,4 @@
-import { followTimeZone } from '@zelmora/project-schema/node'
+import { followTimeZone } from '@zelmora/basics/node'
 
 const WINDOW = /^(\d{1,2}):(\d{2})\s*[-–]\s*(\d{1,2}):(\d{2})$/
 

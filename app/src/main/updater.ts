@@ -1,6 +1,6 @@
 import type { DesktopPlatform, Update, UpdateFeed } from '@zelmora/desktop'
+import type { EngineHost } from '@zelmora/engine-keeper'
 import { type RuntimePolicyResult, runtimeOsOf } from '@zelmora/project-schema'
-import type { EngineHost } from '@zelmora/shell'
 import { PLATFORM_URL, type UpdateMode, type UpdateState } from '../shared/host-api.ts'
 import { inTimeWindow } from './time-window.ts'
 

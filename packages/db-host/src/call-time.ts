@@ -1,4 +1,4 @@
-import { machineTime } from '@zelmora/project-schema/node'
+import { machineTime } from '@zelmora/basics/node'
 import { DbFailure } from './failures.ts'
 
 /** Whole ms until a call's end, at least 1. Fails when it has passed. */

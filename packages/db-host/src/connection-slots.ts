@@ -1,6 +1,6 @@
+import { within } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type { DbCallRank } from '@zelmora/plugin-api'
-import { within } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
 import { timeLeft } from './call-time.ts'
 import { DbFailure } from './failures.ts'
 

@@ -1,5 +1,5 @@
+import { machineTime } from '@zelmora/basics/node'
 import type { DbAdapter, DbHostReport, DbHostRequest, DbRuntimeConfig } from '@zelmora/plugin-api'
-import { machineTime } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DbHost } from './db-host.ts'
 import { DbFailure } from './failures.ts'

@@ -1,6 +1,6 @@
+import { GrowingPause, within } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type { DbAdapter, DbAnswers, DbHostReport, DbHostRequest, DbRuntimeConfig } from '@zelmora/plugin-api'
-import { GrowingPause, within } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
 import { timeLeft } from './call-time.ts'
 import { cut, DbFailure, isKeyTaken, isLost, toFailure } from './failures.ts'
 

@@ -1,6 +1,6 @@
+import { messageOf } from '@zelmora/basics'
+import { hostProcess } from '@zelmora/basics/node'
 import type { DbHostRequest } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
-import { hostProcess } from '@zelmora/project-schema/node'
 import { adapterFor } from './adapters/index.ts'
 import { DbHost } from './db-host.ts'
 

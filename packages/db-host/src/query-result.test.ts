@@ -1,4 +1,4 @@
-import { randomText, seededRandom } from '@zelmora/project-schema/test-support'
+import { randomText, seededRandom } from '@zelmora/basics/test-support'
 import { expect, test } from 'vitest'
 import { jsonText, normalizeValue, ResultBuilder, uniqueColumns } from './query-result.ts'
 

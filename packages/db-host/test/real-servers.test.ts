@@ -1,6 +1,4 @@
-import type { DbAdapter, DbRuntimeConfig, DbServerConfig, DbStatement } from '@zelmora/plugin-api'
-import type { SqlValue } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
+import { machineTime } from '@zelmora/basics/node'
 import {
   type DatabaseServer,
   hasMariadb,
@@ -8,7 +6,9 @@ import {
   postgresPrograms,
   startMariadb,
   startPostgres,
-} from '@zelmora/project-schema/test-support'
+} from '@zelmora/basics/test-support'
+import type { DbAdapter, DbRuntimeConfig, DbServerConfig, DbStatement } from '@zelmora/plugin-api'
+import type { SqlValue } from '@zelmora/project-schema'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { adapterFor } from '../src/adapters/index.ts'
 import { toFailure } from '../src/failures.ts'

@@ -1,3 +1,5 @@
+import { GrowingPause, messageOf, within } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type {
   DriverConnection,
   DriverContext,
@@ -11,8 +13,7 @@ import type {
   DriverWriteResult,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { type Connection, GrowingPause, messageOf, within } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
+import type { Connection } from '@zelmora/project-schema'
 import { EntrustedOutputs } from './entrusted-outputs.ts'
 import { causeOf } from './failure-cause.ts'
 

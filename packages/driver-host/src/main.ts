@@ -1,6 +1,6 @@
+import { hostProcess } from '@zelmora/basics/node'
 import type { DriverPlugin, DriverReport, DriverRequest } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
-import { hostProcess } from '@zelmora/project-schema/node'
 import { DriverHost } from './driver-host.ts'
 
 /**

@@ -1,5 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { url as debuggerAddress } from 'node:inspector'
+import { messageOf, within } from '@zelmora/basics'
+import { followTimeZone, lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/basics/node'
 import type {
   DeployResult,
   HostCalls,
@@ -8,8 +10,7 @@ import type {
   RpcRequest,
   SealIdentity,
 } from '@zelmora/plugin-api'
-import { messageOf, type Project, within } from '@zelmora/project-schema'
-import { followTimeZone, lockFolder, lockFolderSoon, makeDataFolder } from '@zelmora/project-schema/node'
+import type { Project } from '@zelmora/project-schema'
 import { recordAfterwards } from './audit/record-afterwards.ts'
 import { type Clock, MachineClock } from './base/clock.ts'
 import { FailureLog } from './base/failure-log.ts'

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { DEPLOYMENTS_DIR } from '@zelmora/project-schema/node'
+import { DEPLOYMENTS_DIR } from '@zelmora/basics/node'
 import type Database from 'better-sqlite3'
 import { Auth } from './accounts/accounts.ts'
 import { AlarmEngine } from './alarms/alarm-engine.ts'

@@ -1,4 +1,4 @@
-import { seededRandom } from '@zelmora/project-schema/test-support'
+import { seededRandom } from '@zelmora/basics/test-support'
 import { vi } from 'vitest'
 
 /** The random decisions of one run. */

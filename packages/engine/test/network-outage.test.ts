@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
+import { canMakeNetworks, DistantPlace } from '@zelmora/basics/test-support'
 import { TestDevice } from '@zelmora/driver-modbus/test-support'
-import { canMakeNetworks, DistantPlace } from '@zelmora/project-schema/test-support'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { eventually } from '../test-support/eventually.ts'
 import { buildDriverHost } from '../test-support/host-scripts.ts'

@@ -1,7 +1,5 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { DbCell } from '@zelmora/plugin-api'
-import type { SqlValue } from '@zelmora/project-schema'
 import {
   type DatabaseServer,
   hasMariadb,
@@ -9,7 +7,9 @@ import {
   postgresPrograms,
   startMariadb,
   startPostgres,
-} from '@zelmora/project-schema/test-support'
+} from '@zelmora/basics/test-support'
+import type { DbCell } from '@zelmora/plugin-api'
+import type { SqlValue } from '@zelmora/project-schema'
 import Database from 'better-sqlite3'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { AuditLog } from '../src/audit/audit-log.ts'

@@ -1,11 +1,3 @@
-/** Builds what a station only reads: signed packages, deploy kits and passwords files. Starts servers and breaks networks. */
-export * from './cable.ts'
-export * from './database-server.ts'
-export * from './distant-place.ts'
-export * from './mariadb-server.ts'
+/** Builds what a station only reads: signed packages, deploy kits and passwords files. */
 export * from './packer.ts'
 export * from './passwords-sealer.ts'
-export * from './postgres-server.ts'
-export * from './seeded-random.ts'
-export * from './silent-link.ts'
-export * from './time-zones.ts'

@@ -1,5 +1,6 @@
+import { seededRandom } from '@zelmora/basics/test-support'
 import { element, memoryTag, screen } from '@zelmora/engine/test-support'
-import { type ProjectDocument, seededRandom } from '@zelmora/project-schema/test-support'
+import type { ProjectDocument } from '@zelmora/project-schema/test-support'
 import type { CDPSession, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openLivePage } from '../test-support/live-page.ts'

@@ -1,4 +1,5 @@
-import { type Connection, type ModbusArea, within } from '@zelmora/project-schema'
+import { within } from '@zelmora/basics'
+import type { Connection, ModbusArea } from '@zelmora/project-schema'
 import type { DeviceLine, OnClosed } from './device-line.ts'
 import { exceptionName, isOfGateway } from './modbus-failure.ts'
 import {

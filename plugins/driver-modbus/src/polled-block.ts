@@ -1,11 +1,6 @@
+import { GrowingPause, scattered } from '@zelmora/basics'
 import type { DriverItem, DriverValue } from '@zelmora/plugin-api'
-import {
-  type ByteOrder,
-  GrowingPause,
-  type ModbusArea,
-  parseAddress,
-  scattered,
-} from '@zelmora/project-schema'
+import { type ByteOrder, type ModbusArea, parseAddress } from '@zelmora/project-schema'
 import { type Place, type PlanItem, planBlocks, type ReadBlock, splitBlock } from './read-plan.ts'
 import { registerCount, registerDecoder } from './register-codec.ts'
 

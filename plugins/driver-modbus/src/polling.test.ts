@@ -1,6 +1,6 @@
+import { JUST_ANSWERED_MS } from '@zelmora/basics/node'
 import type { DriverItem } from '@zelmora/plugin-api'
 import { Connection } from '@zelmora/project-schema'
-import { JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { connectTo, type DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { answerTo } from '../test-support/modbus-device.ts'

@@ -1,10 +1,10 @@
+import { shortFloat } from '@zelmora/basics'
 import {
   type ByteOrder,
   type DataType,
   FLOAT32_MAX,
   INTEGER_RANGES,
   isIntegerType,
-  shortFloat,
 } from '@zelmora/project-schema'
 
 /** 16-bit registers, each a number from 0 to 65535. */

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
+import { seededRandom } from '@zelmora/basics/test-support'
 import { Connection, type ModbusRtuParams } from '@zelmora/project-schema'
-import { seededRandom } from '@zelmora/project-schema/test-support'
 import type { SerialPort } from 'serialport'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { readRequest, writeOneRequest } from './modbus-request.ts'

@@ -1,4 +1,4 @@
-import { GrowingPause } from '@zelmora/project-schema'
+import { GrowingPause } from '@zelmora/basics'
 
 /** For so long, a read lets writes pass that were asked for after it. */
 const READS_YIELD_MS = 2000

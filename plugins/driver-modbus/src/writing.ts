@@ -1,11 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { notAnswered } from '@zelmora/basics'
 import type {
   DriverContext,
   DriverDiagnostics,
   DriverWriteItem,
   DriverWriteResult,
 } from '@zelmora/plugin-api'
-import { type ModbusAddress, notAnswered, parseAddress } from '@zelmora/project-schema'
+import { type ModbusAddress, parseAddress } from '@zelmora/project-schema'
 import { exceptionName, isAccepted, isBusy, messageOf, modbusCause } from './modbus-failure.ts'
 import type { ModbusLink, ModbusSettings } from './modbus-link.ts'
 import type { Place } from './read-plan.ts'

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
-import { seededRandom } from '@zelmora/project-schema/test-support'
+import { seededRandom } from '@zelmora/basics/test-support'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'
 import { modbusDevice, type Responder } from '../test-support/modbus-device.ts'

@@ -1,5 +1,5 @@
+import { Cable, canMakeNetworks, DistantPlace } from '@zelmora/basics/test-support'
 import { Connection } from '@zelmora/project-schema'
-import { Cable, canMakeNetworks, DistantPlace } from '@zelmora/project-schema/test-support'
 import { expect, onTestFinished, test } from 'vitest'
 import { ModbusLink, type ModbusSettings } from '../src/modbus-link.ts'
 import { DrivenConnection, eventually, item } from '../test-support/driven-connection.ts'

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { replaceDurably } from '@zelmora/basics/node'
 import type { DriverItem } from '@zelmora/plugin-api'
-import { replaceDurably } from '@zelmora/project-schema/node'
 import { readIfThere } from './known-server.ts'
 import { nodeIdOf } from './node-id.ts'
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { replaceDurably } from '@zelmora/project-schema/node'
+import { replaceDurably } from '@zelmora/basics/node'
 
 const CHANGED =
   'BadCertificateUntrusted: the server certificate has changed; restart the connection to accept the new one'

@@ -1,7 +1,8 @@
 import { isIP } from 'node:net'
+import { messageOf, notAnswered, within } from '@zelmora/basics'
+import { callDevice, JUST_ANSWERED_MS } from '@zelmora/basics/node'
 import type { DriverContext, DriverItem } from '@zelmora/plugin-api'
-import { messageOf, notAnswered, type OpcUaParams, within } from '@zelmora/project-schema'
-import { callDevice, JUST_ANSWERED_MS } from '@zelmora/project-schema/node'
+import type { OpcUaParams } from '@zelmora/project-schema'
 import {
   AttributeIds,
   type ClientSession,

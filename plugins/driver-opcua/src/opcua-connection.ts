@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { GrowingPause, messageOf } from '@zelmora/basics'
 import type {
   BrowseNode,
   DriverConnection,
@@ -9,7 +10,6 @@ import type {
   DriverWriteItem,
   DriverWriteResult,
 } from '@zelmora/plugin-api'
-import { GrowingPause, messageOf } from '@zelmora/project-schema'
 import { parseEndpoint, probeEndpoint } from './failure-cause.ts'
 import { nodeIdOf } from './node-id.ts'
 import { browseNode } from './opcua-browse.ts'

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf, within } from '@zelmora/basics'
 import type { DriverContext, DriverItem, DriverValue } from '@zelmora/plugin-api'
-import { messageOf, type OpcUaParams, within } from '@zelmora/project-schema'
+import type { OpcUaParams } from '@zelmora/project-schema'
 import {
   AttributeIds,
   type ClientMonitoredItemBase,

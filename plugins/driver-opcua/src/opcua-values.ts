@@ -1,11 +1,6 @@
+import { numberFromText, shortFloat } from '@zelmora/basics'
 import type { DriverValue, TagValue } from '@zelmora/plugin-api'
-import {
-  FLOAT32_MAX,
-  INTEGER_RANGES,
-  numberFromText,
-  shortFloat,
-  type DataType as TagType,
-} from '@zelmora/project-schema'
+import { FLOAT32_MAX, INTEGER_RANGES, type DataType as TagType } from '@zelmora/project-schema'
 import {
   coerceLocalizedText,
   DataType,

@@ -2,7 +2,7 @@ import { createPrivateKey, X509Certificate } from 'node:crypto'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
-import { lockFolderSoon, replaceDurably, writePrivateFile } from '@zelmora/project-schema/node'
+import { lockFolderSoon, replaceDurably, writePrivateFile } from '@zelmora/basics/node'
 import { crypto_utils, makeApplicationUrn } from 'node-opcua-client'
 
 /**

@@ -1,4 +1,4 @@
-import { within } from '@zelmora/project-schema'
+import { within } from '@zelmora/basics'
 
 /** How long a write holds up later ones to other nodes while it is not answered. */
 const HOLDS_UP_OTHERS_MS = 500

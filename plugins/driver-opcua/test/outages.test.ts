@@ -1,4 +1,4 @@
-import { Cable } from '@zelmora/project-schema/test-support'
+import { Cable } from '@zelmora/basics/test-support'
 import { ClientMonitoredItemGroup } from 'node-opcua-client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import {

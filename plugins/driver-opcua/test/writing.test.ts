@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { Cable } from '@zelmora/project-schema/test-support'
+import { Cable } from '@zelmora/basics/test-support'
 import { DataType, type DataValue, StatusCodes } from 'node-opcua-client'
 import { expect, onTestFinished, test } from 'vitest'
 import {

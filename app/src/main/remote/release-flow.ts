@@ -1,5 +1,5 @@
+import type { EngineHost } from '@zelmora/engine-keeper'
 import type { RuntimePolicyResult } from '@zelmora/project-schema'
-import type { EngineHost } from '@zelmora/shell'
 import { KIT_MAX_BYTES } from '../../shared/package-files.ts'
 import { inTimeWindow } from '../time-window.ts'
 import type { DesiredRelease, PairedStation, Passwords } from './platform-api.ts'

@@ -1,5 +1,5 @@
+import type { EngineHost } from '@zelmora/engine-keeper'
 import type { KitVerdict } from '@zelmora/plugin-api'
-import type { EngineHost } from '@zelmora/shell'
 import type { PairedStation, Passwords } from './platform-api.ts'
 import { INTERRUPTED, type RemoteRecord, type StoredRelease } from './remote-record.ts'
 import type { Kit, StoredKit } from './stored-kit.ts'

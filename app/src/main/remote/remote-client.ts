@@ -1,5 +1,5 @@
 import type { Keychain } from '@zelmora/desktop'
-import { secretBoxFor, secretBoxOf } from '@zelmora/shell'
+import { secretBoxFor, secretBoxOf } from '@zelmora/engine-keeper'
 import { PLATFORM_URL, type RemoteState } from '../../shared/host-api.ts'
 import { type Confirmation, PairedStation, Platform, PlatformRefusal } from './platform-api.ts'
 import { ReleaseFlow, type ReleaseFlowOptions } from './release-flow.ts'

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '@zelmora/project-schema'
-import { keepAsBackup, writePrivateFile } from '@zelmora/project-schema/node'
-import type { SecretBoxKind } from '@zelmora/shell'
+import { isRecord } from '@zelmora/basics'
+import { keepAsBackup, writePrivateFile } from '@zelmora/basics/node'
+import type { SecretBoxKind } from '@zelmora/engine-keeper'
 import type { RemoteRelease } from '../../shared/host-api.ts'
 
 export interface StoredRelease extends RemoteRelease {

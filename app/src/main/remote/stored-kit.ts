@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import type { EngineHost } from '@zelmora/shell'
+import type { EngineHost } from '@zelmora/engine-keeper'
 import type { StoredRelease } from './remote-record.ts'
 
 const PART_BYTES = 8 * 2 ** 20

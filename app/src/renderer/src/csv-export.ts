@@ -1,4 +1,4 @@
-import { quotedCell, withoutFormulas } from '@zelmora/project-schema'
+import { quotedCell, withoutFormulas } from '@zelmora/basics'
 import { CSV_FILTERS, saveOrTell } from './host.ts'
 
 /**

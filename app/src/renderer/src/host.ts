@@ -1,4 +1,4 @@
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import { toast } from '@zelmora/ui'
 import type { SystemApi } from '@zelmora/widgets'
 import { useEffect, useState } from 'react'

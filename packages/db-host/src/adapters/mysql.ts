@@ -1,4 +1,6 @@
 import { connect as connectSocket, type Socket } from 'node:net'
+import { shortFloat } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type {
   DbAdapter,
   DbCallRank,
@@ -7,8 +9,7 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
-import { dbParamFor, lex, shortFloat } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
+import { dbParamFor, lex } from '@zelmora/project-schema'
 import mysql from 'mysql2'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'

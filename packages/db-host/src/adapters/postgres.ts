@@ -1,3 +1,4 @@
+import { machineTime } from '@zelmora/basics/node'
 import type {
   DbAdapter,
   DbCallRank,
@@ -7,7 +8,6 @@ import type {
   DbStatement,
 } from '@zelmora/plugin-api'
 import type { SqlValue } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
 import pg from 'pg'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'

@@ -1,5 +1,7 @@
 import type { Socket } from 'node:net'
 import { rootCertificates } from 'node:tls'
+import { shortFloat } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type {
   DbAdapter,
   DbExecResult,
@@ -7,8 +9,7 @@ import type {
   DbServerConfig,
   DbStatement,
 } from '@zelmora/plugin-api'
-import { type SqlValue, shortFloat } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
+import type { SqlValue } from '@zelmora/project-schema'
 import sql from 'mssql'
 import { timeLeft } from '../call-time.ts'
 import { ConnectionSlots } from '../connection-slots.ts'

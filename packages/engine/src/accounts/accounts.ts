@@ -1,6 +1,6 @@
+import { ownValue } from '@zelmora/basics'
 import type { StationUser } from '@zelmora/plugin-api'
 import {
-  ownValue,
   type PackageCredentials,
   type Permission,
   projectRoles,

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { messageOf } from '@zelmora/basics'
 import type {
   ActiveAlarm,
   AlarmEvent,
@@ -9,14 +10,7 @@ import type {
   UnknownAlarm,
   Vqt,
 } from '@zelmora/plugin-api'
-import {
-  type AlarmClass,
-  type AlarmDef,
-  hornState,
-  isInService,
-  messageOf,
-  type Tag,
-} from '@zelmora/project-schema'
+import { type AlarmClass, type AlarmDef, hornState, isInService, type Tag } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { type Clock, systemClock } from '../base/clock.ts'
 import type { Log } from '../base/log.ts'

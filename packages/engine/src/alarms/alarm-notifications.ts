@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { messageOf, shortReading } from '@zelmora/basics'
 import type { AlarmEvent, EngineNotice } from '@zelmora/plugin-api'
-import { type AlarmNotify, alarmMessage, messageOf, shortReading } from '@zelmora/project-schema'
+import { type AlarmNotify, alarmMessage } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { SystemLog } from '../base/system-log.ts'
 import type { ProjectState } from '../projects/project-state.ts'

@@ -1,5 +1,5 @@
+import { messageOf } from '@zelmora/basics'
 import type { AlarmEvent } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
 import type { Log } from '../base/log.ts'
 import { type WaitingCounts, WaitingRows } from '../runtime-database/waiting-rows.ts'
 import type { AlarmJournal } from './alarm-journal.ts'

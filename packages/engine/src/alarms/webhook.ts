@@ -1,7 +1,8 @@
 import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
+import { within } from '@zelmora/basics'
 import type { NotifyResult, TagValue } from '@zelmora/plugin-api'
-import { type AlarmNotify, within } from '@zelmora/project-schema'
+import type { AlarmNotify } from '@zelmora/project-schema'
 
 /** What a webhook is told. The default body keeps the order of the fields. */
 export interface NotifyPayload {

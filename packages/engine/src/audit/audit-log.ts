@@ -1,8 +1,8 @@
 /// <reference lib="es2024.string" />
 
 import { hash as digest } from 'node:crypto'
+import { isRecord } from '@zelmora/basics'
 import type { AuditCheck, AuditMeta, AuditQuery, AuditRow } from '@zelmora/plugin-api'
-import { isRecord } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { LATEST_TIME } from '../base/clock.ts'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'

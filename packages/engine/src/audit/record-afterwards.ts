@@ -1,4 +1,4 @@
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import type { SystemLog } from '../base/system-log.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
 import type { AuditEntry, AuditLog } from './audit-log.ts'

@@ -1,4 +1,4 @@
-import { quotedCell } from '@zelmora/project-schema'
+import { quotedCell } from '@zelmora/basics'
 
 /** The cells of one line. A quoted cell cannot go on in the next line. */
 export function parseCsvLine(line: string, separator: ',' | ';'): string[] {

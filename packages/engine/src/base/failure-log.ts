@@ -1,4 +1,4 @@
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import type { Clock } from './clock.ts'
 import type { SystemLog } from './system-log.ts'
 

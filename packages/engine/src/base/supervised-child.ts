@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
+import { GrowingPause, SilenceWatch, within } from '@zelmora/basics'
+import { awaitAnswer, waitsForDisk } from '@zelmora/basics/node'
 import type { LogLevel } from '@zelmora/plugin-api'
-import { GrowingPause, SilenceWatch, within } from '@zelmora/project-schema'
-import { awaitAnswer, waitsForDisk } from '@zelmora/project-schema/node'
 import { type Clock, systemClock } from './clock.ts'
 
 /** Besides its own messages every child says "ready" and "log"; an answer repeats the `reqId` of its request. */

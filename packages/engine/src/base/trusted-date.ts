@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { moveDurably } from '@zelmora/project-schema/node'
+import { moveDurably } from '@zelmora/basics/node'
 import type { Clock } from './clock.ts'
 
 const PREFIX = 'trusted-date'

@@ -1,5 +1,6 @@
+import { within } from '@zelmora/basics'
 import type { ConnectionTestResult, DriverItem, Vqt } from '@zelmora/plugin-api'
-import { type Connection, within } from '@zelmora/project-schema'
+import type { Connection } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { DriverProcess } from './driver-process.ts'
 import { createDriver, type StationSettingsParts } from './station-settings.ts'

@@ -1,5 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
+import { notAnswered, within } from '@zelmora/basics'
+import { machineTime } from '@zelmora/basics/node'
 import type {
   BrowseNode,
   DriverDiagnostics,
@@ -12,8 +14,7 @@ import type {
   DriverWriteResult,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { type Connection, notAnswered, within } from '@zelmora/project-schema'
-import { machineTime } from '@zelmora/project-schema/node'
+import type { Connection } from '@zelmora/project-schema'
 import type { ChildExit } from '../base/supervised-child.ts'
 import { DriverSeat } from './driver-seat.ts'
 

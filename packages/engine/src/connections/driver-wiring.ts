@@ -1,10 +1,10 @@
+import { messageOf } from '@zelmora/basics'
 import type { DriverItem } from '@zelmora/plugin-api'
 import {
   type Connection,
   connectionSecretRef,
   connectionVarProblems,
   effectiveVars,
-  messageOf,
   type Project,
   type Tag,
 } from '@zelmora/project-schema'

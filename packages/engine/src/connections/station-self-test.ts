@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
+import { messageOf, within } from '@zelmora/basics'
 import type { SelfTest } from '@zelmora/plugin-api'
-import { Connection, messageOf, within } from '@zelmora/project-schema'
+import { Connection } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import { argon2Hasher, type Hasher } from '../accounts/sign-in.ts'
 import type { Clock } from '../base/clock.ts'

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, rmSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { moveDurably } from '@zelmora/project-schema/node'
+import { moveDurably } from '@zelmora/basics/node'
 import Database from 'better-sqlite3'
 import { inSlices, type Steps } from '../base/slices.ts'
 import { type HistorianSample, MonthFile, monthFileName, monthSpan } from './month-file.ts'

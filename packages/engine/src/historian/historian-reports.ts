@@ -1,4 +1,4 @@
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import type { Clock } from '../base/clock.ts'

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
+import { messageOf } from '@zelmora/basics'
 import type { Quality, Series, TagValue, Vqt } from '@zelmora/plugin-api'
-import { messageOf, type Tag, type TagHistorian } from '@zelmora/project-schema'
+import type { Tag, TagHistorian } from '@zelmora/project-schema'
 import { atOnce, inSlices, type Steps } from '../base/slices.ts'
 import { damagedFiles, type ReadBack, readBackDamaged } from './damaged-months.ts'
 import { type HistorianSample, monthKey, monthSpan } from './month-file.ts'

@@ -1,5 +1,5 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
 import type { HistorianSample, MonthFile } from './month-file.ts'
 
 /** So much of a copy's end may be missing unnoticed. */

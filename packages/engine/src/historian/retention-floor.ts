@@ -1,4 +1,5 @@
-import { messageOf, type SiteConfig } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
+import type { SiteConfig } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { SystemLog } from '../base/system-log.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'

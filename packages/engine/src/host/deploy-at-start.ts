@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import { RpcError } from '../base/errors.ts'
 import type { Engine } from '../engine.ts'
 import { type CommandLine, StartRefused } from './command-line.ts'

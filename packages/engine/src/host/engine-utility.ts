@@ -1,5 +1,5 @@
+import { onEndSignal } from '@zelmora/basics/node'
 import { openParentPort } from '@zelmora/desktop/child'
-import { onEndSignal } from '@zelmora/project-schema/node'
 import { Engine } from '../engine.ts'
 import { serveHost } from './host-messages.ts'
 import { allowMoreThreads } from './more-threads.ts'

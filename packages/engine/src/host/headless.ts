@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { join, resolve } from 'node:path'
-import { BACKUP_DIR, DEPLOYMENTS_DIR, onEndSignal, RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
+import { BACKUP_DIR, DEPLOYMENTS_DIR, onEndSignal, RUNTIME_DB_FILE } from '@zelmora/basics/node'
 import { Engine } from '../engine.ts'
 import { DatabaseDamaged } from '../runtime-database/runtime-database.ts'
 import { CommandLine, engineOptions, StartRefused } from './command-line.ts'

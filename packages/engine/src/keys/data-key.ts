@@ -1,8 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { HostDataKey, KeyState } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import {
   DATA_KEY_BYTES,
   FILE_KEY_WARNING,
@@ -10,7 +9,8 @@ import {
   keepAsBackup,
   sealedUnderAKey,
   writePrivateFile,
-} from '@zelmora/project-schema/node'
+} from '@zelmora/basics/node'
+import type { HostDataKey, KeyState } from '@zelmora/plugin-api'
 
 export const DATA_KEY_FILE = 'data.key'
 

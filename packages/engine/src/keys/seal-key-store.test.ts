@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { FILE_KEY_WARNING, KEYCHAIN_UNAVAILABLE, keepAsBackup } from '@zelmora/basics/node'
 import type { HostDataKey } from '@zelmora/plugin-api'
-import { FILE_KEY_WARNING, KEYCHAIN_UNAVAILABLE, keepAsBackup } from '@zelmora/project-schema/node'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { resetFileDataKey, resolveDataKey, unwrap, wrap } from './data-key.ts'

@@ -1,15 +1,10 @@
 import type { KeyObject } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '@zelmora/basics'
+import { KEYCHAIN_UNAVAILABLE, SEAL_FILE, writePrivateFile } from '@zelmora/basics/node'
 import type { KeyState, SealIdentity } from '@zelmora/plugin-api'
-import { isRecord } from '@zelmora/project-schema'
-import {
-  generateSealKeyPair,
-  KEYCHAIN_UNAVAILABLE,
-  SEAL_FILE,
-  sealPrivateKey,
-  writePrivateFile,
-} from '@zelmora/project-schema/node'
+import { generateSealKeyPair, sealPrivateKey } from '@zelmora/project-schema/node'
 import type { Log } from '../base/log.ts'
 import { type DataKeyState, unwrap, type Wrapped, wrap } from './data-key.ts'
 

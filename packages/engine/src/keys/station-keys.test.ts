@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { KEYCHAIN_UNAVAILABLE } from '@zelmora/project-schema/node'
+import { KEYCHAIN_UNAVAILABLE } from '@zelmora/basics/node'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'
 import { testProject } from '../../test-support/test-project.ts'

@@ -1,16 +1,16 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { HostDataKey, SealIdentity, SecretsStatus } from '@zelmora/plugin-api'
-import { connectionSecretRef, isSecretRef, messageOf, secretValueProblem } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import {
-  generateSigningKey,
   KEYCHAIN_UNAVAILABLE,
   keepAsBackup,
-  keyFingerprint,
   SEAL_FILE,
   SECRETS_FILE,
   writePrivateFile,
-} from '@zelmora/project-schema/node'
+} from '@zelmora/basics/node'
+import type { HostDataKey, SealIdentity, SecretsStatus } from '@zelmora/plugin-api'
+import { connectionSecretRef, isSecretRef, secretValueProblem } from '@zelmora/project-schema'
+import { generateSigningKey, keyFingerprint } from '@zelmora/project-schema/node'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { RpcError, SecretError } from '../base/errors.ts'

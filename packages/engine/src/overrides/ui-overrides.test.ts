@@ -1,5 +1,5 @@
+import { seededRandom } from '@zelmora/basics/test-support'
 import type { UiPatch, UiValue } from '@zelmora/plugin-api'
-import { seededRandom } from '@zelmora/project-schema/test-support'
 import { expect, test } from 'vitest'
 import { UI_LIMITS, UiOverrides } from './ui-overrides.ts'
 

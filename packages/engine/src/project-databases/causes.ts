@@ -1,4 +1,5 @@
-import { DB_ERROR_CODES, type DbErrorCode, messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
+import { DB_ERROR_CODES, type DbErrorCode } from '@zelmora/project-schema'
 import { DbCallError } from '../base/errors.ts'
 import { clip } from '../base/text.ts'
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '@zelmora/basics'
 import type {
   DatabaseState,
   DbExecOptions,
@@ -15,7 +16,6 @@ import {
   type Database,
   type DbQuery,
   loggerCreateTableSql,
-  messageOf,
   type Project,
   recipeCreateTableSql,
   type SqlValue,

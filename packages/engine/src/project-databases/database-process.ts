@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { machineTime } from '@zelmora/basics/node'
 import type {
   DbAnswers,
   DbCallRank,
@@ -14,7 +15,6 @@ import type {
   DbStatus,
   LogLevel,
 } from '@zelmora/plugin-api'
-import { machineTime } from '@zelmora/project-schema/node'
 import { DbCallError } from '../base/errors.ts'
 import { type ChildExit, SupervisedChild } from '../base/supervised-child.ts'
 

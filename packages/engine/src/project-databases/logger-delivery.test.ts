@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { seededRandom } from '@zelmora/basics/test-support'
 import type { DbStatement } from '@zelmora/plugin-api'
 import { Database as DatabaseSettings, DbLogger } from '@zelmora/project-schema'
-import { seededRandom } from '@zelmora/project-schema/test-support'
 import Database from 'better-sqlite3'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { PlayedDatabase } from '../../test-support/played-database.ts'

@@ -1,4 +1,5 @@
-import { type DbLogger, messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
+import type { DbLogger } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { codeOf, failureOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'

@@ -1,5 +1,6 @@
+import { messageOf } from '@zelmora/basics'
 import type { LoggerState, Vqt } from '@zelmora/plugin-api'
-import { type DbLogger, messageOf } from '@zelmora/project-schema'
+import type { DbLogger } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { DbCallError } from '../base/errors.ts'
 import { inSlices } from '../base/slices.ts'

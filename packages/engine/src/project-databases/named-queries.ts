@@ -1,11 +1,6 @@
+import { ownValue } from '@zelmora/basics'
 import type { DbCallRank, DbQueryResult, Vqt } from '@zelmora/plugin-api'
-import {
-  type DbQuery,
-  ownValue,
-  type PreparedSql,
-  prepareNamed,
-  type SqlRefusal,
-} from '@zelmora/project-schema'
+import { type DbQuery, type PreparedSql, prepareNamed, type SqlRefusal } from '@zelmora/project-schema'
 import { DbCallError } from '../base/errors.ts'
 import type { ProjectDatabase } from './project-database.ts'
 

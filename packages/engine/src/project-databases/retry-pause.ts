@@ -1,4 +1,4 @@
-import { GrowingPause } from '@zelmora/project-schema'
+import { GrowingPause } from '@zelmora/basics'
 import type { Clock } from '../base/clock.ts'
 
 /** Tells when what failed may be tried again. */

@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { DbCell, DbStatement } from '@zelmora/plugin-api'
-import { type DbKind, isRecord, preparePositional } from '@zelmora/project-schema'
+import { type DbKind, preparePositional } from '@zelmora/project-schema'
 import { DbCallError } from '../base/errors.ts'
 import { failureOf } from './causes.ts'
 import type { DatabaseManagerHost } from './database-host.ts'

@@ -1,5 +1,5 @@
+import { isRecord } from '@zelmora/basics'
 import type { AuditMeta } from '@zelmora/plugin-api'
-import { isRecord } from '@zelmora/project-schema'
 import { sha256 } from '@zelmora/project-schema/node'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { clip } from '../base/text.ts'

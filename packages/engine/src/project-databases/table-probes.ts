@@ -1,4 +1,4 @@
-import { scattered } from '@zelmora/project-schema'
+import { scattered } from '@zelmora/basics'
 
 /** When so many rows in a row are refused, each alone, some others show whether the fault is in the rows. */
 const MOST_REFUSED = 10

@@ -1,13 +1,8 @@
 import { join } from 'node:path'
+import { KEYCHAIN_UNAVAILABLE, SECRETS_FILE } from '@zelmora/basics/node'
 import type { ValueChange } from '@zelmora/plugin-api'
 import { type Project, SecretsError } from '@zelmora/project-schema'
-import {
-  inspectSecrets,
-  KEYCHAIN_UNAVAILABLE,
-  openSecrets,
-  type ReleaseManifest,
-  SECRETS_FILE,
-} from '@zelmora/project-schema/node'
+import { inspectSecrets, openSecrets, type ReleaseManifest } from '@zelmora/project-schema/node'
 import { RpcError } from '../base/errors.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import type { SecretSnapshot } from '../keys/password-store.ts'

@@ -1,6 +1,6 @@
 import { renameSync, rmSync } from 'node:fs'
+import { messageOf } from '@zelmora/basics'
 import type { DeployResult, Inspect } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AccountChanges } from '../accounts/accounts.ts'
 import type { AuditLog } from '../audit/audit-log.ts'

@@ -9,15 +9,15 @@ import {
   statSync,
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import type { SiteFileChange } from '@zelmora/plugin-api'
-import { noSiteConfig, type Project, SITE_FILE, type SiteConfig } from '@zelmora/project-schema'
 import {
   DEPLOYMENTS_DIR,
   moveDurably,
   replaceDurably,
   syncFolder,
   writePrivateFile,
-} from '@zelmora/project-schema/node'
+} from '@zelmora/basics/node'
+import type { SiteFileChange } from '@zelmora/plugin-api'
+import { noSiteConfig, type Project, SITE_FILE, type SiteConfig } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import type { EngineOptions } from '../engine-options.ts'
 import { PACKAGE_SUFFIX, timeInFileName } from './deployment-files.ts'

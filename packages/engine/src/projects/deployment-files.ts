@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { DEPLOYMENTS_DIR } from '@zelmora/project-schema/node'
+import { DEPLOYMENTS_DIR } from '@zelmora/basics/node'
 
 export const PACKAGE_SUFFIX = '.zmproj'
 /** Ends the name of a package until its project runs. */

@@ -1,6 +1,7 @@
+import { KEYCHAIN_UNAVAILABLE } from '@zelmora/basics/node'
 import type { Inspect, KitInspection, SecretsVerdict } from '@zelmora/plugin-api'
 import { SecretsError } from '@zelmora/project-schema'
-import { inspectSecrets, KEYCHAIN_UNAVAILABLE, type ReleaseManifest } from '@zelmora/project-schema/node'
+import { inspectSecrets, type ReleaseManifest } from '@zelmora/project-schema/node'
 import { inSlices } from '../base/slices.ts'
 import type { StationKeys } from '../keys/station-keys.ts'
 import type { OpenedFile, OpenedKit } from './opener/open-file.ts'

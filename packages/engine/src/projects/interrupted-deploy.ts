@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { copyDurably, moveDurably, sha256, syncFolder, writeDurably } from '@zelmora/project-schema/node'
+import { copyDurably, moveDurably, syncFolder, writeDurably } from '@zelmora/basics/node'
+import { sha256 } from '@zelmora/project-schema/node'
 import type { Database } from 'better-sqlite3'
 import { commitDurably, metaGet, metaSet } from '../runtime-database/runtime-database.ts'
 import { deploymentPath, stagingPath } from './deployment-files.ts'

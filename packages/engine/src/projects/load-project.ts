@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { messageOf } from '@zelmora/basics'
 import type { ProjectSummary, SiteInfo } from '@zelmora/plugin-api'
 import {
-  messageOf,
   noSiteConfig,
   type PackageCredentials,
   type Project,

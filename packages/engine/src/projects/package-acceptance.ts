@@ -1,8 +1,8 @@
+import { ownValue } from '@zelmora/basics'
 import {
   CREDENTIALS_PATH,
   engineerSignInProblem,
   NO_ENGINEER_CREDENTIAL,
-  ownValue,
   type ProjectProblem,
 } from '@zelmora/project-schema'
 import { manifestRefusal, type OpenedPackage, packageFormatProblem } from '@zelmora/project-schema/node'

@@ -1,5 +1,6 @@
+import { stableHash } from '@zelmora/basics'
 import type { ItemDifferences, ProjectDifferences } from '@zelmora/plugin-api'
-import { type Project, stableHash } from '@zelmora/project-schema'
+import type { Project } from '@zelmora/project-schema'
 import type { Steps } from '../base/slices.ts'
 
 type ComparedList = keyof ProjectDifferences

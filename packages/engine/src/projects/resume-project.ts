@@ -1,5 +1,6 @@
-import { GrowingPause, messageOf, type Project, type SiteConfig } from '@zelmora/project-schema'
-import { CURRENT_DEPLOYMENT } from '@zelmora/project-schema/node'
+import { GrowingPause, messageOf } from '@zelmora/basics'
+import { CURRENT_DEPLOYMENT } from '@zelmora/basics/node'
+import type { Project, SiteConfig } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'

@@ -1,12 +1,6 @@
+import { isRecord, ownValue } from '@zelmora/basics'
 import type { ValueChange } from '@zelmora/plugin-api'
-import {
-  effectiveVars,
-  isRecord,
-  ownValue,
-  type Project,
-  type SiteConfig,
-  type VarValues,
-} from '@zelmora/project-schema'
+import { effectiveVars, type Project, type SiteConfig, type VarValues } from '@zelmora/project-schema'
 import type { Historian } from '../historian/historian.ts'
 import type { ProjectState } from './project-state.ts'
 import { readSite, type SiteFilePlaces } from './site-file.ts'

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { messageOf } from '@zelmora/basics'
 import {
-  messageOf,
   noSiteConfig,
   type Project,
   parseSiteConfig,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import type { SystemLog } from '../base/system-log.ts'

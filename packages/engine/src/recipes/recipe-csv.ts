@@ -1,5 +1,6 @@
+import { decimalNumber, messageOf, ownValue } from '@zelmora/basics'
 import type { RecipeRecord } from '@zelmora/plugin-api'
-import { decimalNumber, messageOf, ownValue, type RecipeType } from '@zelmora/project-schema'
+import type { RecipeType } from '@zelmora/project-schema'
 import { csvCell, parseCsvLine } from '../base/csv.ts'
 import { DbCallError } from '../base/errors.ts'
 import { clip } from '../base/text.ts'

@@ -1,5 +1,6 @@
+import { clamp, messageOf } from '@zelmora/basics'
 import type { RecipeLoadResult } from '@zelmora/plugin-api'
-import { clamp, coversArea, messageOf, tagMeaning } from '@zelmora/project-schema'
+import { coversArea, tagMeaning } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'

@@ -1,8 +1,7 @@
+import { decimalNumber, ownValue } from '@zelmora/basics'
 import type { DbCell, RecipeRecord } from '@zelmora/plugin-api'
 import {
   type DbKind,
-  decimalNumber,
-  ownValue,
   quoteIdent,
   type RecipeStore,
   type RecipeType,

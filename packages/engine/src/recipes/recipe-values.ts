@@ -1,3 +1,4 @@
+import { messageOf, ownValue, shortReading } from '@zelmora/basics'
 import type {
   AuditMeta,
   CompareField,
@@ -7,7 +8,7 @@ import type {
   RecipeRecord,
   TagValue,
 } from '@zelmora/plugin-api'
-import { messageOf, ownValue, type RecipeField, type RecipeType, shortReading } from '@zelmora/project-schema'
+import type { RecipeField, RecipeType } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { RpcError } from '../base/errors.ts'
 import type { Log } from '../base/log.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { isRecord, messageOf } from '@zelmora/project-schema'
-import { RUNTIME_DB_FILE } from '@zelmora/project-schema/node'
+import { isRecord, messageOf } from '@zelmora/basics'
+import { RUNTIME_DB_FILE } from '@zelmora/basics/node'
 import Database from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 

@@ -1,5 +1,5 @@
+import { ownValue } from '@zelmora/basics'
 import type { DbCell } from '@zelmora/plugin-api'
-import { ownValue } from '@zelmora/project-schema'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry } from '../audit/audit-log.ts'
 import { metaGet, metaSet } from '../runtime-database/runtime-database.ts'

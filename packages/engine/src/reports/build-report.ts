@@ -1,3 +1,4 @@
+import { shownDecimals } from '@zelmora/basics'
 import type { AlarmEvent, ReportData, ReportSection } from '@zelmora/plugin-api'
 import {
   alarmMessage,
@@ -7,7 +8,6 @@ import {
   type ReportDef,
   recordedText,
   resolveString,
-  shownDecimals,
 } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import { isOccurrence } from '../alarms/alarm-journal.ts'

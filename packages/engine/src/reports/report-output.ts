@@ -1,5 +1,5 @@
+import { quotedCell, withoutFormulas } from '@zelmora/basics'
 import type { ReportCell, ReportData, ReportSection } from '@zelmora/plugin-api'
-import { quotedCell, withoutFormulas } from '@zelmora/project-schema'
 import { csvCell } from '../base/csv.ts'
 import { fmtZoned, timeLabel } from './zoned-time.ts'
 

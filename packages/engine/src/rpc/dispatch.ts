@@ -1,5 +1,5 @@
+import { messageOf, recordOf } from '@zelmora/basics'
 import { COMMANDS, type FailureCode, type RpcRequest } from '@zelmora/plugin-api'
-import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { AuthError, RpcError } from '../base/errors.ts'
 import type { ClientSessions } from '../sessions/client-sessions.ts'

@@ -1,4 +1,5 @@
-import { isRecord, type TagMeaning } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
+import type { TagMeaning } from '@zelmora/project-schema'
 import { RpcError } from '../base/errors.ts'
 import { clip, LONGEST_LINE } from '../base/text.ts'
 

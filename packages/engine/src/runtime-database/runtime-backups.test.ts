@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
-import { BACKUP_DIR, deploymentIn } from '@zelmora/project-schema/node'
+import { BACKUP_DIR, deploymentIn } from '@zelmora/basics/node'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test-support/temporary-folder.ts'

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync, statSync } from
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import {
   BACKUP_DIR,
   backupsAmong,
@@ -11,7 +11,7 @@ import {
   CURRENT_DEPLOYMENT,
   deploymentIn,
   moveDurably,
-} from '@zelmora/project-schema/node'
+} from '@zelmora/basics/node'
 import type { Database } from 'better-sqlite3'
 import type { Log } from '../base/log.ts'
 import { isLarge, isSuspect, metaGet, sizeOf, suspectDamage } from './runtime-database.ts'

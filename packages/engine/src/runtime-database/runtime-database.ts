@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import {
   BACKUP_DIR,
   backupsAmong,
   DEPLOYMENTS_DIR,
   FRESH_START_FILE,
   RUNTIME_DB_FILE,
-} from '@zelmora/project-schema/node'
+} from '@zelmora/basics/node'
 import Database from 'better-sqlite3'
 import { PACKAGE_SUFFIX } from '../projects/deployment-files.ts'
 import { type Migration, migrateSchema } from './schema-migration.ts'

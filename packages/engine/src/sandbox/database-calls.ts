@@ -1,4 +1,4 @@
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import type { QuickJSDeferredPromise, QuickJSHandle } from 'quickjs-emscripten-core'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'
 import type { ScriptRunContext } from './host-operations.ts'

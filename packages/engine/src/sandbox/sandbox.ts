@@ -1,5 +1,5 @@
+import { messageOf } from '@zelmora/basics'
 import type { ScriptRunResult, ScriptUiAction, Vqt } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { clip } from '../base/text.ts'
 import { DatabaseCalls } from './database-calls.ts'

@@ -1,5 +1,5 @@
+import { messageOf, recordOf } from '@zelmora/basics'
 import type { ScriptUiAction } from '@zelmora/plugin-api'
-import { messageOf, recordOf } from '@zelmora/project-schema'
 import type { QuickJSHandle } from 'quickjs-emscripten-core'
 import { clip } from '../base/text.ts'
 import type { ScriptDbRequest } from '../project-databases/script-request.ts'

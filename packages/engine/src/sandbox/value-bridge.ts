@@ -1,4 +1,4 @@
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import { Lifetime, type QuickJSContext, type QuickJSHandle } from 'quickjs-emscripten-core'
 import { BRIDGE_JS } from './preludes.ts'
 import type { ScriptEngineInstance } from './script-engine.ts'

@@ -1,6 +1,6 @@
+import { messageOf } from '@zelmora/basics'
 import {
   effectiveVars,
-  messageOf,
   type ResolvedElement,
   resolveScreen,
   type Screen,

@@ -1,5 +1,6 @@
+import { messageOf, shortFraction } from '@zelmora/basics'
 import type { TagValue } from '@zelmora/plugin-api'
-import { coerce, messageOf, type Project, shortFraction, type Tag } from '@zelmora/project-schema'
+import { coerce, type Project, type Tag } from '@zelmora/project-schema'
 import { tagReads } from '@zelmora/project-schema/node'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { Clock } from '../base/clock.ts'

@@ -1,4 +1,5 @@
-import { type Project, type Script, within } from '@zelmora/project-schema'
+import { within } from '@zelmora/basics'
+import type { Project, Script } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'

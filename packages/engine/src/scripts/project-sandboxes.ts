@@ -1,5 +1,6 @@
+import { within } from '@zelmora/basics'
 import type { Quality, ScriptRunResult, ScriptStats, ScriptTestResult, TagValue } from '@zelmora/plugin-api'
-import { type Script, type VarValues, within } from '@zelmora/project-schema'
+import type { Script, VarValues } from '@zelmora/project-schema'
 import { watchDropped } from '@zelmora/project-schema/node'
 import type { ScriptHostApi } from '../sandbox/host-operations.ts'
 import { EXPR_CAPS, Sandbox, type SandboxOptions, SCRIPT_CAPS } from '../sandbox/sandbox.ts'

@@ -1,5 +1,5 @@
+import { within } from '@zelmora/basics'
 import type { ScriptRunResult } from '@zelmora/plugin-api'
-import { within } from '@zelmora/project-schema'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { RpcError } from '../base/errors.ts'

@@ -1,4 +1,4 @@
-import { messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
 import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { FailureLog } from '../base/failure-log.ts'

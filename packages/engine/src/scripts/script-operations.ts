@@ -1,4 +1,5 @@
-import { alarmMessage, coversArea, messageOf } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
+import { alarmMessage, coversArea } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../alarms/alarm-engine.ts'
 import type { AuditLog } from '../audit/audit-log.ts'
 import { recordAllAfterwards } from '../audit/record-afterwards.ts'

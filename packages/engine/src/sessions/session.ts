@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { EngineEvent, RpcReply, RpcRequest } from '@zelmora/plugin-api'
-import { isRecord, type Permission } from '@zelmora/project-schema'
+import type { Permission } from '@zelmora/project-schema'
 import type { BegunOutput } from '../writes/element-endings.ts'
 import type { BegunByElement } from '../writes/ending-scripts.ts'
 import type { ClientWork } from './client-work.ts'

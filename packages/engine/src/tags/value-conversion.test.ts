@@ -1,4 +1,5 @@
-import { type DataType, shortFloat, type Tag } from '@zelmora/project-schema'
+import { shortFloat } from '@zelmora/basics'
+import type { DataType, Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { asRead, isHeldAsOne, scaleToEu, scaleToRaw } from './value-conversion.ts'
 

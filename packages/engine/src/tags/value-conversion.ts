@@ -1,13 +1,6 @@
+import { clamp, roundDecimals, roundHalfUp } from '@zelmora/basics'
 import type { TagValue } from '@zelmora/plugin-api'
-import {
-  checkRange,
-  clamp,
-  isIntegerType,
-  roundDecimals,
-  roundHalfUp,
-  type Scaling,
-  type Tag,
-} from '@zelmora/project-schema'
+import { checkRange, isIntegerType, type Scaling, type Tag } from '@zelmora/project-schema'
 
 type Converted = Pick<Tag, 'dataType' | 'scaling'>
 

@@ -1,5 +1,5 @@
+import { messageOf, within } from '@zelmora/basics'
 import type { HeldEvent, ReleaseReason } from '@zelmora/plugin-api'
-import { messageOf, within } from '@zelmora/project-schema'
 import type { Clock } from '../base/clock.ts'
 import { RpcError } from '../base/errors.ts'
 import type { SystemLog } from '../base/system-log.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { messageOf } from '@zelmora/basics'
 import type { OpenHold, ReleaseReason, TagValue } from '@zelmora/plugin-api'
-import { messageOf } from '@zelmora/project-schema'
 import { RpcError } from '../base/errors.ts'
 import { after } from '../base/timers.ts'
 import type { EngineOptions } from '../engine-options.ts'

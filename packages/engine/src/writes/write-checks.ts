@@ -1,3 +1,4 @@
+import { messageOf } from '@zelmora/basics'
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
 import {
   type ConfirmMode,
@@ -6,7 +7,6 @@ import {
   DRIVER_INFO,
   effectiveConfirm,
   meaningProblem,
-  messageOf,
   operatorRightsRefusal,
   type Permission,
   type ResolvedElement,

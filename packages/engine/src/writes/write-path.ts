@@ -1,5 +1,6 @@
+import { messageOf } from '@zelmora/basics'
 import type { AuditMeta } from '@zelmora/plugin-api'
-import { type Connection, DRIVER_INFO, messageOf, type Project, type Tag } from '@zelmora/project-schema'
+import { type Connection, DRIVER_INFO, type Project, type Tag } from '@zelmora/project-schema'
 import type { AuditEntry, AuditLog } from '../audit/audit-log.ts'
 import { recordAfterwards } from '../audit/record-afterwards.ts'
 import { RpcError } from '../base/errors.ts'

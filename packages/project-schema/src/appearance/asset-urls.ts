@@ -1,4 +1,4 @@
-import { base64ToBytes } from '../basics/base64.ts'
+import { base64ToBytes } from '@zelmora/basics'
 import type { Project } from '../records/project.ts'
 import type { Asset } from '../records/styles-and-assets.ts'
 import { repeatsTooMuch } from './repeated-parts.ts'

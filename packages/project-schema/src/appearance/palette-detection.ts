@@ -1,4 +1,4 @@
-import { isRecord, ownValue, recordOf } from '../basics/json.ts'
+import { isRecord, ownValue, recordOf } from '@zelmora/basics'
 import type { PaletteRef } from '../records/station-settings.ts'
 import {
   DEFAULT_PALETTE_ID,

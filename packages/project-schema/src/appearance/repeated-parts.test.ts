@@ -1,5 +1,5 @@
+import { bytesToBase64 } from '@zelmora/basics'
 import { expect, test } from 'vitest'
-import { bytesToBase64 } from '../basics/base64.ts'
 import { repeatsTooMuch } from './repeated-parts.ts'
 
 const times = (count: number, text: string) => text.repeat(count)

@@ -1,4 +1,4 @@
-import { base64ToBytes } from '../basics/base64.ts'
+import { base64ToBytes } from '@zelmora/basics'
 import { type Part, type PartUse, partUses } from './part-uses.ts'
 import { readSvg, type SvgElement, unescaped } from './svg-elements.ts'
 

@@ -1,5 +1,4 @@
-import { isRecord } from '../basics/json.ts'
-import { mapList, mapValues } from '../basics/keep-identity.ts'
+import { isRecord, mapList, mapValues } from '@zelmora/basics'
 import type { ElementStyle, TextStyle } from '../records/paint-and-text-style.ts'
 import { recordsByName } from '../records/project-index.ts'
 import type { StateColors, StyleTokens } from '../records/styles-and-assets.ts'

@@ -1,4 +1,4 @@
-import { mapList } from '../basics/keep-identity.ts'
+import { mapList } from '@zelmora/basics'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import { resolveString } from '../texts/localized-strings.ts'

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord } from '@zelmora/basics'
 import { elementType } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'

@@ -1,6 +1,6 @@
+import { seededRandom } from '@zelmora/basics/test-support'
 import { expect, test } from 'vitest'
 import { oldProject } from '../../test-support/old-project.ts'
-import { seededRandom } from '../../test-support/seeded-random.ts'
 import { hasDuplicates } from './duplicate-element-ids.ts'
 import { parseProject } from './parse-project.ts'
 

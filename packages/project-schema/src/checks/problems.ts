@@ -1,4 +1,4 @@
-import type { ProjectProblem } from '../basics/project-problem.ts'
+import type { ProjectProblem } from '../records/project-problem.ts'
 
 export function error(path: string, message: string): ProjectProblem {
   return { severity: 'error', path, message }

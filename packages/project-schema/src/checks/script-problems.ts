@@ -1,4 +1,4 @@
-import { ownValue } from '../basics/json.ts'
+import { ownValue } from '@zelmora/basics'
 import type { RecipeType, ReportDef } from '../records/automation.ts'
 import type { Database } from '../records/databases.ts'
 import { recordsByName } from '../records/project-index.ts'

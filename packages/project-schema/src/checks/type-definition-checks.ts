@@ -1,5 +1,5 @@
-import type { ProjectProblem } from '../basics/project-problem.ts'
 import type { Project } from '../records/project.ts'
+import type { ProjectProblem } from '../records/project-problem.ts'
 import type { TypeDefField } from '../records/type-definitions.ts'
 import { duplicateProblems, error } from './problems.ts'
 

@@ -1,4 +1,4 @@
-import { SCHEMA_VERSION } from '../basics/versions.ts'
+import { SCHEMA_VERSION } from '../migrations/versions.ts'
 import { Project } from '../records/project.ts'
 import type { Variable } from '../records/vocabulary.ts'
 import { DEFAULT_ALARM_CLASSES, DEFAULT_ROLES } from './demo-classes-and-roles.ts'

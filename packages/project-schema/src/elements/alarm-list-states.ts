@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord } from '@zelmora/basics'
 
 /** The states that an alarm list shows when its filter selects none. */
 export const ALARM_LIST_DEFAULT_STATES = ['UNACK_ACTIVE', 'ACK_ACTIVE', 'UNACK_RTN', 'NORMAL'] as const

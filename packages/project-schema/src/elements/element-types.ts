@@ -1,4 +1,4 @@
-import { ownValue } from '../basics/json.ts'
+import { ownValue } from '@zelmora/basics'
 import {
   atLeast,
   between,

@@ -1,5 +1,4 @@
-import { mapList, withFields } from '../basics/keep-identity.ts'
-import { roundHalfUp } from '../basics/rounding.ts'
+import { mapList, roundHalfUp, withFields } from '@zelmora/basics'
 import { winningAnim } from '../elements/channel-drivers.ts'
 import { autoLayout, autoLayoutContentSize } from '../layout/auto-layout.ts'
 import { isFrameLike, type Size } from '../layout/box.ts'

@@ -1,6 +1,4 @@
-import { ownValue } from '../basics/json.ts'
-import { mapList, mapValues, withFields } from '../basics/keep-identity.ts'
-import { numberFromText } from '../basics/value-text.ts'
+import { mapList, mapValues, numberFromText, ownValue, withFields } from '@zelmora/basics'
 import { overrideTextScale } from '../layout/text-size.ts'
 import type { Component, Element, ElementOverride } from '../records/elements.ts'
 import type { ElementStyle } from '../records/paint-and-text-style.ts'

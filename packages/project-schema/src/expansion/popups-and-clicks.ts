@@ -1,4 +1,4 @@
-import { roundHalfUp } from '../basics/rounding.ts'
+import { roundHalfUp } from '@zelmora/basics'
 import { typesWith } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Screen } from '../records/screens.ts'

@@ -1,6 +1,4 @@
-import { isRecord, ownValue } from '../basics/json.ts'
-import { mapList, mapValues, withFields } from '../basics/keep-identity.ts'
-import { numberFromText } from '../basics/value-text.ts'
+import { isRecord, mapList, mapValues, numberFromText, ownValue, withFields } from '@zelmora/basics'
 import type { Action } from '../records/actions.ts'
 import type { ChannelDriver } from '../records/animations.ts'
 import { type Element, EXTRA_EVENTS } from '../records/elements.ts'

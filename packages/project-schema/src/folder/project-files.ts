@@ -1,6 +1,5 @@
+import { base64ToBytes, bytesToBase64, isRecord } from '@zelmora/basics'
 import * as z from 'zod'
-import { base64ToBytes, bytesToBase64 } from '../basics/base64.ts'
-import { isRecord } from '../basics/json.ts'
 import type { Project } from '../records/project.ts'
 import { PROJECT_LIST_ENTRIES, type ProjectList } from '../records/project-lists.ts'
 import { Asset, assetPath } from '../records/styles-and-assets.ts'

@@ -1,5 +1,4 @@
-import { mapList } from '../basics/keep-identity.ts'
-import { roundHalfUp } from '../basics/rounding.ts'
+import { mapList, roundHalfUp } from '@zelmora/basics'
 import type { AutoLayout, Element } from '../records/elements.ts'
 import type { Sides4 } from '../records/paint-and-text-style.ts'
 import { type Box, clampSize, type Size, sides4 } from './box.ts'

@@ -1,4 +1,4 @@
-import { roundHalfUp } from '../basics/rounding.ts'
+import { roundHalfUp } from '@zelmora/basics'
 import { elementType } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import type { Sides4 } from '../records/paint-and-text-style.ts'

@@ -1,4 +1,4 @@
-import { mapList, withFields } from '../basics/keep-identity.ts'
+import { mapList, withFields } from '@zelmora/basics'
 import type { Constraints, Element } from '../records/elements.ts'
 import { type Box, isFrameLike, type Size, sameSize, wholePixels } from './box.ts'
 

@@ -1,5 +1,4 @@
-import { mapList, withFields } from '../basics/keep-identity.ts'
-import { roundHalfUp } from '../basics/rounding.ts'
+import { mapList, roundHalfUp, withFields } from '@zelmora/basics'
 import { elementType } from '../elements/element-types.ts'
 import type { Element } from '../records/elements.ts'
 import { type Box, type Size, sameSize } from './box.ts'

@@ -1,6 +1,4 @@
-import { ownValue } from '../basics/json.ts'
-import { mapList, withFields } from '../basics/keep-identity.ts'
-import { roundHalfUp } from '../basics/rounding.ts'
+import { mapList, ownValue, roundHalfUp, withFields } from '@zelmora/basics'
 import type { Element } from '../records/elements.ts'
 import type { Project } from '../records/project.ts'
 import { screenById } from '../records/project-index.ts'

@@ -1,6 +1,4 @@
-import { withFields } from '../basics/keep-identity.ts'
-import { clamp, roundDecimals, roundHalfUp } from '../basics/rounding.ts'
-import { finiteNumber } from '../basics/value-text.ts'
+import { clamp, finiteNumber, roundDecimals, roundHalfUp, withFields } from '@zelmora/basics'
 import type { Element, ElementOverride } from '../records/elements.ts'
 import type { TextStyle } from '../records/paint-and-text-style.ts'
 import { assetById } from '../records/project-index.ts'

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../basics/json.ts'
+import { isRecord, recordOf } from '@zelmora/basics'
 import { rewriteElements } from './rewrite-elements.ts'
 import { type JsonRecord, withChanges } from './untyped-document.ts'
 

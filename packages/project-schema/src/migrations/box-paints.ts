@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../basics/json.ts'
+import { isRecord, recordOf } from '@zelmora/basics'
 import { rewriteElements } from './rewrite-elements.ts'
 import { isNonePaint, solidPaint } from './solid-paints.ts'
 import { type JsonRecord, numberOf, withChanges } from './untyped-document.ts'

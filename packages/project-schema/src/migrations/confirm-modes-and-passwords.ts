@@ -1,5 +1,5 @@
+import { isRecord, recordOf } from '@zelmora/basics'
 import { detectPalette } from '../appearance/palette-detection.ts'
-import { isRecord, recordOf } from '../basics/json.ts'
 import { type JsonRecord, mapRecords, withChanges } from './untyped-document.ts'
 
 /** To 1.5: a tag that asked for a confirmation says when, and the project names its colour palette. */

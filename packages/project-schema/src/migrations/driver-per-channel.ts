@@ -1,4 +1,4 @@
-import { recordOf } from '../basics/json.ts'
+import { recordOf } from '@zelmora/basics'
 import {
   asInput,
   conflictsOf,

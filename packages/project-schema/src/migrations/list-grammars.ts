@@ -1,4 +1,4 @@
-import { numberFromText } from '../basics/value-text.ts'
+import { numberFromText } from '@zelmora/basics'
 
 /**
  * How widgets once held lists as text, and the rows that each text stands for. Entries that cannot be read as a row are

@@ -1,12 +1,12 @@
+import { isRecord } from '@zelmora/basics'
 import { expect, test } from 'vitest'
 import { deepFreeze } from '../../test-support/migration-steps.ts'
 import { oldProject } from '../../test-support/old-project.ts'
-import { isRecord } from '../basics/json.ts'
-import { SCHEMA_VERSION } from '../basics/versions.ts'
 import { driverConflictIssues } from '../elements/channel-drivers.ts'
 import type { Element } from '../records/elements.ts'
 import { Project } from '../records/project.ts'
 import { MIGRATIONS, migrateProject, migrationTable } from './migrate-project.ts'
+import { SCHEMA_VERSION } from './versions.ts'
 
 test.each([
   [null, 'Project file is not a JSON object'],

@@ -1,4 +1,3 @@
-import { compareVersions, SCHEMA_VERSION } from '../basics/versions.ts'
 import { migrate27to28 } from './alarm-lists.ts'
 import { migrate20to21 } from './box-paints.ts'
 import { migrate14to15, migrate16to17 } from './confirm-modes-and-passwords.ts'
@@ -20,6 +19,7 @@ import { migrate13to14 } from './structured-appearance.ts'
 import { migrate18to19 } from './structured-lists.ts'
 import { migrate28to29 } from './tables.ts'
 import type { JsonRecord } from './untyped-document.ts'
+import { compareVersions, SCHEMA_VERSION } from './versions.ts'
 
 /**
  * One step of a migration. It does not change its input, and leaves `schemaVersion` alone. It returns the very same

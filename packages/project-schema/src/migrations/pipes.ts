@@ -1,5 +1,4 @@
-import { isRecord, recordOf } from '../basics/json.ts'
-import { roundDecimals } from '../basics/rounding.ts'
+import { isRecord, recordOf, roundDecimals } from '@zelmora/basics'
 import { rewriteElements } from './rewrite-elements.ts'
 import {
   boxSize,

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../basics/json.ts'
+import { isRecord, recordOf } from '@zelmora/basics'
 import { rewriteElements } from './rewrite-elements.ts'
 import { solidPaint } from './solid-paints.ts'
 import { boxSize, isFiniteNumber, type JsonRecord, type Size, withChanges } from './untyped-document.ts'

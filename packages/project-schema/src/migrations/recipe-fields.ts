@@ -1,5 +1,4 @@
-import { isRecord } from '../basics/json.ts'
-import { stableHash } from '../basics/stable-hash.ts'
+import { isRecord, stableHash } from '@zelmora/basics'
 import { type JsonRecord, mapRecords, recordsOf, textOf, withChanges } from './untyped-document.ts'
 
 /** To 1.17: recipe fields have ids of their own, and records hold their values by field, no longer by tag. */

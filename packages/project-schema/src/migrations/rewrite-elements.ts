@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord } from '@zelmora/basics'
 import { type JsonRecord, mapRecords, recordsOf, textOf, withChanges } from './untyped-document.ts'
 
 /** Converts one element without its children; returns the very element when there is nothing to convert. */

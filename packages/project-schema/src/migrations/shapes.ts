@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../basics/json.ts'
+import { isRecord, recordOf } from '@zelmora/basics'
 import { rewriteElements } from './rewrite-elements.ts'
 import { solidPaint } from './solid-paints.ts'
 import { isFiniteNumber, type JsonRecord, withChanges } from './untyped-document.ts'

@@ -1,7 +1,4 @@
-import { recordOf } from '../basics/json.ts'
-import { clamp, roundHalfUp } from '../basics/rounding.ts'
-import { stableHash } from '../basics/stable-hash.ts'
-import { compareVersions, RUNTIME_1_4 } from '../basics/versions.ts'
+import { clamp, recordOf, roundHalfUp, stableHash } from '@zelmora/basics'
 import { hostsOf, listOf } from './early-schemas.ts'
 import { mapEls } from './rewrite-elements.ts'
 import { isNonePaint, solidPaint } from './solid-paints.ts'
@@ -14,6 +11,7 @@ import {
   textOf,
   withChanges,
 } from './untyped-document.ts'
+import { compareVersions, RUNTIME_1_4 } from './versions.ts'
 
 /** The paint of a rectangle whose properties set none. */
 const RECT_DEFAULTS = { fill: 'var(--hmi-surface)', stroke: 'transparent', radius: 16 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord } from '@zelmora/basics'
 import {
   legacyColorRows,
   legacyFaceplateParams,

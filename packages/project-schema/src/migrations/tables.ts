@@ -1,4 +1,4 @@
-import { recordOf } from '../basics/json.ts'
+import { recordOf } from '@zelmora/basics'
 import { convertElements } from './rewrite-elements.ts'
 import { type JsonRecord, withChanges } from './untyped-document.ts'
 

@@ -1,6 +1,4 @@
-import { isRecord, recordOf } from '../basics/json.ts'
-import { mapList } from '../basics/keep-identity.ts'
-import { numberFromText } from '../basics/value-text.ts'
+import { isRecord, mapList, numberFromText, recordOf } from '@zelmora/basics'
 
 /**
  * Older documents are plain JSON that no schema has checked. The migrations change copies of what they recognise and

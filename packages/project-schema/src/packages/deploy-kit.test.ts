@@ -1,4 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto'
+import { seededRandom } from '@zelmora/basics/test-support'
 import { unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import {
@@ -11,7 +12,6 @@ import {
   projectPackageFiles,
   zipFiles,
 } from '../../test-support/packer.ts'
-import { seededRandom } from '../../test-support/seeded-random.ts'
 import { isDeployKit, openDeployKit } from './deploy-kit.ts'
 import { peekKitRelease, peekSecretsRelease } from './release-peek.ts'
 

@@ -1,5 +1,5 @@
+import { isRecord } from '@zelmora/basics'
 import * as z from 'zod'
-import { isRecord } from '../basics/json.ts'
 import type { Project } from '../records/project.ts'
 import { parseSiteConfig, type SiteConfig } from '../site/site-file.ts'
 import { inflateNatively } from './native-inflate.ts'

@@ -1,5 +1,5 @@
 import { createHash, createPublicKey, generateKeyPairSync, type KeyObject, verify } from 'node:crypto'
-import { canonicalJson } from '../basics/json.ts'
+import { canonicalJson } from '@zelmora/basics'
 
 /** 64 lowercase hexadecimal digits; a text is hashed as UTF-8. */
 export function sha256(data: Uint8Array | string): string {

@@ -1,4 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto'
+import { seededRandom } from '@zelmora/basics/test-support'
 import { expect, test } from 'vitest'
 import {
   type FileContent,
@@ -9,7 +10,6 @@ import {
   signedBy,
   zipFiles,
 } from '../../test-support/packer.ts'
-import { seededRandom } from '../../test-support/seeded-random.ts'
 import { generateSigningKey, keyFingerprint, sha256, signerKey } from './signatures.ts'
 import {
   manifestRefusal,

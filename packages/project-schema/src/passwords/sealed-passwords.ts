@@ -1,6 +1,6 @@
 import { createDecipheriv, createHash, diffieHellman, hkdfSync, type KeyObject } from 'node:crypto'
+import { canonicalJson, isRecord } from '@zelmora/basics'
 import * as z from 'zod'
-import { canonicalJson, isRecord } from '../basics/json.ts'
 import { isSecretRef, SecretsError, secretValueProblem } from './password-names.ts'
 import {
   normaliseUnlockCode,

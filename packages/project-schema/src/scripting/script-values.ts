@@ -1,4 +1,4 @@
-import { ownValue } from '../basics/json.ts'
+import { ownValue } from '@zelmora/basics'
 import type { Element } from '../records/elements.ts'
 import { type ElementStyle, type Paint, solidPaint, type TextStyle } from '../records/paint-and-text-style.ts'
 import type { ScriptKeyDef } from './script-keys.ts'

@@ -1,4 +1,4 @@
-import { ownValue } from '../basics/json.ts'
+import { ownValue } from '@zelmora/basics'
 import { ELEMENT_TYPES, type ElementType } from '../elements/element-types.ts'
 import {
   between,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ProjectProblem } from '../basics/project-problem.ts'
+import type { ProjectProblem } from '../records/project-problem.ts'
 import {
   LEAVES,
   parseSiteConsole,

@@ -1,6 +1,6 @@
+import { canonicalJson, isRecord, ownValue } from '@zelmora/basics'
 import type * as z from 'zod'
-import { canonicalJson, isRecord, ownValue } from '../basics/json.ts'
-import type { ProjectProblem } from '../basics/project-problem.ts'
+import type { ProjectProblem } from '../records/project-problem.ts'
 import {
   CONSOLE_DEFAULTS,
   ConsoleSettings,

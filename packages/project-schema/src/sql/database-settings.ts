@@ -1,5 +1,4 @@
-import { ownValue } from '../basics/json.ts'
-import { numberFromText } from '../basics/value-text.ts'
+import { numberFromText, ownValue } from '@zelmora/basics'
 import { fillTemplate, hasTemplate } from '../expansion/templates.ts'
 import type { Database } from '../records/databases.ts'
 import type { ParamValue } from '../records/vocabulary.ts'

@@ -1,8 +1,7 @@
+import { postgresPrograms, randomText, seededRandom, startPostgres } from '@zelmora/basics/test-support'
 import Database from 'better-sqlite3'
 import pg from 'pg'
 import { expect, test } from 'vitest'
-import { postgresPrograms, startPostgres } from '../../test-support/postgres-server.ts'
-import { randomText, seededRandom } from '../../test-support/seeded-random.ts'
 import { sqlStatementCount } from './lexer.ts'
 
 // No text may hide a statement from the lexer that a server finds and runs. A text that once did is a case of its own

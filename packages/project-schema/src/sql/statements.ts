@@ -1,4 +1,4 @@
-import { ownValue } from '../basics/json.ts'
+import { ownValue } from '@zelmora/basics'
 import type { RecipeType } from '../records/automation.ts'
 import { DB_KINDS, DB_TABLE_RE, type DbKind, type DbLogColumn, type DbLogger } from '../records/databases.ts'
 import type { Tag } from '../records/tags.ts'

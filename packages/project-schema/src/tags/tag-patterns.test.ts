@@ -1,5 +1,5 @@
+import { randomText, seededRandom } from '@zelmora/basics/test-support'
 import { expect, test } from 'vitest'
-import { randomText, seededRandom } from '../../test-support/seeded-random.ts'
 import {
   compileTagPattern,
   matchTags,

@@ -1,4 +1,4 @@
-import { isRecord } from '../basics/json.ts'
+import { isRecord } from '@zelmora/basics'
 
 /** Patterns used from one list; later ones are ignored. */
 export const TAG_PATTERN_MAX = 32

@@ -1,6 +1,4 @@
-import { messageOf } from '../basics/message-of.ts'
-import { roundHalfUp } from '../basics/rounding.ts'
-import { numberFromText } from '../basics/value-text.ts'
+import { messageOf, numberFromText, roundHalfUp } from '@zelmora/basics'
 import type { Tag } from '../records/tags.ts'
 import {
   type DataType,

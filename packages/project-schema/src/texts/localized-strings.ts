@@ -1,6 +1,4 @@
-import { isRecord, ownValue } from '../basics/json.ts'
-import { shownDecimals } from '../basics/rounding.ts'
-import { decimalNumber } from '../basics/value-text.ts'
+import { decimalNumber, isRecord, ownValue, shownDecimals } from '@zelmora/basics'
 import type { Project, StringEntry } from '../records/project.ts'
 import { recordsByName, stringById } from '../records/project-index.ts'
 import type { Tag } from '../records/tags.ts'

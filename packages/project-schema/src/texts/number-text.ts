@@ -1,5 +1,11 @@
-import { clamp, roundDecimals, roundHalfUp, shortFraction, shortReading } from '../basics/rounding.ts'
-import { decimalNumber } from '../basics/value-text.ts'
+import {
+  clamp,
+  decimalNumber,
+  roundDecimals,
+  roundHalfUp,
+  shortFraction,
+  shortReading,
+} from '@zelmora/basics'
 
 /**
  * How numbers are written for people, and read back from what people type. A window writes all of them in its language:

@@ -1,5 +1,4 @@
-import { isRecord } from '../basics/json.ts'
-import { mapList, mapValues } from '../basics/keep-identity.ts'
+import { isRecord, mapList, mapValues } from '@zelmora/basics'
 import type { Project } from '../records/project.ts'
 import type { Tag } from '../records/tags.ts'
 import { resolveString } from './localized-strings.ts'

@@ -1,11 +1,9 @@
+import { clamp, ownValue, roundDecimals } from '@zelmora/basics'
 import {
-  clamp,
   type Element,
   type ElementStyle,
   elementType,
-  ownValue,
   type ResolvedElement,
-  roundDecimals,
   type Size,
   solidPaint,
 } from '@zelmora/project-schema'

@@ -1,9 +1,9 @@
+import { roundDecimals } from '@zelmora/basics'
 import {
   type BlurEffect,
   type Effect,
   type GradientPaint,
   type Paint,
-  roundDecimals,
   type Sides4,
   sides4,
   tokenNameOf,

@@ -1,11 +1,5 @@
-import {
-  type ElementStyle,
-  type Paint,
-  roundDecimals,
-  type Sides4,
-  type Size,
-  sides4,
-} from '@zelmora/project-schema'
+import { roundDecimals } from '@zelmora/basics'
+import { type ElementStyle, type Paint, type Sides4, type Size, sides4 } from '@zelmora/project-schema'
 import type { Css } from './css.ts'
 import { isVisible, layersCss, type PaintEnv, radiusCss, withAlpha } from './fills-and-effects.ts'
 

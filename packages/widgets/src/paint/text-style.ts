@@ -1,11 +1,5 @@
-import {
-  AUTO_LINE_HEIGHT,
-  numberFromText,
-  type Paint,
-  scaledPx,
-  solidPaint,
-  type TextStyle,
-} from '@zelmora/project-schema'
+import { numberFromText } from '@zelmora/basics'
+import { AUTO_LINE_HEIGHT, type Paint, scaledPx, solidPaint, type TextStyle } from '@zelmora/project-schema'
 import type { WidgetCtx } from '../widget-context.ts'
 import type { Css } from './css.ts'
 import { isVisible, paintImage, withAlpha } from './fills-and-effects.ts'

@@ -1,10 +1,10 @@
+import { numberFromText } from '@zelmora/basics'
 import {
   type Animation,
   type AnimationKind,
   type AnimationRange,
   type AnimationState,
   type Element,
-  numberFromText,
   winningAnim,
 } from '@zelmora/project-schema'
 import type { Css } from '../paint/css.ts'

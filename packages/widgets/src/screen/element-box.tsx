@@ -1,10 +1,10 @@
+import { roundDecimals } from '@zelmora/basics'
 import {
   type Action,
   alarmMessage,
   EVENT_NAMES,
   elementType,
   type ResolvedElement,
-  roundDecimals,
 } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import { memo, type ReactNode, useCallback, useMemo, useSyncExternalStore } from 'react'

@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { ScriptUiActionEvent } from '@zelmora/plugin-api'
-import { isRecord, type ParamValues } from '@zelmora/project-schema'
+import type { ParamValues } from '@zelmora/project-schema'
 import { answerNoPress, answerPress } from '@zelmora/ui'
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'

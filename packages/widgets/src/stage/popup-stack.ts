@@ -1,4 +1,5 @@
-import { clamp, type ParamValues, placePopup, popupParams, type Screen } from '@zelmora/project-schema'
+import { clamp } from '@zelmora/basics'
+import { type ParamValues, placePopup, popupParams, type Screen } from '@zelmora/project-schema'
 
 export interface Popup {
   /** A number that is unique among all popups of the window. */

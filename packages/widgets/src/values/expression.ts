@@ -1,4 +1,5 @@
-import { type Binding, messageOf, shortFraction } from '@zelmora/project-schema'
+import { messageOf, shortFraction } from '@zelmora/basics'
+import type { Binding } from '@zelmora/project-schema'
 
 /**
  * The language of the expressions in bindings, conditions and animations: literals, tag reads, arithmetic, comparisons,

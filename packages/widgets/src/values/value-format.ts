@@ -1,5 +1,6 @@
+import { roundHalfUp } from '@zelmora/basics'
 import type { Quality, TagValue, Vqt } from '@zelmora/plugin-api'
-import { formatNumber, roundHalfUp, type Tag, type TagState, withUnits } from '@zelmora/project-schema'
+import { formatNumber, type Tag, type TagState, withUnits } from '@zelmora/project-schema'
 
 /** How the values of tags are shown, and marked when they cannot be trusted. */
 

@@ -1,5 +1,5 @@
+import { finiteNumber } from '@zelmora/basics'
 import type { Vqt } from '@zelmora/plugin-api'
-import { finiteNumber } from '@zelmora/project-schema'
 import { ChartColumnIcon } from 'lucide-react'
 import { useTagsVersion } from '../engine/engine-hooks.ts'
 import { QualityOverlay } from '../values/quality-overlay.tsx'

@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { ConnectionState, DriverStatus } from '@zelmora/plugin-api'
-import { type Connection, isRecord, type Project } from '@zelmora/project-schema'
+import type { Connection, Project } from '@zelmora/project-schema'
 import { WifiIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { useConnections, useEngineHeard } from '../engine/engine-hooks.ts'

@@ -1,4 +1,5 @@
-import { isRecord, type ParamValue, type ParamValues, popupParams, type Size } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
+import { type ParamValue, type ParamValues, popupParams, type Size } from '@zelmora/project-schema'
 import { AppWindowIcon } from 'lucide-react'
 import { createContext, use } from 'react'
 import { useTagsVersion } from '../engine/engine-hooks.ts'

@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { TagValue } from '@zelmora/plugin-api'
-import { isRecord, type Tag } from '@zelmora/project-schema'
+import type { Tag } from '@zelmora/project-schema'
 import { LampIcon } from 'lucide-react'
 import type { CSSProperties, KeyboardEvent } from 'react'
 import { fs } from '../paint/text-style.ts'

@@ -1,4 +1,5 @@
-import { finiteNumber, isInService, isRecord, type Permission, type Project } from '@zelmora/project-schema'
+import { finiteNumber, isRecord } from '@zelmora/basics'
+import { isInService, type Permission, type Project } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import { MenuIcon } from 'lucide-react'
 import ChevronDown from 'lucide-react/icons/chevron-down'

@@ -1,4 +1,4 @@
-import { clamp, finiteNumber, roundDecimals } from '@zelmora/project-schema'
+import { clamp, finiteNumber, roundDecimals } from '@zelmora/basics'
 import { SplineIcon } from 'lucide-react'
 import { memo } from 'react'
 import { num } from '../values/value-format.ts'

@@ -1,4 +1,5 @@
-import { clamp, finiteNumber, type Paint, roundHalfUp, sides4 } from '@zelmora/project-schema'
+import { clamp, finiteNumber, roundHalfUp } from '@zelmora/basics'
+import { type Paint, sides4 } from '@zelmora/project-schema'
 import { HexagonIcon, SquareIcon } from 'lucide-react'
 import { SHAPE_PAINT, type ShapeDefaults, shapeStyle } from '../paint/element-paint.ts'
 import { isVisible, withAlpha } from '../paint/fills-and-effects.ts'

@@ -1,4 +1,4 @@
-import { clamp, finiteNumber, roundDecimals } from '@zelmora/project-schema'
+import { clamp, finiteNumber, roundDecimals } from '@zelmora/basics'
 import { SWIPE_PX } from '@zelmora/ui'
 import { SlidersHorizontalIcon } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'

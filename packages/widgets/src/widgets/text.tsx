@@ -1,4 +1,5 @@
-import { AUTO_LINE_HEIGHT, clamp, solidPaint, textFont } from '@zelmora/project-schema'
+import { clamp } from '@zelmora/basics'
+import { AUTO_LINE_HEIGHT, solidPaint, textFont } from '@zelmora/project-schema'
 import { TypeIcon } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { autoTracking, effectiveText, scaleTextStyle, textCss } from '../paint/text-style.ts'

@@ -1,11 +1,6 @@
+import { bytesToBase64 } from '@zelmora/basics'
 import type { KitInspection } from '@zelmora/plugin-api'
-import {
-  bytesToBase64,
-  KIT_SECRETS_MAX_BYTES,
-  peekKitRelease,
-  peekSecretsRelease,
-  slugify,
-} from '@zelmora/project-schema'
+import { KIT_SECRETS_MAX_BYTES, peekKitRelease, peekSecretsRelease, slugify } from '@zelmora/project-schema'
 import type { IncomingFile, SecretsFile } from '../../../shared/host-api.ts'
 import {
   isKit,

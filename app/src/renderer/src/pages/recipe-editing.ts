@@ -1,5 +1,6 @@
+import { ownValue } from '@zelmora/basics'
 import type { EngineCall, RecipeRecord, RequestOptions } from '@zelmora/plugin-api'
-import { ownValue, type Project, type RecipeField, type TagMeaning } from '@zelmora/project-schema'
+import type { Project, RecipeField, TagMeaning } from '@zelmora/project-schema'
 import { confirmDialog, toast } from '@zelmora/ui'
 import { BegunWork, changedMeaning, type EngineClient, failureOf } from '@zelmora/widgets'
 import { saveCsv } from '../csv-export.ts'

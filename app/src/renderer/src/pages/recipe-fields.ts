@@ -1,7 +1,7 @@
+import { ownValue } from '@zelmora/basics'
 import type { CompareResult, RecipeLoadResult } from '@zelmora/plugin-api'
 import {
   fullNumber,
-  ownValue,
   type Project,
   type RecipeField,
   type RecipeType,

@@ -1,11 +1,5 @@
-import {
-  base64ToBytes,
-  fullNumber,
-  limitsText,
-  ownValue,
-  type RecipeType,
-  ungrouped,
-} from '@zelmora/project-schema'
+import { base64ToBytes, ownValue } from '@zelmora/basics'
+import { fullNumber, limitsText, type RecipeType, ungrouped } from '@zelmora/project-schema'
 import { Button, classes, Dialog, IconButton, Input, NumberInput, Segmented, toast } from '@zelmora/ui'
 import { useEngine } from '@zelmora/widgets'
 import Check from 'lucide-react/icons/check'

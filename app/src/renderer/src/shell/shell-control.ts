@@ -1,5 +1,5 @@
+import { within } from '@zelmora/basics'
 import type { DeployResult, Inspect, SessionInfo, SiteInfo } from '@zelmora/plugin-api'
-import { within } from '@zelmora/project-schema'
 import { closeDialogs, toast } from '@zelmora/ui'
 import { type EngineClient, EngineError, screensClosed, withLegacyFrame } from '@zelmora/widgets'
 import type { DeployApi } from '../deploy/deploy-dialog.tsx'

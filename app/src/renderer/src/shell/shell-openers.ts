@@ -1,4 +1,5 @@
-import { CONSOLE_DEFAULTS, messageOf, resolveConsole } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
+import { CONSOLE_DEFAULTS, resolveConsole } from '@zelmora/project-schema'
 import { cornerTapDetector, hotkeyMatches, parseHotkey } from '@zelmora/widgets'
 import { useEffect } from 'react'
 import type { AppliedPolicy } from '../../../shared/host-api.ts'

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
+import { messageOf } from '@zelmora/basics'
+import { writeDurably } from '@zelmora/basics/node'
 import type { Inspect, KitStation } from '@zelmora/plugin-api'
 import {
-  messageOf,
   type PackageCredentials,
   type Project,
   type ProjectProblem,
@@ -19,7 +20,6 @@ import {
   parseProject,
   type ReleaseManifest,
   sha256,
-  writeDurably,
 } from '@zelmora/project-schema/node'
 import { RpcError } from '../../base/errors.ts'
 import { atOnce } from '../../base/slices.ts'

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { buffer } from 'node:stream/consumers'
-import { messageOf, type Project } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
+import type { Project } from '@zelmora/project-schema'
 import {
   isOwnPackage,
   type OpenedDocument,

@@ -1,7 +1,8 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { messageOf, type Project } from '@zelmora/project-schema'
+import { messageOf } from '@zelmora/basics'
+import type { Project } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { SystemLog } from '../../base/system-log.ts'
 import {

@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { AlarmHistoryFilter } from '@zelmora/plugin-api'
-import { AlarmNotify, isRecord } from '@zelmora/project-schema'
+import { AlarmNotify } from '@zelmora/project-schema'
 import type { AlarmEngine } from '../../alarms/alarm-engine.ts'
 import type { AlarmReactions, NotifyTest } from '../../alarms/alarm-reactions.ts'
 import type { AuditLog } from '../../audit/audit-log.ts'

@@ -1,9 +1,9 @@
+import { recordOf } from '@zelmora/basics'
 import {
   Connection,
   connectionVarProblems,
   connectionWithVars,
   effectiveVars,
-  recordOf,
   type VarValues,
 } from '@zelmora/project-schema'
 import type { AuditLog } from '../../audit/audit-log.ts'

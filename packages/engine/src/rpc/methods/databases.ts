@@ -1,4 +1,4 @@
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
 import type { AuditLog } from '../../audit/audit-log.ts'
 import { recordAfterwards } from '../../audit/record-afterwards.ts'
 import { DbCallError, RpcError } from '../../base/errors.ts'

@@ -1,4 +1,5 @@
-import { meaningProblem, type Permission, recordOf } from '@zelmora/project-schema'
+import { recordOf } from '@zelmora/basics'
+import { meaningProblem, type Permission } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { ProjectState } from '../../projects/project-state.ts'
 import { liveProcess } from '../../recipes/live-process.ts'

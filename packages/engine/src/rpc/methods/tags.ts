@@ -1,3 +1,4 @@
+import { clamp, recordOf, roundHalfUp } from '@zelmora/basics'
 import type {
   ConfirmRequestResult,
   HoldResult,
@@ -5,14 +6,7 @@ import type {
   TagView,
   WindowReleaseReason,
 } from '@zelmora/plugin-api'
-import {
-  clamp,
-  momentaryParams,
-  recordOf,
-  roundHalfUp,
-  type Tag,
-  tagConfirmMode,
-} from '@zelmora/project-schema'
+import { momentaryParams, type Tag, tagConfirmMode } from '@zelmora/project-schema'
 import { RpcError } from '../../base/errors.ts'
 import type { ClientEvents } from '../../sessions/client-events.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'

@@ -1,4 +1,5 @@
-import { decimalNumber, ungrouped } from '@zelmora/project-schema'
+import { decimalNumber } from '@zelmora/basics'
+import { ungrouped } from '@zelmora/project-schema'
 import { settledNumber } from '@zelmora/ui'
 import type { KeypadLimits } from '../../widget-context.ts'
 import { isAllowed, NO_DECIMALS } from '../../widgets/shared/numbers.ts'

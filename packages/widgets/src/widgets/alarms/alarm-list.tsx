@@ -1,5 +1,6 @@
+import { clamp, finiteNumber } from '@zelmora/basics'
 import type { ActiveAlarm, EngineCall } from '@zelmora/plugin-api'
-import { alarmMessage, clamp, finiteNumber, fmtShortMoment } from '@zelmora/project-schema'
+import { alarmMessage, fmtShortMoment } from '@zelmora/project-schema'
 import { classes, rowsInView, toast, useScrollView } from '@zelmora/ui'
 import { CheckIcon, ListTodoIcon, UnplugIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'

@@ -1,4 +1,4 @@
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
 import type { ReactNode } from 'react'
 import { fs } from '../../paint/text-style.ts'
 import { num, valueOn } from '../../values/value-format.ts'

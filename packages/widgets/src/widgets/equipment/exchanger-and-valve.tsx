@@ -1,4 +1,5 @@
-import { clamp, isRecord, withUnits } from '@zelmora/project-schema'
+import { clamp, isRecord } from '@zelmora/basics'
+import { withUnits } from '@zelmora/project-schema'
 import { ThermometerIcon, TriangleIcon } from 'lucide-react'
 import { memo } from 'react'
 import { fs } from '../../paint/text-style.ts'

@@ -1,4 +1,5 @@
-import { finiteNumber, withUnits } from '@zelmora/project-schema'
+import { finiteNumber } from '@zelmora/basics'
+import { withUnits } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import { ActivityIcon } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'

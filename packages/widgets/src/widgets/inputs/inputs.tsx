@@ -1,11 +1,6 @@
+import { isRecord, shortFraction, shownDecimals } from '@zelmora/basics'
 import type { TagValue } from '@zelmora/plugin-api'
-import {
-  isRecord,
-  parseUngroupedNumber,
-  shortFraction,
-  shownDecimals,
-  ungrouped,
-} from '@zelmora/project-schema'
+import { parseUngroupedNumber, ungrouped } from '@zelmora/project-schema'
 import { doubtText, Select, settledNumber, toast } from '@zelmora/ui'
 import { ChevronDownIcon, CircleDotIcon, HashIcon, ToggleRightIcon, TypeIcon } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useId, useReducer, useState } from 'react'

@@ -1,4 +1,5 @@
-import { roundDecimals, scaledPx } from '@zelmora/project-schema'
+import { roundDecimals } from '@zelmora/basics'
+import { scaledPx } from '@zelmora/project-schema'
 import { memo } from 'react'
 import { textWidth } from '../../screen/text-measure.ts'
 import { type FittedNumber, fitLabel, fitLine, fitNumber, UNITS_GAP } from '../shared/text-fit.ts'

@@ -1,4 +1,4 @@
-import { finiteNumber } from '@zelmora/project-schema'
+import { finiteNumber } from '@zelmora/basics'
 import { ChartColumnIcon } from 'lucide-react'
 import { fmtValue, num } from '../../values/value-format.ts'
 import type { WidgetCtx } from '../../widget-context.ts'

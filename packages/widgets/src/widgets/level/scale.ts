@@ -1,4 +1,5 @@
-import { clamp, finiteNumber, type Tag } from '@zelmora/project-schema'
+import { clamp, finiteNumber } from '@zelmora/basics'
+import type { Tag } from '@zelmora/project-schema'
 import type { WidgetCtx } from '../../widget-context.ts'
 import { ownColor } from '../shared/colors.ts'
 

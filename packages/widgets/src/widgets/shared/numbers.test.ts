@@ -1,4 +1,5 @@
-import { finiteNumber, type Tag } from '@zelmora/project-schema'
+import { finiteNumber } from '@zelmora/basics'
+import type { Tag } from '@zelmora/project-schema'
 import { expect, test } from 'vitest'
 import { choiceValue, isAllowed, isChosen, setpointLimits, setpointUnits } from './numbers.ts'
 

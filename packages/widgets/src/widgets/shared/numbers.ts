@@ -1,5 +1,6 @@
+import { clamp, finiteNumber } from '@zelmora/basics'
 import type { TagValue } from '@zelmora/plugin-api'
-import { clamp, finiteNumber, isIntegerType, type Tag, tighterLimits } from '@zelmora/project-schema'
+import { isIntegerType, type Tag, tighterLimits } from '@zelmora/project-schema'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 import type { Choice } from '../../writes/write-intents.ts'
 import { P } from './definition.ts'

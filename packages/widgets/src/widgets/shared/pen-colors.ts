@@ -1,4 +1,4 @@
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
 
 /** The colours for the curves of a trend and the bars of a chart, in this order and then again from the first. */
 export const PEN_COLORS = ['#6f93f5', '#d9a04a', '#4fb886', '#d677a8', '#4fb1d1', '#b3a446'] as const

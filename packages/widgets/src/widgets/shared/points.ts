@@ -1,4 +1,4 @@
-import { finiteNumber, isRecord } from '@zelmora/project-schema'
+import { finiteNumber, isRecord } from '@zelmora/basics'
 
 export interface Point {
   x: number

@@ -1,4 +1,4 @@
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
 import type { MarkedQuality } from '../../values/value-format.ts'
 
 /** The quality chip that the editor's preview of an element asks for. */

@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { Quality, Vqt } from '@zelmora/plugin-api'
-import { isRecord, type Tag } from '@zelmora/project-schema'
+import type { Tag } from '@zelmora/project-schema'
 import { num } from '../../values/value-format.ts'
 import type { KeypadLimits, WidgetCtx } from '../../widget-context.ts'
 

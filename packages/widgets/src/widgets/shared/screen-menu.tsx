@@ -1,4 +1,5 @@
-import { clamp, type Size } from '@zelmora/project-schema'
+import { clamp } from '@zelmora/basics'
+import type { Size } from '@zelmora/project-schema'
 import { classes } from '@zelmora/ui'
 import { type ReactNode, type RefObject, use, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'

@@ -1,4 +1,4 @@
-import { roundDecimals } from '@zelmora/project-schema'
+import { roundDecimals } from '@zelmora/basics'
 import { expect, test } from 'vitest'
 import { textWidth } from '../../screen/text-measure.ts'
 import { fitLabel, fitLine, fitNumber, fitWords, READABLE_SIZE } from './text-fit.ts'

@@ -1,4 +1,5 @@
-import { base64ToBytes, dataUrlText, repeatsTooMuch } from '@zelmora/project-schema'
+import { base64ToBytes } from '@zelmora/basics'
+import { dataUrlText, repeatsTooMuch } from '@zelmora/project-schema'
 import createPurifier, { type Config, type DOMPurify } from 'dompurify'
 
 /**

@@ -1,5 +1,6 @@
+import { isRecord } from '@zelmora/basics'
 import type { TagValue, Vqt } from '@zelmora/plugin-api'
-import { isRecord, type Project } from '@zelmora/project-schema'
+import type { Project } from '@zelmora/project-schema'
 import { ShapesIcon } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTagsVersion } from '../../engine/engine-hooks.ts'

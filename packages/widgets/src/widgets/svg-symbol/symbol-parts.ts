@@ -1,5 +1,6 @@
+import { finiteNumber, isRecord, roundDecimals } from '@zelmora/basics'
 import type { TagValue } from '@zelmora/plugin-api'
-import { finiteNumber, isRecord, roundDecimals, ungrouped } from '@zelmora/project-schema'
+import { ungrouped } from '@zelmora/project-schema'
 import { cssColor } from '../../paint/fills-and-effects.ts'
 import { trimmedText } from '../shared/texts.ts'
 import { loadsFromElsewhere } from './safe-picture.ts'

@@ -1,4 +1,5 @@
-import { quotedCell, twoDigits, withoutFormulas } from '@zelmora/project-schema'
+import { quotedCell, withoutFormulas } from '@zelmora/basics'
+import { twoDigits } from '@zelmora/project-schema'
 import { toast } from '@zelmora/ui'
 import type { SystemApi } from '../../system-api.ts'
 import { failureOf } from '../../writes/write-intents.ts'

@@ -1,4 +1,4 @@
-import { finiteNumber } from '@zelmora/project-schema'
+import { finiteNumber } from '@zelmora/basics'
 import { Input, rowsInView, useScrollView } from '@zelmora/ui'
 import { DownloadIcon } from 'lucide-react'
 import { type CSSProperties, type ReactNode, type RefObject, useEffect, useState } from 'react'

@@ -1,4 +1,4 @@
-import { clamp } from '@zelmora/project-schema'
+import { clamp } from '@zelmora/basics'
 
 /** Which rows of a table are drawn, and in which order. */
 

@@ -1,12 +1,6 @@
+import { finiteNumber, isRecord } from '@zelmora/basics'
 import type { DbCell, TableRowsResult } from '@zelmora/plugin-api'
-import {
-  type Database,
-  type DbQuery,
-  finiteNumber,
-  isRecord,
-  type Project,
-  ungrouped,
-} from '@zelmora/project-schema'
+import { type Database, type DbQuery, type Project, ungrouped } from '@zelmora/project-schema'
 import type { EngineClient } from '../../engine/engine-client.ts'
 import { type WindowClock, windowClock } from '../../engine/window-clock.ts'
 import { textWidth } from '../../screen/text-measure.ts'

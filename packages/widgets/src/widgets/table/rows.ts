@@ -1,12 +1,11 @@
+import { finiteNumber, isRecord } from '@zelmora/basics'
 import type { ActiveAlarm, Vqt } from '@zelmora/plugin-api'
 import {
   decimalsOf,
-  finiteNumber,
   fmtLocalMoment,
   formatNumber,
   isInService,
   isOperatorWritable,
-  isRecord,
   type Project,
   TABLE_MAX_ROWS,
   type Tag,

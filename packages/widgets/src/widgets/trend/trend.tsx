@@ -1,4 +1,5 @@
-import { finiteNumber, scaledPx } from '@zelmora/project-schema'
+import { finiteNumber } from '@zelmora/basics'
+import { scaledPx } from '@zelmora/project-schema'
 import { ChartLineIcon } from 'lucide-react'
 import { type CSSProperties, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { fs } from '../../paint/text-style.ts'

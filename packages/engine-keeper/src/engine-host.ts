@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { GrowingPause, messageOf, SilenceWatch, within } from '@zelmora/basics'
+import { folderTaken, lockFolder, lockFolderSoon, makeDataFolder, waitsForDisk } from '@zelmora/basics/node'
 import type { AppWindow, DesktopPlatform, UtilityProcess } from '@zelmora/desktop'
 import type {
   BackupFile,
@@ -13,14 +15,7 @@ import type {
   RecoveryResult,
   Restored,
 } from '@zelmora/plugin-api'
-import { GrowingPause, messageOf, type Permission, SilenceWatch, within } from '@zelmora/project-schema'
-import {
-  folderTaken,
-  lockFolder,
-  lockFolderSoon,
-  makeDataFolder,
-  waitsForDisk,
-} from '@zelmora/project-schema/node'
+import type { Permission } from '@zelmora/project-schema'
 import {
   completeRecovery,
   keepSpareRoom,

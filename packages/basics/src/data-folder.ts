@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:f
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
-import { isRecord } from '../basics/json.ts'
+import { isRecord } from './json.ts'
 
 /** Names of files and folders in a station's data folder, as far as the desktop host has to know them. */
 

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { FILE_KEY_WARNING, KEYCHAIN_UNAVAILABLE } from '@zelmora/basics/node'
 import type { Keychain } from '@zelmora/desktop'
-import { FILE_KEY_WARNING, KEYCHAIN_UNAVAILABLE } from '@zelmora/project-schema/node'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { adoptEngineKey, loadDataKey, resetDataKey, secretBoxFor } from './host-data-key.ts'
 

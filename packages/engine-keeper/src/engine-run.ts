@@ -1,7 +1,7 @@
+import { type SilenceWatch, within } from '@zelmora/basics'
+import { waitsForDisk } from '@zelmora/basics/node'
 import type { UtilityProcess } from '@zelmora/desktop'
 import type { HostToEngineMessage } from '@zelmora/plugin-api'
-import { type SilenceWatch, within } from '@zelmora/project-schema'
-import { waitsForDisk } from '@zelmora/project-schema/node'
 
 const STOP_CAP_MS = 5000
 

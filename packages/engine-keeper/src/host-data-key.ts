@@ -1,9 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Keychain } from '@zelmora/desktop'
-import type { HostDataKey } from '@zelmora/plugin-api'
-import { isRecord } from '@zelmora/project-schema'
+import { isRecord } from '@zelmora/basics'
 import {
   copyDurably,
   DATA_KEY_BYTES,
@@ -13,7 +11,9 @@ import {
   SEAL_FILE,
   sealedUnderAKey,
   writePrivateFile,
-} from '@zelmora/project-schema/node'
+} from '@zelmora/basics/node'
+import type { Keychain } from '@zelmora/desktop'
+import type { HostDataKey } from '@zelmora/plugin-api'
 
 /**
  * The file with the key of an engine that has a host. An engine that runs by itself keeps its key in `ENGINE_KEY_FILE`.

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { canSetTimeZone, inTimeZones } from '../../test-support/time-zones.ts'
+import { canSetTimeZone, inTimeZones } from '../test-support/time-zones.ts'
 
 test.skipIf(!canSetTimeZone)('a time zone that is set while the station runs counts', () => {
   const now =

@@ -12,8 +12,6 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { BackupFile, DeployedProject, Restored } from '@zelmora/plugin-api'
-import { peekPackageName } from '@zelmora/project-schema'
 import {
   BACKUP_DIR,
   backupsAmong,
@@ -23,7 +21,9 @@ import {
   moveDurably,
   RUNTIME_DB_FILE,
   writePrivateFile,
-} from '@zelmora/project-schema/node'
+} from '@zelmora/basics/node'
+import type { BackupFile, DeployedProject, Restored } from '@zelmora/plugin-api'
+import { peekPackageName } from '@zelmora/project-schema'
 
 /** The main file is moved first: without it, the others mean nothing to the engine. */
 const DB_FILES = [RUNTIME_DB_FILE, 'runtime.db-wal', 'runtime.db-shm']
