@@ -1,17 +1,18 @@
 import { GrowingPause, messageOf, within } from '@zelmora/basics'
 import { machineTime } from '@zelmora/basics/node'
-import type {
-  DriverConnection,
-  DriverContext,
-  DriverItem,
-  DriverPlugin,
-  DriverReport,
-  DriverRequest,
-  DriverStatus,
-  DriverValue,
-  DriverWriteItem,
-  DriverWriteResult,
-  LogLevel,
+import {
+  type DriverConnection,
+  type DriverContext,
+  type DriverItem,
+  type DriverPlugin,
+  type DriverReport,
+  type DriverRequest,
+  type DriverStatus,
+  type DriverValue,
+  type DriverWriteItem,
+  type DriverWriteResult,
+  type LogLevel,
+  WRITE_MUST_START_MS,
 } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import { EntrustedOutputs } from './entrusted-outputs.ts'
@@ -25,8 +26,6 @@ interface DriverHostParts {
 }
 
 const FLUSH_MS = 50
-/** How long a write may wait for the device when the engine sets no limit. */
-const WRITE_MUST_START_MS = 4500
 /** While an output is on, its device is called again after this pause, however long it has been away. */
 const SHORTEST_PAUSE_MS = 500
 /** A device that hangs must not keep the next connection from starting. */

@@ -2,6 +2,11 @@ import type { MethodName } from './methods.ts'
 
 /** A command may be so old when it is sent to the device, wherever it has waited. */
 export const COMMAND_LIFE_MS = 5000
+/**
+ * A write that has not begun after so long never will, whatever it has waited for: it may no longer fit the machine, and
+ * the device's answer still has to come within the life of the command.
+ */
+export const WRITE_MUST_START_MS = 4500
 /** A deployment brings a whole project along, for which a slow line needs its time. */
 const DEPLOY_LIFE_MS = 120_000
 

@@ -2,17 +2,18 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import { notAnswered, within } from '@zelmora/basics'
 import { machineTime } from '@zelmora/basics/node'
-import type {
-  BrowseNode,
-  DriverDiagnostics,
-  DriverItem,
-  DriverReport,
-  DriverRequest,
-  DriverStatus,
-  DriverValue,
-  DriverWriteItem,
-  DriverWriteResult,
-  LogLevel,
+import {
+  type BrowseNode,
+  type DriverDiagnostics,
+  type DriverItem,
+  type DriverReport,
+  type DriverRequest,
+  type DriverStatus,
+  type DriverValue,
+  type DriverWriteItem,
+  type DriverWriteResult,
+  type LogLevel,
+  WRITE_MUST_START_MS,
 } from '@zelmora/plugin-api'
 import type { Connection } from '@zelmora/project-schema'
 import type { ChildExit } from '../base/supervised-child.ts'
@@ -66,11 +67,6 @@ export type DriverFactory = (
 
 type DriverAnswer = DriverReport & { t: 'writeResult' | 'browseResult' }
 
-/**
- * A write that has not begun by then never will. As a device has to answer a question before, it needs no longer for the
- * write itself.
- */
-const WRITE_MUST_START_MS = 4500
 /** An OPC UA server may ask the device behind it. Its client gives up an answer after this time. */
 const OPCUA_ANSWER_MS = 15_000
 /** What the driver has to pass on how a write ended. */
@@ -95,6 +91,7 @@ export class DriverProc extends EventEmitter<DriverEvents> implements DriverProc
     super()
     this.#extra = extra
     const { id, params } = connection
+    // As a device has to answer a question before, it needs no longer for the write itself.
     const answerMs = 'timeoutMs' in params ? Math.min(params.timeoutMs, WRITE_MUST_START_MS) : OPCUA_ANSWER_MS
     this.#writeTimeoutMs = WRITE_MUST_START_MS + answerMs + DRIVER_ANSWER_MS
     this.#child = new DriverSeat(connection, hostScript, {

@@ -1,3 +1,4 @@
+import { WRITE_MUST_START_MS } from '@zelmora/plugin-api'
 import type { Clock } from '../base/clock.ts'
 import { isOff, type WriteRefusal, type WriteRequest, type WriteResult } from './write-request.ts'
 
@@ -5,8 +6,6 @@ import { isOff, type WriteRefusal, type WriteRequest, type WriteResult } from '.
 const MOST_UNDER_WAY = 2
 /** Behind one server there may be several devices. One that does not answer holds up writes to the others for so long. */
 const LONGEST_TURN_MS = 500
-/** After so long, what was to be written may no longer fit the machine. */
-const OLD_MS = 4500
 
 /** Carries the write out, or records why that is not done. */
 type Carry = (refusal?: WriteRefusal) => Promise<WriteResult>
@@ -98,12 +97,12 @@ export class ScriptWrites {
 
   #refusalOf({ request, since }: WaitingWrite, { takenAt, waiting }: Line): WriteRefusal | undefined {
     const now = this.#clock.monotonic()
-    if (now - since <= OLD_MS) return undefined
+    if (now - since <= WRITE_MUST_START_MS) return undefined
     if (waiting.some((later) => later.request.tag === request.tag)) {
       return tooLate(request, 'passed over, since the script has written it again meanwhile')
     }
     // Nothing may begin to move after an outage that was to begin before it.
-    if (now - takenAt <= OLD_MS || isOff(request.value)) return undefined
+    if (now - takenAt <= WRITE_MUST_START_MS || isOff(request.value)) return undefined
     return tooLate(request, 'not written, since its device took nothing for too long')
   }
 }
