@@ -237,12 +237,14 @@ test.each<[string, number, number]>([
   expect(exits).toEqual([0])
 })
 
-test('a connection with nothing to switch off leaves the road to others when the engine is gone', async () => {
-  const ended = vi.fn(async () => {})
-  behaviour.disconnect = ended
+test('when the engine is gone, its driver takes leave of the device, for two seconds at most', async () => {
+  behaviour.disconnect = () => new Promise(() => {})
   await host.receive({ t: 'init', conn, items })
-  await host.engineGone()
-  expect(ended).toHaveBeenCalled()
+  void host.engineGone()
+  await vi.advanceTimersByTimeAsync(1999)
+  expect(exits).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(exits).toEqual([0])
 })
 
 test('a driver that is told to stop leaves the outputs as the engine has settled them', async () => {

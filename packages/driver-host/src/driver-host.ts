@@ -101,9 +101,7 @@ export class DriverHost {
   /** The engine has ended without asking this host to stop. */
   async engineGone(): Promise<void> {
     await within(LAST_SAFE_VALUES_MS, this.#entrusted.switchOff())
-    // Other connections may still have outputs to switch off, over the same line.
-    void this.#disconnect()
-    this.#parts.exit(0)
+    await this.#stop()
   }
 
   async #start(): Promise<void> {
@@ -225,7 +223,9 @@ export class DriverHost {
     }
   }
 
+  /** Takes leave of the device: one with few places may keep that of a lost connection for a minute. */
   async #stop(): Promise<void> {
+    if (this.#stopping) return
     this.#stopping = true
     this.#entrusted.end()
     clearInterval(this.#reconnect)
