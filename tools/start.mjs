@@ -31,7 +31,9 @@ if (noWindow) {
   await import('../dist/engine/headless.js')
 } else {
   if (argv.includes('--project')) await deployOnce(argv.slice(2))
-  const { adoptEngineKey } = await importTypeScript(join('packages', 'shell', 'src', 'host-data-key.ts'))
+  const { adoptEngineKey } = await importTypeScript(
+    join('packages', 'engine-keeper', 'src', 'host-data-key.ts'),
+  )
   adoptEngineKey(dataFolder)
   await startWindow(dataFolder)
   tell(`The station runs in its window. Its data lies in ${dataFolder}.`)
@@ -87,7 +89,7 @@ async function prepareStation() {
 /** Locks a folder; waits for a station that is about to end. */
 async function enterAlone(folder) {
   const { lockFolder, lockFolderSoon } = await importTypeScript(
-    join('packages', 'project-schema', 'src', 'site', 'folder-lock.ts'),
+    join('packages', 'basics', 'src', 'folder-lock.ts'),
   )
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const leave = lockFolder(folder)
