@@ -3,8 +3,8 @@ import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { replaceDurably } from '@zelmora/basics/node'
 import type { DriverItem } from '@zelmora/plugin-api'
-import { readIfThere } from './known-server.ts'
 import { nodeIdOf } from './node-id.ts'
+import { readIfThere } from './read-if-there.ts'
 
 /** By the number that an address has for a namespace, the number that the server has for it now. */
 export type Renumbering = ReadonlyMap<number, number>
@@ -22,11 +22,11 @@ const NOWHERE = 0xffff
  * what addresses mean that were changed since, or whether a namespace with a new name replaces one that is gone: then
  * this fails. The engine removes the file when an engineer accepts the new numbers.
  */
-export async function checkNamespaces(
+export function checkNamespaces(
   file: string,
   names: readonly string[],
   items: readonly DriverItem[],
-): Promise<Renumbering> {
+): Renumbering {
   const addressed = items.flatMap(({ address, id }) => {
     const namespace = nodeIdOf(address)?.namespace ?? 0
     return namespace < FIXED_NAMESPACES ? [] : [{ namespace, tag: JSON.stringify([id, address]) }]
@@ -40,7 +40,7 @@ export async function checkNamespaces(
         .join('\n'),
     )
     .digest('hex')
-  const text = await readIfThere(file)
+  const text = readIfThere(file)
   if (names.length === 0) {
     if (text === '') return new Map()
     throw new Error('NamespacesMissing: the server does not tell its namespaces as it did before')

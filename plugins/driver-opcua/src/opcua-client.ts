@@ -146,7 +146,7 @@ export class OpcUaClient {
   /** Fails with a cause. The items are those that will be read and written. */
   async connect(items: readonly DriverItem[]): Promise<void> {
     await withCause('ConnectFailed', this.#openChannel())
-    await this.#checkServer()
+    this.#checkServer()
     await withCause('SessionFailed', this.#signIn())
     await withCause('SessionFailed', this.#readLimits(items))
     await this.#findNamespaces(items)
@@ -177,11 +177,11 @@ export class OpcUaClient {
   }
 
   /** Checks the server's certificate. Has to come before the sign-in, which tells the server a password. */
-  async #checkServer(): Promise<void> {
+  #checkServer(): void {
     const { serverCertificate } = this.#client
     if (this.#settings.securityMode !== 'None' && serverCertificate) {
       const certificate = extractFirstCertificateInChain(serverCertificate)
-      if (certificate) await checkKnownServer(this.#settings.knownServerFile, certificate)
+      if (certificate) checkKnownServer(this.#settings.knownServerFile, certificate)
     }
   }
 
@@ -228,7 +228,7 @@ export class OpcUaClient {
   async #findNamespaces(items: readonly DriverItem[]): Promise<void> {
     const names = await withCause('SessionFailed', this.#readNamespaceNames())
     this.#namespaceNames = names.join('\n')
-    this.#renumbering = await checkNamespaces(this.#settings.knownNamespacesFile, names, items)
+    this.#renumbering = checkNamespaces(this.#settings.knownNamespacesFile, names, items)
     if (this.#renumbering.size > 0) {
       this.#context.log.warn('The server numbers its namespaces anew. The tags keep the nodes that they had')
     }

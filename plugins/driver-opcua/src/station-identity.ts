@@ -1,9 +1,10 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { lockFolderSoon, replaceDurably, writePrivateFile } from '@zelmora/basics/node'
 import { crypto_utils, makeApplicationUrn } from 'node-opcua-client'
+import { readIfThere } from './read-if-there.ts'
 
 /**
  * The certificate that the station shows to servers, and the key which proves that the certificate is its own. Both as
@@ -70,15 +71,6 @@ function readPair(folder: string): KeyPair | undefined {
     return isPair ? { certificate, privateKey } : undefined
   } catch {
     return undefined
-  }
-}
-
-function readIfThere(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    return ''
   }
 }
 
