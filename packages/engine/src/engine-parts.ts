@@ -1,7 +1,7 @@
 import { AlarmReactions } from './alarms/alarm-reactions.ts'
 import type { Clock } from './base/clock.ts'
 import type { SystemLog } from './base/system-log.ts'
-import { Drivers } from './connections/driver-wiring.ts'
+import { Drivers } from './connections/drivers.ts'
 import { StationSelfTest } from './connections/station-self-test.ts'
 import type { EngineOptions } from './engine-options.ts'
 import { reportHistorian } from './historian/historian-reports.ts'

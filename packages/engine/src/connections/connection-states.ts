@@ -5,7 +5,7 @@ import type { ClientSessions } from '../sessions/client-sessions.ts'
 import { redactConnectionStates } from '../sessions/redaction.ts'
 import type { Session } from '../sessions/session.ts'
 import type { TagDB } from '../tags/tag-database.ts'
-import { COMM_FAILURE, type Drivers } from './driver-wiring.ts'
+import { COMM_FAILURE, type Drivers } from './drivers.ts'
 
 export interface ConnectionStatesParts {
   state: Pick<ProjectState, 'running'>

@@ -16,7 +16,7 @@ import {
   connectionStatesFor,
 } from '../../connections/connection-states.ts'
 import { type ConnectionTestParts, testConnection } from '../../connections/connection-test.ts'
-import type { Drivers } from '../../connections/driver-wiring.ts'
+import type { Drivers } from '../../connections/drivers.ts'
 import type { StationKeys } from '../../keys/station-keys.ts'
 import type { ProjectState } from '../../projects/project-state.ts'
 import type { ClientSessions } from '../../sessions/client-sessions.ts'
